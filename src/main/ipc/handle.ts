@@ -1,0 +1,77 @@
+import { type IpcMainEvent, type IpcMainInvokeEvent, ipcMain } from 'electron'
+import {
+  causeOf,
+  ErrorCode,
+  type IPCFailure,
+  type IPCResult,
+  ipcError,
+  ipcSuccess,
+  VyraError,
+} from '../../shared/errors.ts'
+import type { AnswerOf, ArgumentOf, OneWayName, PayloadOf, RequestName } from '../../shared/ipc/contract.ts'
+
+export interface FailureAnswer<Argument> {
+  code: number
+  /** What the request tried, as in "Failed to get history"; the cause follows it after a colon. */
+  message?: string | ((argument: Argument) => string)
+  /** Whether a VyraError from the service keeps its own code and message. */
+  keepsCode?: boolean
+  /** Whether the kept error's details cross to the page as well. */
+  keepsDetails?: boolean
+}
+
+/**
+ * Answers a request. The handler returns the bare answer, throws, or returns an `ipcError` for a
+ * refusal of its own; whatever happens, the page gets an envelope.
+ */
+export function handle<Name extends RequestName>(
+  channel: Name,
+  handler: (
+    argument: ArgumentOf<Name>,
+    event: IpcMainInvokeEvent,
+  ) => AnswerOf<Name> | IPCFailure | Promise<AnswerOf<Name> | IPCFailure>,
+  failure: FailureAnswer<ArgumentOf<Name>> = { code: ErrorCode.UnknownError },
+): void {
+  ipcMain.handle(channel, async (event, argument: ArgumentOf<Name>): Promise<IPCResult<unknown>> => {
+    try {
+      const answer = await handler(argument, event)
+      return isFailure(answer) ? answer : ipcSuccess(answer)
+    } catch (thrown) {
+      return failureEnvelope(thrown, argument, failure)
+    }
+  })
+}
+
+/** Listens to a one-way message; a listener that fails is the sender's business only through the log. */
+export function listen<Name extends OneWayName>(
+  channel: Name,
+  listener: (payload: PayloadOf<Name>, event: IpcMainEvent) => void,
+): () => void {
+  const onMessage = (event: IpcMainEvent, payload: PayloadOf<Name>) => listener(payload, event)
+  ipcMain.on(channel, onMessage)
+  return () => ipcMain.removeListener(channel, onMessage)
+}
+
+function failureEnvelope<Argument>(thrown: unknown, argument: Argument, failure: FailureAnswer<Argument>): IPCFailure {
+  if (failure.keepsCode && thrown instanceof VyraError) {
+    return ipcError(thrown.code, thrown.message, failure.keepsDetails ? thrown.details : undefined)
+  }
+  const { message } = failure
+  let operation: string | undefined
+  try {
+    operation = typeof message === 'function' ? message(argument) : message
+  } catch {
+    // A malformed argument must not turn the answer into a rejection.
+  }
+  return ipcError(failure.code, operation ? `${operation}: ${causeOf(thrown)}` : causeOf(thrown))
+}
+
+function isFailure(answer: unknown): answer is IPCFailure {
+  return (
+    typeof answer === 'object' &&
+    answer !== null &&
+    'success' in answer &&
+    answer.success === false &&
+    'error' in answer
+  )
+}

@@ -1,0 +1,66 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs'
+import { join } from 'node:path'
+import { inspect } from 'node:util'
+import { app } from 'electron'
+
+const FILE_SIZE_LIMIT = 5_242_880
+
+type LogLevel = 'info' | 'warn' | 'error' | 'debug'
+export type CategoryLogger = Record<LogLevel, (message: string, ...values: unknown[]) => void>
+
+/** One log for the whole main process; the category tells its areas apart. Logging never throws. */
+export function getLogger(category: string): CategoryLogger {
+  const at =
+    (level: LogLevel) =>
+    (message: string, ...values: unknown[]) =>
+      writeLogLine(level, `[${category}] ${message}`, values)
+  return { info: at('info'), warn: at('warn'), error: at('error'), debug: at('debug') }
+}
+
+let file: { descriptor: number; size: number } | undefined
+let fileEnabled = false
+
+/** Starts the file output. Until then lines reach the console alone, because the data folder isn't fixed yet. */
+export function initLoggerService(): void {
+  fileEnabled = true
+}
+
+export function logFilePath(): string {
+  return join(app.getPath('userData'), 'logs', 'main.log')
+}
+
+/** For the few lines that have no category. */
+export function writeLogLine(level: LogLevel, text: string, values: unknown[] = []): void {
+  try {
+    const now = new Date()
+    const two = (number: number) => String(number).padStart(2, '0')
+    const date = `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`
+    const time = `${two(now.getHours())}:${two(now.getMinutes())}:${two(now.getSeconds())}.${String(now.getMilliseconds()).padStart(3, '0')}`
+    const line = [text, ...values.map((value) => (typeof value === 'string' ? value : inspect(value)))].join(' ')
+    if (fileEnabled) writeToFile(`[${date} ${time}] [${level}] ${line}\n`)
+    process[level === 'error' || level === 'warn' ? 'stderr' : 'stdout'].write(`[${time}] [${level}] ${line}\n`)
+  } catch {
+    // A full disk or a closed console is no reason to stop the caller.
+  }
+}
+
+/** Keeps one older file beside the current one, so that the newest lines are always there. */
+function writeToFile(line: string): void {
+  try {
+    if (file && file.size >= FILE_SIZE_LIMIT) {
+      closeSync(file.descriptor)
+      file = undefined
+      renameSync(logFilePath(), `${logFilePath()}.old`)
+    }
+    file ??= openLogFile()
+    file.size += writeSync(file.descriptor, line)
+  } catch {
+    // The console line still gets out.
+  }
+}
+
+function openLogFile() {
+  mkdirSync(join(logFilePath(), '..'), { recursive: true })
+  const descriptor = openSync(logFilePath(), 'a')
+  return { descriptor, size: fstatSync(descriptor).size }
+}
