@@ -43,7 +43,12 @@ type Forwarded = {
 /** What the main window's pages see as `desktopApi`. */
 export type DesktopApi = Omit<Forwarded, 'context' | 'rag' | 'zaredAction' | 'fileTranscription' | 'llm'> & {
   platform: string
-  llm: Omit<Forwarded['llm'], 'getPremiumStatus'> & { premium: { getStatus: Forwarded['llm']['getPremiumStatus'] } }
+  llm: Omit<Forwarded['llm'], 'getPremiumStatus' | 'onPremiumFallback'> & {
+    premium: {
+      getStatus: Forwarded['llm']['getPremiumStatus']
+      onFallback: Forwarded['llm']['onPremiumFallback']
+    }
+  }
   context: Omit<Forwarded['context'], 'capture'> & {
     capture(captureSelectedText: boolean): ReturnType<Forwarded['context']['capture']>
   }
@@ -57,6 +62,7 @@ export type DesktopApi = Omit<Forwarded, 'context' | 'rag' | 'zaredAction' | 'fi
 /** The members whose area or name does not follow from the channel's. */
 const RENAMED = {
   'llm:premium:getStatus': ['llm', 'getPremiumStatus'],
+  'llm:premium:fallback': ['llm', 'onPremiumFallback'],
   'system-audio:enable-loopback': ['caption', 'enableLoopback'],
   'system-audio:disable-loopback': ['caption', 'disableLoopback'],
   'caption:systemAudioData': ['caption', 'sendSystemAudioData'],
@@ -87,8 +93,9 @@ export function createDesktopApi(transport: BridgeTransport): DesktopApi {
   }
 
   const { llm = {}, context = {}, rag = {}, zaredAction = {}, fileTranscription = {} } = api
-  llm.premium = { getStatus: llm.getPremiumStatus }
+  llm.premium = { getStatus: llm.getPremiumStatus, onFallback: llm.onPremiumFallback }
   delete llm.getPremiumStatus
+  delete llm.onPremiumFallback
   const { capture } = context
   context.capture = (captureSelectedText: boolean) => capture({ captureSelectedText })
   const { addDocument, reindex } = rag
