@@ -1,13 +1,24 @@
+import type {
+  DictionaryEntry,
+  DictionaryFormat,
+  DictionaryImportOutcome,
+  DictionaryImportRequest,
+  DictionaryListPage,
+  DictionaryPageRequest,
+  DictionarySearchRequest,
+  DictionaryUpdate,
+  NewDictionaryEntry,
+} from '../../dictionary/types.ts'
 import { request } from '../channel.ts'
 
 export const dictionaryChannels = {
   DICTIONARY: {
-    'dictionary:getAll': request<unknown, unknown>(),
-    'dictionary:add': request<unknown, unknown>(),
-    'dictionary:update': request<unknown, unknown>(),
-    'dictionary:delete': request<unknown, unknown>(),
-    'dictionary:import': request<unknown, unknown>(),
-    'dictionary:export': request<unknown, unknown>(),
-    'dictionary:search': request<unknown, unknown>(),
+    'dictionary:getAll': request<DictionaryPageRequest, DictionaryListPage>(),
+    'dictionary:add': request<NewDictionaryEntry, DictionaryEntry>(),
+    'dictionary:update': request<DictionaryUpdate, DictionaryEntry>(),
+    'dictionary:delete': request<{ id: string }>(),
+    'dictionary:import': request<DictionaryImportRequest, DictionaryImportOutcome>(),
+    'dictionary:export': request<{ format: DictionaryFormat }, string>(),
+    'dictionary:search': request<DictionarySearchRequest, DictionaryListPage>(),
   },
 } as const
