@@ -1,0 +1,108 @@
+import type { STTProviderConfig, STTProviderMeta } from './types.ts'
+
+/** Every speech-to-text provider, in the order in which the settings show them. */
+export const STT_PROVIDERS_META: STTProviderMeta[] = [
+  {
+    id: 'local',
+    name: 'Local Whisper',
+    description: 'Local faster-whisper inference on device',
+    badge: 'Local · On-Device',
+    requiresApiKey: false,
+    defaultModel: 'large-v3-turbo',
+    models: ['tiny', 'base', 'small', 'medium', 'large-v3', 'large-v3-turbo'],
+    isCloud: false,
+  },
+  {
+    id: 'vyra-cloud',
+    name: 'Vyra Cloud STT (Managed)',
+    description: 'Managed cloud speech-to-text gateway',
+    badge: 'Cloud · Managed',
+    requiresApiKey: false,
+    defaultModel: 'default',
+    defaultBaseUrl: 'http://127.0.0.1:5000',
+    models: ['default', 'whisper-large-v3-turbo', 'nova-3', 'gemini-2.0-flash'],
+    isCloud: true,
+  },
+  {
+    id: 'openai',
+    name: 'OpenAI Whisper',
+    description: 'OpenAI Audio Transcriptions API',
+    badge: 'Cloud · OpenAI API',
+    requiresApiKey: true,
+    defaultModel: 'whisper-1',
+    defaultBaseUrl: 'https://api.openai.com/v1',
+    models: ['whisper-1', 'gpt-4o-audio-preview'],
+    isCloud: true,
+  },
+  {
+    id: 'groq',
+    name: 'Groq Whisper LPU',
+    description: 'Groq LPU-hosted Whisper API',
+    badge: 'Cloud · Groq LPU',
+    requiresApiKey: true,
+    defaultModel: 'whisper-large-v3-turbo',
+    defaultBaseUrl: 'https://api.groq.com/openai/v1',
+    models: ['whisper-large-v3-turbo', 'whisper-large-v3', 'distil-whisper-large-v3-en'],
+    isCloud: true,
+  },
+  {
+    id: 'deepgram',
+    name: 'Deepgram Nova-3',
+    description: 'Deepgram Nova speech recognition API',
+    badge: 'Cloud · Deepgram API',
+    requiresApiKey: true,
+    defaultModel: 'nova-3',
+    defaultBaseUrl: 'https://api.deepgram.com',
+    models: ['nova-3', 'nova-2', 'nova-2-general', 'nova-2-meeting'],
+    isCloud: true,
+  },
+  {
+    id: 'assemblyai',
+    name: 'AssemblyAI Universal-2',
+    description: 'AssemblyAI asynchronous speech-to-text API',
+    badge: 'Cloud · AssemblyAI API',
+    requiresApiKey: true,
+    defaultModel: 'best',
+    defaultBaseUrl: 'https://api.assemblyai.com/v2',
+    models: ['best', 'nano'],
+    isCloud: true,
+  },
+  {
+    id: 'google',
+    name: 'Google Gemini 2.0 Flash / Cloud STT',
+    description: 'Google Generative Language multimodal audio API',
+    badge: 'Cloud · Gemini Audio',
+    requiresApiKey: true,
+    defaultModel: 'gemini-2.0-flash',
+    defaultBaseUrl: 'https://generativelanguage.googleapis.com/v1beta',
+    models: ['gemini-2.0-flash', 'gemini-1.5-flash'],
+    isCloud: true,
+  },
+  {
+    id: 'custom',
+    name: 'Custom (OpenAI Compatible)',
+    description: 'Custom OpenAI-compatible audio transcriptions endpoint',
+    badge: 'Self-Hosted · Proxy',
+    requiresApiKey: false,
+    defaultModel: 'whisper-1',
+    defaultBaseUrl: 'http://127.0.0.1:8000/v1',
+    models: ['whisper-1', 'custom'],
+    isCloud: true,
+  },
+]
+
+export function providerMeta(id: string): STTProviderMeta | undefined {
+  return STT_PROVIDERS_META.find((meta) => meta.id === id)
+}
+
+/** What the setting `sttProviderConfigs` holds on a fresh installation. */
+export function defaultProviderConfigs(): Record<string, Partial<STTProviderConfig>> {
+  return Object.fromEntries(
+    STT_PROVIDERS_META.map(({ id, defaultModel, defaultBaseUrl }) => [
+      id,
+      defaultBaseUrl === undefined
+        ? { modelId: defaultModel }
+        : { modelId: defaultModel, apiKey: '', baseUrl: defaultBaseUrl },
+    ]),
+  )
+}
