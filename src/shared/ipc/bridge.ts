@@ -14,9 +14,9 @@ type Member<Entry> =
         : never
 
 /** Channels that only popups send or hear have no place in the main window's bridge. */
-type InMainWindow<Name extends keyof Channels> = Channels[Name] extends { from: 'popup' } | { to: 'popup' }
-  ? never
-  : Name
+type InMainWindow = {
+  [Name in keyof Channels]: Channels[Name] extends { from: 'popup' } | { to: 'popup' } ? never : Name
+}[keyof Channels]
 
 type MemberName<Name, Entry> = Name extends keyof typeof RENAMED
   ? (typeof RENAMED)[Name][1]
@@ -30,13 +30,13 @@ type AreaName<Name> = Name extends keyof typeof RENAMED
   : Name extends `${infer Area}:${string}`
     ? Area
     : never
-type AllAreas = { [Name in keyof Channels as AreaName<InMainWindow<Name>>]: unknown }
+type AllAreas = { [Name in InMainWindow as AreaName<Name>]: unknown }
 
 type Forwarded = {
   [Area in keyof AllAreas]: {
-    [Name in keyof Channels as AreaName<InMainWindow<Name>> extends Area
-      ? MemberName<Name, Channels[Name]>
-      : never]: Member<Channels[Name]>
+    [Name in InMainWindow as AreaName<Name> extends Area ? MemberName<Name, Channels[Name]> : never]: Member<
+      Channels[Name]
+    >
   }
 }
 

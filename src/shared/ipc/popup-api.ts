@@ -1,6 +1,6 @@
 import type { BroadcastName, Channels, OneWayName, PayloadOf, Values } from './contract.ts'
 
-type HeardByPopup = {
+export type HeardByPopup = {
   [Name in BroadcastName]: Channels[Name] extends { to: 'popup' | 'main-and-popup' } ? Name : never
 }[BroadcastName]
 

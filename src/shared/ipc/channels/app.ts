@@ -1,3 +1,14 @@
+import type {
+  CommandChoice,
+  CommandPickerPayload,
+  Empty,
+  HistoryPickerPayload,
+  PanelSize,
+  PickerKey,
+  ResultPreparePayload,
+  ResultShowPayload,
+  TipStatePayload,
+} from '../../popups/payloads.ts'
 import { broadcast, oneWay, request } from '../channel.ts'
 
 export const appChannels = {
@@ -6,8 +17,8 @@ export const appChannels = {
     'window:minimize': oneWay<unknown>('page'),
     'window:maximize': oneWay<unknown>('page'),
     'window:close': oneWay<unknown>('page'),
-    'window:hideResultPopup': oneWay<unknown>('popup'),
-    'window:tipStateChanged': broadcast<unknown>('popup'),
+    'window:hideResultPopup': oneWay('popup'),
+    'window:tipStateChanged': broadcast<TipStatePayload, 'popup'>('popup'),
   },
   SYSTEM: {
     'system:getPlatform': request<unknown, unknown>(),
@@ -16,31 +27,32 @@ export const appChannels = {
     'system:openExternal': request<unknown, unknown>(),
   },
   POPUP_RESULT: {
-    'result:measured': oneWay<unknown>('popup'),
-    'result:prepare': broadcast<unknown>('popup'),
-    'result:show': broadcast<unknown>('popup'),
+    'result:measured': oneWay<PanelSize>('popup'),
+    'result:prepare': broadcast<ResultPreparePayload, 'popup'>('popup'),
+    'result:show': broadcast<ResultShowPayload, 'popup'>('popup'),
+    'result:copyFailed': broadcast<Empty, 'popup'>('popup'),
   },
   POPUP_HISTORY: {
-    'history:itemSelected': oneWay<unknown>('popup'),
-    'history:popupDismissed': oneWay<unknown>('popup'),
-    'history:showItems': broadcast<unknown>('popup'),
-    'history:show': broadcast<unknown>('popup'),
-    'history:hide': broadcast<unknown>('popup'),
-    'history:keyEvent': broadcast<unknown>('popup'),
+    'history:itemSelected': oneWay<{ id: string; text: string }>('popup'),
+    'history:popupDismissed': oneWay<Empty>('popup'),
+    'history:showItems': broadcast<HistoryPickerPayload, 'popup'>('popup'),
+    'history:show': broadcast<Empty, 'popup'>('popup'),
+    'history:hide': broadcast<Empty, 'popup'>('popup'),
+    'history:keyEvent': broadcast<{ key: PickerKey }, 'popup'>('popup'),
   },
   POPUP_COMMAND: {
-    'command:selected': oneWay<unknown>('popup'),
-    'command:dismissed': oneWay<unknown>('popup'),
-    'command:showItems': broadcast<unknown>('popup'),
-    'command:show': broadcast<unknown>('popup'),
-    'command:hide': broadcast<unknown>('popup'),
-    'command:keyEvent': broadcast<unknown>('popup'),
+    'command:selected': oneWay<CommandChoice>('popup'),
+    'command:dismissed': oneWay<Empty>('popup'),
+    'command:showItems': broadcast<CommandPickerPayload, 'popup'>('popup'),
+    'command:show': broadcast<Empty, 'popup'>('popup'),
+    'command:hide': broadcast<Empty, 'popup'>('popup'),
+    'command:keyEvent': broadcast<{ key: PickerKey }, 'popup'>('popup'),
   },
   CLIPBOARD: {
-    'clipboard:copy': oneWay<unknown>('popup'),
+    'clipboard:copy': oneWay<string>('popup'),
   },
   APP: {
-    'app:dataChanged': broadcast<unknown>('all'),
+    'app:dataChanged': broadcast<unknown, 'all'>('all'),
   },
   SUPPORT: {
     'support:getDiagnostics': request<unknown, unknown>(),

@@ -9,7 +9,7 @@ export const dictationChannels = {
     'zared:setMode': request<unknown, unknown>(),
     'zared:getMode': request<unknown, unknown>(),
     'zared:error': broadcast<unknown>('main'),
-    'zared:audioLevel': broadcast<unknown>('popup'),
+    'zared:audioLevel': broadcast<{ level: number }, 'popup'>('popup'),
   },
   ZARED_COMMAND: {
     'zaredCommand:getAll': request<unknown, unknown>(),
@@ -63,6 +63,6 @@ export const dictationChannels = {
     'instruction:reorder': request<unknown, unknown>(),
   },
   ZARED_PARTIAL: {
-    'zared:partialTranscript': broadcast<unknown>('popup'),
+    'zared:partialTranscript': broadcast<{ text: string }, 'popup'>('popup'),
   },
 } as const

@@ -5,8 +5,8 @@ export const screenOcrChannels = {
     'screenOcr:request': oneWay<unknown>('popup'),
     'screenOcr:ready': oneWay<unknown>('popup'),
     'screenOcr:dismiss': oneWay<unknown>('popup'),
-    'screenOcr:session': broadcast<unknown>('popup'),
-    'screenOcr:recognized': broadcast<unknown>('popup'),
-    'screenOcr:response': broadcast<unknown>('popup'),
+    'screenOcr:session': broadcast<unknown, 'popup'>('popup'),
+    'screenOcr:recognized': broadcast<unknown, 'popup'>('popup'),
+    'screenOcr:response': broadcast<unknown, 'popup'>('popup'),
   },
 } as const

@@ -1,3 +1,4 @@
+import type { Empty, SuggestionOverlayPayload, SuggestionUpdatePayload } from '../../popups/payloads.ts'
 import { broadcast, oneWay, request } from '../channel.ts'
 
 export const typingChannels = {
@@ -12,8 +13,8 @@ export const typingChannels = {
     'inputTelemetry:clearAll': request<unknown, unknown>(),
     'inputTelemetry:getGraph': request<unknown, unknown>(),
     'inputTelemetry:queryGraph': request<unknown, unknown>(),
-    'inputTelemetry:activity': broadcast<unknown>('main'),
-    'inputTelemetry:stateChanged': broadcast<unknown>('main'),
+    'inputTelemetry:activity': broadcast<unknown, 'main'>('main'),
+    'inputTelemetry:stateChanged': broadcast<unknown, 'main'>('main'),
   },
   SUGGESTION: {
     'suggestion:getState': request<unknown, unknown>(),
@@ -24,15 +25,15 @@ export const typingChannels = {
     'suggestion:prev': request<unknown, unknown>(),
     'suggestion:dismiss': request<unknown, unknown>(),
     'suggestion:getHistory': request<unknown, unknown>(),
-    'suggestion:updated': broadcast<unknown>('main'),
-    'suggestion:cleared': broadcast<unknown>('main'),
-    'suggestion:stateChanged': broadcast<unknown>('main'),
+    'suggestion:updated': broadcast<unknown, 'main'>('main'),
+    'suggestion:cleared': broadcast<unknown, 'main'>('main'),
+    'suggestion:stateChanged': broadcast<unknown, 'main'>('main'),
   },
   POPUP_SUGGESTION: {
     'suggestionPopup:accept': oneWay<unknown>('popup'),
     'suggestionPopup:dismiss': oneWay<unknown>('popup'),
-    'suggestionPopup:show': broadcast<unknown>('popup'),
-    'suggestionPopup:update': broadcast<unknown>('popup'),
-    'suggestionPopup:hide': broadcast<unknown>('popup'),
+    'suggestionPopup:show': broadcast<SuggestionOverlayPayload, 'popup'>('popup'),
+    'suggestionPopup:update': broadcast<SuggestionUpdatePayload, 'popup'>('popup'),
+    'suggestionPopup:hide': broadcast<Empty, 'popup'>('popup'),
   },
 } as const
