@@ -1,15 +1,26 @@
+import type { KeyBindingActionId, KeyBindingMap } from '../../keys/actions.ts'
+import type { KeyBinding } from '../../keys/binding.ts'
+import type {
+  KeyBindingChangedEvent,
+  KeyBindingTriggerNotice,
+  KeyBindingValidateReply,
+  SetBindingsRequest,
+} from '../../keys/requests.ts'
 import { broadcast, request } from '../channel.ts'
 
 export const keysChannels = {
   KEYBINDING: {
-    'keybinding:getMap': request<unknown, unknown>(),
-    'keybinding:setBindings': request<unknown, unknown>(),
-    'keybinding:resetAction': request<unknown, unknown>(),
-    'keybinding:resetAll': request<unknown, unknown>(),
-    'keybinding:validate': request<unknown, unknown>(),
-    'keybinding:isEnabled': request<unknown, unknown>(),
-    'keybinding:setEnabled': request<unknown, unknown>(),
-    'keybinding:triggered': broadcast<unknown>('all'),
-    'keybinding:changed': broadcast<unknown>('all'),
+    'keybinding:getMap': request<void, KeyBindingMap>(),
+    'keybinding:setBindings': request<SetBindingsRequest>(),
+    'keybinding:resetAction': request<{ actionId: KeyBindingActionId }>(),
+    'keybinding:resetAll': request(),
+    'keybinding:validate': request<{ actionId: KeyBindingActionId; binding: KeyBinding }, KeyBindingValidateReply>(),
+    'keybinding:isEnabled': request<void, boolean>(),
+    'keybinding:setEnabled': request<{ enabled: boolean }>(),
+    /** While a page records a shortcut, pressing it must not fire the action that has it now. */
+    'keybinding:beginCapture': request(),
+    'keybinding:endCapture': request(),
+    'keybinding:triggered': broadcast<KeyBindingTriggerNotice>('all'),
+    'keybinding:changed': broadcast<KeyBindingChangedEvent>('all'),
   },
 } as const

@@ -1,0 +1,36 @@
+import { type KeyBinding, normalizeBinding } from './binding.ts'
+import { findKeyCatalogEntry } from './catalog.ts'
+
+export type BindingPlatform = 'darwin' | 'win32' | 'linux'
+
+export interface BindingSegment {
+  label: string
+  /** Translation key whose text a window shows in place of `label`. */
+  i18nKey?: string
+}
+
+/** The pieces to show for a binding: modifiers first, the key last. */
+export function formatBindingSegments(
+  given: KeyBinding | null | undefined,
+  platform: BindingPlatform,
+): BindingSegment[] {
+  if (!given) return []
+  const binding = normalizeBinding(given)
+  const mac = platform === 'darwin'
+  const modifiers = mac
+    ? [binding.ctrl && '⌃', binding.alt && '⌥', binding.shift && '⇧', binding.meta && '⌘']
+    : [binding.ctrl && 'Ctrl', binding.meta && 'Win', binding.alt && 'Alt', binding.shift && 'Shift']
+  return [...modifiers.filter((label) => label !== false).map((label) => ({ label })), keySegment(binding, mac)]
+}
+
+/** One text from the pieces' own texts; the caller has translated them where they have an `i18nKey`. */
+export function joinBindingSegments(texts: readonly string[], platform: BindingPlatform): string {
+  return texts.join(platform === 'darwin' ? '' : ' + ')
+}
+
+function keySegment(binding: KeyBinding, mac: boolean): BindingSegment {
+  const entry = findKeyCatalogEntry(binding.device, binding.code)
+  if (!entry) return { label: `${binding.device === 'mouse' ? 'Mouse' : 'Key'}${binding.code}` }
+  const label = (mac ? entry.macLabel : undefined) ?? entry.label
+  return entry.labelKey ? { label, i18nKey: entry.labelKey } : { label }
+}
