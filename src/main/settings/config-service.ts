@@ -1,0 +1,96 @@
+import { causeOf } from '../../shared/errors.ts'
+import type { KeyBindingMap } from '../../shared/keys/actions.ts'
+import { decodeKeyBindingMap } from '../../shared/keys/stored-map.ts'
+import type { ConfigChangedEvent, ConfigValue, ConfigValues } from '../../shared/settings/config.ts'
+import { getLogger } from '../system/logger.ts'
+import { openConfigDocument } from './config-document.ts'
+import { type ConfigDocument, type ConfigStore, createConfigStore, defaultDocument, defaultOf } from './config-store.ts'
+import { migrateKeyBindings, migrateSuggestionTuning } from './migrations.ts'
+
+const logger = getLogger('ConfigService')
+const listeners = new Set<(event: ConfigChangedEvent) => void>()
+let activeStore: ConfigStore | undefined
+
+/** Loads the stored settings and brings them up to date before anyone can read them. */
+export async function initConfigService(): Promise<void> {
+  const { document, save } = openConfigDocument()
+  const migrated = createConfigStore(document)
+  migrateKeyBindings(migrated)
+  migrateSuggestionTuning(migrated)
+  try {
+    save(migrated.getAll())
+  } catch (failure) {
+    // A read-only folder must not cost the user the settings that could be read.
+    logger.error(`Settings cannot be saved: ${causeOf(failure)}`)
+  }
+  activeStore = createConfigStore(migrated.getAll(), save)
+  logger.info('ConfigService initialized')
+}
+
+/** Makes a document that is never written to disk the active one. */
+export function initInMemoryConfig(overrides: Partial<ConfigValues> & ConfigDocument = {}): void {
+  activeStore = createConfigStore({ ...defaultDocument(), ...structuredClone(overrides) })
+}
+
+/** None before loading and before any write. */
+export function getConfigService(): ConfigStore | undefined {
+  return activeStore
+}
+
+export function configGet<Key extends string>(key: Key): ConfigValue<Key> {
+  if (activeStore) return activeStore.get(key) as ConfigValue<Key>
+  logger.warn(`ConfigService not initialized, returning default for "${key}"`)
+  return structuredClone(defaultOf(key)) as ConfigValue<Key>
+}
+
+/** Stores the value, then tells the subscribers, also when the value is the same as before. */
+export function configSet<Key extends string>(key: Key, value: ConfigValue<Key>): void {
+  if (!activeStore) {
+    logger.warn(`ConfigService not initialized — using in-memory store for "${key}"`)
+    initInMemoryConfig()
+  }
+  const previousValue = configGet(key)
+  activeStore?.set(key, value)
+  announce({ key, value, previousValue })
+  logger.debug(`Config changed: ${key}`)
+}
+
+export function configGetAll(): ConfigDocument {
+  return activeStore ? activeStore.getAll() : defaultDocument()
+}
+
+/** Back to the default, for one key or for the whole document. Subscribers are not told. */
+export function configReset(key?: string): void {
+  if (!activeStore) return
+  if (key === undefined) activeStore.replaceAll(defaultDocument())
+  else activeStore.set(key, defaultOf(key))
+}
+
+export function onConfigChanged(listener: (event: ConfigChangedEvent) => void): () => void {
+  const subscription = (event: ConfigChangedEvent) => listener(event)
+  listeners.add(subscription)
+  return () => listeners.delete(subscription)
+}
+
+/** Every action is present; an empty list is an action without a shortcut. */
+export function loadKeyBindings(): KeyBindingMap {
+  return decodeKeyBindingMap(configGet('keyBindings')).map
+}
+
+/** Answers the map as it was stored. */
+export function saveKeyBindings(map: KeyBindingMap): KeyBindingMap {
+  const decoded = decodeKeyBindingMap(map).map
+  configSet('keyBindings', decoded)
+  return decoded
+}
+
+/** The value is stored by now: a subscriber that fails must neither hide that nor keep the others from hearing it. */
+function announce(event: ConfigChangedEvent) {
+  for (const listener of [...listeners]) {
+    try {
+      listener(event)
+    } catch (failure) {
+      logger.error(`A subscriber failed on the change of "${event.key}": ${causeOf(failure)}`)
+    }
+  }
+}

@@ -1,0 +1,40 @@
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+const TRIES = 4
+const PAUSE_MS = 25
+
+/**
+ * Replaces a file as a whole: after a crash or a full disk the old content or the new one is there,
+ * never a part. Readable by its owner alone.
+ */
+export function writeFileAtomically(path: string, content: string | Uint8Array): void {
+  const temporary = `${path}.tmp`
+  mkdirSync(dirname(path), { recursive: true })
+  try {
+    const descriptor = openSync(temporary, 'w', 0o600)
+    try {
+      writeFileSync(descriptor, content)
+      fsyncSync(descriptor)
+    } finally {
+      closeSync(descriptor)
+    }
+    whileBusy(() => renameSync(temporary, path))
+  } catch (failure) {
+    rmSync(temporary, { force: true })
+    throw failure
+  }
+}
+
+/** On Windows a virus scanner or a backup holds a file for a moment after each change. */
+export function whileBusy<Result>(operation: () => Result): Result {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return operation()
+    } catch (failure) {
+      const { code = '' } = failure as NodeJS.ErrnoException
+      if (attempt === TRIES || !['EBUSY', 'EPERM', 'EACCES'].includes(code)) throw failure
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
+    }
+  }
+}

@@ -1,0 +1,15 @@
+/**
+ * The outside services that the program knows by address. A publisher fills in the cloud backend;
+ * while its address is empty, the cloud account answers that it is not configured.
+ */
+export const SERVICE_ADDRESSES = {
+  speechProviders: {
+    openai: 'https://api.openai.com',
+    groq: 'https://api.groq.com',
+    deepgram: 'https://api.deepgram.com',
+    assemblyai: 'https://api.assemblyai.com',
+    google: 'https://generativelanguage.googleapis.com',
+  },
+  /** The environment variables SUPABASE_URL and SUPABASE_ANON_KEY come before these. */
+  cloudBackend: { url: '', publishableKey: '' },
+} as const
