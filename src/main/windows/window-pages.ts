@@ -1,0 +1,24 @@
+import { join } from 'node:path'
+import { app, type BrowserWindow } from 'electron'
+
+/** The built pages: `index.html` for the main window, `popups/<name>/index.html` for each popup. */
+export function windowPagesFolder(): string {
+  return join(app.getAppPath(), 'dist', 'renderer')
+}
+
+/** The built script that gives a window its bridge. */
+export function bridgeScriptPath(bridge: 'main-window' | 'popup'): string {
+  return join(app.getAppPath(), 'dist', 'bridge', `${bridge}.cjs`)
+}
+
+/** Where a development build takes its pages from, so that they reload while they are edited. */
+export function pageServerAddress(): string | undefined {
+  return app.isPackaged ? undefined : process.env.VYRA_PAGE_SERVER || undefined
+}
+
+/** Takes a path within the pages folder; how the load went is heard from the window's own events. */
+export function loadWindowPage(window: BrowserWindow, page: string): void {
+  const server = pageServerAddress()
+  const loading = server ? window.loadURL(new URL(page, server).href) : window.loadFile(join(windowPagesFolder(), page))
+  loading.catch(() => {})
+}
