@@ -1,15 +1,16 @@
+import type { ConfigChangedEvent } from '../../settings/config.ts'
 import { broadcast, request } from '../channel.ts'
 
 export const settingsChannels = {
   CONFIG: {
-    'config:get': request<unknown, unknown>(),
-    'config:set': request<unknown, unknown>(),
-    'config:getAll': request<unknown, unknown>(),
-    'config:reset': request<unknown, unknown>(),
-    'config:getTheme': request<unknown, unknown>(),
-    'config:setTheme': request<unknown, unknown>(),
-    'config:getLanguage': request<unknown, unknown>(),
-    'config:setLanguage': request<unknown, unknown>(),
-    'config:changed': broadcast<unknown>('all'),
+    'config:get': request<{ key: string }, unknown>(),
+    'config:set': request<{ key: string; value: unknown }>(),
+    'config:getAll': request<void, Record<string, unknown>>(),
+    'config:reset': request<{ key?: string } | undefined>(),
+    'config:getTheme': request<void, string>(),
+    'config:setTheme': request<{ theme: string }>(),
+    'config:getLanguage': request<void, string>(),
+    'config:setLanguage': request<{ language: string }>(),
+    'config:changed': broadcast<ConfigChangedEvent, 'all'>('all'),
   },
 } as const

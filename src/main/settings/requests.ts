@@ -1,0 +1,36 @@
+import { ErrorCode } from '../../shared/errors.ts'
+import { broadcastToAllWindows } from '../ipc/broadcast.ts'
+import { handle } from '../ipc/handle.ts'
+import { configGet, configGetAll, configReset, configSet } from './config-service.ts'
+
+export function registerConfigHandlers(): void {
+  handle('config:get', ({ key }) => configGet(requiredText(key, 'key')), {
+    code: ErrorCode.ConfigReadFailed,
+    message: ({ key }) => `Failed to read config key ${key}`,
+  })
+  handle('config:set', ({ key, value }) => setAndTell(requiredText(key, 'key'), value), {
+    code: ErrorCode.ConfigWriteFailed,
+    message: ({ key }) => `Failed to write config key ${key}`,
+  })
+  handle('config:getAll', () => configGetAll())
+  handle('config:reset', (request) => configReset(request?.key), {
+    code: ErrorCode.ConfigResetFailed,
+    message: 'Failed to reset config',
+  })
+  handle('config:getTheme', () => configGet('theme'))
+  handle('config:setTheme', ({ theme }) => setAndTell('theme', requiredText(theme, 'theme')))
+  handle('config:getLanguage', () => configGet('language'))
+  handle('config:setLanguage', ({ language }) => configSet('language', requiredText(language, 'language')))
+}
+
+/** The windows hear of a write once, however often its effects write the same key again. */
+function setAndTell(key: string, value: unknown) {
+  const previousValue = configGet(key)
+  configSet(key, value)
+  broadcastToAllWindows('config:changed', { key, value, previousValue })
+}
+
+function requiredText(value: unknown, name: string): string {
+  if (typeof value !== 'string') throw new TypeError(`"${name}" must be a text`)
+  return value
+}
