@@ -1,25 +1,35 @@
+import type {
+  CaptionDelta,
+  CaptionOverlayConfig,
+  CaptionSegment,
+  CaptionSegmentUpdate,
+  CaptionState,
+} from '../../captions/captions.ts'
 import type { Empty } from '../../popups/payloads.ts'
+import type { PopupI18nStrings } from '../../popups/texts.ts'
 import { broadcast, oneWay, request } from '../channel.ts'
 
 export const captionsChannels = {
   CAPTION: {
-    'caption:start': request<unknown, unknown>(),
-    'caption:stop': request<unknown, unknown>(),
-    'caption:getState': request<unknown, unknown>(),
-    'caption:setConfig': request<unknown, unknown>(),
-    'caption:getConfig': request<unknown, unknown>(),
-    'caption:systemAudioData': oneWay<unknown>('page'),
-    'caption:segment': broadcast<unknown, 'main-and-popup'>('main-and-popup'),
-    'caption:segmentUpdated': broadcast<unknown, 'main-and-popup'>('main-and-popup'),
-    'caption:delta': broadcast<unknown, 'main-and-popup'>('main-and-popup'),
-    'caption:stateChanged': broadcast<unknown, 'main-and-popup'>('main-and-popup'),
-    'caption:startSystemAudio': broadcast<unknown, 'main'>('main'),
-    'caption:stopSystemAudio': broadcast<unknown, 'main'>('main'),
-    'caption:config': broadcast<unknown, 'popup'>('popup'),
+    'caption:start': request(),
+    'caption:stop': request(),
+    'caption:getState': request<void, CaptionState>(),
+    'caption:setConfig': request<Partial<CaptionOverlayConfig>>(),
+    'caption:getConfig': request<void, CaptionOverlayConfig>(),
+    'caption:systemAudioData': oneWay<Uint8Array>('page'),
+    'caption:segment': broadcast<CaptionSegment, 'main-and-popup'>('main-and-popup'),
+    'caption:segmentUpdated': broadcast<CaptionSegmentUpdate, 'main-and-popup'>('main-and-popup'),
+    'caption:delta': broadcast<CaptionDelta, 'main-and-popup'>('main-and-popup'),
+    'caption:stateChanged': broadcast<{ state: CaptionState; _i18n?: PopupI18nStrings }, 'main-and-popup'>(
+      'main-and-popup',
+    ),
+    'caption:startSystemAudio': broadcast<Empty, 'main'>('main'),
+    'caption:stopSystemAudio': broadcast<Empty, 'main'>('main'),
+    'caption:config': broadcast<CaptionOverlayConfig, 'popup'>('popup'),
   },
   SYSTEM_AUDIO: {
-    'system-audio:enable-loopback': request<unknown, unknown>(),
-    'system-audio:disable-loopback': request<unknown, unknown>(),
+    'system-audio:enable-loopback': request(),
+    'system-audio:disable-loopback': request(),
   },
   POPUP_CAPTION: {
     'captionPopup:setInteractive': oneWay<boolean>('popup'),

@@ -1,18 +1,19 @@
+import type { ConversationMessage, ConversationSessionInfo } from '../../conversation/conversation.ts'
 import { broadcast, request } from '../channel.ts'
 
 export const conversationChannels = {
   ZARED_CONVERSATION: {
-    'zaredConversation:startSession': request<unknown, unknown>(),
-    'zaredConversation:stopSession': request<unknown, unknown>(),
-    'zaredConversation:sendMessage': request<unknown, unknown>(),
-    'zaredConversation:getState': request<unknown, unknown>(),
-    'zaredConversation:getHistory': request<unknown, unknown>(),
-    'zaredConversation:clearHistory': request<unknown, unknown>(),
-    'zaredConversation:cancelResponse': request<unknown, unknown>(),
-    'zaredConversation:finishListening': request<unknown, unknown>(),
+    'zaredConversation:startSession': request(),
+    'zaredConversation:stopSession': request(),
+    'zaredConversation:sendMessage': request<{ text: string }>(),
+    'zaredConversation:getState': request<void, ConversationSessionInfo>(),
+    'zaredConversation:getHistory': request<void, ConversationMessage[]>(),
+    'zaredConversation:clearHistory': request(),
+    'zaredConversation:cancelResponse': request(),
+    'zaredConversation:finishListening': request(),
     'zaredConversation:getRealtimeToken': request<unknown, unknown>(),
     'zaredConversation:replayMessage': request<unknown, unknown>(),
-    'zaredConversation:stateChanged': broadcast<unknown>('main'),
+    'zaredConversation:stateChanged': broadcast<ConversationSessionInfo, 'main'>('main'),
     'zaredConversation:userMessage': broadcast<unknown>('main'),
     'zaredConversation:assistantDelta': broadcast<unknown>('main'),
     'zaredConversation:assistantMessage': broadcast<unknown>('main'),

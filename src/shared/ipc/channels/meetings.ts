@@ -1,11 +1,17 @@
+import type {
+  FileTranscriptionProgress,
+  FileTranscriptionStateInfo,
+  MeetingSessionListPage,
+  MeetingStateInfo,
+} from '../../meetings/meetings.ts'
 import { broadcast, request } from '../channel.ts'
 
 export const meetingsChannels = {
   FILE_TRANSCRIPTION: {
-    'fileTranscription:start': request<unknown, unknown>(),
-    'fileTranscription:cancel': request<unknown, unknown>(),
-    'fileTranscription:getState': request<unknown, unknown>(),
-    'fileTranscription:progress': broadcast<unknown>('main'),
+    'fileTranscription:start': request<{ filePath?: string; language?: string }, unknown>(),
+    'fileTranscription:cancel': request(),
+    'fileTranscription:getState': request<void, FileTranscriptionStateInfo>(),
+    'fileTranscription:progress': broadcast<FileTranscriptionProgress, 'main'>('main'),
     'fileTranscription:complete': broadcast<unknown>('main'),
     'fileTranscription:error': broadcast<unknown>('main'),
   },
@@ -21,8 +27,8 @@ export const meetingsChannels = {
     'meetingMode:importRecording': request<unknown, unknown>(),
     'meetingMode:stopRecording': request<unknown, unknown>(),
     'meetingMode:addMemo': request<unknown, unknown>(),
-    'meetingMode:getState': request<unknown, unknown>(),
-    'meetingMode:getSessions': request<unknown, unknown>(),
+    'meetingMode:getState': request<void, MeetingStateInfo>(),
+    'meetingMode:getSessions': request<{ page: number; pageSize: number }, MeetingSessionListPage>(),
     'meetingMode:getSession': request<unknown, unknown>(),
     'meetingMode:deleteSession': request<unknown, unknown>(),
     'meetingMode:updateTitle': request<unknown, unknown>(),
@@ -38,9 +44,9 @@ export const meetingsChannels = {
     'meetingMode:editSegment': request<unknown, unknown>(),
     'meetingMode:polishTranscript': request<unknown, unknown>(),
     'meetingMode:diarize': request<unknown, unknown>(),
-    'meetingMode:forceReset': request<unknown, unknown>(),
+    'meetingMode:forceReset': request(),
     'meetingMode:getLiveSession': request<unknown, unknown>(),
-    'meetingMode:stateChanged': broadcast<unknown>('main'),
+    'meetingMode:stateChanged': broadcast<MeetingStateInfo, 'main'>('main'),
     'meetingMode:segment': broadcast<unknown>('main'),
     'meetingMode:segmentUpdated': broadcast<unknown>('main'),
     'meetingMode:processingProgress': broadcast<unknown>('main'),

@@ -1,11 +1,12 @@
+import type { UpdateStatus } from '../../updates/update-status.ts'
 import { broadcast, request } from '../channel.ts'
 
 export const updatesChannels = {
   APP_UPDATE: {
-    'appUpdate:getStatus': request<unknown, unknown>(),
-    'appUpdate:check': request<unknown, unknown>(),
-    'appUpdate:download': request<unknown, unknown>(),
-    'appUpdate:install': request<unknown, unknown>(),
-    'appUpdate:statusChanged': broadcast<unknown>('main'),
+    'appUpdate:getStatus': request<void, UpdateStatus>(),
+    'appUpdate:check': request<void, UpdateStatus>(),
+    'appUpdate:download': request<void, UpdateStatus>(),
+    'appUpdate:install': request<void, UpdateStatus>(),
+    'appUpdate:statusChanged': broadcast<UpdateStatus, 'main'>('main'),
   },
 } as const

@@ -1,0 +1,117 @@
+import { EventEmitter } from 'node:events'
+import { ErrorCode } from '../../shared/errors.ts'
+import type { SuggestionOverlayContent } from '../../shared/popups/payloads.ts'
+import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { handle } from '../ipc/handle.ts'
+import { refuse } from './refuse.ts'
+import type { TypoProposer } from './typo-correction.ts'
+
+interface SuggestionEvents {
+  updated: [state: SuggestionState]
+  cleared: [event: { reason: string }]
+  'state-changed': [state: SuggestionState]
+}
+
+/** Typing suggestions aren't part of this version: none is ever made. */
+export class SuggestionService extends EventEmitter<SuggestionEvents> {
+  readonly isPresentationActive: boolean = false
+  readonly isOverlayOrCaptureActive: boolean = false
+
+  handleTypingContext(_context: TypedContext): void {}
+  setTypoProposer(_proposer: TypoProposer | null): void {}
+  warmModel(): string | null {
+    return null
+  }
+  async accept(_index?: number, _options?: { wordOnly?: boolean }): Promise<void> {}
+  next(): void {}
+  previous(): void {}
+  dismiss(_reason: 'dismissed' | 'stale'): void {}
+  dispose(): void {
+    this.removeAllListeners()
+  }
+
+  getState(): SuggestionState {
+    return {
+      enabled: false,
+      modelId: null,
+      modelAvailable: false,
+      visible: false,
+      generating: false,
+      warmingUp: false,
+      partialText: null,
+      candidates: [],
+      activeIndex: 0,
+      targetTotal: 0,
+      anchor: null,
+      anchorKind: null,
+      appName: null,
+      updatedAt: Date.now(),
+      lastSkipReason: 'disabled',
+      requestsToday: 0,
+      coolingDown: false,
+      dailyBudget: 500,
+      lastLatencyMs: null,
+      triggerDelayMs: 600,
+      minPrefixChars: 8,
+      requestTimeoutMs: 8000,
+      notice: null,
+      learnTypedText: false,
+      telemetryEnabled: false,
+      overlayInteractive: true,
+      typoAutoCorrect: false,
+      provenance: null,
+      correction: null,
+    }
+  }
+}
+
+let service: SuggestionService | undefined
+export function getSuggestionService(): SuggestionService {
+  service ??= new SuggestionService()
+  return service
+}
+
+export type SuggestionOverlayShowPayload = SuggestionOverlayContent &
+  Pick<SuggestionState, 'anchor' | 'anchorKind' | 'appName'>
+
+export interface SuggestionOverlayView {
+  show(payload: SuggestionOverlayShowPayload): void
+  update(content: SuggestionOverlayContent): void
+  hide(): void
+  isVisible(): boolean
+}
+
+export class SuggestionOverlayPresenter {
+  readonly #setPresentationActive: (active: boolean) => void
+
+  constructor(ports: {
+    view: SuggestionOverlayView
+    setPresentationActive: (active: boolean) => void
+    warn: (text: string) => void
+  }) {
+    this.#setPresentationActive = ports.setPresentationActive
+  }
+
+  onUpdated(_state: SuggestionState): void {}
+  onCleared(): void {
+    this.#setPresentationActive(false)
+  }
+}
+
+export function createWindowSuggestionOverlayView(): SuggestionOverlayView {
+  return { show() {}, update() {}, hide() {}, isVisible: () => false }
+}
+
+export function registerSuggestionHandlers(): void {
+  handle('suggestion:getState', () => getSuggestionService().getState())
+  handle('suggestion:next', () => getSuggestionService().getState())
+  handle('suggestion:prev', () => getSuggestionService().getState())
+  handle('suggestion:dismiss', () => undefined)
+  handle('suggestion:getHistory', () => [])
+  refuse(ErrorCode.SuggestionDisabled, 'Typing suggestions are not available in this version', [
+    'suggestion:setConfig',
+    'suggestion:requestNow',
+    'suggestion:accept',
+  ])
+}

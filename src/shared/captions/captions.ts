@@ -1,0 +1,40 @@
+export type CaptionState = 'inactive' | 'starting' | 'active' | 'stopping'
+export type CaptionOwner = 'user' | 'meeting'
+export type CaptionAudioSource = 'mic' | 'system' | 'both'
+
+export interface CaptionOverlayConfig {
+  fontSize: number
+  opacity: number
+  maxLines: number
+  autoClearMs: number
+  audioSource: CaptionAudioSource
+}
+
+/** One finished line. */
+export interface CaptionSegment {
+  id: string
+  text: string
+  timestamp: number
+  isFinal: true
+}
+
+/** The line that is still being recognised; `stable` is its part that won't change any more. */
+export interface CaptionDelta {
+  text: string
+  stable: string
+  isFinal: false
+}
+
+export interface CaptionSegmentUpdate {
+  id: string
+  text: string
+}
+
+export interface CaptionSessionSummary {
+  sessionId: string
+  historyId: string | null
+  segments: CaptionSegment[]
+  startedAt: number
+  endedAt: number
+  totalDurationMs: number
+}

@@ -1,0 +1,40 @@
+/** In physical screen pixels, as other programs report it. */
+export interface ScreenRectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export type AnchorKind = 'caret' | 'element'
+
+/** One reading of the text field that has the focus, whichever program it belongs to. */
+export interface TypedContext {
+  /** The text before the caret that typing is continuing. */
+  prefix: string
+  fullText: string
+  caretOffset: number | null
+  anchor: ScreenRectangle | null
+  anchorKind: AnchorKind | null
+  isPassword: boolean
+  isEditable: boolean
+  /** An input-method composition is open at the caret. */
+  isComposing: boolean
+  hasSelection: boolean
+  available: boolean
+  appName: string | null
+  windowTitle: string | null
+  windowHandle: number | null
+  idleMs: number
+  capturedAt: number
+  inputRevision: number
+  /** Compared for equality only; absent where the system has no such tick. */
+  nativeInputTick?: number | null
+  editedSinceFocus: boolean
+  typedRecently: boolean
+  /** Absent counts as reliable. */
+  caretReliable?: boolean
+  documentBefore?: string | null
+  vimMode?: 'insert' | 'normal' | 'command' | null
+  terminalMode?: true
+}
