@@ -13,7 +13,7 @@ export function invalidateEmbeddedChunksCache(_database?: Database): void {}
 
 export function registerRAGHandlers(): void {
   handle('rag:getDocuments', () => [])
-  handle('rag:getState', () => ({ state: 'idle', documentCount: 0, totalChunks: 0 }))
+  handle('rag:getState', () => ({ state: 'idle' as const, documentCount: 0, totalChunks: 0 }))
   refuse(ErrorCode.RAGIndexingFailed, 'The knowledge base is not available in this version', [
     'rag:addDocument',
     'rag:removeDocument',
@@ -23,7 +23,7 @@ export function registerRAGHandlers(): void {
 }
 
 export function registerZaredConversationHandlers(): void {
-  handle('zaredConversation:getState', () => ({ state: 'idle', messages: [], isActive: false }))
+  handle('zaredConversation:getState', () => ({ state: 'idle' as const, messages: [], isActive: false }))
   handle('zaredConversation:getHistory', () => [])
   handle('zaredConversation:clearHistory', () => undefined)
   handle('zaredConversation:cancelResponse', () => undefined)

@@ -35,7 +35,7 @@ export function getMeetingDocTemplateService(): typeof documentTemplates {
 }
 
 export function registerFileTranscriptionHandlers(): void {
-  handle('fileTranscription:getState', () => ({ state: 'idle', jobId: null, progress: null }))
+  handle('fileTranscription:getState', () => ({ state: 'idle' as const, jobId: null, progress: null }))
   handle('fileTranscription:cancel', () => undefined)
   refuse(ErrorCode.FileTranscriptionChunkFailed, 'Transcribing files is not available in this version', [
     'fileTranscription:start',
