@@ -1,0 +1,123 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import Connection from 'better-sqlite3'
+import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3'
+import { app } from 'electron'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
+import { archiveLegacyDatabase } from './legacy-database.ts'
+import { applySchema } from './schema.ts'
+
+export const LOCAL_USER_ID = LOCAL_SCOPE_ID
+
+/** Typed queries over the tables of tables.ts; `$client` takes plain SQL on the same connection. */
+export type AccountDatabase = BetterSQLite3Database & { $client: Connection.Database }
+
+interface OpenDatabase {
+  database: AccountDatabase
+  userId: string
+}
+
+const log = getLogger('database')
+const staleListeners = new Set<(database: AccountDatabase) => void>()
+let current: OpenDatabase | undefined
+
+/**
+ * The database of whoever uses the program now. Ask for it in each operation and never keep it across
+ * an `await`: after a switch the old one is closed.
+ */
+export function getDatabase(): AccountDatabase {
+  if (!current) throw openFailure('Database not initialized. Sign in first (openForUser).')
+  return current.database
+}
+
+export function isDatabaseOpen(): boolean {
+  return current !== undefined
+}
+
+export function getCurrentUserId(): string | null {
+  return current?.userId ?? null
+}
+
+/** For whoever caches what a database holds: called before it closes and after rows were copied into it. */
+export function onDatabaseStale(listener: (database: AccountDatabase) => void): () => void {
+  staleListeners.add(listener)
+  return () => {
+    staleListeners.delete(listener)
+  }
+}
+
+export function announceStale(database: AccountDatabase): void {
+  for (const listener of staleListeners) {
+    try {
+      listener(database)
+    } catch (thrown) {
+      log.warn(`Database cache listener failed: ${causeOf(thrown)}`)
+    }
+  }
+}
+
+export function getUserDbPath(userId: string): string {
+  if (!isValidScopeId(userId)) throw openFailure(`Invalid userId for DB path: "${userId}"`)
+  return join(app.getPath('userData'), 'users', userId, 'vyra.db')
+}
+
+export function openLocal(): { created: boolean; dbPath: string } {
+  return openForUser(LOCAL_USER_ID)
+}
+
+/** Switches to an account's database. Until the new one is open and complete the old one stays current. */
+export function openForUser(userId: string): { created: boolean; dbPath: string } {
+  if (!userId) throw openFailure('openForUser requires a userId')
+  if (current?.userId === userId) {
+    log.info(`Database already open for user: ${userId}`)
+    return { created: false, dbPath: getUserDbPath(userId) }
+  }
+  archiveLegacyDatabase()
+  const dbPath = getUserDbPath(userId)
+  const existed = existsSync(dbPath)
+  mkdirSync(dirname(dbPath), { recursive: true })
+  log.info(`Opening database for user ${userId} at: ${dbPath} (existed=${existed})`)
+  const database = connect(dbPath, userId)
+  closeCurrent()
+  current = { database, userId }
+  log.info(`Database opened for user: ${userId}`)
+  emitAccountScopeChanged(userId)
+  return { created: !existed, dbPath }
+}
+
+export function closeCurrent(): void {
+  if (!current) return
+  const { database, userId } = current
+  announceStale(database)
+  try {
+    database.$client.close()
+  } catch (thrown) {
+    log.warn(`Database close error: ${causeOf(thrown)}`)
+  }
+  current = undefined
+  log.info(`Database closed (user was: ${userId})`)
+}
+
+function connect(path: string, userId: string): AccountDatabase {
+  let connection: Connection.Database | undefined
+  try {
+    connection = new Connection(path)
+    applySchema(connection)
+    return drizzle({ client: connection })
+  } catch (thrown) {
+    const cause = causeOf(thrown)
+    log.error(`Failed to open database for user ${userId}: ${cause} (keeping ${current?.userId ?? 'none'} open)`)
+    try {
+      connection?.close()
+    } catch {
+      // What matters is why it could not be opened.
+    }
+    throw openFailure(`Failed to open user DB: ${cause}`)
+  }
+}
+
+function openFailure(message: string): VyraError {
+  return new VyraError(ErrorCode.DBOpenFailed, message)
+}
