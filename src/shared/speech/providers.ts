@@ -1,4 +1,7 @@
-import type { STTProviderConfig, STTProviderMeta } from './types.ts'
+import { SERVICE_ADDRESSES } from '../settings/service-addresses.ts'
+import type { STTProviderMeta } from './types.ts'
+
+const { speechProviders } = SERVICE_ADDRESSES
 
 /** Every speech-to-text provider, in the order in which the settings show them. */
 export const STT_PROVIDERS_META: STTProviderMeta[] = [
@@ -30,7 +33,7 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     badge: 'Cloud · OpenAI API',
     requiresApiKey: true,
     defaultModel: 'whisper-1',
-    defaultBaseUrl: 'https://api.openai.com/v1',
+    defaultBaseUrl: `${speechProviders.openai}/v1`,
     models: ['whisper-1', 'gpt-4o-audio-preview'],
     isCloud: true,
   },
@@ -41,7 +44,7 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     badge: 'Cloud · Groq LPU',
     requiresApiKey: true,
     defaultModel: 'whisper-large-v3-turbo',
-    defaultBaseUrl: 'https://api.groq.com/openai/v1',
+    defaultBaseUrl: `${speechProviders.groq}/openai/v1`,
     models: ['whisper-large-v3-turbo', 'whisper-large-v3', 'distil-whisper-large-v3-en'],
     isCloud: true,
   },
@@ -52,7 +55,7 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     badge: 'Cloud · Deepgram API',
     requiresApiKey: true,
     defaultModel: 'nova-3',
-    defaultBaseUrl: 'https://api.deepgram.com',
+    defaultBaseUrl: speechProviders.deepgram,
     models: ['nova-3', 'nova-2', 'nova-2-general', 'nova-2-meeting'],
     isCloud: true,
   },
@@ -63,7 +66,7 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     badge: 'Cloud · AssemblyAI API',
     requiresApiKey: true,
     defaultModel: 'best',
-    defaultBaseUrl: 'https://api.assemblyai.com/v2',
+    defaultBaseUrl: `${speechProviders.assemblyai}/v2`,
     models: ['best', 'nano'],
     isCloud: true,
   },
@@ -74,7 +77,7 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     badge: 'Cloud · Gemini Audio',
     requiresApiKey: true,
     defaultModel: 'gemini-2.0-flash',
-    defaultBaseUrl: 'https://generativelanguage.googleapis.com/v1beta',
+    defaultBaseUrl: `${speechProviders.google}/v1beta`,
     models: ['gemini-2.0-flash', 'gemini-1.5-flash'],
     isCloud: true,
   },
@@ -93,16 +96,4 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
 
 export function providerMeta(id: string): STTProviderMeta | undefined {
   return STT_PROVIDERS_META.find((meta) => meta.id === id)
-}
-
-/** What the setting `sttProviderConfigs` holds on a fresh installation. */
-export function defaultProviderConfigs(): Record<string, Partial<STTProviderConfig>> {
-  return Object.fromEntries(
-    STT_PROVIDERS_META.map(({ id, defaultModel, defaultBaseUrl }) => [
-      id,
-      defaultBaseUrl === undefined
-        ? { modelId: defaultModel }
-        : { modelId: defaultModel, apiKey: '', baseUrl: defaultBaseUrl },
-    ]),
-  )
 }

@@ -1,0 +1,86 @@
+import { exec, execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { causeOf } from '../../shared/errors.ts'
+import type { AudioDeviceInfo } from '../../shared/speech/types.ts'
+import { getLogger } from '../system/logger.ts'
+
+const SYSTEM_DEFAULT: AudioDeviceInfo = { deviceId: 'default', label: '시스템 기본 마이크', isDefault: true }
+const WINDOWS_FALLBACK: AudioDeviceInfo = { deviceId: 'default', label: '기본 마이크 (Default)', isDefault: true }
+const WINDOWS_QUERY =
+  'powershell -NoProfile -Command "[Console]::OutputEncoding = [Text.Encoding]::UTF8; ' +
+  'Get-PnpDevice -Class AudioEndpoint -Status OK | Select-Object InstanceId, FriendlyName | ConvertTo-Json -Compress"'
+
+/** The outside programs that know the devices; each answers its output. */
+export interface DeviceQueries {
+  windows(): Promise<string>
+  macos(): Promise<string>
+}
+
+const systemQueries: DeviceQueries = {
+  windows: async () =>
+    (await promisify(exec)(WINDOWS_QUERY, { encoding: 'utf8', timeout: 3_000, windowsHide: true })).stdout,
+  macos: async () =>
+    (
+      await promisify(execFile)('/usr/sbin/system_profiler', ['SPAudioDataType', '-json'], {
+        encoding: 'utf8',
+        timeout: 5_000,
+        maxBuffer: 1_048_576,
+      })
+    ).stdout,
+}
+
+export async function listAudioDevices(
+  platform: string = process.platform,
+  queries: DeviceQueries = systemQueries,
+): Promise<AudioDeviceInfo[]> {
+  const log = getLogger('AudioCaptureService')
+  const devices = [SYSTEM_DEFAULT]
+  try {
+    if (platform === 'win32') devices.push(...(await windowsDevices(queries)))
+    else if (platform === 'darwin') devices.push(...macDevices(await queries.macos()))
+  } catch (thrown) {
+    log.warn(`Failed to enumerate audio devices: ${causeOf(thrown)}`)
+  }
+  log.debug(`Found ${devices.length} audio device(s) on ${platform}`)
+  return devices
+}
+
+/** The recorder finds a Windows device by its friendly name, so the name is the id. */
+async function windowsDevices(queries: DeviceQueries): Promise<AudioDeviceInfo[]> {
+  try {
+    const output = (await queries.windows()).trim()
+    const parsed: unknown = JSON.parse(output)
+    const endpoints = (Array.isArray(parsed) ? parsed : [parsed]) as { InstanceId?: string; FriendlyName?: string }[]
+    const devices = endpoints
+      .filter((endpoint) => endpoint?.InstanceId && endpoint.FriendlyName)
+      .map(({ FriendlyName: name = '' }, index) => ({ deviceId: name, label: name, isDefault: index === 0 }))
+    return devices.length > 0 ? devices : [WINDOWS_FALLBACK]
+  } catch {
+    return [WINDOWS_FALLBACK]
+  }
+}
+
+interface MacAudioItem {
+  _name?: string
+  coreaudio_input_source?: string
+  coreaudio_device_input?: number
+  coreaudio_default_audio_input_device?: string
+}
+
+/** Every entry records from the default input; its label is for display only. */
+function macDevices(output: string): AudioDeviceInfo[] {
+  if (!output.trim()) return []
+  const report = JSON.parse(output) as { SPAudioDataType?: { _items?: MacAudioItem[] }[] }
+  const devices = new Map<string, AudioDeviceInfo>()
+  for (const item of (report.SPAudioDataType ?? []).flatMap((group) => group._items ?? [])) {
+    const label = item._name || item.coreaudio_input_source
+    if (typeof item.coreaudio_device_input !== 'number' || item.coreaudio_device_input <= 0) continue
+    if (!label || devices.has(label)) continue
+    devices.set(label, {
+      deviceId: 'default',
+      label,
+      isDefault: item.coreaudio_default_audio_input_device === 'spaudio_yes',
+    })
+  }
+  return [...devices.values()]
+}

@@ -1,0 +1,19 @@
+import { AUDIO_FORMAT } from '../../shared/constants.ts'
+
+/** The recorder's own output buffer, 32 ms of audio. Its default of 256 ms would lose the end of a recording. */
+const SOX_BUFFER_BYTES = 1_024
+
+/** Only Windows lets the recorder choose a device by name; elsewhere it records the system's default input. */
+export function buildSoxRecordArgs(device: string, platform: string): string[] {
+  const input = platform === 'win32' ? ['-t', 'waveaudio', device] : ['-d']
+  return [
+    ...['--buffer', String(SOX_BUFFER_BYTES)],
+    ...input,
+    '--no-show-progress',
+    ...['-r', String(AUDIO_FORMAT.SAMPLE_RATE)],
+    ...['-c', String(AUDIO_FORMAT.CHANNELS)],
+    ...['-b', String(AUDIO_FORMAT.BIT_DEPTH)],
+    ...['-e', 'signed-integer'],
+    ...['-t', 'raw', '-'],
+  ]
+}

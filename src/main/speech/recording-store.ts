@@ -1,0 +1,43 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { pcmToWav } from './wav.ts'
+
+export interface RecordingStore {
+  /** Writes "<sessionId>.wav" and answers its path; null for no audio or a failure, which never throws. */
+  save(sessionId: string, pcm: Uint8Array | null | undefined): Promise<string | null>
+}
+
+interface RecordingStoreDependencies {
+  resolveDir(): Promise<string>
+  mkdir(folder: string): Promise<unknown>
+  writeFile(path: string, bytes: Uint8Array): Promise<void>
+}
+
+const log = getLogger('RecordingStore')
+
+export function createFsRecordingStore(dependencies: Partial<RecordingStoreDependencies> = {}): RecordingStore {
+  const ports: RecordingStoreDependencies = {
+    resolveDir: async () => (await import('../records/history-deletion.ts')).recordingsDir(),
+    mkdir: (folder) => mkdir(folder, { recursive: true }),
+    writeFile,
+    ...dependencies,
+  }
+  return {
+    async save(sessionId, pcm) {
+      if (!pcm?.length) return null
+      try {
+        const folder = await ports.resolveDir()
+        await ports.mkdir(folder)
+        const path = join(folder, `${sessionId}.wav`)
+        await ports.writeFile(path, pcmToWav(pcm))
+        log.info(`Audio saved: ${path} (${Math.round(pcm.length / 1024)}KB)`)
+        return path
+      } catch (thrown) {
+        log.warn(`Audio save failed: ${causeOf(thrown)}`)
+        return null
+      }
+    },
+  }
+}
