@@ -1,6 +1,7 @@
 /** The few facilities that every realm has, although no library of the language itself declares them. */
 declare class URL {
   constructor(url: string, base?: string)
+  static canParse(url: string, base?: string): boolean
   hash: string
   host: string
   hostname: string

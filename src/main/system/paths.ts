@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { app } from 'electron'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { loopbackUrl } from '../../shared/loopback.ts'
+
+const isWindows = process.platform === 'win32'
+export const EXE_SUFFIX = isWindows ? '.exe' : ''
+
+const ROOT_MARKERS = [join('sidecar', 'main.py'), join('resources', 'sox'), 'electron-builder.yml']
+const ANCESTORS_SEARCHED = 4
+
+/** How to start the local speech engine. `args` come before any that the launcher adds. */
+export interface SidecarLaunch {
+  command: string
+  args: string[]
+  source: 'bundled' | 'venv' | 'python' | 'provisioned'
+}
+
+let appRoot: string | undefined
+let soxPath: string | undefined
+
+/**
+ * The development tree's root. There the shell reports the build output as the application's path,
+ * so the root is recognised by what lies in it.
+ */
+export function getAppRoot(): string {
+  appRoot ??=
+    [app.getAppPath(), process.cwd(), import.meta.dirname].flatMap(withAncestors).find(holdsMarker) ?? app.getAppPath()
+  return appRoot
+}
+
+/** The bare name "sox" means: no copy of our own, ask the search path. */
+export function getSoxPath(): string {
+  soxPath ??= ifPresent(resource('sox', `sox${EXE_SUFFIX}`)) ?? 'sox'
+  return soxPath
+}
+
+/** Never judges a downloaded engine: the runtime provisioner alone knows whether that is complete and current. */
+export function getSidecarCommand(): SidecarLaunch {
+  if (app.isPackaged) {
+    const command = ifPresent(resource('sidecar', `sidecar${EXE_SUFFIX}`))
+    if (command) return { command, args: [], source: 'bundled' }
+    throw new VyraError(
+      ErrorCode.STTEngineNotInstalled,
+      '로컬 음성 엔진이 아직 설치되지 않았습니다. 설정 > STT에서 "엔진 다운로드"를 실행하세요.',
+    )
+  }
+  const script = join(getAppRoot(), 'sidecar', 'main.py')
+  if (!existsSync(script)) {
+    throw new VyraError(ErrorCode.STTSidecarSpawnFailed, `STT 사이드카 소스를 찾을 수 없습니다: ${script}`)
+  }
+  const interpreter = isWindows ? ['Scripts', 'pythonw.exe'] : ['bin', 'python3']
+  const ownPython = ifPresent(join(getAppRoot(), 'sidecar', '.venv', ...interpreter))
+  return ownPython
+    ? { command: ownPython, args: [script], source: 'venv' }
+    : { command: isWindows ? 'pythonw' : 'python3', args: [script], source: 'python' }
+}
+
+/** The bare name "ffmpeg" means: no copy of our own, download one or ask the search path. */
+export function getFfmpegPath(): string {
+  return (
+    ifPresent(resource('ffmpeg', `ffmpeg${EXE_SUFFIX}`)) ?? ifPresent(getProvisionedExecutable('ffmpeg')) ?? 'ffmpeg'
+  )
+}
+
+export function getBundledOllamaPath(): string | undefined {
+  return ifPresent(resource('ollama', `ollama${EXE_SUFFIX}`))
+}
+
+/** Where the runtime provisioner puts a downloaded component's program. */
+export function getProvisionedExecutable(component: 'sidecar' | 'ffmpeg'): string {
+  return join(app.getPath('userData'), 'runtime', component, `${component}${EXE_SUFFIX}`)
+}
+
+export function getSoundPath(fileName: string): string {
+  return resource('sounds', fileName)
+}
+
+export function getWhisperModelsDir(): string {
+  return join(app.getPath('userData'), 'whisper-models')
+}
+
+export function getAppIconPath(): string | undefined {
+  const file = isWindows ? 'icon.ico' : 'icon.png'
+  return ifPresent(app.isPackaged ? resource('icons', file) : join(getAppRoot(), 'build', file))
+}
+
+export function getSidecarBaseUrl(port: number): string {
+  return loopbackUrl(port)
+}
+
+function resource(...segments: string[]): string {
+  return app.isPackaged ? join(process.resourcesPath, ...segments) : join(getAppRoot(), 'resources', ...segments)
+}
+
+function ifPresent(path: string): string | undefined {
+  return existsSync(path) ? path : undefined
+}
+
+function withAncestors(folder: string): string[] {
+  const folders = [folder]
+  for (let level = 0; level < ANCESTORS_SEARCHED; level++) {
+    const parent = dirname(folder)
+    if (parent === folder) break
+    folders.push(parent)
+    folder = parent
+  }
+  return folders
+}
+
+function holdsMarker(folder: string): boolean {
+  return ROOT_MARKERS.some((marker) => existsSync(join(folder, marker)))
+}

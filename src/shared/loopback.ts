@@ -1,0 +1,22 @@
+/**
+ * Local servers are always addressed by this, never by name: "localhost" may mean the IPv6 loopback,
+ * where the speech engine doesn't listen.
+ */
+export const LOOPBACK_HOST = '127.0.0.1'
+export const LOOPBACK_HOSTNAMES: readonly string[] = ['localhost', 'localhost.']
+
+export function loopbackUrl(port: number, protocol = 'http'): string {
+  return `${protocol}://${LOOPBACK_HOST}:${port}`
+}
+
+/** Replaces a localhost host; any other text comes back as it was. */
+export function normalizeLoopbackUrl<Given extends string | null | undefined>(given: Given): Given | string {
+  if (!given) return given
+  if (!URL.canParse(given)) {
+    return given.replace(/^(https?:\/\/)localhost(?=[:/]|$)/i, (_, scheme: string) => scheme + LOOPBACK_HOST)
+  }
+  const url = new URL(given)
+  if (!LOOPBACK_HOSTNAMES.includes(url.hostname.toLowerCase())) return given
+  url.hostname = LOOPBACK_HOST
+  return url.href.replace(/\/$/, '')
+}
