@@ -1,0 +1,236 @@
+import { EventEmitter } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Conforms } from './conformity.ts'
+import { isHeld } from './event.ts'
+import { record } from './recorder.ts'
+import { openWindows } from './window-list.ts'
+
+/** What only a started program has; a test that imports the stand-in runs without any of it. */
+export interface Run {
+  appPath: string
+  version: string
+  exit(code: number): void
+  takeInstanceLock(data: unknown): boolean
+  releaseInstanceLock(): void
+}
+
+let run: Run | undefined
+let isReady = true
+let isQuitting = false
+let isHoldingLock = false
+let loginItem: Electron.Settings = {}
+const folders = new Map<string, string>()
+const protocols = new Set<string>()
+
+function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'desktop-stand-in-'))
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+class App extends EventEmitter {
+  name = 'Electron'
+  accessibilitySupportEnabled = false
+  readonly isPackaged = false
+  readonly commandLine = {
+    appendSwitch: (name: string, value?: string) => record('app.commandLine.appendSwitch', [name, value]),
+    appendArgument: (value: string) => record('app.commandLine.appendArgument', [value]),
+    hasSwitch: (name: string) => process.argv.some((given) => given === `--${name}` || given.startsWith(`--${name}=`)),
+    getSwitchValue: (name: string) =>
+      process.argv.find((given) => given.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
+    removeSwitch: (name: string) => record('app.commandLine.removeSwitch', [name]),
+  }
+
+  getName(): string {
+    return this.name
+  }
+
+  setName(name: string): void {
+    this.name = name
+  }
+
+  getVersion(): string {
+    return run?.version ?? '1.0.0'
+  }
+
+  getAppPath(): string {
+    return run?.appPath ?? process.cwd()
+  }
+
+  getPath(name: Parameters<Electron.App['getPath']>[0]): string {
+    const known = folders.get(name)
+    if (known) return known
+    switch (name) {
+      case 'home':
+        return homedir()
+      case 'temp':
+        return tmpdir()
+      case 'exe':
+      case 'module':
+        return process.execPath
+      case 'appData':
+        // A test must not find or leave anything in the developer's own settings.
+        if (!run) folders.set(name, temporaryFolder())
+        return folders.get(name) ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config')
+      case 'userData':
+      case 'sessionData':
+        return join(this.getPath('appData'), this.name)
+      case 'logs':
+        return join(this.getPath('userData'), 'logs')
+      case 'crashDumps':
+        return join(this.getPath('userData'), 'Crashpad')
+      default:
+        return join(run ? homedir() : this.getPath('appData'), name.charAt(0).toUpperCase() + name.slice(1))
+    }
+  }
+
+  setPath(name: string, path: string): void {
+    folders.set(name, path)
+  }
+
+  getLocale(): string {
+    return Intl.DateTimeFormat().resolvedOptions().locale
+  }
+
+  getSystemLocale(): string {
+    return this.getLocale()
+  }
+
+  getPreferredSystemLanguages(): string[] {
+    return [this.getLocale()]
+  }
+
+  isReady(): boolean {
+    return isReady
+  }
+
+  whenReady(): Promise<void> {
+    return isReady ? Promise.resolve() : new Promise((resolve) => this.once('ready', () => resolve()))
+  }
+
+  quit(): void {
+    record('app.quit')
+    if (isQuitting) return
+    isQuitting = true
+    try {
+      if (isHeld(this, 'before-quit')) return
+      for (const window of [...openWindows]) {
+        window.close()
+        if (!window.isDestroyed()) return
+      }
+      if (isHeld(this, 'will-quit')) return
+    } finally {
+      isQuitting = false
+    }
+    this.#end(0)
+  }
+
+  exit(code = 0): void {
+    record('app.exit', [code])
+    for (const window of [...openWindows]) window.destroy()
+    this.#end(code)
+  }
+
+  #end(code: number): void {
+    this.emit('quit', {}, code)
+    run?.exit(code)
+  }
+
+  relaunch(options?: Electron.RelaunchOptions): void {
+    record('app.relaunch', [options])
+  }
+
+  requestSingleInstanceLock(data?: Record<any, any>): boolean {
+    isHoldingLock ||= run ? run.takeInstanceLock(data) : true
+    return isHoldingLock
+  }
+
+  hasSingleInstanceLock(): boolean {
+    return isHoldingLock
+  }
+
+  releaseSingleInstanceLock(): void {
+    run?.releaseInstanceLock()
+    isHoldingLock = false
+  }
+
+  setAsDefaultProtocolClient(protocol: string, path?: string, values?: string[]): boolean {
+    record('app.setAsDefaultProtocolClient', path === undefined ? [protocol] : [protocol, path, values])
+    protocols.add(protocol)
+    return true
+  }
+
+  isDefaultProtocolClient(protocol: string): boolean {
+    return protocols.has(protocol)
+  }
+
+  removeAsDefaultProtocolClient(protocol: string): boolean {
+    return protocols.delete(protocol)
+  }
+
+  setLoginItemSettings(settings: Electron.Settings): void {
+    record('app.setLoginItemSettings', [settings])
+    loginItem = settings
+  }
+
+  getLoginItemSettings(): Electron.LoginItemSettings {
+    const openAtLogin = loginItem.openAtLogin ?? false
+    return {
+      openAtLogin,
+      wasOpenedAtLogin: false,
+      status: openAtLogin ? 'enabled' : 'not-registered',
+      executableWillLaunchAtLogin: openAtLogin && (loginItem.enabled ?? true),
+      launchItems: [],
+    }
+  }
+
+  setAppUserModelId(id: string): void {
+    record('app.setAppUserModelId', [id])
+  }
+
+  disableHardwareAcceleration(): void {
+    record('app.disableHardwareAcceleration')
+  }
+
+  setAccessibilitySupportEnabled(isEnabled: boolean): void {
+    record('app.setAccessibilitySupportEnabled', [isEnabled])
+    this.accessibilitySupportEnabled = isEnabled
+  }
+
+  isAccessibilitySupportEnabled(): boolean {
+    return this.accessibilitySupportEnabled
+  }
+
+  setAboutPanelOptions(options: Electron.AboutPanelOptionsOptions): void {
+    record('app.setAboutPanelOptions', [options])
+  }
+
+  focus(): void {
+    record('app.focus')
+  }
+
+  async getFileIcon(path: string): Promise<Electron.NativeImage> {
+    record('app.getFileIcon', [path])
+    const { NativeImage } = await import('./native-image.ts')
+    return NativeImage.createEmpty()
+  }
+}
+
+export const app = new App()
+// Electron's application never ends over a listener too many, and start-up adds one for each window.
+app.setMaxListeners(0)
+
+/** Called by the launcher before the program's own code is loaded. */
+export function beginRun(begun: Run): void {
+  run = begun
+  isReady = false
+}
+
+export function announceReady(): void {
+  isReady = true
+  app.emit('ready', {}, {})
+}
+
+export type Checked = Conforms<App, Electron.App>

@@ -1,0 +1,380 @@
+import { EventEmitter } from 'node:events'
+import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import { app } from './app.ts'
+import type { Conforms } from './conformity.ts'
+import { isHeld } from './event.ts'
+import { hasPages, makePage, type Page } from './page.ts'
+import { record } from './recorder.ts'
+import { screen } from './system.ts'
+import { WebContents } from './web-contents.ts'
+import { openWindows } from './window-list.ts'
+
+let lastId = 0
+let focused: BrowserWindow | null = null
+
+type Level = Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]
+
+export class BrowserWindow extends EventEmitter {
+  readonly id = ++lastId
+  readonly options: BrowserWindowConstructorOptions
+  readonly #contents = new WebContents()
+  readonly #page: Page | undefined
+  #bounds: Rectangle
+  #title: string
+  #isVisible = false
+  #isMinimized = false
+  #isMaximized = false
+  #isAlwaysOnTop: boolean
+  #isFocusable: boolean
+  #isResizable: boolean
+  #isDestroyed = false
+  #opacity = 1
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super()
+    this.options = options
+    const { width = 800, height = 600, x, y } = options
+    const { workArea } = screen.getPrimaryDisplay()
+    this.#bounds = {
+      x: x ?? Math.round(workArea.x + (workArea.width - width) / 2),
+      y: y ?? Math.round(workArea.y + (workArea.height - height) / 2),
+      width,
+      height,
+    }
+    this.#title = options.title ?? app.getName()
+    this.#isAlwaysOnTop = options.alwaysOnTop ?? false
+    this.#isFocusable = options.focusable ?? true
+    this.#isResizable = options.resizable ?? true
+    record('BrowserWindow', [options], this)
+    openWindows.add(this)
+    if (hasPages()) this.#page = makePage(this.asElectron(), options)
+    this.#contents.page = this.#page
+    this.#contents.once('did-finish-load', () => this.emit('ready-to-show'))
+    this.#contents.on('render-process-gone', (_event, details) =>
+      app.emit('render-process-gone', {}, this.#contents, details),
+    )
+    app.emit('web-contents-created', {}, this.#contents)
+    app.emit('browser-window-created', {}, this)
+    if (options.show !== false) this.show()
+  }
+
+  static getAllWindows(): Electron.BrowserWindow[] {
+    return [...openWindows].map((window) => window.asElectron())
+  }
+
+  static getFocusedWindow(): Electron.BrowserWindow | null {
+    return focused?.asElectron() ?? null
+  }
+
+  static fromWebContents(contents: Electron.WebContents): Electron.BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null
+  }
+
+  static fromId(id: number): Electron.BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.id === id) ?? null
+  }
+
+  asElectron(): Electron.BrowserWindow {
+    return this as unknown as Electron.BrowserWindow
+  }
+
+  get webContents(): Electron.WebContents {
+    return this.#contents.asElectron()
+  }
+
+  loadFile(path: string, options?: Electron.LoadFileOptions): Promise<void> {
+    return this.#contents.loadFile(path, options)
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.#contents.loadURL(url)
+  }
+
+  reload(): void {
+    this.#contents.reload()
+  }
+
+  show(): void {
+    this.#ask('show')
+    this.#appear(true)
+    this.#takeFocus()
+  }
+
+  showInactive(): void {
+    this.#ask('showInactive')
+    this.#appear(false)
+  }
+
+  #appear(isActivated: boolean): void {
+    this.#page?.show(isActivated && this.#isFocusable)
+    if (this.#isVisible) return
+    this.#isVisible = true
+    this.emit('show')
+  }
+
+  hide(): void {
+    this.#ask('hide')
+    this.#page?.hide()
+    if (!this.#isVisible) return
+    this.#isVisible = false
+    this.loseFocus()
+    this.emit('hide')
+  }
+
+  focus(): void {
+    this.#ask('focus')
+    if (!this.#isFocusable) return
+    this.#page?.focus()
+    this.#takeFocus()
+  }
+
+  blur(): void {
+    this.#ask('blur')
+    this.loseFocus()
+  }
+
+  #takeFocus(): void {
+    if (!this.#isFocusable || !this.#isVisible) return
+    this.gainFocus()
+  }
+
+  /** The person, or the program, brought the window to the front. */
+  gainFocus(): void {
+    if (focused === this) return
+    focused?.loseFocus()
+    focused = this
+    this.emit('focus', {})
+    app.emit('browser-window-focus', {}, this)
+  }
+
+  loseFocus(): void {
+    if (focused !== this) return
+    focused = null
+    this.emit('blur', {})
+    app.emit('browser-window-blur', {}, this)
+  }
+
+  minimize(): void {
+    this.#ask('minimize')
+    this.#page?.minimize()
+    if (this.#isMinimized) return
+    this.#isMinimized = true
+    this.loseFocus()
+    this.emit('minimize')
+  }
+
+  restore(): void {
+    this.#ask('restore')
+    if (!this.#isMinimized) return
+    this.#isMinimized = false
+    this.#page?.show(true)
+    this.emit('restore')
+  }
+
+  maximize(): void {
+    this.#ask('maximize')
+    this.#setMaximized(true)
+  }
+
+  unmaximize(): void {
+    this.#ask('unmaximize')
+    this.#setMaximized(false)
+  }
+
+  #setMaximized(isMaximized: boolean): void {
+    if (this.#isMaximized === isMaximized) return
+    this.#isMaximized = isMaximized
+    this.#page?.setMaximized(isMaximized)
+    this.emit(isMaximized ? 'maximize' : 'unmaximize')
+  }
+
+  close(): void {
+    if (this.#isDestroyed || isHeld(this, 'close')) return
+    this.destroy()
+  }
+
+  destroy(): void {
+    if (this.#isDestroyed) return
+    this.loseFocus()
+    this.#isDestroyed = true
+    openWindows.delete(this)
+    this.#contents.destroy()
+    this.emit('closed')
+    if (openWindows.size === 0 && !app.emit('window-all-closed')) app.quit()
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.#bounds }
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    this.#ask('setBounds', bounds)
+    const before = this.#bounds
+    this.#bounds = { ...before, ...bounds }
+    this.#page?.setBounds(this.#bounds)
+    if (before.x !== this.#bounds.x || before.y !== this.#bounds.y) this.emit('move')
+    if (before.width !== this.#bounds.width || before.height !== this.#bounds.height) this.emit('resize')
+  }
+
+  getContentBounds(): Rectangle {
+    return this.getBounds()
+  }
+
+  getNormalBounds(): Rectangle {
+    return this.getBounds()
+  }
+
+  getPosition(): number[] {
+    return [this.#bounds.x, this.#bounds.y]
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y })
+  }
+
+  getSize(): number[] {
+    return [this.#bounds.width, this.#bounds.height]
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ width, height })
+  }
+
+  getContentSize(): number[] {
+    return this.getSize()
+  }
+
+  setContentSize(width: number, height: number): void {
+    this.setBounds({ width, height })
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.#ask('setMinimumSize', width, height)
+  }
+
+  center(): void {
+    const { workArea } = screen.getDisplayMatching(this.#bounds)
+    const { width, height } = this.#bounds
+    this.setBounds({
+      x: Math.round(workArea.x + (workArea.width - width) / 2),
+      y: Math.round(workArea.y + (workArea.height - height) / 2),
+    })
+  }
+
+  setAlwaysOnTop(isOnTop: boolean, level?: Level): void {
+    this.#ask('setAlwaysOnTop', ...(level === undefined ? [isOnTop] : [isOnTop, level]))
+    this.#isAlwaysOnTop = isOnTop
+    this.#page?.setAlwaysOnTop(isOnTop)
+  }
+
+  isAlwaysOnTop(): boolean {
+    return this.#isAlwaysOnTop
+  }
+
+  moveTop(): void {
+    this.#ask('moveTop')
+  }
+
+  flashFrame(isFlashing: boolean): void {
+    this.#ask('flashFrame', isFlashing)
+  }
+
+  setIgnoreMouseEvents(isIgnoring: boolean, options?: Electron.IgnoreMouseEventsOptions): void {
+    this.#ask('setIgnoreMouseEvents', ...(options === undefined ? [isIgnoring] : [isIgnoring, options]))
+  }
+
+  setSkipTaskbar(isSkipped: boolean): void {
+    this.#ask('setSkipTaskbar', isSkipped)
+  }
+
+  setMenu(menu: Electron.Menu | null): void {
+    this.#ask('setMenu', menu)
+  }
+
+  removeMenu(): void {
+    this.#ask('removeMenu')
+  }
+
+  setMenuBarVisibility(isVisible: boolean): void {
+    this.#ask('setMenuBarVisibility', isVisible)
+  }
+
+  setFocusable(isFocusable: boolean): void {
+    this.#ask('setFocusable', isFocusable)
+    this.#isFocusable = isFocusable
+  }
+
+  isFocusable(): boolean {
+    return this.#isFocusable
+  }
+
+  setResizable(isResizable: boolean): void {
+    this.#ask('setResizable', isResizable)
+    this.#isResizable = isResizable
+  }
+
+  isResizable(): boolean {
+    return this.#isResizable
+  }
+
+  setVisibleOnAllWorkspaces(isVisible: boolean, options?: Electron.VisibleOnAllWorkspacesOptions): void {
+    this.#ask('setVisibleOnAllWorkspaces', isVisible, options)
+  }
+
+  setContentProtection(isProtected: boolean): void {
+    this.#ask('setContentProtection', isProtected)
+  }
+
+  setBackgroundColor(color: string): void {
+    this.#ask('setBackgroundColor', color)
+  }
+
+  setOpacity(opacity: number): void {
+    this.#ask('setOpacity', opacity)
+    this.#opacity = opacity
+  }
+
+  getOpacity(): number {
+    return this.#opacity
+  }
+
+  setTitle(title: string): void {
+    this.#title = title
+  }
+
+  getTitle(): string {
+    return this.#title
+  }
+
+  isVisible(): boolean {
+    return this.#isVisible && !this.#isMinimized
+  }
+
+  isFocused(): boolean {
+    return focused === this
+  }
+
+  isMinimized(): boolean {
+    return this.#isMinimized
+  }
+
+  isMaximized(): boolean {
+    return this.#isMaximized
+  }
+
+  isFullScreen(): boolean {
+    return false
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed
+  }
+
+  /** Electron refuses every call on a window that is gone, so the stand-in does too. */
+  #ask(name: string, ...values: unknown[]): void {
+    if (this.#isDestroyed) throw new TypeError('Object has been destroyed')
+    record(`BrowserWindow.${name}`, values, this)
+  }
+}
+
+export type Checked = Conforms<BrowserWindow, Electron.BrowserWindow>

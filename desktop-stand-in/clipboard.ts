@@ -1,0 +1,79 @@
+import type { ClipboardBookmark } from 'electron'
+import type { Conforms } from './conformity.ts'
+
+type Payload = string | Blob | ClipboardBookmark
+
+export class ClipboardItem {
+  readonly #payloads: Record<string, Payload | Promise<Blob | string>>
+
+  constructor(items: Record<string, Payload | Promise<Blob | string>>) {
+    this.#payloads = { ...items }
+  }
+
+  get types(): string[] {
+    return Object.keys(this.#payloads)
+  }
+
+  async getType(type: string): Promise<any> {
+    if (!(type in this.#payloads)) throw new Error(`The type '${type}' was not found`)
+    const payload = await this.#payloads[type]
+    return typeof payload === 'string' ? new Blob([payload], { type }) : payload
+  }
+}
+
+/** Where the clipboard's formats are kept: in memory, or on the X display. */
+export interface ClipboardStore {
+  read(): Promise<Map<string, Buffer>>
+  write(formats: Map<string, Buffer>): Promise<void>
+}
+
+export class MemoryClipboard implements ClipboardStore {
+  #formats = new Map<string, Buffer>()
+
+  async read() {
+    return new Map(this.#formats)
+  }
+
+  async write(formats: Map<string, Buffer>) {
+    this.#formats = new Map(formats)
+  }
+}
+
+let store: ClipboardStore = new MemoryClipboard()
+
+export function keepClipboardIn(next: ClipboardStore): void {
+  store = next
+}
+
+async function bytesOf(item: Electron.ClipboardItem, type: string): Promise<Buffer> {
+  const payload = await item.getType(type)
+  return payload instanceof Blob ? Buffer.from(await payload.arrayBuffer()) : Buffer.from(JSON.stringify(payload))
+}
+
+export const clipboard = {
+  clear(): void {
+    void store.write(new Map())
+  },
+  async has(type: string): Promise<boolean> {
+    return (await store.read()).has(type)
+  },
+  async read(): Promise<Electron.ClipboardItem[]> {
+    const formats = await store.read()
+    if (formats.size === 0) return []
+    const blobs = [...formats].map(([type, bytes]) => [type, new Blob([new Uint8Array(bytes)], { type })])
+    return [new ClipboardItem(Object.fromEntries(blobs)) as Electron.ClipboardItem]
+  },
+  async readText(): Promise<string> {
+    return (await store.read()).get('text/plain')?.toString('utf8') ?? ''
+  },
+  async write(items: Electron.ClipboardItem[]): Promise<void> {
+    const formats = new Map<string, Buffer>()
+    for (const item of items) for (const type of item.types) formats.set(type, await bytesOf(item, type))
+    await store.write(formats)
+  },
+  async writeText(text: string): Promise<void> {
+    await store.write(new Map([['text/plain', Buffer.from(text)]]))
+  },
+}
+
+export type Checked = [Conforms<typeof clipboard, Electron.Clipboard>, Conforms<ClipboardItem, Electron.ClipboardItem>]

@@ -1,0 +1,50 @@
+/**
+ * Answers `import … from 'electron'` where Electron's binary can't run: in tests, and on machines
+ * that can't download it. Importing this starts nothing.
+ */
+import { app } from './app.ts'
+import { BrowserWindow } from './browser-window.ts'
+import { ClipboardItem, clipboard } from './clipboard.ts'
+import { contextBridge, ipcMain, ipcRenderer, webUtils } from './ipc.ts'
+import { NativeImage as nativeImage } from './native-image.ts'
+import { safeStorage } from './safe-storage.ts'
+import { session } from './session.ts'
+import {
+  desktopCapturer,
+  dialog,
+  globalShortcut,
+  nativeTheme,
+  powerMonitor,
+  screen,
+  shell,
+  systemPreferences,
+} from './system.ts'
+import { Menu, MenuItem, Notification, Tray } from './tray-and-menu.ts'
+import { WebContents as webContents } from './web-contents.ts'
+
+export {
+  app,
+  BrowserWindow,
+  ClipboardItem,
+  clipboard,
+  contextBridge,
+  desktopCapturer,
+  dialog,
+  globalShortcut,
+  ipcMain,
+  ipcRenderer,
+  Menu,
+  MenuItem,
+  Notification,
+  nativeImage,
+  nativeTheme,
+  powerMonitor,
+  safeStorage,
+  screen,
+  session,
+  shell,
+  systemPreferences,
+  Tray,
+  webContents,
+  webUtils,
+}

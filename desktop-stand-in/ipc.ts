@@ -1,0 +1,98 @@
+import { EventEmitter } from 'node:events'
+import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
+import type { Conforms } from './conformity.ts'
+import { ShellEvent } from './event.ts'
+
+type Handler = (event: IpcMainInvokeEvent, ...values: any[]) => unknown
+
+/** Whoever speaks to the main process: a page, or a test in a page's place. */
+export interface Speaker {
+  sender: WebContents | undefined
+  url: string
+}
+
+function eventFrom<Event>({ sender, url }: Speaker, more: object = {}): Event {
+  const event = Object.assign(new ShellEvent(), {
+    sender,
+    senderFrame: { url },
+    processId: 1,
+    frameId: 1,
+    type: 'frame',
+  })
+  return Object.assign(event, more) as unknown as Event
+}
+
+class IpcMain extends EventEmitter {
+  readonly #handlers = new Map<string, Handler>()
+
+  handle(channel: string, handler: Handler): void {
+    if (this.#handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)
+    this.#handlers.set(channel, handler)
+  }
+
+  handleOnce(channel: string, handler: Handler): void {
+    this.handle(channel, (event, ...values) => {
+      this.removeHandler(channel)
+      return handler(event, ...values)
+    })
+  }
+
+  removeHandler(channel: string): void {
+    this.#handlers.delete(channel)
+  }
+
+  removeAllHandlers(): void {
+    this.#handlers.clear()
+  }
+
+  /** Answers a page's request. Values are copied both ways, so that what can't cross fails here too. */
+  async answer(speaker: Speaker, channel: string, values: unknown[]): Promise<unknown> {
+    try {
+      const handler = this.#handlers.get(channel)
+      if (!handler) throw new Error(`No handler registered for '${channel}'`)
+      return structuredClone(await handler(eventFrom(speaker), ...structuredClone(values)))
+    } catch (failure) {
+      throw new Error(`Error invoking remote method '${channel}': ${failure}`)
+    }
+  }
+
+  hear(speaker: Speaker, channel: string, values: unknown[]): void {
+    const reply = (replyChannel: string, ...replyValues: unknown[]) =>
+      speaker.sender?.send(replyChannel, ...replyValues)
+    this.emit(channel, eventFrom<IpcMainEvent>(speaker, { reply, ports: [] }), ...structuredClone(values))
+  }
+}
+
+export const ipcMain = new IpcMain()
+
+export const inProcessPage: Speaker = { sender: undefined, url: 'file:///index.html' }
+
+/** In a window the page's own script answers these; here, in one process, they let a bridge be tested. */
+class IpcRenderer extends EventEmitter {
+  invoke(channel: string, ...values: any[]): Promise<any> {
+    return ipcMain.answer(inProcessPage, channel, values)
+  }
+
+  send(channel: string, ...values: any[]): void {
+    ipcMain.hear(inProcessPage, channel, values)
+  }
+}
+
+export const ipcRenderer = new IpcRenderer()
+
+export const contextBridge = {
+  exposeInMainWorld(key: string, api: any): void {
+    Object.defineProperty(globalThis, key, { value: api, configurable: true })
+  },
+}
+
+export const webUtils = {
+  getPathForFile: (file: File): string => (file as File & { path?: string }).path ?? '',
+}
+
+export type Checked = [
+  Conforms<IpcMain, Electron.IpcMain>,
+  Conforms<IpcRenderer, Electron.IpcRenderer>,
+  Conforms<typeof contextBridge, Electron.ContextBridge>,
+  Conforms<typeof webUtils, Electron.WebUtils>,
+]

@@ -1,0 +1,36 @@
+import type { Rectangle } from 'electron'
+
+/** A window's visible body. Windows without one only remember what was asked of them. */
+export interface Page {
+  load(url: string): Promise<void>
+  reload(): Promise<void>
+  send(channel: string, values: unknown[]): void
+  run(code: string): Promise<unknown>
+  insertStyle(css: string, key: string): Promise<void>
+  removeStyle(key: string): Promise<void>
+  print(options: Electron.PrintToPDFOptions): Promise<Buffer>
+  picture(area?: Rectangle): Promise<Buffer>
+  show(isActivated: boolean): void
+  hide(): void
+  focus(): void
+  minimize(): void
+  setBounds(bounds: Rectangle): void
+  setMaximized(isMaximized: boolean): void
+  setAlwaysOnTop(isOnTop: boolean): void
+  close(): void
+}
+
+export type PageMaker = (window: Electron.BrowserWindow, options: Electron.BrowserWindowConstructorOptions) => Page
+
+let maker: PageMaker | undefined
+
+export function makePagesWith(next: PageMaker): void {
+  maker = next
+}
+
+export const makePage: PageMaker = (window, options) => {
+  if (!maker) throw new Error('This run has no pages')
+  return maker(window, options)
+}
+
+export const hasPages = () => maker !== undefined

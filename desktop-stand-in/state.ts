@@ -1,0 +1,49 @@
+import type { Display, MessageBoxReturnValue, OpenDialogReturnValue, Rectangle, SaveDialogReturnValue } from 'electron'
+
+export function makeDisplay(bounds: Rectangle, more: Partial<Display> = {}): Display {
+  const workArea = more.workArea ?? bounds
+  return {
+    id: 1,
+    label: '',
+    bounds,
+    workArea,
+    size: { width: bounds.width, height: bounds.height },
+    workAreaSize: { width: workArea.width, height: workArea.height },
+    nativeOrigin: { x: bounds.x, y: bounds.y },
+    scaleFactor: 1,
+    rotation: 0,
+    internal: false,
+    detected: true,
+    monochrome: false,
+    colorDepth: 24,
+    colorSpace: '',
+    depthPerComponent: 8,
+    displayFrequency: 60,
+    maximumCursorSize: { width: 0, height: 0 },
+    accelerometerSupport: 'unknown',
+    touchSupport: 'unknown',
+    ...more,
+  }
+}
+
+const initial = () => ({
+  displays: [makeDisplay({ x: 0, y: 0, width: 1920, height: 1080 })],
+  cursor: undefined as { x: number; y: number } | undefined,
+  systemIsDark: false,
+  /** Accelerators that another program holds. */
+  refusedShortcuts: new Set<string>(),
+  isEncryptionAvailable: true,
+  isMicrophoneAllowed: true,
+  isLoadingHeld: false,
+  openDialogAnswer: { canceled: true, filePaths: [] } as OpenDialogReturnValue,
+  saveDialogAnswer: { canceled: true, filePath: '' } as SaveDialogReturnValue,
+  messageBoxAnswer: undefined as MessageBoxReturnValue | undefined,
+  openPathAnswer: '',
+})
+
+/** What the person and the system around the program do; tests change it through steering.ts. */
+export const surroundings = initial()
+
+export function resetSurroundings(): void {
+  Object.assign(surroundings, initial())
+}

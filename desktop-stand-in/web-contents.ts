@@ -1,0 +1,226 @@
+import { EventEmitter } from 'node:events'
+import { resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { HandlerDetails, LoadFileOptions, Rectangle, WindowOpenHandlerResponse } from 'electron'
+import type { Conforms } from './conformity.ts'
+import { inProcessPage, ipcMain, ipcRenderer } from './ipc.ts'
+import { NativeImage } from './native-image.ts'
+import type { Page } from './page.ts'
+import { record } from './recorder.ts'
+import { session } from './session.ts'
+import { surroundings } from './state.ts'
+
+let lastId = 0
+let lastStyle = 0
+const all = new Set<WebContents>()
+
+export interface SentMessage {
+  channel: string
+  values: unknown[]
+}
+
+export class WebContents extends EventEmitter {
+  readonly id = ++lastId
+  readonly session = session.defaultSession
+  readonly ipc = ipcMain as unknown as Electron.IpcMain
+  readonly sent: SentMessage[] = []
+  page: Page | undefined
+  openHandler: ((details: HandlerDetails) => WindowOpenHandlerResponse) | undefined
+  #url = ''
+  #isDestroyed = false
+  #isCrashed = false
+  #isLoading = false
+  #isMuted = false
+  #heldLoad: { finish(): void; fail(reason: Error): void } | undefined
+
+  constructor() {
+    super()
+    all.add(this)
+  }
+
+  static getAllWebContents(): Electron.WebContents[] {
+    return [...all].map((contents) => contents.asElectron())
+  }
+
+  static fromId(id: number): Electron.WebContents | undefined {
+    return [...all].find((contents) => contents.id === id)?.asElectron()
+  }
+
+  asElectron(): Electron.WebContents {
+    return this as unknown as Electron.WebContents
+  }
+
+  get mainFrame(): Electron.WebFrameMain {
+    return { url: this.#url } as Electron.WebFrameMain
+  }
+
+  loadFile(path: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
+    const url = pathToFileURL(resolve(path))
+    if (query) url.search = new URLSearchParams(query).toString()
+    if (search) url.search = search
+    if (hash) url.hash = hash
+    return this.loadURL(url.href)
+  }
+
+  loadURL(url: string): Promise<void> {
+    record('WebContents.loadURL', [url], this)
+    this.#url = url
+    const { page } = this
+    return page ? this.#load(() => page.load(url)) : this.#load(() => this.#loadWithoutPage())
+  }
+
+  reload(): void {
+    record('WebContents.reload', [], this)
+    const { page } = this
+    this.#load(() => (page ? page.reload() : this.#loadWithoutPage())).catch(() => {
+      // Told by "did-fail-load".
+    })
+  }
+
+  async #load(start: () => Promise<void>): Promise<void> {
+    // A caller subscribes after it has asked for the page, so that no notice may come at once.
+    await Promise.resolve()
+    if (this.#isDestroyed) return
+    this.#isLoading = true
+    this.#isCrashed = false
+    this.emit('did-start-loading')
+    try {
+      await start()
+    } catch (failure) {
+      this.#isLoading = false
+      if (this.#isDestroyed) return
+      const description = failure instanceof Error ? failure.message : String(failure)
+      this.emit('did-fail-load', {}, -2, description, this.#url, true, 1, 1)
+      this.emit('did-stop-loading')
+      throw failure
+    }
+    this.#isLoading = false
+    if (this.#isDestroyed) return
+    this.emit('dom-ready', {})
+    this.emit('did-finish-load')
+    this.emit('did-stop-loading')
+  }
+
+  async #loadWithoutPage(): Promise<void> {
+    if (!surroundings.isLoadingHeld) return
+    await new Promise<void>((finish, fail) => {
+      this.#heldLoad = { finish, fail }
+    })
+  }
+
+  /** Ends a load that steering holds back. */
+  endHeldLoad(failure?: Error): void {
+    if (failure) this.#heldLoad?.fail(failure)
+    else this.#heldLoad?.finish()
+    this.#heldLoad = undefined
+  }
+
+  send(channel: string, ...values: any[]): void {
+    if (this.#isDestroyed) throw new Error('Object has been destroyed')
+    const copies = structuredClone(values)
+    this.sent.push({ channel, values: copies })
+    if (this.sent.length > 1000) this.sent.shift()
+    if (this.page) this.page.send(channel, copies)
+    else ipcRenderer.emit(channel, {}, ...copies)
+  }
+
+  async executeJavaScript(code: string): Promise<any> {
+    record('WebContents.executeJavaScript', [code], this)
+    return this.page?.run(code)
+  }
+
+  async insertCSS(css: string): Promise<string> {
+    record('WebContents.insertCSS', [css], this)
+    const key = `style-${++lastStyle}`
+    await this.page?.insertStyle(css, key)
+    return key
+  }
+
+  async removeInsertedCSS(key: string): Promise<void> {
+    record('WebContents.removeInsertedCSS', [key], this)
+    await this.page?.removeStyle(key)
+  }
+
+  async printToPDF(options: Electron.PrintToPDFOptions): Promise<Buffer> {
+    record('WebContents.printToPDF', [options], this)
+    return this.page ? this.page.print(options) : Buffer.from('%PDF-1.4\n%%EOF\n')
+  }
+
+  async capturePage(area?: Rectangle): Promise<Electron.NativeImage> {
+    return this.page ? NativeImage.createFromBuffer(await this.page.picture(area)) : NativeImage.createEmpty()
+  }
+
+  setWindowOpenHandler(handler: (details: HandlerDetails) => WindowOpenHandlerResponse): void {
+    this.openHandler = handler
+  }
+
+  getURL(): string {
+    return this.#url
+  }
+
+  /** The page itself went there. */
+  noteAddress(url: string): void {
+    this.#url = url
+  }
+
+  isLoading(): boolean {
+    return this.#isLoading
+  }
+
+  isCrashed(): boolean {
+    return this.#isCrashed
+  }
+
+  isDestroyed(): boolean {
+    return this.#isDestroyed
+  }
+
+  invalidate(): void {
+    record('WebContents.invalidate', [], this)
+  }
+
+  focus(): void {
+    record('WebContents.focus', [], this)
+  }
+
+  setAudioMuted(isMuted: boolean): void {
+    this.#isMuted = isMuted
+  }
+
+  isAudioMuted(): boolean {
+    return this.#isMuted
+  }
+
+  setBackgroundThrottling(isAllowed: boolean): void {
+    record('WebContents.setBackgroundThrottling', [isAllowed], this)
+  }
+
+  openDevTools(): void {
+    record('WebContents.openDevTools', [], this)
+  }
+
+  close(): void {
+    this.destroy()
+  }
+
+  /** The page's process ended by itself. */
+  loseProcess(reason: Electron.RenderProcessGoneDetails['reason'], exitCode = 1): void {
+    this.#isCrashed = true
+    this.emit('render-process-gone', {}, { reason, exitCode })
+  }
+
+  destroy(): void {
+    if (this.#isDestroyed) return
+    this.#isDestroyed = true
+    all.delete(this)
+    this.page?.close()
+    this.emit('destroyed')
+  }
+
+  /** Whom the main process sees when this window's page speaks. */
+  speaker(url = this.#url || inProcessPage.url) {
+    return { sender: this.asElectron(), url }
+  }
+}
+
+export type Checked = Conforms<WebContents, Electron.WebContents>
