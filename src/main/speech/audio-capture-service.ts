@@ -86,10 +86,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     // A recorder that can't be started reports it only after the call that started it.
     await nextTurn()
     if (this.captureState !== 'capturing' || generation !== this.generation) {
-      throw new VyraError(
-        ErrorCode.AudioCaptureStartFailed,
-        `Audio capture not running (state: ${this.captureState})`,
-      )
+      throw new VyraError(ErrorCode.AudioCaptureStartFailed, `Audio capture not running (state: ${this.captureState})`)
     }
     let released = false
     return {
@@ -231,46 +228,6 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     this.framesSinceLevel = []
     if (!child.stdout) throw new Error('SoX stdout stream is null')
 
-    child.stdout.on('data', (chunk: Buffer) => {
-        chunks.push(chunk)
-        peak = Math.max(peak, calculateRMS(chunk))
-      })
-      const end = setTimeout(() => child.kill(), durationMs)
-      child.on('error', (error) => {
-        clearTimeout(end)
-        reject(new VyraError(ErrorCode.AudioCaptureStartFailed, `SoX 실행 실패: ${error.message}`))
-      })
-      child.on('close', () => {
-        clearTimeout(end)
-        const average = calculateRMS(Buffer.concat(chunks))
-        resolve({
-          averageLevel: displayLevel(average),
-          peakLevel: displayLevel(peak),
-          hasAudio: average > 0.001,
-        })
-      })
-    })
-  }
-
-  private startRecorder(deviceId: string | undefined): void {
-    const format = `${AUDIO_FORMAT.SAMPLE_RATE}Hz ${AUDIO_FORMAT.CHANNELS}ch ${AUDIO_FORMAT.BIT_DEPTH}bit`
-    log.info(`Starting audio capture (device: ${deviceId || 'default'}, format: ${format})`)
-    const path = this.recorderPath()
-    log.info(`Using SoX: ${path}`)
-    if (path !== 'sox' && !existsSync(path)) throw new Error(`SoX 실행 파일을 찾을 수 없습니다: ${path}`)
-    const args = buildSoxRecordArgs(deviceId || 'default', process.platform)
-    log.info(`SoX args: ${args.join(' ')}`)
-    const child = spawn(path, args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true })
-    this.recorder = child
-    this.recorderExited = false
-    this.generation++
-    this.residual = Buffer.alloc(0)
-    this.framesSinceLevel = []
-    if (!child.stdout) throw new Error('SoX stdout stream is null')
-
-    const ifCurrent = (action: () => void) => () => {
-      if (this.recorder === child) action()
-    }
     child.stdout.on('data', (chunk: Buffer) => this.cutFrames(chunk))
     child.stderr.on('data', (chunk: Buffer) => {
       const text = chunk.toString().trim()
