@@ -12,8 +12,10 @@ export function createShellScreenGeometry(
   const converts = platform === 'win32' && typeof screenFacility.screenToDipRect === 'function'
   return {
     toDip({ x, y, width, height }: Rectangle) {
-      const physical = { x, y, width, height }
-      return asDipRect((converts && screenFacility.screenToDipRect?.(null, physical)) || physical)
+      if (!converts || !screenFacility.screenToDipRect) return asDipRect({ x, y, width, height })
+      // The shell refuses fractions, which accessibility readings do have.
+      const [left, top, wide, high] = [x, y, width, height].map(Math.round) as [number, number, number, number]
+      return asDipRect(screenFacility.screenToDipRect(null, { x: left, y: top, width: wide, height: high }))
     },
     workAreaNear: (point) => asDipRect(screenFacility.getDisplayNearestPoint(point).workArea),
     cursor: () => asDipPoint(screenFacility.getCursorScreenPoint()),

@@ -1,0 +1,147 @@
+import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
+import { buildPopupThemeCss } from '../../shared/theme/popup-theme.ts'
+import { canSendToWindow } from '../ipc/broadcast.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { flushPopupMessages, holdPopupMessages } from './popup-messages.ts'
+import { hardenWindowContents } from './web-contents-hardening.ts'
+import { bridgeScriptPath, loadWindowPage } from './window-pages.ts'
+
+export interface PopupWindowSpec {
+  /** Chooses the page and tags its lines in the log. */
+  name: PopupName
+  bounds: { width: number; height: number; x?: number; y?: number }
+  transparent?: boolean
+  focusable?: boolean
+  backgroundThrottling?: boolean
+  beforeLoad?: (window: BrowserWindow) => void
+  onClosed: () => void
+}
+
+export type PopupName =
+  | 'recording-tip'
+  | 'result-popup'
+  | 'history-popup'
+  | 'command-popup'
+  | 'caption-overlay'
+  | 'suggestion-overlay'
+  | 'screen-ocr'
+
+export type TopmostLevel = Parameters<BrowserWindow['setAlwaysOnTop']>[1]
+
+/** A page that crashes again within this time would only go on crashing. */
+export const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000
+
+const logger = getLogger('PopupWindow')
+const livePopups = new Set<BrowserWindow>()
+const lastPopupReloadAt = new WeakMap<BrowserWindow, number>()
+
+export function buildPopupWindowOptions(
+  spec: Pick<PopupWindowSpec, 'bounds' | 'transparent' | 'focusable' | 'backgroundThrottling'>,
+  bridgeScript: string,
+): BrowserWindowConstructorOptions {
+  return {
+    ...spec.bounds,
+    show: false,
+    frame: false,
+    transparent: spec.transparent ?? true,
+    resizable: false,
+    alwaysOnTop: true,
+    skipTaskbar: true,
+    focusable: spec.focusable ?? false,
+    webPreferences: {
+      preload: bridgeScript,
+      sandbox: false,
+      contextIsolation: true,
+      nodeIntegration: false,
+      backgroundThrottling: spec.backgroundThrottling ?? false,
+    },
+  }
+}
+
+/** The one way in which popups are made. The window comes back hidden, with its page loading. */
+export function createPopupWindow(spec: PopupWindowSpec): BrowserWindow {
+  const window = new BrowserWindow(buildPopupWindowOptions(spec, bridgeScriptPath('popup')))
+  livePopups.add(window)
+  window.once('closed', () => {
+    livePopups.delete(window)
+    spec.onClosed()
+  })
+  hardenWindowContents(window)
+  spec.beforeLoad?.(window)
+  attachPopupLifecycle(window, spec.name)
+  loadWindowPage(window, `popups/${spec.name}/index.html`)
+  return window
+}
+
+export function attachPopupLifecycle(window: BrowserWindow, name: string): void {
+  hookPopupDiagnostics(window, name)
+  window.webContents.on('did-start-loading', () => holdPopupMessages(window))
+  window.webContents.on('did-finish-load', () => {
+    injectPopupTheme(window)
+    flushPopupMessages(window)
+  })
+}
+
+/** Popup pages have no log of their own: without these lines a broken one would leave no trace. */
+export function hookPopupDiagnostics(window: BrowserWindow, name: string): void {
+  const { webContents } = window
+  webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
+    logger.info(`[${name}] [Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),
+  )
+  webContents.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL) =>
+    logger.error(`[${name}] renderer load failed [${errorCode}] ${errorDescription} (${validatedURL})`),
+  )
+  webContents.on('render-process-gone', (_event, { reason, exitCode }) => {
+    logger.error(`[${name}] renderer process gone: ${reason} (exitCode=${exitCode})`)
+    recoverPopupRenderer(window, name, reason)
+  })
+}
+
+/** The window outlives its page, so its owner would never make it anew and it would stay blank. */
+export function recoverPopupRenderer(window: BrowserWindow, name: string, reason: string, now = Date.now()): boolean {
+  holdPopupMessages(window)
+  if (!['crashed', 'oom', 'abnormal-exit'].includes(reason) || !canSendToWindow(window)) return false
+  const previous = lastPopupReloadAt.get(window)
+  if (previous !== undefined && now - previous < POPUP_RENDERER_RELOAD_INTERVAL_MS) {
+    logger.warn(`[${name}] renderer crashed again within ${POPUP_RENDERER_RELOAD_INTERVAL_MS}ms — not reloading`)
+    return false
+  }
+  lastPopupReloadAt.set(window, now)
+  window.webContents.reload()
+  logger.info(`[${name}] renderer reloaded after ${reason}`)
+  return true
+}
+
+/** Gives the page its colours and its language; a later sheet wins over the earlier ones. */
+export function injectPopupTheme({ webContents }: BrowserWindow): void {
+  const css = buildPopupThemeCss(configGet('theme'), nativeTheme.shouldUseDarkColors)
+  webContents.insertCSS(css).catch((failure) => logger.warn('팝업 테마 CSS 주입 실패', failure))
+
+  const language = JSON.stringify(configGet('language') || 'ko')
+  webContents
+    .executeJavaScript(`document.documentElement.lang = ${language}`)
+    .catch((failure) => logger.warn('팝업 lang 설정 실패', failure))
+}
+
+/** After a change of the theme, the language or the system's appearance. */
+export function reapplyThemeToAllPopups(): void {
+  for (const window of livePopups) if (canSendToWindow(window)) injectPopupTheme(window)
+}
+
+/**
+ * Shows a popup without taking the focus. A window that was hidden can come back below the others and
+ * unpainted, so its place and its picture are renewed on every call.
+ */
+export function presentPopup(window: BrowserWindow, level?: TopmostLevel): void {
+  if (!window.isVisible()) window.showInactive()
+  try {
+    if (level) window.setAlwaysOnTop(true, level)
+    else window.setAlwaysOnTop(true)
+    window.moveTop()
+    window.webContents.invalidate()
+  } catch (failure) {
+    logger.warn(`Popup present adjustment failed: ${causeOf(failure)}`)
+  }
+}

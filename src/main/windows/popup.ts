@@ -1,0 +1,68 @@
+import type { BrowserWindow } from 'electron'
+import type { PayloadOf } from '../../shared/ipc/contract.ts'
+import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
+import { type DipPoint, placeNearCursor, type Rectangle, type Size } from '../../shared/popups/placement.ts'
+import { sendToPopupWindow } from './popup-messages.ts'
+import { createPopupWindow, type PopupWindowSpec } from './popup-window-factory.ts'
+import { screenGeometry } from './screen-geometry.ts'
+
+/** A popup that is made on first use and again after its window was destroyed; in between it is only hidden. */
+export interface Popup {
+  peek(): BrowserWindow | undefined
+  open(): BrowserWindow
+  isVisible(): boolean
+  /** Reaches a live popup only. */
+  send<Name extends HeardByPopup>(channel: Name, data: PayloadOf<Name>): void
+}
+
+interface PopupEvents {
+  onCreated?: () => void
+  onClosed?: () => void
+  onPageGone?: () => void
+}
+
+export function definePopup(
+  describe: () => Omit<PopupWindowSpec, 'onClosed'>,
+  { onCreated, onClosed, onPageGone }: PopupEvents = {},
+): Popup {
+  let window: BrowserWindow | undefined
+  const peek = () => (window && !window.isDestroyed() ? window : undefined)
+  return {
+    peek,
+    open() {
+      const live = peek()
+      if (live) return live
+      const created = createPopupWindow({
+        ...describe(),
+        onClosed() {
+          if (window !== created) return
+          window = undefined
+          onClosed?.()
+        },
+      })
+      window = created
+      if (onPageGone) created.webContents.on('render-process-gone', onPageGone)
+      onCreated?.()
+      return created
+    },
+    isVisible: () => peek()?.isVisible() ?? false,
+    send(channel, data) {
+      const live = peek()
+      if (live) sendToPopupWindow(live, channel, data)
+    },
+  }
+}
+
+export function placePopupNearCursor(
+  window: BrowserWindow,
+  size: Size,
+  cursor: DipPoint = screenGeometry().cursor(),
+): void {
+  const position = placeNearCursor(cursor, size, screenGeometry().workAreaNear(cursor))
+  setPopupBounds(window, { ...position, ...size })
+}
+
+/** The shell refuses fractions. */
+export function setPopupBounds(window: BrowserWindow, { x, y, width, height }: Rectangle): void {
+  window.setBounds({ x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) })
+}

@@ -1,0 +1,30 @@
+import type { Rectangle } from '../../shared/popups/placement.ts'
+import { getLogger } from '../system/logger.ts'
+import { definePopup, setPopupBounds } from './popup.ts'
+
+const logger = getLogger('ScreenOcrOverlay')
+
+const overlay = definePopup(
+  () => ({ name: 'screen-ocr', bounds: { width: 800, height: 600 }, transparent: false, focusable: true }),
+  { onCreated: () => logger.info('ScreenOcrOverlay window created') },
+)
+
+export const getScreenOcrOverlayWindow = overlay.open
+export const peekScreenOcrOverlayWindow = overlay.peek
+export const sendToScreenOcrOverlay = overlay.send
+
+/** Covers one monitor whole, taskbar included. */
+export function showScreenOcrOverlay(bounds: Rectangle): void {
+  const window = overlay.open()
+  setPopupBounds(window, bounds)
+  window.setAlwaysOnTop(true, 'screen-saver')
+  window.show()
+  // Showing can push a window back into the work area.
+  setPopupBounds(window, bounds)
+  window.moveTop()
+  window.focus()
+}
+
+export function hideScreenOcrOverlay(): void {
+  if (overlay.isVisible()) overlay.peek()?.hide()
+}
