@@ -18,11 +18,14 @@ export function getLogger(category: string): CategoryLogger {
 }
 
 let file: { descriptor: number; size: number } | undefined
-let fileEnabled = false
+/** Lines from before the data folder is fixed wait here for the file. */
+let early: string[] | undefined = []
 
-/** Starts the file output. Until then lines reach the console alone, because the data folder isn't fixed yet. */
+/** Starts the file output. */
 export function initLoggerService(): void {
-  fileEnabled = true
+  const waiting = early
+  early = undefined
+  if (waiting?.length) writeToFile(waiting.join(''))
 }
 
 export function logFilePath(): string {
@@ -36,12 +39,20 @@ export function writeLogLine(level: LogLevel, text: string, values: unknown[] = 
     const two = (number: number) => String(number).padStart(2, '0')
     const date = `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`
     const time = `${two(now.getHours())}:${two(now.getMinutes())}:${two(now.getSeconds())}.${String(now.getMilliseconds()).padStart(3, '0')}`
-    const line = [text, ...values.map((value) => (typeof value === 'string' ? value : inspect(value)))].join(' ')
-    if (fileEnabled) writeToFile(`[${date} ${time}] [${level}] ${line}\n`)
+    const line = [text, ...values.map(asText)].join(' ')
+    const fileLine = `[${date} ${time}] [${level}] ${line}\n`
+    if (!early) writeToFile(fileLine)
+    else if (early.length < 1000) early.push(fileLine)
     process[level === 'error' || level === 'warn' ? 'stderr' : 'stdout'].write(`[${time}] [${level}] ${line}\n`)
   } catch {
     // A full disk or a closed console is no reason to stop the caller.
   }
+}
+
+/** Of an error its stack alone: other members may carry what was asked for, an address with a token in it for one. */
+function asText(value: unknown): string {
+  if (value instanceof Error) return value.stack ?? String(value)
+  return typeof value === 'string' ? value : inspect(value)
 }
 
 /** Keeps one older file beside the current one, so that the newest lines are always there. */
@@ -50,12 +61,20 @@ function writeToFile(line: string): void {
     if (file && file.size >= FILE_SIZE_LIMIT) {
       closeSync(file.descriptor)
       file = undefined
-      renameSync(logFilePath(), `${logFilePath()}.old`)
+      startNewFile()
     }
     file ??= openLogFile()
     file.size += writeSync(file.descriptor, line)
   } catch {
     // The console line still gets out.
+  }
+}
+
+function startNewFile() {
+  try {
+    renameSync(logFilePath(), `${logFilePath()}.old`)
+  } catch {
+    // Somebody holds the file: better a longer log than lost lines.
   }
 }
 
