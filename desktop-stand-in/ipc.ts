@@ -1,4 +1,6 @@
 import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { Conforms } from './conformity.ts'
 import { ShellEvent } from './event.ts'
@@ -65,7 +67,11 @@ class IpcMain extends EventEmitter {
 
 export const ipcMain = new IpcMain()
 
-export const inProcessPage: Speaker = { sender: undefined, url: 'file:///index.html' }
+/** One of the program's own pages, because it listens to no other. */
+export const inProcessPage: Speaker = {
+  sender: undefined,
+  url: pathToFileURL(join(process.cwd(), 'dist', 'renderer', 'index.html')).href,
+}
 
 /** In a window the page's own script answers these; here, in one process, they let a bridge be tested. */
 class IpcRenderer extends EventEmitter {

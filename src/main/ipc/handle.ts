@@ -9,6 +9,7 @@ import {
   VyraError,
 } from '../../shared/errors.ts'
 import type { AnswerOf, ArgumentOf, OneWayName, PayloadOf, RequestName } from '../../shared/ipc/contract.ts'
+import { isTrustedIpcSender } from '../windows/web-contents-hardening.ts'
 
 export interface FailureAnswer<Argument> {
   code: number
@@ -22,7 +23,8 @@ export interface FailureAnswer<Argument> {
 
 /**
  * Answers a request. The handler returns the bare answer, throws, or returns an `ipcError` for a
- * refusal of its own; whatever happens, the page gets an envelope.
+ * refusal of its own; whatever happens, the page gets an envelope. A frame that shows no page of the
+ * program gets nothing done.
  */
 export function handle<Name extends RequestName>(
   channel: Name,
@@ -33,6 +35,9 @@ export function handle<Name extends RequestName>(
   failure: FailureAnswer<ArgumentOf<Name>> = { code: ErrorCode.UnknownError },
 ): void {
   ipcMain.handle(channel, async (event, argument: ArgumentOf<Name>): Promise<IPCResult<unknown>> => {
+    if (!isTrustedIpcSender(event)) {
+      return ipcError(ErrorCode.ConfigInvalidValue, `${channel.slice(channel.lastIndexOf(':') + 1)}: untrusted sender`)
+    }
     try {
       const answer = await handler(argument, event)
       return isFailure(answer) ? answer : ipcSuccess(answer)
@@ -47,7 +52,9 @@ export function listen<Name extends OneWayName>(
   channel: Name,
   listener: (payload: PayloadOf<Name>, event: IpcMainEvent) => void,
 ): () => void {
-  const onMessage = (event: IpcMainEvent, payload: PayloadOf<Name>) => listener(payload, event)
+  const onMessage = (event: IpcMainEvent, payload: PayloadOf<Name>) => {
+    if (isTrustedIpcSender(event)) listener(payload, event)
+  }
   ipcMain.on(channel, onMessage)
   return () => ipcMain.removeListener(channel, onMessage)
 }

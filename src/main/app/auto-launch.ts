@@ -1,0 +1,47 @@
+import { app } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+
+export const AUTOSTART_ARG = '--autostart'
+const logger = getLogger('AutoLaunchService')
+
+/** Whether the system started the program at login, so that it keeps in the background. */
+export function launchedAtLogin(args: readonly string[] = process.argv): boolean {
+  return args.includes(AUTOSTART_ARG)
+}
+
+/** Windows reports a registration only when it is asked with the arguments that it was made with. */
+function loginItemArgs(): string[] {
+  return app.isPackaged ? [AUTOSTART_ARG] : [app.getAppPath(), AUTOSTART_ARG]
+}
+
+class AutoLaunchService {
+  isEnabled(): boolean {
+    return app.getLoginItemSettings({ args: loginItemArgs() }).openAtLogin
+  }
+
+  setEnabled(enabled: boolean): void {
+    try {
+      app.setLoginItemSettings({ openAtLogin: enabled, args: loginItemArgs() })
+      configSet('autoLaunch', enabled)
+      logger.info(`Auto launch ${enabled ? 'enabled' : 'disabled'}`)
+    } catch (failure) {
+      logger.error(`Failed to set auto launch: ${causeOf(failure)}`)
+    }
+  }
+
+  syncWithConfig(): void {
+    const wanted = configGet('autoLaunch')
+    const registered = this.isEnabled()
+    if (wanted === registered) return
+    logger.info(`Syncing auto launch: config=${wanted}, os=${registered} → setting to ${wanted}`)
+    this.setEnabled(wanted)
+  }
+}
+
+let service: AutoLaunchService | undefined
+export function getAutoLaunchService(): AutoLaunchService {
+  service ??= new AutoLaunchService()
+  return service
+}

@@ -1,0 +1,66 @@
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+
+export const PROTOCOL = 'vyra-voice'
+const SIGN_IN_HOST = 'auth-callback'
+
+const logger = getLogger('deep-link')
+
+export function findDeepLink(args: readonly string[]): string | undefined {
+  return args.find((argument) => argument.startsWith(`${PROTOCOL}://`))
+}
+
+/** Accepts only the way back from a sign-in. What a link carries never reaches the log; every failure does. */
+export async function handleDeepLink(link: string): Promise<void> {
+  let url: URL
+  try {
+    url = new URL(link)
+  } catch (failure) {
+    // The error object itself repeats the whole link.
+    logger.error(`Failed to parse deep link URL: ${causeOf(failure)}`)
+    return
+  }
+  const query = url.searchParams
+  const fragment = new URLSearchParams(url.hash.slice(1))
+  const has = (part: string) => (part.length > 1 ? 'yes' : 'no')
+  logger.info(
+    `Deep link received: ${url.protocol}//${url.host}${url.pathname} (query=${has(url.search)}, fragment=${has(url.hash)})`,
+  )
+  if (url.host !== SIGN_IN_HOST) {
+    logger.warn(`Unknown deep link host: "${url.host}" (expected '${SIGN_IN_HOST}')`)
+    return
+  }
+
+  const error = query.get('error') ?? fragment.get('error')
+  if (error) {
+    const description = query.get('error_description') ?? fragment.get('error_description') ?? '(no description)'
+    logger.error(`Supabase OAuth returned error: ${error} — ${description}`)
+    return
+  }
+
+  const accessToken = fragment.get('access_token')
+  const refreshToken = fragment.get('refresh_token')
+  const code = query.get('code')
+  if (accessToken && refreshToken) {
+    logger.info('Implicit flow tokens detected, calling handleAuthTokens()')
+    await completeSignIn('handleAuthTokens', [accessToken, refreshToken], () =>
+      getCloudSyncService().handleAuthTokens({ accessToken, refreshToken }),
+    )
+  } else if (code) {
+    logger.info('PKCE flow code detected, calling handleAuthCallback()')
+    await completeSignIn('handleAuthCallback', [code], () => getCloudSyncService().handleAuthCallback(code))
+  } else {
+    logger.warn('auth-callback deep link had neither access_token (implicit) nor code (PKCE). Ignoring.')
+  }
+}
+
+async function completeSignIn(operation: string, secrets: string[], signIn: () => Promise<void>) {
+  try {
+    await signIn()
+    logger.info(`${operation} completed successfully`)
+  } catch (failure) {
+    const message = secrets.reduce((text, secret) => text.replaceAll(secret, '…'), causeOf(failure))
+    logger.error(`${operation} failed: ${message}`)
+  }
+}

@@ -1,0 +1,70 @@
+import { app, BrowserWindow } from 'electron'
+import { getConfigService } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { getShutdownRegistry } from './shutdown-registry.ts'
+
+/** One deadline for everything: the speech engine's own shutdown takes up to 3 s, the rest is for ending its process. */
+const SHUTDOWN_TIMEOUT_MS = 4000
+/** Closing a window asks its page first, and a page that hangs never answers. */
+const WINDOW_CLOSE_TIMEOUT_MS = 1000
+
+const logger = getLogger('lifecycle')
+let isQuitting = false
+let isInstalled = false
+let isShutdownComplete = false
+
+/** Tells the main window whether a close is meant or only hides it to the tray. */
+export function getIsQuitting(): boolean {
+  return isQuitting
+}
+
+export function setIsQuitting(quitting: boolean): void {
+  isQuitting = quitting
+}
+
+/** Holds every quit until the registered resources are disposed. */
+export function setupLifecycle(): void {
+  if (isInstalled) return
+  isInstalled = true
+
+  let windowTimer: NodeJS.Timeout | undefined
+  app.on('before-quit', () => {
+    logger.info('[lifecycle] before-quit')
+    isQuitting = true
+    windowTimer ??= setTimeout(destroyRemainingWindows, WINDOW_CLOSE_TIMEOUT_MS)
+  })
+
+  app.on('will-quit', (event) => {
+    clearTimeout(windowTimer)
+    if (isShutdownComplete) return
+    event.preventDefault()
+    logger.info('[lifecycle] will-quit — disposing registered resources')
+    void disposeResources().finally(() => {
+      isShutdownComplete = true
+      app.quit()
+    })
+  })
+}
+
+async function disposeResources() {
+  try {
+    const { completed, failed, timedOut } = await getShutdownRegistry().disposeAll(SHUTDOWN_TIMEOUT_MS)
+    const names = (list: string[]) => list.join(',') || '-'
+    logger.info(
+      `[lifecycle] shutdown: completed=${completed.length}, failed=${names(failed)}, timedOut=${names(timedOut)}`,
+    )
+  } catch (error) {
+    logger.warn('[lifecycle] shutdown registry failed:', error)
+  }
+  try {
+    if (getConfigService()) logger.info('[lifecycle] config flush complete')
+  } catch (error) {
+    logger.warn('[lifecycle] config flush failed:', error)
+  }
+}
+
+function destroyRemainingWindows() {
+  for (const window of BrowserWindow.getAllWindows()) {
+    if (!window.isDestroyed()) window.destroy()
+  }
+}

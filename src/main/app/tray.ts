@@ -1,0 +1,29 @@
+import { app, Menu, nativeImage, Tray } from 'electron'
+import { getLogger } from '../system/logger.ts'
+import { getAppIconPath } from '../system/paths.ts'
+import { showMainWindow } from '../windows/main-window.ts'
+import { setIsQuitting } from './lifecycle.ts'
+
+const logger = getLogger('TrayManager')
+/** Held here, because a tray that nothing refers to is collected and its icon vanishes. */
+let tray: Tray | undefined
+
+export function createTray(): void {
+  const iconPath = getAppIconPath()
+  tray = new Tray(iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty())
+  tray.setToolTip('Vyra Zared')
+  tray.setContextMenu(
+    Menu.buildFromTemplate([
+      { label: '표시', click: () => showMainWindow() },
+      { type: 'separator' },
+      { label: '종료', click: quit },
+    ]),
+  )
+  tray.on('double-click', () => showMainWindow())
+  logger.info('Tray created')
+}
+
+function quit() {
+  setIsQuitting(true)
+  app.quit()
+}

@@ -1,0 +1,121 @@
+import { app, BrowserWindow, Menu, screen } from 'electron'
+import { WINDOW_SIZE } from '../../shared/constants.ts'
+import { launchedAtLogin } from '../app/auto-launch.ts'
+import { getIsQuitting, setIsQuitting } from '../app/lifecycle.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { installApplicationMenu } from './application-menu.ts'
+import { getMainWindow, setMainWindow } from './main-window-reference.ts'
+import { hardenWindowContents } from './web-contents-hardening.ts'
+import { bridgeScriptPath, loadWindowPage } from './window-pages.ts'
+
+/** A new window stays above all others this long, so that it isn't lost behind them. */
+const REVEAL_MS = 1000
+
+const logger = getLogger('WindowManager')
+let createdOnce = false
+
+export function createMainWindow(): BrowserWindow {
+  const quiet = launchedAtLogin()
+  const window = new BrowserWindow(windowOptions(!quiet))
+  createdOnce = true
+  setMainWindow(window)
+  window.setSkipTaskbar(false)
+  window.removeMenu()
+  installApplicationMenu(Menu, process.platform)
+
+  let revealTimer: NodeJS.Timeout | undefined
+  window.once('ready-to-show', () => {
+    if (quiet) {
+      window.showInactive()
+      logger.info('Main window shown without focus (launched at login)')
+      return
+    }
+    bringForward(window)
+    window.flashFrame(true)
+    logger.info('Main window shown')
+  })
+  window.on('close', (event) => handleClose(event, window))
+  window.on('closed', () => {
+    clearTimeout(revealTimer)
+    if (getMainWindow() === window) setMainWindow(null)
+  })
+  window.webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
+    logger.info(`[Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),
+  )
+  hardenWindowContents(window)
+  loadWindowPage(window, 'index.html')
+  window.center()
+
+  if (!quiet) {
+    bringForward(window)
+    window.setAlwaysOnTop(true)
+    revealTimer = setTimeout(() => {
+      if (!window.isDestroyed()) window.setAlwaysOnTop(false)
+    }, REVEAL_MS)
+  }
+  logger.info('Main window created')
+  return window
+}
+
+/** Brings the window up, anew when it was lost. Before start-up has made it there is none to show. */
+export function showMainWindow(): BrowserWindow | null {
+  let window = getMainWindow()
+  if (!window || window.isDestroyed()) {
+    if (!createdOnce) return null
+    window = createMainWindow()
+  } else if (window.webContents.isCrashed()) {
+    window.webContents.reload()
+  }
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
+  return window
+}
+
+function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions {
+  const workArea = screen.getPrimaryDisplay().workAreaSize
+  const width = Math.min(WINDOW_SIZE.MAIN.width, workArea.width)
+  const height = Math.min(WINDOW_SIZE.MAIN.height, workArea.height)
+  return {
+    width,
+    height,
+    x: Math.max(0, Math.round((workArea.width - width) / 2)),
+    y: Math.max(0, Math.round((workArea.height - height) / 2)),
+    minWidth: 800,
+    minHeight: 600,
+    title: 'Vyra Zared',
+    show,
+    ...(process.platform === 'darwin'
+      ? { titleBarStyle: 'hiddenInset', trafficLightPosition: { x: 16, y: 13 } }
+      : { frame: false }),
+    roundedCorners: true,
+    backgroundColor: '#0a0e1c',
+    autoHideMenuBar: true,
+    webPreferences: {
+      preload: bridgeScriptPath('main-window'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: false,
+    },
+  }
+}
+
+function bringForward(window: BrowserWindow) {
+  window.show()
+  window.restore()
+  window.focus()
+}
+
+function handleClose(event: { preventDefault(): void }, window: BrowserWindow) {
+  if (getIsQuitting()) return
+  if (configGet('closeToTray')) {
+    event.preventDefault()
+    window.hide()
+    logger.info('Main window hidden to tray')
+    return
+  }
+  setIsQuitting(true)
+  logger.info('Main window closed with closeToTray=false — quitting')
+  app.quit()
+}
