@@ -40,3 +40,13 @@ export interface FileTranscriptionStateInfo {
   jobId: string | null
   progress: FileTranscriptionProgress | null
 }
+
+export interface FileTranscriptionResult {
+  jobId: string
+  filePath: string
+  fileName: string
+  fullText: string
+  segments: { text: string; start: number; end: number; confidence: number }[]
+  totalDurationSec: number
+  processingTimeMs: number
+}

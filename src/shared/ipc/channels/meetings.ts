@@ -1,5 +1,6 @@
 import type {
   FileTranscriptionProgress,
+  FileTranscriptionResult,
   FileTranscriptionStateInfo,
   MeetingSessionListPage,
   MeetingStateInfo,
@@ -12,8 +13,8 @@ export const meetingsChannels = {
     'fileTranscription:cancel': request(),
     'fileTranscription:getState': request<void, FileTranscriptionStateInfo>(),
     'fileTranscription:progress': broadcast<FileTranscriptionProgress, 'main'>('main'),
-    'fileTranscription:complete': broadcast<unknown>('main'),
-    'fileTranscription:error': broadcast<unknown>('main'),
+    'fileTranscription:complete': broadcast<FileTranscriptionResult, 'main'>('main'),
+    'fileTranscription:error': broadcast<{ message: string }, 'main'>('main'),
   },
   MEETING_SUMMARY: {
     'meetingSummary:summarize': request<unknown, unknown>(),

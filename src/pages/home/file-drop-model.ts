@@ -1,0 +1,57 @@
+import { ErrorCode } from '../../shared/error-codes.ts'
+
+export const SUPPORTED_EXTENSIONS = [
+  '.mp3',
+  '.wav',
+  '.m4a',
+  '.ogg',
+  '.flac',
+  '.wma',
+  '.aac',
+  '.mp4',
+  '.mkv',
+  '.webm',
+  '.avi',
+  '.mov',
+]
+
+export function hasSupportedExtension(fileName: string): boolean {
+  return SUPPORTED_EXTENSIONS.includes(`.${fileName.split('.').at(-1)?.toLowerCase()}`)
+}
+
+/**
+ * A dropped file without a path must never start a job: an empty path asks the main process for its
+ * file dialog, and the user would be choosing another file.
+ */
+export function resolveDroppedFilePath<Dropped>(file: Dropped, lookup: (file: Dropped) => string): string | null {
+  try {
+    return lookup(file)?.trim() ? lookup(file) : null
+  } catch {
+    return null
+  }
+}
+
+/** Closing the dialog or cancelling the job is no failure to the user. */
+export function classifyStartFailure({ code, message }: { code: number; message: string }): 'cancelled' | 'error' {
+  const cancelled =
+    code === ErrorCode.FileTranscriptionCancelled || message.includes('cancelled') || message.includes('already active')
+  return cancelled ? 'cancelled' : 'error'
+}
+
+/** Tells whether the answer of a start request still matters. */
+export class StartRequestTracker {
+  #latest = 0
+
+  begin(): number {
+    this.#latest += 1
+    return this.#latest
+  }
+
+  invalidate(): void {
+    this.#latest += 1
+  }
+
+  isCurrent(token: number): boolean {
+    return token === this.#latest
+  }
+}

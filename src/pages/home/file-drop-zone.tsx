@@ -1,0 +1,189 @@
+import { ActionIcon, Progress, Tooltip } from '@mantine/core'
+import { IconCopy, IconFileUpload, IconX } from '@tabler/icons-react'
+import { type DragEvent, useEffect, useRef, useState } from 'react'
+import type { FileTranscriptionProgress, FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { Led } from '../ui/led.tsx'
+import { MetalCard } from '../ui/metal-card.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useCopied } from '../ui/use-copied.ts'
+import {
+  classifyStartFailure,
+  hasSupportedExtension,
+  resolveDroppedFilePath,
+  StartRequestTracker,
+} from './file-drop-model.ts'
+import classes from './file-drop-zone.module.css'
+
+type ZoneState =
+  | { name: 'idle' }
+  | { name: 'converting' }
+  | { name: 'transcribing'; progress: FileTranscriptionProgress }
+  | { name: 'completed'; result: FileTranscriptionResult }
+  | { name: 'error'; message: string | null }
+
+/** Takes an audio or video file and shows its way to text. */
+export function FileDropZone() {
+  const { t } = useI18n()
+  const [state, setState] = useState<ZoneState>({ name: 'idle' })
+  const busy = useRef(false)
+  const tracker = useRef(new StartRequestTracker())
+
+  useEffect(() => {
+    const { fileTranscription } = desktopApi
+    const subscriptions = [
+      fileTranscription.onProgress((progress) => setState({ name: 'transcribing', progress })),
+      fileTranscription.onComplete((result) => setState({ name: 'completed', result })),
+      fileTranscription.onError(({ message }) => setState({ name: 'error', message })),
+    ]
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe()
+    }
+  }, [])
+
+  const isWorking = state.name === 'converting' || state.name === 'transcribing'
+
+  /** An empty path lets the main process ask for the file. */
+  const start = async (filePath: string) => {
+    busy.current = true
+    const token = tracker.current.begin()
+    setState({ name: 'converting' })
+    try {
+      const answer = await desktopApi.fileTranscription.start({ filePath })
+      if (!tracker.current.isCurrent(token) || answer.success) return
+      const cancelled = classifyStartFailure(answer.error) === 'cancelled'
+      setState(cancelled ? { name: 'idle' } : { name: 'error', message: answer.error.message })
+    } catch {
+      if (tracker.current.isCurrent(token)) setState({ name: 'error', message: null })
+    } finally {
+      if (tracker.current.isCurrent(token)) busy.current = false
+    }
+  }
+
+  const onDrop = (file: File | undefined) => {
+    if (!file || isWorking || busy.current) return
+    if (!hasSupportedExtension(file.name)) {
+      setState({ name: 'error', message: t('fileTranscription.error.invalidFormat') })
+      return
+    }
+    const path = resolveDroppedFilePath(file, desktopApi.fileTranscription.getPathForFile)
+    if (path) void start(path)
+    else setState({ name: 'error', message: null })
+  }
+
+  const cancel = async () => {
+    tracker.current.invalidate()
+    await desktopApi.fileTranscription.cancel().catch(() => undefined)
+    busy.current = false
+    setState({ name: 'idle' })
+  }
+
+  switch (state.name) {
+    case 'idle':
+      return <IdleZone onDrop={onDrop} onBrowse={() => !busy.current && void start('')} />
+    case 'completed':
+      return <Completed result={state.result} onClose={() => setState({ name: 'idle' })} />
+    case 'error':
+      return (
+        <MetalCard className={classes.line}>
+          <Led color="red" />
+          <span className={classes.error}>{state.message || t('fileTranscription.error.unknown')}</span>
+          <PhysicalButton size="sm" onClick={() => setState({ name: 'idle' })}>
+            {t('fileTranscription.retry')}
+          </PhysicalButton>
+        </MetalCard>
+      )
+    default:
+      return <Working progress={state.name === 'transcribing' ? state.progress : null} onCancel={() => void cancel()} />
+  }
+}
+
+function IdleZone({ onDrop, onBrowse }: { onDrop: (file: File | undefined) => void; onBrowse: () => void }) {
+  const { t } = useI18n()
+  const [dragging, setDragging] = useState(false)
+  const mark = (value: boolean) => (event: DragEvent) => {
+    event.preventDefault()
+    setDragging(value)
+  }
+  return (
+    <button
+      type="button"
+      className={classes.idle}
+      data-dragging={dragging || undefined}
+      onClick={onBrowse}
+      onDragOver={mark(true)}
+      onDragLeave={mark(false)}
+      onDrop={(event) => {
+        mark(false)(event)
+        onDrop(event.dataTransfer.files[0])
+      }}
+    >
+      <IconFileUpload size={24} aria-hidden="true" />
+      <PhosphorText variant="body" style={{ color: 'var(--vy-text-primary)' }}>
+        {t('fileTranscription.dropZone')}
+      </PhosphorText>
+      <PhosphorText variant="small">{t('fileTranscription.dropZoneHint')}</PhosphorText>
+    </button>
+  )
+}
+
+function Working({ progress, onCancel }: { progress: FileTranscriptionProgress | null; onCancel: () => void }) {
+  const { t } = useI18n()
+  return (
+    <MetalCard>
+      <div className={classes.line}>
+        <Led color="amber" pulse />
+        <span className={classes.grow}>
+          {t(progress ? 'fileTranscription.processing' : 'fileTranscription.converting')}
+        </span>
+        <PhysicalButton size="sm" onClick={onCancel}>
+          {t('fileTranscription.cancel')}
+        </PhysicalButton>
+      </div>
+      {progress && (
+        <>
+          <Progress value={progress.percent} size={6} mt={16} aria-label={t('fileTranscription.processing')} />
+          <PhosphorText variant="small" component="p" style={{ marginTop: 8 }}>
+            {t('fileTranscription.progress', { current: progress.currentChunk, total: progress.totalChunks })}
+          </PhosphorText>
+          {progress.currentText && <p className={classes.preview}>{progress.currentText.slice(0, 100)}...</p>}
+        </>
+      )}
+    </MetalCard>
+  )
+}
+
+function Completed({ result, onClose }: { result: FileTranscriptionResult; onClose: () => void }) {
+  const { t } = useI18n()
+  const { copied, copy } = useCopied()
+  return (
+    <MetalCard>
+      <div className={classes.line}>
+        <Led color="green" />
+        <span className={classes.grow}>
+          {t('fileTranscription.complete')} ({result.fileName})
+        </span>
+        <Tooltip label={copied ? t('popup.copied') : t('fileTranscription.copyAll')}>
+          <ActionIcon
+            variant="subtle"
+            aria-label={t('fileTranscription.copyAll')}
+            onClick={() => result.fullText && void copy(result.fullText)}
+          >
+            <IconCopy size={16} color={copied ? 'var(--vy-accent-main)' : undefined} />
+          </ActionIcon>
+        </Tooltip>
+        <ActionIcon variant="subtle" aria-label={t('common.close')} onClick={onClose}>
+          <IconX size={16} />
+        </ActionIcon>
+      </div>
+      <MetalCard inset className={classes.result}>
+        {result.fullText}
+      </MetalCard>
+      <PhosphorText variant="small" component="p" style={{ marginTop: 8 }}>
+        {Math.round(result.totalDurationSec)}s audio / {Math.round(result.processingTimeMs / 1000)}s processing
+      </PhosphorText>
+    </MetalCard>
+  )
+}

@@ -1,0 +1,240 @@
+import { Tooltip } from '@mantine/core'
+import { IconAlertTriangle, IconBadgeCc, IconBadgeCcFilled, IconUsersGroup } from '@tabler/icons-react'
+import { type ReactNode, useId } from 'react'
+import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
+import type { HistoryEntry } from '../../shared/records/types.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { BindingKeycaps } from '../keys/keycaps.tsx'
+import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import {
+  formatClockTime,
+  formatDayLabel,
+  formatDurationLong,
+  getDateKey,
+  recordModeLabelKey,
+} from '../shell/formatters.ts'
+import { useAppNavigation } from '../shell/navigation.tsx'
+import { HAS_CAPTIONS, HAS_FILE_TRANSCRIPTION, hasPage } from '../shell/pages.ts'
+import { openModelGuide, openSettings } from '../shell/window-events.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { TactileBadge } from '../ui/tactile-badge.tsx'
+import { FileDropZone } from './file-drop-zone.tsx'
+import classes from './home.module.css'
+import { type HomeData, useHomeData } from './home-data.ts'
+
+export function HomePage() {
+  const { t, locale } = useI18n()
+  const { navigate } = useAppNavigation()
+  const data = useHomeData()
+  const hasMeetings = hasPage('meetings')
+
+  return (
+    <div className={classes.page}>
+      <header className={classes.header}>
+        <PhosphorText variant="hero" component="h1">
+          {t('home.title')}
+        </PhosphorText>
+        <PhosphorText variant="compact" style={{ color: 'var(--vy-text-secondary)' }}>
+          {formatDayLabel(Date.now(), locale)}
+        </PhosphorText>
+      </header>
+      <DictationHint />
+      {(hasMeetings || HAS_CAPTIONS) && (
+        <div className={classes.actions}>
+          {hasMeetings && (
+            <PhysicalButton
+              tone="accent"
+              leftSection={<IconUsersGroup size={16} />}
+              onClick={() => navigate('meetings', { startMeeting: true })}
+            >
+              {t('home.action.newMeeting')}
+            </PhysicalButton>
+          )}
+          {HAS_CAPTIONS && <CaptionToggle {...data} />}
+        </div>
+      )}
+      {data.llmConnected === false && (
+        <div role="status" className={classes.offline}>
+          <IconAlertTriangle size={18} aria-hidden="true" />
+          <span>{t('home.status.llmOffline')}</span>
+          <PhysicalButton size="sm" onClick={openModelGuide}>
+            {t('home.status.openGuide')}
+          </PhysicalButton>
+        </div>
+      )}
+      <TodaySummary stats={data.stats} />
+      <div className={classes.columns} data-single={!hasMeetings || undefined}>
+        <Section title={t('home.recentRecords')} onViewAll={() => navigate('records')}>
+          <Rows entries={data.records} empty={t('home.emptyRecords')}>
+            {(record) => <RecordRow key={record.id} record={record} />}
+          </Rows>
+        </Section>
+        {hasMeetings && (
+          <Section title={t('home.recentMeetings')} onViewAll={() => navigate('meetings')}>
+            <Rows entries={data.meetings} empty={t('home.emptyMeetings')}>
+              {(meeting) => <MeetingRow key={meeting.id} meeting={meeting} />}
+            </Rows>
+          </Section>
+        )}
+      </div>
+      {HAS_FILE_TRANSCRIPTION && (
+        <Section title={t('home.fileTranscription')}>
+          <FileDropZone />
+        </Section>
+      )}
+    </div>
+  )
+}
+
+function DictationHint() {
+  const { t } = useI18n()
+  const binding = useKeyBindingMap()?.dictation?.[0]
+  return (
+    <div className={classes.hint}>
+      {binding ? (
+        <>
+          <BindingKeycaps binding={binding} size="sm" />
+          {t('home.dictationHint')}
+        </>
+      ) : (
+        <>
+          {t('home.dictationUnbound')}
+          <LinkButton onClick={() => openSettings('general')}>{t('home.setShortcut')}</LinkButton>
+        </>
+      )}
+    </div>
+  )
+}
+
+function CaptionToggle({ captionState, meetingRecording }: HomeData) {
+  const { t } = useI18n()
+  const active = captionState === 'active'
+  const toggle = () => {
+    if (meetingRecording) return
+    if (active) desktopApi.caption.stop().catch(() => undefined)
+    else if (captionState === 'inactive') desktopApi.caption.start().catch(() => undefined)
+  }
+  const label = active ? 'captionStop' : captionState === 'inactive' ? 'captionStart' : 'captionStarting'
+  return (
+    <Tooltip label={t('home.action.captionBlocked')} disabled={!meetingRecording}>
+      <span>
+        <PhysicalButton
+          aria-pressed={active}
+          disabled={meetingRecording || (!active && captionState !== 'inactive')}
+          leftSection={active ? <IconBadgeCcFilled size={16} /> : <IconBadgeCc size={16} />}
+          onClick={toggle}
+        >
+          {t(`home.action.${label}`)}
+        </PhysicalButton>
+      </span>
+    </Tooltip>
+  )
+}
+
+function TodaySummary({ stats }: Pick<HomeData, 'stats'>) {
+  const { t, locale } = useI18n()
+  if (!stats) return null
+  const number = (value: number) => value.toLocaleString(locale)
+  const texts = [
+    t('home.summary.sessions', { count: number(stats.todaySessionCount) }),
+    t('home.summary.words', { count: number(stats.todayWordCount) }),
+    t('home.summary.minutes', { time: formatDurationLong(stats.todayRecordingTimeMs, locale) }),
+    ...(stats.streakDays > 1 ? [t('home.summary.streak', { count: number(stats.streakDays) })] : []),
+  ]
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for form fields
+    <div role="group" aria-label={t('home.summary.label')} className={classes.summary}>
+      {texts.map((text) => (
+        <span key={text}>{text}</span>
+      ))}
+    </div>
+  )
+}
+
+function Section({ title, onViewAll, children }: { title: string; onViewAll?: () => void; children: ReactNode }) {
+  const { t } = useI18n()
+  const id = useId()
+  return (
+    <section aria-labelledby={id} className={classes.section}>
+      <div className={classes.sectionHead}>
+        <PhosphorText variant="heading" component="h2" id={id}>
+          {title}
+        </PhosphorText>
+        {onViewAll && <LinkButton onClick={onViewAll}>{t('home.viewAll')}</LinkButton>}
+      </div>
+      {children}
+    </section>
+  )
+}
+
+function LinkButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
+  return (
+    <button type="button" className={classes.link} onClick={onClick}>
+      {children}
+    </button>
+  )
+}
+
+interface RowsProps<Entry> {
+  entries: readonly Entry[] | null
+  empty: string
+  children: (entry: Entry) => ReactNode
+}
+
+function Rows<Entry>({ entries, empty, children }: RowsProps<Entry>) {
+  if (!entries) return null
+  return entries.length > 0 ? entries.map(children) : <p className={classes.empty}>{empty}</p>
+}
+
+function RecordRow({ record }: { record: HistoryEntry }) {
+  const { t, locale, formatRelativeDate } = useI18n()
+  const { navigate } = useAppNavigation()
+  const text = record.title ?? record.polishedText ?? record.originalText
+  const isToday = getDateKey(record.createdAt) === getDateKey(Date.now())
+  return (
+    <button
+      type="button"
+      aria-label={text}
+      className={classes.rowButton}
+      onClick={() => navigate('records', { recordId: record.id })}
+    >
+      <span className={classes.time}>
+        {isToday ? formatClockTime(record.createdAt, locale) : formatRelativeDate(record.createdAt)}
+      </span>
+      <span className={classes.rowText}>{text}</span>
+      {record.mode !== 'dictation' && <span className={classes.mode}>{t(recordModeLabelKey(record.mode))}</span>}
+    </button>
+  )
+}
+
+function MeetingRow({ meeting }: { meeting: MeetingSessionListItem }) {
+  const { t, locale, formatRelativeDate } = useI18n()
+  const { navigate } = useAppNavigation()
+  const title = meeting.title ?? t('meeting.untitled')
+  const duration = meeting.durationMs === null ? '' : ` · ${formatDurationLong(meeting.durationMs, locale)}`
+  return (
+    <button
+      type="button"
+      aria-label={title}
+      className={classes.rowButton}
+      onClick={() => navigate('meetings', { meetingSessionId: meeting.id })}
+    >
+      <span className={classes.rowText}>
+        {title}
+        <small>
+          {formatRelativeDate(meeting.startedAt)}
+          {duration}
+        </small>
+      </span>
+      {meeting.status === 'recording' && (
+        <TactileBadge tone="error" ledColor="red" ledPulse>
+          {t('meeting.recording')}
+        </TactileBadge>
+      )}
+      {meeting.status === 'processing' && <TactileBadge tone="accent">{t('home.meetingInProgress')}</TactileBadge>}
+      {meeting.status === 'error' && <TactileBadge tone="error">{t('meeting.error')}</TactileBadge>}
+    </button>
+  )
+}

@@ -1,0 +1,175 @@
+import { ActionIcon, Skeleton } from '@mantine/core'
+import {
+  IconAlertTriangle,
+  IconArrowLeft,
+  IconFileText,
+  IconSearch,
+  IconSearchOff,
+  IconUsersGroup,
+} from '@tabler/icons-react'
+import { type KeyboardEvent, useState } from 'react'
+import type { UnifiedSearchResult } from '../../shared/records/types.ts'
+import { useAppNavigation, useRouteRequest } from '../shell/navigation.tsx'
+import { useI18n } from '../texts/i18n.tsx'
+import { EmptyStateCard } from '../ui/empty-state-card.tsx'
+import { PageHeader } from '../ui/page-header.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { SearchInput } from '../ui/search-input.tsx'
+import classes from './search.module.css'
+import { type SearchState, useSearch } from './use-search.ts'
+
+export function UnifiedSearchPage() {
+  const { t } = useI18n()
+  const { back } = useAppNavigation()
+  const [query, setQuery] = useState('')
+  const { state, retry } = useSearch(query)
+  useRouteRequest('search', (params) => setQuery(params.query ?? ''))
+
+  const countText = state.name === 'ready' ? t('unifiedSearch.resultCount', { count: state.reply.total }) : ''
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && !query.trim()) back()
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape leaves the page from any of its controls
+    <div className={classes.page} onKeyDown={onKeyDown}>
+      <PageHeader
+        title={t('unifiedSearch.title')}
+        description={t('unifiedSearch.description')}
+        count={countText}
+        action={
+          <ActionIcon variant="subtle" size="lg" aria-label={t('unifiedSearch.back')} onClick={back}>
+            <IconArrowLeft size={18} />
+          </ActionIcon>
+        }
+      />
+      <SearchInput
+        value={query}
+        onChange={setQuery}
+        placeholder={t('unifiedSearch.placeholder')}
+        shortcut="Ctrl K"
+        autoFocus
+      />
+      <div aria-live="polite" className={classes.status}>
+        {countText}
+      </div>
+      <Results state={state} onRetry={retry} />
+    </div>
+  )
+}
+
+function Results({ state, onRetry }: { state: SearchState; onRetry: () => void }) {
+  const { t } = useI18n()
+  if (state.name === 'loading') return <LoadingRows />
+  if (state.name === 'error') {
+    return (
+      <EmptyStateCard
+        icon={<IconAlertTriangle />}
+        message={t('unifiedSearch.loadErrorTitle')}
+        description={t('unifiedSearch.loadErrorDescription')}
+        action={
+          <PhysicalButton size="sm" onClick={onRetry}>
+            {t('unifiedSearch.retry')}
+          </PhysicalButton>
+        }
+      />
+    )
+  }
+  if (state.name !== 'ready') {
+    return (
+      <EmptyStateCard
+        icon={<IconSearch />}
+        message={t('unifiedSearch.promptTitle')}
+        description={t('unifiedSearch.promptDescription')}
+      />
+    )
+  }
+  const { query, results } = state.reply
+  if (results.length === 0) {
+    return (
+      <EmptyStateCard
+        icon={<IconSearchOff />}
+        message={t('unifiedSearch.noResultsTitle')}
+        description={t('unifiedSearch.noResultsDescription', { query })}
+      />
+    )
+  }
+  return (
+    <ul aria-label={t('unifiedSearch.resultsLabel')} className={classes.results}>
+      {results.map((hit) => (
+        <li key={`${hit.source}:${hit.id}`}>
+          <HitRow hit={hit} />
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function LoadingRows() {
+  const { t } = useI18n()
+  return (
+    <div aria-busy="true" role="status" aria-label={t('unifiedSearch.loading')}>
+      {[0, 1, 2, 3, 4].map((row) => (
+        <div key={row} className={classes.row}>
+          <Skeleton circle height={18} width={18} />
+          <div className={classes.rowMain}>
+            <Skeleton height={12} width={`${52 + 7 * row}%`} mb={10} />
+            <Skeleton height={10} width={`${78 - 5 * row}%`} />
+          </div>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+const MATCH_LABELS: Record<string, string> = {
+  title: 'unifiedSearch.matchedTitle',
+  content: 'unifiedSearch.matchedContent',
+  transcript: 'unifiedSearch.matchedTranscript',
+}
+
+function HitRow({ hit }: { hit: UnifiedSearchResult }) {
+  const { t, locale } = useI18n()
+  const { navigate } = useAppNavigation()
+  const isRecord = hit.source === 'record'
+  const kind = isRecord ? 'Record' : 'Meeting'
+  const title = hit.title?.trim() || t(`unifiedSearch.untitled${kind}`)
+  const source = t(`unifiedSearch.source${kind}`)
+  const match = MATCH_LABELS[hit.matchedField]
+  const Icon = isRecord ? IconFileText : IconUsersGroup
+  return (
+    <button
+      type="button"
+      className={classes.row}
+      aria-label={t('unifiedSearch.openResult', { source, title })}
+      onClick={() =>
+        isRecord ? navigate('records', { recordId: hit.id }) : navigate('meetings', { meetingSessionId: hit.id })
+      }
+    >
+      <Icon size={18} aria-hidden="true" className={classes.icon} />
+      <span className={classes.rowMain}>
+        <span className={classes.rowHead}>
+          <PhosphorText variant="compact" component="h2" style={{ fontWeight: 500 }}>
+            {title}
+          </PhosphorText>
+          <PhosphorText variant="meta">
+            {source} · {match && t(match)}
+          </PhosphorText>
+        </span>
+        <span className={classes.excerpt}>{hit.excerpt || t('unifiedSearch.noPreview')}</span>
+      </span>
+      <SearchDate timestamp={hit.occurredAt} locale={locale} />
+    </button>
+  )
+}
+
+function SearchDate({ timestamp, locale }: { timestamp: number; locale: string }) {
+  const date = new Date(timestamp)
+  if (!Number.isFinite(timestamp) || Number.isNaN(date.getTime())) return <time />
+  return (
+    <time dateTime={date.toISOString()} className={classes.date}>
+      {date.toLocaleDateString(locale, { year: 'numeric', month: 'short', day: 'numeric' })}
+    </time>
+  )
+}

@@ -1,0 +1,50 @@
+import { MantineProvider } from '@mantine/core'
+import { useEffect } from 'react'
+import { desktopApi } from '../desktop-api.ts'
+import { I18nProvider, type I18nStorage, isValidLocale, useI18n } from '../texts/i18n.tsx'
+import { NotifyProvider } from '../ui/notices.tsx'
+import { AppNavigationProvider } from './navigation.tsx'
+import { Shell } from './shell.tsx'
+import { useWindowTheme } from './use-window-theme.ts'
+
+const shellI18nStorage: I18nStorage = {
+  async load() {
+    const answer = await desktopApi.config.get({ key: 'language' })
+    return answer.success && typeof answer.data === 'string' && answer.data ? answer.data : null
+  },
+  save(locale) {
+    desktopApi.config.set({ key: 'language', value: locale }).catch(() => undefined)
+  },
+}
+
+/** Takes up a language that something other than this window chose, such as a sync. */
+function SyncedLocale() {
+  const { locale, setLocale } = useI18n()
+  useEffect(
+    () =>
+      desktopApi.config.onChanged(({ key, value }) => {
+        if (key === 'language' && isValidLocale(value) && value !== locale) setLocale(value)
+      }),
+    [locale, setLocale],
+  )
+  useEffect(() => {
+    document.documentElement.lang = locale
+  }, [locale])
+  return null
+}
+
+export function App() {
+  const { scheme, theme, variables } = useWindowTheme()
+  return (
+    <MantineProvider theme={theme} forceColorScheme={scheme} cssVariablesResolver={variables}>
+      <I18nProvider storage={shellI18nStorage}>
+        <SyncedLocale />
+        <AppNavigationProvider>
+          <NotifyProvider>
+            <Shell />
+          </NotifyProvider>
+        </AppNavigationProvider>
+      </I18nProvider>
+    </MantineProvider>
+  )
+}

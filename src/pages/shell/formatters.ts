@@ -1,0 +1,53 @@
+import { type DurationClockOptions, formatDurationClockFromSeconds } from '../../shared/time/duration-clock.ts'
+
+function dateOf(timestamp: number): Date | null {
+  const date = new Date(timestamp)
+  return Number.isFinite(timestamp) && !Number.isNaN(date.getTime()) ? date : null
+}
+
+const unitText = (value: number, unit: 'hour' | 'minute', locale: string) =>
+  new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value)
+
+/** Whole minutes, or hours and minutes from an hour on, with the locale's own short units. */
+export function formatDurationLong(ms: number, locale: string): string {
+  const total = Number.isFinite(ms) && ms > 0 ? Math.round(ms / 60_000) : 0
+  if (total < 60) return unitText(total, 'minute', locale)
+  const hours = unitText(Math.floor(total / 60), 'hour', locale)
+  return total % 60 === 0 ? hours : `${hours} ${unitText(total % 60, 'minute', locale)}`
+}
+
+export function formatClockTime(timestamp: number, locale: string): string {
+  return dateOf(timestamp)?.toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' }) ?? ''
+}
+
+export function formatDayLabel(timestamp: number, locale: string): string {
+  return dateOf(timestamp)?.toLocaleDateString(locale, { month: 'long', day: 'numeric', weekday: 'short' }) ?? ''
+}
+
+/** The local calendar day as "YYYY-MM-DD", by which lists are grouped. */
+export function getDateKey(timestamp: number): string {
+  const date = dateOf(timestamp)
+  if (!date) return ''
+  const two = (value: number) => String(value).padStart(2, '0')
+  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+}
+
+export function formatDuration(seconds: number): string {
+  return formatDurationClockFromSeconds(seconds, { rounding: 'round' })
+}
+
+export function formatDurationClockFromMs(ms: number, options?: DurationClockOptions): string {
+  return formatDurationClockFromSeconds((Number.isFinite(ms) ? Math.max(0, ms) : 0) / 1000, options)
+}
+
+const RECORD_MODE_LABEL: Record<string, string> = {
+  dictation: 'record.mode.dictation',
+  translate: 'record.mode.translate',
+  command: 'record.mode.command',
+  caption: 'record.mode.caption',
+  'file-transcription': 'record.mode.file',
+}
+
+export function recordModeLabelKey(mode: string): string {
+  return RECORD_MODE_LABEL[mode] ?? 'record.mode.dictation'
+}

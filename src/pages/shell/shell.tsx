@@ -1,0 +1,88 @@
+import { OverlayScrollbarsComponent, type OverlayScrollbarsComponentRef } from 'overlayscrollbars-react'
+import { Suspense, useEffect, useRef, useState } from 'react'
+import { HomePage } from '../home/home-page.tsx'
+import { isTypingTarget } from '../ui/typing-target.ts'
+import { useAppNavigation, useRouteRequest } from './navigation.tsx'
+import { hasPage, PAGES, SettingsPage } from './pages.ts'
+import { type AppRoute, DEFAULT_SETTINGS_TAB, PRIMARY_ROUTES, type SettingsTabId } from './routes.ts'
+import classes from './shell.module.css'
+import { AppSidebar } from './sidebar.tsx'
+import { TitleBar } from './title-bar.tsx'
+import { VoiceAlert } from './voice-alert.tsx'
+import { OPEN_MODEL_GUIDE_EVENT, OPEN_SETTINGS_EVENT, openModelGuide, readOpenSettingsTab } from './window-events.ts'
+
+export function Shell() {
+  const { route, navigate, back } = useAppNavigation()
+  const [settingsTab, setSettingsTab] = useState<SettingsTabId>(DEFAULT_SETTINGS_TAB)
+  const content = useRef<OverlayScrollbarsComponentRef>(null)
+
+  useRouteRequest('settings', (params) => {
+    if (params.settingsTab) setSettingsTab(params.settingsTab)
+  })
+
+  useEffect(() => {
+    const openSettingsTab = (settingsTab: SettingsTabId) => navigate('settings', { settingsTab })
+    const openSettings = (event: Event) => openSettingsTab(readOpenSettingsTab(event))
+    const openGuide = () => openSettingsTab('llm')
+    window.addEventListener(OPEN_SETTINGS_EVENT, openSettings)
+    window.addEventListener(OPEN_MODEL_GUIDE_EVENT, openGuide)
+    return () => {
+      window.removeEventListener(OPEN_SETTINGS_EVENT, openSettings)
+      window.removeEventListener(OPEN_MODEL_GUIDE_EVENT, openGuide)
+    }
+  }, [navigate])
+
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
+      const target = routeOfShortcut(event)
+      if (!target || !hasPage(target)) return
+      event.preventDefault()
+      if (target !== 'search' || route !== 'search') navigate(target)
+    }
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [navigate, route])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page starts at its top
+  useEffect(() => {
+    content.current?.osInstance()?.elements().viewport.scrollTo({ top: 0 })
+  }, [route])
+
+  return (
+    <div className={classes.frame}>
+      <TitleBar />
+      <div className={classes.row}>
+        <AppSidebar onOpenOllamaGuide={openModelGuide} />
+        <OverlayScrollbarsComponent
+          ref={content}
+          element="main"
+          defer
+          className={classes.content}
+          options={{ scrollbars: { theme: 'os-theme-vyra', autoHide: 'move', autoHideDelay: 800, clickScroll: true } }}
+        >
+          <Suspense fallback={null}>
+            <CurrentPage route={route} settingsTab={settingsTab} onCloseSettings={back} />
+          </Suspense>
+        </OverlayScrollbarsComponent>
+      </div>
+      <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />
+    </div>
+  )
+}
+
+function CurrentPage(props: { route: AppRoute; settingsTab: SettingsTabId; onCloseSettings: () => void }) {
+  if (props.route === 'home') return <HomePage />
+  if (props.route === 'settings') {
+    return <SettingsPage open initialTab={props.settingsTab} onClose={props.onCloseSettings} />
+  }
+  const Page = PAGES[props.route]
+  return Page ? <Page /> : <HomePage />
+}
+
+function routeOfShortcut(event: KeyboardEvent): AppRoute | undefined {
+  if (event.key.toLocaleLowerCase() === 'k') return 'search'
+  if (isTypingTarget(event.target)) return undefined
+  if (event.key === ',') return 'settings'
+  return PRIMARY_ROUTES[['1', '2', '3'].indexOf(event.key)]
+}

@@ -1,0 +1,137 @@
+import { Tooltip } from '@mantine/core'
+import {
+  IconBook2,
+  IconBooks,
+  IconHistory,
+  IconHome,
+  IconMessages,
+  IconSettings,
+  IconTerminal2,
+  IconUsersGroup,
+} from '@tabler/icons-react'
+import type { ReactNode } from 'react'
+import { useI18n } from '../texts/i18n.tsx'
+import { Led } from '../ui/led.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { useAppNavigation } from './navigation.tsx'
+import { hasPage } from './pages.ts'
+import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from './routes.ts'
+import classes from './shell.module.css'
+import { useLiveState, useModelServerStatus } from './use-live-state.ts'
+
+type EntryRoute = Exclude<AppRoute, 'search'>
+
+const ROUTE_META: Record<EntryRoute, { label: string; icon: typeof IconHome }> = {
+  home: { label: 'nav.home', icon: IconHome },
+  records: { label: 'nav.records', icon: IconHistory },
+  meetings: { label: 'nav.meeting', icon: IconUsersGroup },
+  conversation: { label: 'nav.aiChat', icon: IconMessages },
+  commands: { label: 'nav.commands', icon: IconTerminal2 },
+  dictionary: { label: 'nav.dictionary', icon: IconBook2 },
+  knowledge: { label: 'nav.knowledge', icon: IconBooks },
+  settings: { label: 'nav.settings', icon: IconSettings },
+}
+
+interface AppSidebarProps {
+  onOpenOllamaGuide: () => void
+}
+
+export function AppSidebar({ onOpenOllamaGuide }: AppSidebarProps) {
+  const { t } = useI18n()
+  const { route, navigate } = useAppNavigation()
+  const { captionsActive, meetingRecording } = useLiveState()
+
+  const entry = (target: EntryRoute, extras: { shortcut?: string; trailing?: ReactNode } = {}) => {
+    const { label, icon: Icon } = ROUTE_META[target]
+    return (
+      <NavButton
+        key={target}
+        active={route === target}
+        icon={<Icon size={18} stroke={1.75} />}
+        label={t(label)}
+        onClick={() => navigate(target)}
+        {...extras}
+      />
+    )
+  }
+
+  return (
+    <nav aria-label={t('nav.mainLabel')} className={classes.sidebar}>
+      <PhosphorText variant="heading" component="div" className={classes.productName}>
+        Vyra Zared
+      </PhosphorText>
+      {PRIMARY_ROUTES.filter(hasPage).map((target) =>
+        entry(target, {
+          shortcut: t('nav.shortcutHint', { n: PRIMARY_ROUTES.indexOf(target) + 1 }),
+          trailing: target === 'meetings' && meetingRecording && <Led color="red" pulse size={6} />,
+        }),
+      )}
+      <GroupLabel>{t('nav.tools')}</GroupLabel>
+      {TOOL_ROUTES.filter(hasPage).map((target) => entry(target))}
+      <div className={classes.spacer} />
+      {(meetingRecording || captionsActive) && (
+        <div className={classes.live} data-meeting={meetingRecording || undefined}>
+          <Led color={meetingRecording ? 'red' : 'blue'} pulse />
+          {t(meetingRecording ? 'shell.live.meeting' : 'shell.live.caption')}
+        </div>
+      )}
+      {entry('settings')}
+      <StatusLine onOpenGuide={onOpenOllamaGuide} />
+    </nav>
+  )
+}
+
+interface NavButtonProps {
+  active: boolean
+  icon: ReactNode
+  label: string
+  trailing?: ReactNode
+  shortcut?: string
+  onClick: () => void
+}
+
+export function NavButton({ active, icon, label, trailing, shortcut, onClick }: NavButtonProps) {
+  const button = (
+    <button type="button" className={classes.navButton} aria-current={active ? 'page' : undefined} onClick={onClick}>
+      <span aria-hidden="true" className={classes.navIcon}>
+        {icon}
+      </span>
+      <span className={classes.navLabel}>{label}</span>
+      {trailing}
+    </button>
+  )
+  if (!shortcut) return button
+  return (
+    <Tooltip label={shortcut} position="right" openDelay={600}>
+      {button}
+    </Tooltip>
+  )
+}
+
+export function GroupLabel({ children }: { children: ReactNode }) {
+  return (
+    <PhosphorText variant="label" component="div" className={classes.groupLabel}>
+      {children}
+    </PhosphorText>
+  )
+}
+
+export function StatusLine({ onOpenGuide }: { onOpenGuide: () => void }) {
+  const { t } = useI18n()
+  const connection = useModelServerStatus()
+  return (
+    <div role="status" className={classes.statusLine}>
+      <Led color={connection === null ? 'off' : connection === 'connected' ? 'green' : 'orange'} size={7} />
+      {connection === null && t('shell.localAi.checking')}
+      {connection === 'connected' && t('shell.localAi.connected')}
+      {connection !== null && connection !== 'connected' && (
+        <>
+          {t('shell.localAi.offline')}
+          <button type="button" className={classes.link} onClick={onOpenGuide}>
+            {t('shell.localAi.setup')}
+          </button>
+        </>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,73 @@
+import { useEffect, useRef, useState } from 'react'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { NoticeBar } from '../ui/notices.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { presentError, settingsTabOf } from './error-presentation.ts'
+import type { SettingsTabId } from './routes.ts'
+import classes from './shell.module.css'
+
+const SHOWN_MS = 6000
+
+interface Alert {
+  text: string
+  severity: 'error' | 'warning'
+  settingsTab: SettingsTabId | null
+}
+
+/** Tells in the main window why a dictation failed; unlike a notice, a click elsewhere closes it. */
+export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsTabId) => void }) {
+  const { t } = useI18n()
+  const [alert, setAlert] = useState<Alert | null>(null)
+  const box = useRef<HTMLDivElement>(null)
+  const translate = useRef(t)
+  translate.current = t
+
+  useEffect(
+    () =>
+      desktopApi.zared.onError(({ errorCode, message, severity = 'error' }) => {
+        const presentation = presentError({ context: 'zared', code: errorCode, severity, message })
+        setAlert({
+          text: presentation.messageKey ? translate.current(presentation.messageKey) : message,
+          severity,
+          settingsTab: settingsTabOf(presentation),
+        })
+      }),
+    [],
+  )
+
+  useEffect(() => {
+    if (!alert) return
+    const close = () => setAlert(null)
+    const closeOutside = (event: PointerEvent) => {
+      if (!box.current?.contains(event.target as Node)) close()
+    }
+    const timer = setTimeout(close, SHOWN_MS)
+    window.addEventListener('pointerdown', closeOutside)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('pointerdown', closeOutside)
+    }
+  }, [alert])
+
+  if (!alert) return null
+  const { text, severity, settingsTab } = alert
+  return (
+    <div ref={box} className={classes.voiceAlert}>
+      <NoticeBar severity={severity} onClose={() => setAlert(null)}>
+        {text}
+        {settingsTab && (
+          <PhysicalButton
+            size="sm"
+            onClick={() => {
+              setAlert(null)
+              onOpenSettings(settingsTab)
+            }}
+          >
+            {t('nav.settings')}
+          </PhysicalButton>
+        )}
+      </NoticeBar>
+    </div>
+  )
+}

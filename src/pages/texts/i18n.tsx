@@ -1,0 +1,90 @@
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
+import en from '../../locales/en.json'
+import ko from '../../locales/ko.json'
+import {
+  DEFAULT_LOCALE,
+  isValidLocale,
+  type LocaleCatalog,
+  type LocaleCode,
+  resolveTranslationWithFallback,
+  type TextParameters,
+} from '../../shared/texts/lookup.ts'
+import { relativeDateText } from './relative-date.ts'
+
+export { isValidLocale }
+
+export interface I18nStorage {
+  load: () => Promise<string | null>
+  save: (locale: LocaleCode) => void
+}
+
+export interface I18n {
+  t: (key: string, params?: TextParameters) => string
+  locale: LocaleCode
+  setLocale: (locale: LocaleCode) => void
+  formatDate: (timestamp: number, options?: Intl.DateTimeFormatOptions) => string
+  formatRelativeDate: (timestamp: number) => string
+}
+
+const I18nContext = createContext<I18n | null>(null)
+
+/** Korean and English come with the page; the others are fetched when they are chosen. */
+const BUILT_IN: Partial<Record<LocaleCode, LocaleCatalog>> = { ko, en }
+const FETCHED = import.meta.glob<LocaleCatalog>(
+  ['../../locales/*.json', '!../../locales/ko.json', '!../../locales/en.json'],
+  { import: 'default' },
+)
+
+async function loadCatalog(locale: LocaleCode): Promise<LocaleCatalog> {
+  return BUILT_IN[locale] ?? (await FETCHED[`../../locales/${locale}.json`]?.()) ?? en
+}
+
+interface Language {
+  locale: LocaleCode
+  catalog: LocaleCatalog
+}
+
+export function I18nProvider({ storage, children }: { storage: I18nStorage; children: ReactNode }) {
+  /** Nothing is drawn until the stored language is known, so that no text flashes in another one. */
+  const [language, setLanguage] = useState<Language | null>(null)
+  const wanted = useRef<LocaleCode | null>(null)
+
+  const show = useCallback(async (locale: LocaleCode) => {
+    wanted.current = locale
+    const catalog = await loadCatalog(locale).catch(() => en)
+    if (wanted.current === locale) setLanguage({ locale, catalog })
+  }, [])
+
+  useEffect(() => {
+    storage
+      .load()
+      .catch(() => null)
+      .then((stored) => {
+        if (wanted.current === null) void show(isValidLocale(stored) ? stored : DEFAULT_LOCALE)
+      })
+  }, [storage, show])
+
+  const i18n = useMemo<I18n | null>(() => {
+    if (!language) return null
+    const { locale, catalog } = language
+    const t: I18n['t'] = (key, params) => resolveTranslationWithFallback(key, catalog, en, ko, params)
+    return {
+      t,
+      locale,
+      setLocale: (next) => {
+        storage.save(next)
+        void show(next)
+      },
+      formatDate: (timestamp, options) => new Intl.DateTimeFormat(locale, options).format(timestamp),
+      formatRelativeDate: (timestamp) => relativeDateText(timestamp, Date.now(), locale),
+    }
+  }, [language, show, storage])
+
+  return i18n && <I18nContext.Provider value={i18n}>{children}</I18nContext.Provider>
+}
+
+export function useI18n(): I18n {
+  const i18n = useContext(I18nContext)
+  if (!i18n) throw new Error('useI18n must be used inside I18nProvider')
+  return i18n
+}

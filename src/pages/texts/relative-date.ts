@@ -1,0 +1,23 @@
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+/** "3 minutes ago", "yesterday"; from a week on, the date itself. */
+export function relativeDateText(timestamp: number, now: number, locale: string): string {
+  const date = new Date(timestamp)
+  if (Number.isNaN(date.getTime())) return ''
+  const relative = new Intl.RelativeTimeFormat(locale, { numeric: 'auto', style: 'short' })
+  const age = Math.max(0, now - timestamp)
+  if (age < MINUTE) return relative.format(0, 'second')
+  if (age < HOUR) return relative.format(-Math.floor(age / MINUTE), 'minute')
+
+  const days = Math.round((startOfDay(now) - startOfDay(timestamp)) / DAY)
+  if (days === 0) return relative.format(-Math.floor(age / HOUR), 'hour')
+  if (days < 7) return relative.format(-days, 'day')
+  const sameYear = date.getFullYear() === new Date(now).getFullYear()
+  return date.toLocaleDateString(locale, { year: sameYear ? undefined : 'numeric', month: 'short', day: 'numeric' })
+}
+
+function startOfDay(timestamp: number): number {
+  return new Date(timestamp).setHours(0, 0, 0, 0)
+}

@@ -1,0 +1,62 @@
+import { Modal } from '@mantine/core'
+import type { ReactNode } from 'react'
+import { useI18n } from '../texts/i18n.tsx'
+import classes from './page.module.css'
+import { PhosphorText } from './phosphor-text.tsx'
+import { PhysicalButton } from './physical-button.tsx'
+
+interface ConfirmDialogProps {
+  open: boolean
+  title: string
+  body?: ReactNode
+  confirmLabel: string
+  destructive?: boolean
+  busy?: boolean
+  onConfirm: () => void
+  onClose: () => void
+}
+
+/** The standard question before a weighty step. The caller closes it by setting `open`. */
+export function ConfirmDialog({
+  open,
+  title,
+  body,
+  confirmLabel,
+  destructive = false,
+  busy = false,
+  onConfirm,
+  onClose,
+}: ConfirmDialogProps) {
+  const { t } = useI18n()
+  return (
+    <Modal
+      opened={open}
+      onClose={onClose}
+      size="sm"
+      centered
+      withCloseButton={false}
+      closeOnClickOutside={!busy}
+      closeOnEscape={!busy}
+      aria-labelledby="confirm-dialog-title"
+    >
+      <PhosphorText variant="heading" component="h2" id="confirm-dialog-title">
+        {title}
+      </PhosphorText>
+      {body && <div className={classes.dialogBody}>{body}</div>}
+      <div className={classes.dialogActions}>
+        <PhysicalButton onClick={onClose} disabled={busy}>
+          {t('common.cancel')}
+        </PhysicalButton>
+        <PhysicalButton
+          tone={destructive ? 'danger' : 'accent'}
+          className={destructive ? classes.destructive : undefined}
+          data-autofocus={!destructive || undefined}
+          onClick={onConfirm}
+          disabled={busy}
+        >
+          {confirmLabel}
+        </PhysicalButton>
+      </div>
+    </Modal>
+  )
+}

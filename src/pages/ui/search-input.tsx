@@ -1,0 +1,75 @@
+import { CloseButton, TextInput } from '@mantine/core'
+import { IconSearch } from '@tabler/icons-react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { useI18n } from '../texts/i18n.tsx'
+import classes from './page.module.css'
+import { isTypingTarget } from './typing-target.ts'
+
+interface SearchInputProps {
+  value: string
+  onChange: (value: string) => void
+  placeholder: string
+  /** "/" and "Ctrl K" also focus the field from anywhere in the window; any other text is only shown. */
+  shortcut?: string
+  autoFocus?: boolean
+}
+
+export function SearchInput({ value, onChange, placeholder, shortcut = '/', autoFocus = false }: SearchInputProps) {
+  const { t } = useI18n()
+  const field = useRef<HTMLInputElement>(null)
+
+  useEffect(() => {
+    const matches = FOCUS_CHORDS[shortcut]
+    if (!matches) return
+    const focusField = (event: globalThis.KeyboardEvent) => {
+      if (!matches(event)) return
+      event.preventDefault()
+      field.current?.focus()
+    }
+    window.addEventListener('keydown', focusField)
+    return () => window.removeEventListener('keydown', focusField)
+  }, [shortcut])
+
+  useEffect(() => {
+    if (autoFocus) field.current?.focus()
+  }, [autoFocus])
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key !== 'Escape') return
+    if (value) onChange('')
+    else event.currentTarget.blur()
+  }
+
+  return (
+    <TextInput
+      ref={field}
+      type="search"
+      aria-label={placeholder}
+      placeholder={placeholder}
+      value={value}
+      onChange={(event) => onChange(event.currentTarget.value)}
+      onKeyDown={onKeyDown}
+      className={classes.search}
+      leftSection={<IconSearch size={16} color="var(--vy-text-tertiary)" aria-hidden="true" />}
+      rightSectionWidth={value || shortcut.length < 2 ? 36 : 64}
+      rightSection={
+        value ? (
+          <CloseButton size="sm" aria-label={t('common.clear')} onClick={() => onChange('')} />
+        ) : (
+          shortcut && (
+            <kbd aria-hidden="true" className={classes.keyHint}>
+              {shortcut}
+            </kbd>
+          )
+        )
+      }
+    />
+  )
+}
+
+const FOCUS_CHORDS: Record<string, ((event: globalThis.KeyboardEvent) => boolean) | undefined> = {
+  '/': (event) =>
+    event.key === '/' && !event.ctrlKey && !event.metaKey && !event.altKey && !isTypingTarget(event.target),
+  'Ctrl K': (event) =>
+    (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLocaleLowerCase() === 'k',
+}

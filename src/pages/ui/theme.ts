@@ -1,0 +1,82 @@
+import {
+  type CSSVariablesResolver,
+  createTheme,
+  type MantineColorScheme,
+  type MantineThemeOverride,
+  Modal,
+  Tooltip,
+} from '@mantine/core'
+import { buildCssVars } from '../../shared/theme/css-variables.ts'
+import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
+
+/** The main window draws two of the themes; the popups draw all of them. */
+export type WindowThemeMode = 'auto' | 'dark' | 'light'
+
+export function isWindowThemeMode(value: unknown): value is WindowThemeMode {
+  return value === 'auto' || value === 'dark' || value === 'light'
+}
+
+export interface WindowTheme {
+  scheme: Exclude<MantineColorScheme, 'auto'>
+  theme: MantineThemeOverride
+  variables: CSSVariablesResolver
+}
+
+/** The library's components take their colours from the same custom properties as our own. */
+const ACCENT_SHADES = Array.from({ length: 10 }, (_, shade) =>
+  shade < 5 ? 'var(--vy-accent-light)' : 'var(--vy-accent-solid)',
+) as unknown as [string, string, string, string, string, string, string, string, string, string]
+
+const theme = createTheme({
+  fontFamily: FONT_SANS,
+  fontFamilyMonospace: FONT_MONO,
+  headings: { fontFamily: FONT_SANS, fontWeight: '600' },
+  colors: { accent: ACCENT_SHADES },
+  primaryColor: 'accent',
+  primaryShade: 6,
+  defaultRadius: 8,
+  cursorType: 'pointer',
+  respectReducedMotion: true,
+  fontSizes: { xs: '12px', sm: '13.5px', md: '14px', lg: '15px', xl: '18px' },
+  components: {
+    Modal: Modal.extend({
+      defaultProps: { overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
+    }),
+    Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: false } }),
+  },
+})
+
+const LIBRARY_COLOURS = {
+  '--mantine-color-body': 'var(--vy-bg-card)',
+  '--mantine-color-text': 'var(--vy-text-primary)',
+  '--mantine-color-bright': 'var(--vy-text-primary)',
+  '--mantine-color-dimmed': 'var(--vy-text-secondary)',
+  '--mantine-color-placeholder': 'var(--vy-text-tertiary)',
+  '--mantine-color-anchor': 'var(--vy-accent-light)',
+  '--mantine-color-error': 'var(--vy-status-danger)',
+  '--mantine-color-default': 'var(--vy-bg-input)',
+  '--mantine-color-default-hover': 'var(--vy-bg-elevated)',
+  '--mantine-color-default-color': 'var(--vy-text-primary)',
+  '--mantine-color-default-border': 'var(--vy-border-strong)',
+  '--mantine-color-disabled': 'var(--vy-bg-inset)',
+  '--mantine-color-disabled-color': 'var(--vy-text-disabled)',
+  '--mantine-color-disabled-border': 'var(--vy-border-default)',
+  '--mantine-primary-color-filled': 'var(--vy-accent-solid)',
+  '--mantine-primary-color-filled-hover': 'var(--vy-accent-solidHover)',
+  '--mantine-primary-color-light': 'var(--vy-accent-dim)',
+  '--mantine-primary-color-light-color': 'var(--vy-accent-light)',
+  '--mantine-primary-color-contrast': 'var(--vy-accent-ink)',
+}
+
+export function getTheme(mode: WindowThemeMode, prefersDark: boolean): WindowTheme {
+  const scheme = mode === 'auto' ? (prefersDark ? 'dark' : 'light') : mode
+  return {
+    scheme,
+    theme,
+    variables: () => ({
+      variables: { ...buildCssVars(scheme) },
+      dark: LIBRARY_COLOURS,
+      light: LIBRARY_COLOURS,
+    }),
+  }
+}

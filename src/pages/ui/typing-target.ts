@@ -1,0 +1,17 @@
+/** Whether keys pressed on this element are text that the user types. */
+export function isTypingTarget(target: EventTarget | null): boolean {
+  return (
+    target instanceof HTMLElement &&
+    (target.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT'].includes(target.tagName))
+  )
+}
+
+interface ComposingKeyEvent {
+  keyCode?: number
+  nativeEvent?: { isComposing?: boolean; keyCode?: number }
+}
+
+/** Enter ends a Hangul syllable before it submits anything: handlers return at once when this is true. */
+export function isImeComposingEvent(event: ComposingKeyEvent): boolean {
+  return event.nativeEvent?.isComposing === true || (event.keyCode ?? event.nativeEvent?.keyCode) === 229
+}

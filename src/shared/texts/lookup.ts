@@ -1,0 +1,30 @@
+export const LOCALE_CODES = ['ko', 'en', 'ja', 'zh', 'zh-TW', 'es', 'fr', 'de', 'pt', 'ru', 'vi', 'th'] as const
+export type LocaleCode = (typeof LOCALE_CODES)[number]
+
+export const DEFAULT_LOCALE: LocaleCode = 'ko'
+
+/** One flat record from whole key to text; a key may be the beginning of another. */
+export type LocaleCatalog = Readonly<Record<string, string>>
+export type TextParameters = Readonly<Record<string, string | number>>
+
+export function isValidLocale(value: unknown): value is LocaleCode {
+  return LOCALE_CODES.includes(value as LocaleCode)
+}
+
+/** The text of the first catalogue that holds the key, else the key itself, with its "{{name}}" slots filled. */
+export function resolveTranslationWithFallback(
+  key: string,
+  primary: LocaleCatalog | undefined,
+  enFallback?: LocaleCatalog,
+  koFallback?: LocaleCatalog,
+  params: TextParameters = {},
+): string {
+  let text = key
+  for (const catalog of [primary, enFallback, koFallback]) {
+    if (!catalog || !Object.hasOwn(catalog, key)) continue
+    text = catalog[key] ?? key
+    break
+  }
+  for (const [name, value] of Object.entries(params)) text = text.replaceAll(`{{${name}}}`, () => String(value))
+  return text
+}
