@@ -20,7 +20,7 @@ export const keysChannels = {
     /** While a page records a shortcut, pressing it must not fire the action that has it now. */
     'keybinding:beginCapture': request(),
     'keybinding:endCapture': request(),
-    'keybinding:triggered': broadcast<KeyBindingTriggerNotice>('all'),
-    'keybinding:changed': broadcast<KeyBindingChangedEvent>('all'),
+    'keybinding:triggered': broadcast<KeyBindingTriggerNotice, 'all'>('all'),
+    'keybinding:changed': broadcast<KeyBindingChangedEvent, 'all'>('all'),
   },
 } as const

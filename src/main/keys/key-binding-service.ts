@@ -1,0 +1,267 @@
+import { EventEmitter } from 'node:events'
+import { powerMonitor } from 'electron'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
+import { type BindingDevice, bindingKey, normalizeBinding } from '../../shared/keys/binding.ts'
+import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
+import { acquireGlobalInputHook, type HookKeyEvent, onGlobalInput } from '../system/global-input-hook.ts'
+import { forgetHeldModifiers } from '../system/key-state.ts'
+import { getLogger } from '../system/logger.ts'
+import { AltGrPressDetector } from './alt-gr-press-detector.ts'
+import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
+import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
+import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from './key-codes.ts'
+import { SystemAccelerators } from './system-accelerators.ts'
+
+const logger = getLogger('KeyBindingService')
+
+const systemClock: ChordClock = {
+  now: () => Date.now(),
+  schedule(callback, delayMs) {
+    const timer = setTimeout(callback, delayMs).unref()
+    return () => clearTimeout(timer)
+  },
+}
+
+type ServiceEvents = {
+  triggered: [KeyBindingTriggerEvent]
+  error: [{ error: VyraError }]
+}
+
+/** The global shortcuts at work: hook events in, "triggered" events out. */
+export class KeyBindingService extends EventEmitter<ServiceEvents> {
+  readonly #machine = new ChordStateMachine({
+    clock: systemClock,
+    onTrigger: (event) => this.#publish(event),
+    debug: (text) => logger.debug(text),
+  })
+  readonly #altGr = new AltGrPressDetector()
+  readonly #accelerators = new SystemAccelerators((event) => this.#publish(event))
+  #bindings: ChordBinding[] = []
+  #releases: (() => void)[] = []
+  #running = false
+  #startError: VyraError | null = null
+  #captures = 0
+  /** Keys that went down while a shortcut was recorded: their repeats afterwards are no presses. */
+  readonly #recordedKeys = new Set<number>()
+
+  get isRunning(): boolean {
+    return this.#running
+  }
+
+  /** Why the last start failed; null after a start that worked, and before the first. */
+  get startError(): VyraError | null {
+    return this.#startError
+  }
+
+  get registeredBindingCount(): number {
+    return this.#machine.registeredBindingCount
+  }
+
+  /** Returns normally when the hook can't be started; `isRunning` and `startError` tell. */
+  start(): void {
+    if (this.#running) {
+      logger.warn('KeyBindingService already running')
+      return
+    }
+    try {
+      this.#attach()
+    } catch (thrown) {
+      this.#detach()
+      const error = new VyraError(ErrorCode.HotkeyHookInitFailed, `Failed to start uiohook: ${causeOf(thrown)}`)
+      this.#startError = error
+      logger.error(error.message)
+      // An "error" that nobody listens to would throw.
+      if (this.listenerCount('error') > 0) this.emit('error', { error })
+      return
+    }
+    this.#startError = null
+    logger.info('Key binding listeners attached to global input hook')
+  }
+
+  stop(): void {
+    if (!this.#running) return
+    this.#detach()
+    this.#resetKeys()
+    logger.info('uiohook stopped')
+  }
+
+  dispose(): void {
+    this.stop()
+    this.#load([])
+    this.removeAllListeners()
+    logger.info('KeyBindingService disposed')
+  }
+
+  loadFromConfig(): void {
+    if (!configGet('hotkeyEnabled')) {
+      this.#load([])
+      logger.info('Key bindings disabled in config')
+      return
+    }
+    this.#load(readBindings())
+    logger.info(
+      `Loaded ${this.registeredBindingCount} key binding(s) from config for ${KEYBINDING_ACTIONS.length} action(s)`,
+    )
+  }
+
+  /** Keeps the suggestion shortcuts from the focused application while a suggestion is on the screen. */
+  setSuggestionCaptureActive(active: boolean): void {
+    this.#accelerators.setCaptureWanted(active)
+  }
+
+  /**
+   * Nothing fires until the returned function is called: a page records a new shortcut, and pressing
+   * it must not start what it does now.
+   */
+  pauseForCapture(): () => void {
+    this.#captures += 1
+    if (this.#captures === 1) {
+      this.#machine.releaseAll()
+      this.#syncAccelerators()
+    }
+    let ended = false
+    return () => {
+      if (ended) return
+      ended = true
+      this.#captures -= 1
+      if (this.#captures === 0) this.#syncAccelerators()
+    }
+  }
+
+  #attach(): void {
+    const { keydown, keyup, mousedown, mouseup } = {
+      keydown: onGlobalInput('keydown', (event) => this.#onKeyDown(event)),
+      keyup: onGlobalInput('keyup', (event) => this.#onKeyUp(event)),
+      mousedown: onGlobalInput('mousedown', (event) => {
+        const button = readMouseButton(event)
+        if (button !== null && this.#captures === 0) this.#machine.keyDown(keyOf('mouse', button, event))
+      }),
+      mouseup: onGlobalInput('mouseup', (event) => {
+        const code = readMouseButton(event)
+        if (code !== null) this.#machine.keyUp(keyOf('mouse', code, event), { device: 'mouse', code })
+      }),
+    }
+    this.#releases.push(keydown, keyup, mousedown, mouseup)
+    this.#releases.push(acquireGlobalInputHook())
+    this.#running = true
+    this.#releases.push(
+      onConfigChanged(({ key }) => {
+        if (key === 'suggestionEnabled') this.#syncAccelerators()
+      }),
+    )
+    this.#syncAccelerators()
+    const onKeysSwallowed = () => this.#releaseHeldKeys()
+    powerMonitor.on('lock-screen', onKeysSwallowed)
+    powerMonitor.on('suspend', onKeysSwallowed)
+    this.#releases.push(() => {
+      powerMonitor.off('lock-screen', onKeysSwallowed)
+      powerMonitor.off('suspend', onKeysSwallowed)
+    })
+  }
+
+  #detach(): void {
+    this.#running = false
+    for (const release of this.#releases.splice(0)) {
+      try {
+        release()
+      } catch (thrown) {
+        logger.error(`Failed to stop uiohook: ${causeOf(thrown)}`)
+      }
+    }
+    this.#syncAccelerators()
+  }
+
+  #load(bindings: ChordBinding[]): void {
+    this.#bindings = bindings
+    this.#machine.setBindings(bindings)
+    this.#syncAccelerators()
+  }
+
+  #syncAccelerators(): void {
+    this.#accelerators.sync(this.#running && this.#captures === 0 ? this.#bindings : [])
+  }
+
+  #onKeyDown(event: HookKeyEvent): void {
+    const vk = uiohookCodeToVk(event.keycode)
+    // Every platform's presses pass the detector, but only Windows makes up a Left Ctrl.
+    const altGr = this.#altGr.keyDown(vk, event.time) && process.platform === 'win32'
+    if (this.#captures > 0) {
+      if (vk !== null) this.#recordedKeys.add(vk)
+      return
+    }
+    if (vk !== null && this.#recordedKeys.has(vk)) return
+    this.#machine.noteKeyDown(vk)
+    if (vk === null) return
+    this.#machine.keyDown(keyOf('keyboard', vk, altGr ? { ...event, ctrlKey: false } : event), { altGr })
+  }
+
+  #onKeyUp(event: HookKeyEvent): void {
+    const vk = uiohookCodeToVk(event.keycode)
+    this.#altGr.keyUp(vk)
+    if (vk !== null) this.#recordedKeys.delete(vk)
+    this.#machine.keyUp(vk === null ? null : keyOf('keyboard', vk, event), vk)
+  }
+
+  /** The system swallows the releases from now on. */
+  #releaseHeldKeys(): void {
+    this.#machine.releaseAll()
+    this.#altGr.reset()
+    this.#recordedKeys.clear()
+    forgetHeldModifiers()
+  }
+
+  #resetKeys(): void {
+    this.#machine.reset()
+    this.#altGr.reset()
+    this.#recordedKeys.clear()
+  }
+
+  #publish(event: KeyBindingTriggerEvent): void {
+    if (event.type === 'pressed') this.#accelerators.notePressed(event.actionId)
+    for (const listener of this.rawListeners('triggered')) {
+      try {
+        listener.call(this, event)
+      } catch (thrown) {
+        // One feature's fault must not keep a release from another.
+        logger.error(`A listener failed at "${event.actionId}": ${causeOf(thrown)}`)
+      }
+    }
+  }
+}
+
+function readBindings(): ChordBinding[] {
+  const map = loadKeyBindings()
+  return KEYBINDING_ACTIONS.flatMap(({ id, holdMode, doublePress }) =>
+    map[id]
+      .map(normalizeBinding)
+      .filter(({ device, code }) => {
+        if (device === 'mouse' || VK_TO_UIOHOOK.has(code)) return true
+        logger.warn(
+          `Key code 0x${code.toString(16)} has no uiohook equivalent — binding for action "${id}" is not registered`,
+        )
+        return false
+      })
+      .map((binding) => ({ actionId: id, holdMode, doublePress, binding })),
+  )
+}
+
+type Modifiers = Pick<HookKeyEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>
+
+function keyOf(device: BindingDevice, code: number, event: Modifiers): string {
+  return bindingKey({
+    device,
+    code,
+    ctrl: event.ctrlKey,
+    alt: event.altKey,
+    shift: event.shiftKey,
+    meta: event.metaKey,
+  })
+}
+
+let service: KeyBindingService | undefined
+
+export function getKeyBindingService(): KeyBindingService {
+  service ??= new KeyBindingService()
+  return service
+}

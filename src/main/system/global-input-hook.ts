@@ -1,0 +1,138 @@
+import { createRequire } from 'node:module'
+import { systemPreferences } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from './logger.ts'
+
+/** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
+export interface HookKeyEvent {
+  keycode: number
+  /** Milliseconds on the system's event clock, not since the epoch. */
+  time: number
+  ctrlKey: boolean
+  altKey: boolean
+  shiftKey: boolean
+  metaKey: boolean
+}
+
+export interface HookMouseEvent extends Omit<HookKeyEvent, 'keycode'> {
+  button: unknown
+  /** Physical screen pixels. */
+  x: number
+  y: number
+}
+
+interface HookEvents {
+  keydown: HookKeyEvent
+  keyup: HookKeyEvent
+  mousedown: HookMouseEvent
+  mouseup: HookMouseEvent
+}
+type HookEventName = keyof HookEvents
+
+interface HookLibrary {
+  on<Name extends HookEventName>(name: Name, listener: (event: HookEvents[Name]) => void): unknown
+  start(): void
+  stop(): void
+}
+
+const logger = getLogger('GlobalInputHook')
+const require = createRequire(import.meta.url)
+
+const listeners: { [Name in HookEventName]: Set<(event: HookEvents[Name]) => void> } = {
+  keydown: new Set(),
+  keyup: new Set(),
+  mousedown: new Set(),
+  mouseup: new Set(),
+}
+let library: HookLibrary | undefined
+let references = 0
+let running = false
+
+/**
+ * Hears every key and button of the desktop, in order, while someone holds a reference to the hook.
+ * The focused application gets them as well: a listener can neither stop nor change an event.
+ */
+export function onGlobalInput<Name extends HookEventName>(
+  name: Name,
+  listener: (event: HookEvents[Name]) => void,
+): () => void {
+  const subscription = (event: HookEvents[Name]) => listener(event)
+  listeners[name].add(subscription)
+  return () => listeners[name].delete(subscription)
+}
+
+/**
+ * The process has one hook, which runs from its first consumer to its last. Throws when it can't be
+ * started; the caller then holds no reference.
+ */
+export function acquireGlobalInputHook(): () => void {
+  if (!running) {
+    startHook()
+    running = true
+    logger.info('uiohook started (global input hook active)')
+  }
+  references += 1
+  let released = false
+  return () => {
+    if (released) return
+    released = true
+    references -= 1
+    if (references === 0 && running) stopHook()
+  }
+}
+
+function startHook(): void {
+  assertHookCanStart()
+  library ??= loadLibrary()
+  library.start()
+}
+
+function stopHook(): void {
+  running = false
+  try {
+    library?.stop()
+    logger.info('uiohook stopped (no consumer left)')
+  } catch (thrown) {
+    logger.error(`Failed to stop uiohook: ${causeOf(thrown)}`)
+  }
+}
+
+function loadLibrary(): HookLibrary {
+  const { uIOhook } = require('uiohook-napi') as { uIOhook: HookLibrary }
+  for (const name of Object.keys(listeners) as HookEventName[]) uIOhook.on(name, (event) => deliver(name, event))
+  return uIOhook
+}
+
+/** An error thrown into the library's native callback would end the process. */
+function deliver<Name extends HookEventName>(name: Name, event: HookEvents[Name]): void {
+  for (const listener of listeners[name]) {
+    try {
+      listener(event)
+    } catch (thrown) {
+      logger.error(`A ${name} listener failed: ${causeOf(thrown)}`)
+    }
+  }
+}
+
+/**
+ * The library doesn't survive its own failure to start: it aborts the whole process. So what it needs
+ * is looked at first, and refused with an error that can be caught.
+ */
+function assertHookCanStart(): void {
+  if (process.platform === 'darwin' && !systemPreferences.isTrustedAccessibilityClient(true)) {
+    throw new Error('Accessibility access is not granted')
+  }
+  if (process.platform === 'linux') assertDisplayCanRecord()
+}
+
+function assertDisplayCanRecord(): void {
+  const koffi = require('koffi') as typeof import('koffi')
+  const x11 = koffi.load('libX11.so.6')
+  const display = x11.func('void *XOpenDisplay(const char *name)')(null)
+  if (!display) throw new Error('No X display can be opened')
+  const hasRecord = x11.func(
+    'int XQueryExtension(void *display, const char *name, _Out_ int *opcode, _Out_ int *event, _Out_ int *error)',
+  )(display, 'RECORD', [0], [0], [0])
+  x11.func('int XCloseDisplay(void *display)')(display)
+  if (!hasRecord) throw new Error('The X display has no RECORD extension')
+}

@@ -1,0 +1,100 @@
+import { createRequire } from 'node:module'
+import { setTimeout as pause } from 'node:timers/promises'
+import { causeOf } from '../../shared/errors.ts'
+import { acquireGlobalInputHook, onGlobalInput } from './global-input-hook.ts'
+import { getLogger } from './logger.ts'
+
+/** Shift, Ctrl and Alt of either side, left and right Win. */
+const MODIFIER_VKS = [16, 17, 18, 91, 92]
+/** Enter and Space end the suggestion shortcuts; held on, they would repeat into the application. */
+const CHORD_KEY_VKS = [13, 32]
+/** The hook's codes of the left and right Ctrl, Alt, Shift and Meta keys. */
+const MODIFIER_KEYCODES: ReadonlySet<number> = new Set([29, 3613, 56, 3640, 42, 54, 3675, 3676])
+export const PASTE_RELEASE_WAIT_MS = 5000
+const DEFAULT_WAIT_MS = 1500
+const POLL_STEP_MS = 15
+
+/** Whether keys are down now; null when the system doesn't say. */
+export type KeyStateReader = () => boolean | null
+
+const trackedModifiers = new Set<number>()
+let trackingAttached = false
+let getAsyncKeyState: ((vk: number) => number) | null | undefined
+
+export function isAnyModifierPhysicallyDown(): boolean | null {
+  return isAnyKeyDown(MODIFIER_VKS)
+}
+
+export function isAnyChordKeyPhysicallyDown(): boolean | null {
+  return isAnyKeyDown([...MODIFIER_VKS, ...CHORD_KEY_VKS])
+}
+
+/** Follows the modifiers for as long as the process lives; a press before this call isn't seen. */
+export function trackModifierKeys(): void {
+  if (trackingAttached) return
+  acquireGlobalInputHook()
+  trackingAttached = true
+  onGlobalInput('keydown', ({ keycode }) => {
+    if (MODIFIER_KEYCODES.has(keycode)) trackedModifiers.add(keycode)
+  })
+  onGlobalInput('keyup', ({ keycode }) => trackedModifiers.delete(keycode))
+}
+
+/** For moments after which releases don't arrive, as when the screen locks. */
+export function forgetHeldModifiers(): void {
+  trackedModifiers.clear()
+}
+
+/**
+ * Waits until the user has let the modifiers go, so that they don't mix with keys that the program
+ * sends. It never sends releases of its own: with Enter still down, that would leave a plain Enter.
+ */
+export async function waitForModifiersReleased(
+  limitMs = DEFAULT_WAIT_MS,
+  readPhysicalState: KeyStateReader = isAnyModifierPhysicallyDown,
+): Promise<boolean> {
+  const deadline = Date.now() + limitMs
+  while (isHeld(readPhysicalState) && Date.now() < deadline) await pause(POLL_STEP_MS)
+  if (!isHeld(readPhysicalState)) return true
+  trackedModifiers.clear()
+  return false
+}
+
+export async function prepareModifiersForPaste(
+  options: { readPhysicalState?: KeyStateReader; timeoutMs?: number } = {},
+): Promise<'released' | 'still-held'> {
+  const { readPhysicalState = isAnyChordKeyPhysicallyDown, timeoutMs = PASTE_RELEASE_WAIT_MS } = options
+  return (await waitForModifiersReleased(timeoutMs, readPhysicalState)) ? 'released' : 'still-held'
+}
+
+function isHeld(readPhysicalState: KeyStateReader): boolean {
+  const physical = readPhysicalState()
+  if (physical === null) return trackedModifiers.size > 0
+  // The system knows of releases that the hook missed.
+  if (!physical) trackedModifiers.clear()
+  return physical
+}
+
+function isAnyKeyDown(vks: readonly number[]): boolean | null {
+  getAsyncKeyState ??= bindKeyState()
+  if (getAsyncKeyState === null) return null
+  const read = getAsyncKeyState
+  try {
+    return vks.some((vk) => (read(vk) & 0x8000) !== 0)
+  } catch {
+    return null
+  }
+}
+
+function bindKeyState(): ((vk: number) => number) | null {
+  if (process.platform !== 'win32') return null
+  try {
+    const koffi = createRequire(import.meta.url)('koffi') as typeof import('koffi')
+    return koffi.load('user32.dll').func('int16_t __stdcall GetAsyncKeyState(int32_t vKey)')
+  } catch (thrown) {
+    getLogger('win32-key-state').warn(
+      `GetAsyncKeyState 사용 불가 — 수정자 키는 입력 훅 추적으로만 판단 (${causeOf(thrown)})`,
+    )
+    return null
+  }
+}
