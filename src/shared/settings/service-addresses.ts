@@ -12,4 +12,6 @@ export const SERVICE_ADDRESSES = {
   },
   /** The environment variables SUPABASE_URL and SUPABASE_ANON_KEY come before these. */
   cloudBackend: { url: '', publishableKey: '' },
+  /** The HTTPS address of the release feed's "latest" folder. */
+  updateFeed: '',
 } as const

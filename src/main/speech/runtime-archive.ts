@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { extract } from 'tar'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { getRuntimeFileHolders, type Reacquire } from './runtime-file-holders.ts'
+
+export interface InstallArchiveOptions {
+  archivePath: string
+  targetDir: string
+  /** Whether a folder holds everything that the component needs. */
+  verify(folder: string): boolean
+  marker?: { fileName: string; content: string }
+  /** Makes running users let go of the target; answers how they take it up again. */
+  release?(folder: string): Promise<Reacquire>
+  swapRetry?: { attempts: number; delayMs: number }
+}
+
+/** What another process does to a file that it holds open. */
+const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES']
+
+/** Unpacks beside the target and swaps the folders, so that nothing half-installed is ever in place. */
+export async function installArchive({
+  archivePath,
+  targetDir,
+  verify,
+  marker,
+  release = (folder) => getRuntimeFileHolders().releaseUnder(folder),
+  swapRetry = { attempts: 5, delayMs: 200 },
+}: InstallArchiveOptions): Promise<void> {
+  const staging = `${targetDir}.staging`
+  await rm(staging, { recursive: true, force: true })
+  await mkdir(staging, { recursive: true })
+  try {
+    await extract({ file: archivePath, cwd: staging, strict: true, filter: staysInside })
+    if (!verify(staging)) throw failure(`런타임 아카이브를 풀었지만 필수 파일이 없습니다: ${archivePath}`)
+    if (marker) await writeFile(join(staging, marker.fileName), marker.content)
+    const reacquire = await release(targetDir).catch((thrown) => {
+      throw failure(`실행 중인 런타임을 멈출 수 없어 교체하지 못했습니다: ${causeOf(thrown)}`)
+    })
+    try {
+      await swapIntoPlace(staging, targetDir, swapRetry)
+    } finally {
+      await reacquire().catch((thrown) => {
+        getLogger('InstallArchive').warn(`런타임 교체 뒤 사용자를 다시 시작하지 못했습니다: ${causeOf(thrown)}`)
+      })
+    }
+  } finally {
+    await rm(staging, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+async function swapIntoPlace(staging: string, target: string, retry: { attempts: number; delayMs: number }) {
+  const backup = `${target}.old`
+  await rm(backup, { recursive: true, force: true })
+  const replaces = existsSync(target)
+  if (replaces) {
+    await renameWhenFree(target, backup, retry).catch((thrown) => {
+      throw failure(`기존 런타임을 교체할 수 없습니다 (사용 중일 수 있습니다): ${causeOf(thrown)}`)
+    })
+  }
+  await renameWhenFree(staging, target, retry).catch(async (thrown) => {
+    if (replaces) await rename(backup, target).catch(() => {})
+    throw failure(`새 런타임을 제자리에 둘 수 없습니다: ${causeOf(thrown)}`)
+  })
+  await rm(backup, { recursive: true, force: true }).catch(() => {})
+}
+
+async function renameWhenFree(from: string, to: string, { attempts, delayMs }: { attempts: number; delayMs: number }) {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to)
+    } catch (thrown) {
+      const isBusy = BUSY_CODES.includes((thrown as NodeJS.ErrnoException).code ?? '')
+      if (!isBusy || attempt >= attempts) throw thrown
+      await delay(delayMs)
+    }
+  }
+}
+
+function staysInside(path: string): boolean {
+  return !path.replaceAll('\\', '/').split('/').includes('..')
+}
+
+function failure(message: string): VyraError {
+  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message)
+}
