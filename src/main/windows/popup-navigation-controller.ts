@@ -1,0 +1,157 @@
+import { causeOf } from '../../shared/errors.ts'
+import type { CommandChoice, PickerKey } from '../../shared/popups/payloads.ts'
+import type { Point } from '../../shared/popups/placement.ts'
+import type { PickerKind } from './window-manager.ts'
+
+export interface PopupNavigationWindowPort {
+  /** Fetches the items and shows the picker. */
+  show(): void
+  hide(): void
+  isVisible(): boolean
+  sendKey(key: PickerKey): void
+  /** Takes device-independent pixels. */
+  containsPoint?(point: Point): boolean
+}
+
+export interface PopupNavigationDeps {
+  windows: Record<PickerKind, PopupNavigationWindowPort>
+  shortcuts: {
+    register(accelerator: string, callback: () => void): boolean
+    unregister(accelerator: string): void
+  }
+  insertText(text: string): Promise<unknown>
+  applyCommandSelection(choice: CommandChoice): void
+  warn?(text: string): void
+}
+
+export const POPUP_NAV_KEYS: readonly (readonly [accelerator: string, key: PickerKey])[] = [
+  ['Up', 'ArrowUp'],
+  ['Down', 'ArrowDown'],
+  ['Return', 'Enter'],
+  ['Escape', 'Escape'],
+  ...(['1', '2', '3', '4', '5', '6', '7', '8', '9', '0'] as const).map((digit) => [digit, digit] as const),
+]
+
+/** The keys of a forgotten picker must not stay away from every other program. */
+export const POPUP_IDLE_DISMISS_MS = 15_000
+/** Lets the focused application settle after the picker has gone. */
+const INSERT_DELAY_MS = 200
+
+/**
+ * The pickers never take the focus, so they can't hear the keyboard. While one of them shows, it is lent
+ * the navigation keys of the whole desktop; whichever way it goes, the keys go back.
+ */
+export class PopupNavigationController {
+  #owner: PickerKind | undefined
+  #areKeysRegistered = false
+  #idleTimer: NodeJS.Timeout | undefined
+  readonly #deps: PopupNavigationDeps
+
+  constructor(deps: PopupNavigationDeps) {
+    this.#deps = deps
+  }
+
+  get owner(): PickerKind | undefined {
+    return this.#owner
+  }
+
+  toggle(kind: PickerKind): void {
+    if (this.#deps.windows[kind].isVisible()) this.dismiss(kind)
+    else this.show(kind)
+  }
+
+  show(kind: PickerKind): void {
+    const { windows } = this.#deps
+    const other = windows[kind === 'history' ? 'command' : 'history']
+    if (other.isVisible()) other.hide()
+    try {
+      windows[kind].show()
+    } catch (failure) {
+      this.#giveKeysBack()
+      this.#warn(`The ${kind} popup could not be shown: ${causeOf(failure)}`)
+      return
+    }
+    this.#owner = kind
+    this.#registerKeys()
+    this.#restartIdleTimer()
+  }
+
+  handlePointerDown(point: Point): void {
+    if (!this.#owner) return
+    const { containsPoint } = this.#deps.windows[this.#owner]
+    if (containsPoint && !containsPoint(point)) this.dismiss(this.#owner)
+  }
+
+  dismiss(kind: PickerKind): void {
+    this.#deps.windows[kind].hide()
+    if (this.#owner === kind) this.#giveKeysBack()
+  }
+
+  selectHistoryItem(text: string): void {
+    this.dismiss('history')
+    setTimeout(async () => {
+      try {
+        await this.#deps.insertText(text)
+      } catch (failure) {
+        this.#warn(`History popup insert failed: ${causeOf(failure)}`)
+      }
+    }, INSERT_DELAY_MS)
+  }
+
+  selectCommand(choice: CommandChoice): void {
+    this.dismiss('command')
+    this.#deps.applyCommandSelection(choice)
+  }
+
+  dispose(): void {
+    this.#giveKeysBack()
+  }
+
+  #routeKey(key: PickerKey): void {
+    if (!this.#owner) return
+    const window = this.#deps.windows[this.#owner]
+    if (!window.isVisible()) {
+      this.#giveKeysBack()
+      return
+    }
+    window.sendKey(key)
+    this.#restartIdleTimer()
+  }
+
+  #restartIdleTimer(): void {
+    clearTimeout(this.#idleTimer)
+    const { owner } = this
+    if (owner) this.#idleTimer = setTimeout(() => this.dismiss(owner), POPUP_IDLE_DISMISS_MS)
+  }
+
+  #registerKeys(): void {
+    if (this.#areKeysRegistered) return
+    this.#areKeysRegistered = true
+    for (const [accelerator, key] of POPUP_NAV_KEYS) {
+      try {
+        const taken = this.#deps.shortcuts.register(accelerator, () => this.#routeKey(key))
+        if (!taken) this.#warn(`Popup nav key not registered (held elsewhere): ${accelerator}`)
+      } catch {
+        this.#warn(`Popup nav key registration threw: ${accelerator}`)
+      }
+    }
+  }
+
+  #giveKeysBack(): void {
+    this.#owner = undefined
+    clearTimeout(this.#idleTimer)
+    if (!this.#areKeysRegistered) return
+    this.#areKeysRegistered = false
+    for (const [accelerator] of POPUP_NAV_KEYS) {
+      try {
+        this.#deps.shortcuts.unregister(accelerator)
+      } catch {
+        // One key that can't be given back must not keep the others.
+      }
+    }
+  }
+
+  #warn(text: string): void {
+    this.#deps.warn?.(text)
+  }
+}
