@@ -72,4 +72,4 @@ export interface SuggestionCorrection {
 }
 export type SuggestionUpdatePayload = SuggestionOverlayContent & { targetTotal: number; _keyHints: SuggestionKeyHints }
 export type SuggestionOverlayPayload = Required<SuggestionOverlayContent> &
-  Translated & { appName: string; _keyHints: SuggestionKeyHints }
+  Translated & { appName: string | null; _keyHints: SuggestionKeyHints }
