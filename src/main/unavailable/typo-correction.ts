@@ -54,7 +54,11 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     return 'pass'
   }
 
-  async propose(): Promise<TypoReplacementPlan | null> {
+  async propose(
+    _context: TypedContext,
+    _signal: AbortSignal,
+    _options?: { thorough?: boolean },
+  ): Promise<TypoReplacementPlan | null> {
     return null
   }
 

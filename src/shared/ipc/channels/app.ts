@@ -9,22 +9,24 @@ import type {
   ResultShowPayload,
   TipStatePayload,
 } from '../../popups/payloads.ts'
+import type { SupportAnswer, SupportDiagnostics, SupportTicket, SupportTicketRequest } from '../../support/support.ts'
 import { broadcast, oneWay, request } from '../channel.ts'
+import type { DataChangedEvent } from '../data-changed.ts'
 
 export const appChannels = {
   WINDOW: {
-    'window:isMaximized': request<unknown, unknown>(),
-    'window:minimize': oneWay<unknown>('page'),
-    'window:maximize': oneWay<unknown>('page'),
-    'window:close': oneWay<unknown>('page'),
+    'window:isMaximized': request<void, boolean>(),
+    'window:minimize': oneWay('page'),
+    'window:maximize': oneWay('page'),
+    'window:close': oneWay('page'),
     'window:hideResultPopup': oneWay('popup'),
     'window:tipStateChanged': broadcast<TipStatePayload, 'popup'>('popup'),
   },
   SYSTEM: {
-    'system:getPlatform': request<unknown, unknown>(),
-    'system:getVersion': request<unknown, unknown>(),
-    'system:checkMicPermission': request<unknown, unknown>(),
-    'system:openExternal': request<unknown, unknown>(),
+    'system:getPlatform': request<void, string>(),
+    'system:getVersion': request<void, string>(),
+    'system:checkMicPermission': request<void, 'granted' | 'denied' | 'unknown'>(),
+    'system:openExternal': request<{ url: string }>(),
   },
   POPUP_RESULT: {
     'result:measured': oneWay<PanelSize>('popup'),
@@ -52,11 +54,11 @@ export const appChannels = {
     'clipboard:copy': oneWay<string>('popup'),
   },
   APP: {
-    'app:dataChanged': broadcast<unknown, 'all'>('all'),
+    'app:dataChanged': broadcast<DataChangedEvent, 'all'>('all'),
   },
   SUPPORT: {
-    'support:getDiagnostics': request<unknown, unknown>(),
-    'support:queryAI': request<unknown, unknown>(),
-    'support:createTicket': request<unknown, unknown>(),
+    'support:getDiagnostics': request<void, SupportDiagnostics>(),
+    'support:queryAI': request<{ question?: string; query?: string }, SupportAnswer>(),
+    'support:createTicket': request<SupportTicketRequest, SupportTicket>(),
   },
 } as const

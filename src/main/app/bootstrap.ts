@@ -1,0 +1,26 @@
+import { app, dialog } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { setupLifecycle } from './lifecycle.ts'
+import { registerCoreShutdownSteps, STARTUP_STEPS, type StartupStep } from './startup-steps.ts'
+
+const logger = getLogger('bootstrap')
+
+/** Starts the services one after another. Without a critical one the program ends; without another it goes on. */
+export async function bootstrap(steps: readonly StartupStep[] = STARTUP_STEPS): Promise<void> {
+  setupLifecycle()
+  registerCoreShutdownSteps()
+  for (const { name, critical, start } of steps) {
+    try {
+      await start()
+      logger.info(`[bootstrap] ${name} initialized`)
+    } catch (failure) {
+      logger.error(`[bootstrap] ${name} failed:`, failure)
+      if (critical) {
+        dialog.showErrorBox('VYRA-ZARED 초기화 실패', `${name}: ${causeOf(failure)}`)
+        app.quit()
+        return
+      }
+    }
+  }
+}

@@ -1,0 +1,162 @@
+import { openForUser, openLocal } from '../data/database.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { registerAllIpcHandlers } from '../ipc/register-all.ts'
+import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { configGet, initConfigService } from '../settings/config-service.ts'
+import { getLogger, initLoggerService } from '../system/logger.ts'
+import { initScreenOcr } from '../unavailable/assistant-tools.ts'
+import { getCaptionService } from '../unavailable/captions.ts'
+import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+import {
+  getMeetingDocTemplateService,
+  getMeetingModeService,
+  getMeetingSummaryService,
+} from '../unavailable/meetings.ts'
+import { getUpdateService } from '../unavailable/updates.ts'
+import { createMainWindow } from '../windows/main-window.ts'
+import { getAutoLaunchService } from './auto-launch.ts'
+import { initZaredMode } from './dictation-wiring.ts'
+import {
+  disposeAudioHandlers,
+  disposeLocalLLMService,
+  disposeLocalSTTServiceIfStarted,
+  getCustomInstructionService,
+  getSoundEffectService,
+  getSTTManager,
+  getZaredCommandService,
+  initPopupWindows,
+  startLocalLLMAvailability,
+} from './pending-services.ts'
+import { initConfigEffects } from './settings-effects.ts'
+import { getShutdownRegistry } from './shutdown-registry.ts'
+import { openStartupDatabase } from './startup-database.ts'
+import { createTray } from './tray.ts'
+import { initInputIntelligence } from './typing-wiring.ts'
+
+export interface StartupStep {
+  name: string
+  /** Whether the program can't go on without it. */
+  critical: boolean
+  start(): unknown
+}
+
+const logger = getLogger('bootstrap')
+const step = (name: string, start: () => unknown): StartupStep => ({ name, critical: false, start })
+const criticalStep = (name: string, start: () => unknown): StartupStep => ({ name, critical: true, start })
+
+/**
+ * In this order. The main window's page loads from "create-windows" on and asks soon: nothing up to
+ * "ipc-handlers" may wait for a timer, a file or a late import, or its first requests are refused.
+ */
+export const STARTUP_STEPS: readonly StartupStep[] = [
+  step('logger', initLoggerService),
+  step('config', initConfigService),
+  criticalStep('database', openDatabase),
+  criticalStep('create-windows', createMainWindow),
+  step('tray', createTray),
+  step('config-effects', initConfigEffects),
+  criticalStep('ipc-handlers', registerAllIpcHandlers),
+  step('custom-instructions', () => getCustomInstructionService().initialize()),
+  step('zared-commands', () => {
+    getZaredCommandService().initialize()
+    getZaredCommandService().initDefaultKeywords()
+  }),
+  step('sound-effects', () => getSoundEffectService().initialize()),
+  step('auto-launch', () => getAutoLaunchService().syncWithConfig()),
+  step('popup-windows', initPopupWindows),
+  step('key-bindings', () => {
+    getKeyBindingService().loadFromConfig()
+    getKeyBindingService().start()
+  }),
+  step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),
+  step('input-intelligence', initInputIntelligence),
+  step('zared-mode', initZaredMode),
+  step('stt-warmup', warmUpSpeechEngine),
+  step('llm-polling', startLocalLLMAvailability),
+  step('meeting-summary-wiring', summariseCaptionSessions),
+  step('meeting-mode', () => {
+    const meetings = getMeetingModeService()
+    const captions = getCaptionService()
+    disposeAtQuit('caption', () => captions.dispose())
+    disposeAtQuit('meeting-mode', () => meetings.shutdown())
+    getMeetingDocTemplateService()
+  }),
+  step('cloud-sync', restoreCloudSession),
+  step('auto-update', () => {
+    const updates = getUpdateService()
+    updates.on('status-changed', (status) => safeSendToRenderer('appUpdate:statusChanged', status))
+    updates.initialize()
+    disposeAtQuit('auto-update', () => updates.dispose())
+  }),
+]
+
+/** Before any step, so that they are disposed last. They never create a service that the run didn't need. */
+export function registerCoreShutdownSteps(): void {
+  disposeAtQuit('audio-test', disposeAudioHandlers)
+  disposeAtQuit('local-llm', disposeLocalLLMService)
+  disposeAtQuit('local-stt', disposeLocalSTTServiceIfStarted)
+}
+
+function disposeAtQuit(name: string, dispose: () => unknown) {
+  getShutdownRegistry().register({ name, dispose })
+}
+
+function openDatabase() {
+  const { created, dbPath, accountUserId } = openStartupDatabase({
+    storedAccountUserId: () => getCloudSyncService().peekStoredAccountUserId(),
+    openForUser,
+    openLocal,
+    warn: (text) => logger.warn(`[bootstrap] ${text}`),
+  })
+  logger.info(
+    `[bootstrap] ${accountUserId ? 'account' : 'local'} database opened: ${dbPath} (created=${String(created)})`,
+  )
+}
+
+function warmUpSpeechEngine() {
+  const provider = configGet('sttProvider') || 'local'
+  if (provider !== 'local') {
+    logger.info(`[bootstrap] skipping local STT warmup (active provider: ${provider})`)
+    return
+  }
+  const warn = (failure: unknown) => logger.warn('STT warmup scheduling failed:', failure)
+  try {
+    getSTTManager().warmUpLocal().catch(warn)
+  } catch (failure) {
+    warn(failure)
+  }
+}
+
+function summariseCaptionSessions() {
+  try {
+    const summaries = getMeetingSummaryService()
+    getCaptionService().on('session-saved', (session) => {
+      if (isMeetingActive()) {
+        logger.info('Skipping auto meeting summary: meeting mode active')
+        return
+      }
+      summaries
+        .onCaptionSessionSaved(session)
+        .catch((failure: unknown) => logger.warn('Auto meeting summary failed:', failure))
+    })
+  } catch (failure) {
+    logger.warn('Meeting summary wiring failed:', failure)
+  }
+}
+
+function isMeetingActive(): boolean {
+  try {
+    return getMeetingModeService().isMeetingModeActive()
+  } catch {
+    return false
+  }
+}
+
+async function restoreCloudSession() {
+  await getCloudSyncService().init()
+  try {
+    getMeetingModeService().recoverInterruptedSessions()
+  } catch (failure) {
+    logger.warn('Interrupted meeting recovery failed:', failure)
+  }
+}

@@ -1,0 +1,155 @@
+import { app } from 'electron'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { configGet } from '../settings/config-service.ts'
+import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { trackModifierKeys } from '../system/key-state.ts'
+import { getLogger } from '../system/logger.ts'
+import { getInputTelemetryService, getPersonalGraphService } from '../unavailable/typing-observation.ts'
+import {
+  createWindowSuggestionOverlayView,
+  getSuggestionService,
+  SuggestionOverlayPresenter,
+} from '../unavailable/typing-suggestions.ts'
+import { initTypoCorrectionService, type TypoCorrectionDeps } from '../unavailable/typo-correction.ts'
+import {
+  getForegroundWindowInfo,
+  getLastNativeInputTick,
+  getLocalLLMService,
+  getTextInsertService,
+} from './pending-services.ts'
+import { onPlainEscape } from './plain-escape.ts'
+import { getShutdownRegistry } from './shutdown-registry.ts'
+
+const KEYBOARD_WARM_UP_DELAY_MS = 5000
+const logger = getLogger('bootstrap')
+
+/** Joins observation, typo correction and suggestions, which don't know each other. */
+export function initInputIntelligence(): void {
+  const observer = getInputTelemetryService()
+  const suggestions = getSuggestionService()
+  if (process.platform !== 'win32') {
+    setTimeout(() => {
+      getTextInsertService()
+        .warmUp()
+        .catch((failure: unknown) => logger.warn('Keyboard backend warm-up failed:', failure))
+    }, KEYBOARD_WARM_UP_DELAY_MS).unref()
+  }
+
+  const typoCorrection = initTypoCorrectionService(typoCorrectionPorts())
+  typoCorrection.on('settled', ({ context }) => suggestions.handleTypingContext(context))
+  typoCorrection.on('corrected', () => {
+    if (suggestions.isPresentationActive) suggestions.dismiss('stale')
+  })
+  suggestions.setTypoProposer({
+    propose: (context, signal, options) => typoCorrection.propose(context, signal, options),
+  })
+
+  // Typo correction sees every text first: what it is about to change is nothing to suggest on.
+  observer.on('typed-context', (context) => {
+    if (typoCorrection.handleTypingContext(context, { trailingWordOnly: true }) === 'pass') {
+      suggestions.handleTypingContext(context)
+    }
+  })
+  observer.on('state-changed', (state) => safeSendToRenderer('inputTelemetry:stateChanged', state))
+  observer.on('activity', (activity) => safeSendToRenderer('inputTelemetry:activity', activity))
+
+  presentSuggestions()
+  followSuggestionKeys()
+
+  acquireGlobalInputHook()
+  trackModifierKeys()
+  onPlainEscape(() => {
+    if (suggestions.isOverlayOrCaptureActive) suggestions.dismiss('dismissed')
+  })
+
+  if (configGet('inputTelemetryEnabled') || configGet('suggestionEnabled')) {
+    app.setAccessibilitySupportEnabled(true)
+    logger.info('[bootstrap] accessibility tree enabled for UIA context capture')
+  }
+  observer.start()
+
+  const shutdown = getShutdownRegistry()
+  shutdown.register({ name: 'typo-correction', dispose: () => typoCorrection.dispose() })
+  shutdown.register({ name: 'suggestion', dispose: () => suggestions.dispose() })
+  shutdown.register({ name: 'input-telemetry', dispose: () => observer.dispose() })
+}
+
+function presentSuggestions() {
+  const suggestions = getSuggestionService()
+  const presenter = new SuggestionOverlayPresenter({
+    view: createWindowSuggestionOverlayView(),
+    setPresentationActive: (active) => getInputTelemetryService().setSuggestionPresentationActive(active),
+    warn: (text) => logger.warn(text),
+  })
+  const captureKeys = () => getKeyBindingService().setSuggestionCaptureActive(suggestions.isOverlayOrCaptureActive)
+
+  suggestions.on('updated', (state) => {
+    presenter.onUpdated(state)
+    captureKeys()
+    safeSendToRenderer('suggestion:updated', state)
+  })
+  suggestions.on('cleared', (event) => {
+    presenter.onCleared()
+    captureKeys()
+    safeSendToRenderer('suggestion:cleared', event)
+  })
+  suggestions.on('state-changed', (state) => {
+    captureKeys()
+    safeSendToRenderer('suggestion:stateChanged', state)
+  })
+}
+
+function followSuggestionKeys() {
+  const suggestions = getSuggestionService()
+  const accept = (options?: { wordOnly: boolean }) => {
+    suggestions
+      .accept(undefined, options)
+      .catch((failure: unknown) => logger.warn('Accepting a suggestion failed:', failure))
+  }
+  const actions: Record<string, () => void> = {
+    'suggestion-accept': () => accept(),
+    'suggestion-accept-word': () => accept({ wordOnly: true }),
+    'suggestion-next': () => suggestions.next(),
+    'suggestion-prev': () => suggestions.previous(),
+    'suggestion-dismiss': () => suggestions.dismiss('dismissed'),
+  }
+  getKeyBindingService().on('triggered', ({ actionId, type }) => {
+    if (type === 'pressed') actions[actionId]?.()
+  })
+}
+
+function typoCorrectionPorts(): TypoCorrectionDeps {
+  const observer = getInputTelemetryService()
+  return {
+    async replaceBeforeCaret(deleteCount, text, options = {}) {
+      const usesKeyboard = process.platform === 'win32' || configGet('insertMethod') === 'keyboard'
+      let baseLength = observer.currentTerminalPrefixLength()
+      const { success } = await getTextInsertService().replaceBeforeCaret(
+        deleteCount,
+        text,
+        usesKeyboard ? 'keyboard' : 'clipboard',
+        {
+          ...options,
+          beforeApply() {
+            options.beforeApply?.()
+            // Keys typed since the replacement was asked for count as well.
+            baseLength = observer.currentTerminalPrefixLength()
+            if (usesKeyboard) observer.expectProgrammaticKeys(deleteCount + (options.commitComposition ? 2 : 0))
+          },
+        },
+      )
+      if (success) observer.applyProgrammaticReplacement(deleteCount, text, baseLength)
+      return success
+    },
+    lastKeyAt: () => observer.lastKeyAt,
+    inputRevision: () => observer.inputRevision,
+    nativeInputTick: () => getLastNativeInputTick(),
+    expectProgrammaticKeys: (count) => observer.expectProgrammaticKeys(count),
+    expectProgrammaticInsert: (text) => observer.expectProgrammaticInsert(text),
+    foregroundHandle: () => getForegroundWindowInfo()?.hwnd ?? null,
+    recentTexts: () => getPersonalGraphService().listRecentTexts(),
+    warmModel: () => getSuggestionService().warmModel(),
+    generate: (prompt, options) => getLocalLLMService().streamGenerate(prompt, { ...options, temperature: 0 }),
+  }
+}

@@ -1,0 +1,80 @@
+import { resolve } from 'node:path'
+import { app } from 'electron'
+import { bootstrap } from './app/bootstrap.ts'
+import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
+import { applyAppIdentity } from './app/identity.ts'
+import { getLogger, writeLogLine } from './system/logger.ts'
+import { runUpdateDialogPreview } from './unavailable/updates.ts'
+import { showMainWindow } from './windows/main-window.ts'
+
+const UPDATE_DIALOG_PREVIEW_ARG = '--preview-update-dialogs'
+const SECOND_INSTANCE_RAISE_MS = 500
+
+applyAppIdentity(app)
+app.disableHardwareAcceleration()
+app.commandLine.appendSwitch('disable-gpu')
+
+const logger = getLogger('deep-link')
+const isPreview = process.argv.includes(UPDATE_DIALOG_PREVIEW_ARG)
+
+keepRunningAfterExceptions()
+if (!isPreview) registerProtocol()
+if (isPreview || app.requestSingleInstanceLock()) {
+  followShell()
+} else {
+  logger.info('Another instance is already running. Existing window focused.')
+  app.exit(0)
+}
+
+function keepRunningAfterExceptions() {
+  // A console that was closed must not end the program.
+  process.stdout.on('error', () => {})
+  process.stderr.on('error', () => {})
+  process.on('uncaughtException', (error) => {
+    if (!String(error?.message).includes('EPIPE')) writeLogLine('error', 'Uncaught:', [error])
+  })
+}
+
+/** An unpackaged program is started by the shell's own runner, which needs to be told the folder. */
+function registerProtocol() {
+  if (!process.defaultApp) {
+    app.setAsDefaultProtocolClient(PROTOCOL)
+    return
+  }
+  const folder = process.argv[1]
+  if (folder) app.setAsDefaultProtocolClient(PROTOCOL, process.execPath, [resolve(folder)])
+}
+
+function followShell() {
+  app.on('second-instance', (_event, args) => {
+    raise(showMainWindow())
+    const link = findDeepLink(args)
+    if (link) void handleDeepLink(link)
+  })
+  app.on('open-url', (event, link) => {
+    event.preventDefault()
+    void handleDeepLink(link)
+  })
+  app.on('activate', () => showMainWindow())
+  // Without a listener the shell would quit: the program lives on in the tray.
+  app.on('window-all-closed', () => {})
+  void app.whenReady().then(isPreview ? previewUpdateDialogs : () => bootstrap())
+}
+
+function raise(window: ReturnType<typeof showMainWindow>) {
+  if (!window) return
+  window.setAlwaysOnTop(true)
+  setTimeout(() => {
+    if (!window.isDestroyed()) window.setAlwaysOnTop(false)
+  }, SECOND_INSTANCE_RAISE_MS)
+}
+
+async function previewUpdateDialogs() {
+  try {
+    await runUpdateDialogPreview()
+    app.quit()
+  } catch (failure) {
+    writeLogLine('error', 'Update dialog preview failed:', [failure])
+    app.exit(1)
+  }
+}

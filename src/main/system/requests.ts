@@ -1,0 +1,13 @@
+import { app, systemPreferences } from 'electron'
+import { handle } from '../ipc/handle.ts'
+
+export function registerSystemHandlers(): void {
+  handle('system:getPlatform', () => process.platform)
+  handle('system:getVersion', () => app.getVersion())
+  handle('system:checkMicPermission', () => {
+    // Elsewhere the system asks nobody, or only when the microphone is opened.
+    if (process.platform !== 'darwin') return 'granted'
+    const status = systemPreferences.getMediaAccessStatus('microphone')
+    return status === 'granted' || status === 'denied' ? status : 'unknown'
+  })
+}

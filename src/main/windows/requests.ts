@@ -1,0 +1,28 @@
+import { ErrorCode, ipcError } from '../../shared/errors.ts'
+import { handle, listen } from '../ipc/handle.ts'
+import { getMainWindow } from './main-window-reference.ts'
+import { openExternalSafe } from './web-contents-hardening.ts'
+import { hideResultPopup } from './window-manager.ts'
+
+export function registerWindowHandlers(): void {
+  listen('window:minimize', () => getMainWindow()?.minimize())
+  listen('window:maximize', () => {
+    const window = getMainWindow()
+    if (window?.isMaximized()) window.unmaximize()
+    else window?.maximize()
+  })
+  listen('window:close', () => getMainWindow()?.close())
+  listen('window:hideResultPopup', () => hideResultPopup())
+  handle('window:isMaximized', () => getMainWindow()?.isMaximized() ?? false)
+
+  handle(
+    'system:openExternal',
+    async (request) => {
+      const url = typeof request?.url === 'string' ? request.url : ''
+      if (!(await openExternalSafe(url))) {
+        return ipcError(ErrorCode.ConfigInvalidValue, 'openExternal: URL scheme not allowed')
+      }
+    },
+    { code: ErrorCode.ExternalOpenFailed, message: 'Failed to open the address' },
+  )
+}

@@ -1,0 +1,8 @@
+import type { SyncEntity } from '../cloud/cloud-account.ts'
+
+/** Tells pages that what they show was changed behind their back. */
+export type DataChangedEvent =
+  | { type: 'session-completed' }
+  /** The empty text when no command is active any more. */
+  | { type: 'command-changed'; activeId: string }
+  | { type: 'cloud-sync'; entities: SyncEntity[] }
