@@ -67,4 +67,6 @@ function destroyRemainingWindows() {
   for (const window of BrowserWindow.getAllWindows()) {
     if (!window.isDestroyed()) window.destroy()
   }
+  // A window that refused to close has called the quit off.
+  app.quit()
 }

@@ -1,0 +1,30 @@
+import { app, BrowserWindow } from 'electron'
+import { expect, test, vi } from 'vitest'
+import { callsOf } from '../../../desktop-stand-in/steering.ts'
+import { setupLifecycle } from './lifecycle.ts'
+import { getShutdownRegistry } from './shutdown-registry.ts'
+
+test('neither a window that refuses to close nor a disposer that hangs keeps the program alive', async () => {
+  vi.useFakeTimers()
+  setupLifecycle()
+  setupLifecycle()
+  app.on('window-all-closed', () => {})
+  const ended = vi.fn()
+  app.on('quit', ended)
+  const disposed = vi.fn()
+  getShutdownRegistry().register({ name: 'process', dispose: disposed })
+  getShutdownRegistry().register({ name: 'hung', dispose: () => new Promise(() => {}) })
+  const window = new BrowserWindow({ show: false })
+  window.on('close', (event) => event.preventDefault())
+
+  app.quit()
+  expect(disposed).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(window.isDestroyed()).toBe(true)
+  await vi.advanceTimersByTimeAsync(3999)
+  expect(ended).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(disposed).toHaveBeenCalledOnce()
+  expect(ended).toHaveBeenCalledOnce()
+  expect(callsOf('app.exit')).toEqual([])
+})
