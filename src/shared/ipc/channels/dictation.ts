@@ -1,14 +1,15 @@
+import type { DictationMode, StoppedRecording, ZaredErrorEvent, ZaredStateSnapshot } from '../../dictation/session.ts'
 import { broadcast, request } from '../channel.ts'
 
 export const dictationChannels = {
   ZARED: {
-    'zared:startRecording': request<unknown, unknown>(),
-    'zared:stopRecording': request<unknown, unknown>(),
-    'zared:cancelRecording': request<unknown, unknown>({ alsoFromPopup: true }),
-    'zared:getState': request<unknown, unknown>(),
-    'zared:setMode': request<unknown, unknown>(),
-    'zared:getMode': request<unknown, unknown>(),
-    'zared:error': broadcast<unknown>('main'),
+    'zared:startRecording': request<{ sessionId?: string } | undefined, { sessionId: string }>(),
+    'zared:stopRecording': request<{ sessionId?: string } | undefined, StoppedRecording>(),
+    'zared:cancelRecording': request<unknown>({ alsoFromPopup: true }),
+    'zared:getState': request<void, ZaredStateSnapshot>(),
+    'zared:setMode': request<unknown>(),
+    'zared:getMode': request<void, DictationMode>(),
+    'zared:error': broadcast<ZaredErrorEvent, 'main'>('main'),
     'zared:audioLevel': broadcast<{ level: number }, 'popup'>('popup'),
   },
   ZARED_COMMAND: {

@@ -1,0 +1,74 @@
+import type { DictationAction, ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
+import type { AudioCaptureService } from '../speech/audio-capture-service.ts'
+import type { RecordingStore } from '../speech/recording-store.ts'
+import type { ZaredLlmRoute } from './dictation-route.ts'
+
+/** What a dictation asks of the speech engines. */
+export interface DictationSpeech {
+  getActiveProvider(): string
+  getMissingModel(): string | null
+  ensureReady(): Promise<void>
+  supportsPartial(): boolean
+  transcribePartial(audio: Uint8Array, options: { language?: string; vadFilter?: boolean }): Promise<string>
+  transcribe(
+    audio: Uint8Array,
+    options: { language?: string; initialPrompt?: string },
+  ): Promise<{ text: string; language?: string }>
+}
+
+export interface FailedDictation {
+  session: ZaredSession
+  errorCode: number
+  audioPath: string | null
+}
+
+export interface DictationText {
+  sttHint(): string | Promise<string>
+  correctDictionary(text: string): string | Promise<string>
+  correctLearned(text: string): string | Promise<string>
+  correct(text: string): string | Promise<string>
+  clean(text: string, language: string | undefined): string
+  /** The spoken command in a transcript, or null; `always` for the command hotkey. */
+  matchCommand(text: string, always: boolean): CommandMatch | null | Promise<CommandMatch | null>
+}
+
+export interface CommandMatch {
+  instructionId: string
+  cleanedText: string
+  keyword: string
+}
+
+export interface DictationLanguage {
+  resolveRoute(actionId: DictationAction, overrideInstructionId: string | null): ZaredLlmRoute
+  /** Runs a route that uses a model and answers its text. */
+  process(route: Exclude<ZaredLlmRoute, { kind: 'insert-raw' }>, input: string, signal: AbortSignal): Promise<string>
+}
+
+export interface DictationScreen {
+  isEnabled(): boolean
+  windowContext(): Promise<ScreenContext>
+  selectedText(): Promise<string | null>
+  buildPrompt(context: ScreenContext): string
+}
+
+export interface DictationOutput {
+  isAutomatic(): boolean
+  insert(text: string): Promise<void>
+  isClaimed(sessionId: string): boolean
+}
+
+/** The other subsystems, as far as a dictation needs them. */
+export interface DictationPorts {
+  speech: DictationSpeech
+  capture: Pick<AudioCaptureService, 'start' | 'stop' | 'on' | 'off'>
+  recordings: RecordingStore
+  text: DictationText
+  language: DictationLanguage
+  screen: DictationScreen
+  output: DictationOutput
+  captions: { getState(): string; start(): Promise<unknown>; stop(owner: 'user'): Promise<unknown> }
+  meetings: { getState(): string }
+  /** Keeps what was said when the recogniser or the model failed, so that nothing spoken is lost. */
+  keepFailedDictation(failed: FailedDictation): Promise<void>
+  sttLanguage(): string | undefined
+}

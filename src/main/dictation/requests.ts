@@ -1,0 +1,44 @@
+import { causeOf, ErrorCode } from '../../shared/errors.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { handle, listen } from '../ipc/handle.ts'
+import { getZaredModeService } from './dictation-services.ts'
+
+export function registerZaredHandlers(): void {
+  const service = getZaredModeService()
+
+  handle(
+    'zared:startRecording',
+    async (request) => {
+      await service.startSession('dictation')
+      return { sessionId: service.currentSession?.id ?? request?.sessionId ?? '' }
+    },
+    { code: ErrorCode.AudioCaptureStartFailed, message: 'Failed to start recording' },
+  )
+  handle(
+    'zared:stopRecording',
+    async (request) => {
+      const session = service.currentSession
+      await service.stopSession()
+      return {
+        sessionId: request?.sessionId ?? '',
+        text: session?.transcription ?? '',
+        durationMs: session ? Date.now() - session.startedAt : 0,
+      }
+    },
+    { code: ErrorCode.STTTranscriptionFailed, message: 'Failed to stop recording' },
+  )
+  handle('zared:cancelRecording', () => service.cancelSession())
+  listen('zared:cancelRecording', () => service.cancelSession())
+  handle('zared:getState', () => service.getState())
+  handle('zared:setMode', () => undefined)
+  handle('zared:getMode', () => service.currentSession?.mode ?? 'dictation')
+
+  service.on('error', ({ error, session, severity = 'error' }) =>
+    safeSendToRenderer('zared:error', {
+      sessionId: session?.id ?? null,
+      errorCode: error.code,
+      message: causeOf(error),
+      severity,
+    }),
+  )
+}

@@ -1,0 +1,68 @@
+import { app } from 'electron'
+import type { ZaredSession } from '../../shared/dictation/session.ts'
+import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
+import type { HistoryEntry } from '../../shared/records/types.ts'
+import { getHistoryService } from '../records/history-service.ts'
+import { getLogger } from '../system/logger.ts'
+import type { FailedDictation } from './dictation-ports.ts'
+import { routeCompletedZaredText } from './voice-text-routing.ts'
+
+const log = getLogger('zared-persist')
+
+export async function persistCompletedZaredSession(
+  session: ZaredSession,
+  finalText: string,
+  audioPath: string | null,
+): Promise<HistoryEntry> {
+  return getHistoryService().create({
+    ...recordOf(session),
+    originalText: session.transcription || finalText,
+    status: 'completed',
+    wordCount: countWords(finalText),
+    audioLocalPath: audioPath,
+  })
+}
+
+/** Offers the text to those who wait for one, then writes the record; a failure is reported, never thrown. */
+export async function persistCompletedZaredSessionSafe(
+  report: (error: VyraError, session: ZaredSession) => void,
+  session: ZaredSession,
+  finalText: string,
+  audioPath: string | null,
+): Promise<HistoryEntry | null> {
+  try {
+    routeCompletedZaredText(session.id, finalText)
+    return await persistCompletedZaredSession(session, finalText, audioPath)
+  } catch (thrown) {
+    const error = wrapError(thrown, ErrorCode.DBWriteFailed, 'Failed to save history')
+    log.error(`${error.message} [${error.code}]`)
+    report(error, session)
+    return null
+  }
+}
+
+/** What was said stays in the records although no text came of it. */
+export async function keepFailedDictation({ session, errorCode, audioPath }: FailedDictation): Promise<void> {
+  if (!session.transcription && !audioPath) return
+  await getHistoryService().create({
+    ...recordOf(session),
+    originalText: session.transcription,
+    status: 'error',
+    errorCode: String(errorCode),
+    wordCount: countWords(session.transcription),
+    audioLocalPath: audioPath,
+  })
+}
+
+function recordOf(session: ZaredSession) {
+  return {
+    polishedText: session.processedText,
+    mode: 'dictation' as const,
+    duration: (Date.now() - session.startedAt) / 1000,
+    appVersion: app.getVersion() || '1.0.0',
+  }
+}
+
+function countWords(text: string): number {
+  return text.split(/\s+/).filter(Boolean).length
+}

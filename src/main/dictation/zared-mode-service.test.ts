@@ -1,0 +1,266 @@
+import { EventEmitter } from 'node:events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
+import type { DictationPorts } from './dictation-ports.ts'
+import type { ZaredEvents } from './zared-events.ts'
+import { ZaredModeService } from './zared-mode-service.ts'
+
+/** A microphone that speaks whenever a test says so and counts who holds it. */
+class FakeMicrophone extends EventEmitter {
+  holders = 0
+  startDelay = 0
+  async start() {
+    if (this.startDelay) await new Promise((resolve) => setTimeout(resolve, this.startDelay))
+    this.holders += 1
+  }
+  async stop() {
+    this.holders -= 1
+  }
+  speak(ms: number) {
+    for (let bytes = ms * 32; bytes > 0; bytes -= 1920) {
+      this.emit('audio-data', { buffer: new Uint8Array(Math.min(1920, bytes)).fill(7), timestamp: 0 })
+    }
+  }
+}
+
+let microphone: FakeMicrophone
+let ports: DictationPorts
+let service: ZaredModeService
+let events: [name: string, payload: Record<string, unknown>][]
+
+const WATCHED: (keyof ZaredEvents)[] = [
+  'session-started',
+  'session-completed',
+  'session-cancelled',
+  'text-inserted',
+  'insert-failed',
+  'error',
+]
+const names = () => events.map(([name]) => name)
+const payloadOf = (name: string) => events.find(([event]) => event === name)?.[1]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  microphone = new FakeMicrophone()
+  events = []
+  ports = {
+    speech: {
+      getActiveProvider: () => 'local',
+      getMissingModel: () => null,
+      ensureReady: async () => undefined,
+      supportsPartial: () => true,
+      transcribePartial: vi.fn(async () => 'so far'),
+      transcribe: vi.fn(async () => ({ text: 'hello there' })),
+    },
+    capture: microphone as unknown as DictationPorts['capture'],
+    recordings: { save: vi.fn(async (id, pcm) => (pcm?.length ? `/recordings/${id}.wav` : null)) },
+    text: {
+      sttHint: () => '',
+      correctDictionary: (text) => text,
+      correctLearned: (text) => text,
+      correct: (text) => text,
+      clean: (text) => text,
+      matchCommand: () => null,
+    },
+    language: {
+      resolveRoute: () => ({ kind: 'insert-raw', reason: 'none' }),
+      process: vi.fn(async (_route, input) => `<${input}>`),
+    },
+    screen: {
+      isEnabled: () => false,
+      windowContext: vi.fn(),
+      selectedText: vi.fn(),
+      buildPrompt: () => '',
+    },
+    output: { isAutomatic: () => true, insert: vi.fn(async () => undefined), isClaimed: () => false },
+    captions: { getState: () => 'inactive', start: vi.fn(), stop: vi.fn() },
+    meetings: { getState: () => 'idle' },
+    keepFailedDictation: vi.fn(async () => undefined),
+    sttLanguage: () => undefined,
+  }
+  service = new ZaredModeService(ports)
+  for (const name of WATCHED) {
+    service.on(name, (payload: unknown) => events.push([name, payload as Record<string, unknown>]))
+  }
+})
+
+afterEach(() => {
+  service.dispose()
+  vi.useRealTimers()
+})
+
+const settle = () => vi.advanceTimersByTimeAsync(0)
+
+async function press(actionId: string, type: 'pressed' | 'released', more: Partial<KeyBindingTriggerEvent> = {}) {
+  service.handleShortcutTrigger({
+    actionId,
+    type,
+    isDoublePress: false,
+    holdMode: actionId === 'dictation',
+    timestamp: Date.now(),
+    ...more,
+  } as KeyBindingTriggerEvent)
+  await settle()
+}
+
+async function dictate(ms = 1000) {
+  await press('dictation', 'pressed')
+  microphone.speak(ms)
+  await vi.advanceTimersByTimeAsync(ms)
+  await press('dictation', 'released')
+}
+
+test('holding the key turns speech into inserted text, with the recording saved first', async () => {
+  await dictate()
+  expect(names()).toEqual(['session-started', 'session-completed', 'text-inserted'])
+  expect(payloadOf('session-completed')).toMatchObject({
+    finalText: 'hello there',
+    willInsert: true,
+    audioPath: expect.stringMatching(/\.wav$/),
+  })
+  expect(ports.output.insert).toHaveBeenCalledWith('hello there')
+  expect(service.getState()).toMatchObject({ recognitionState: 'idle', sessionId: null })
+  expect(microphone.holders).toBe(0)
+})
+
+test('a press shorter than 700 ms is an accident; 700 ms is speech', async () => {
+  await dictate(699)
+  expect(payloadOf('session-cancelled')).toMatchObject({ reason: 'too-short', session: { accidentalPress: true } })
+  events.length = 0
+  await dictate(700)
+  expect(names()).toContain('session-completed')
+})
+
+test('a hundred rapid gestures of every kind leave nothing behind', async () => {
+  microphone.startDelay = 30
+  const gestures = [
+    () => press('dictation', 'pressed'),
+    () => press('dictation', 'released'),
+    () => press('hands-free', 'pressed', { isDoublePress: true }),
+    () => press('command', 'pressed'),
+    async () => void service.requestEscape(),
+  ]
+  for (let index = 0; index < 100; index += 1) {
+    await gestures[(index * 7 + Math.floor(index / 3)) % gestures.length]?.()
+    microphone.speak(60)
+    await vi.advanceTimersByTimeAsync((index * 37) % 110)
+    expect(microphone.holders).toBeLessThanOrEqual(1)
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  service.cancelSession()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(microphone.holders).toBe(0)
+  expect(service.getState()).toMatchObject({ recognitionState: 'idle', audioState: 'idle' })
+  const ended = names().filter((name) => name === 'session-completed' || name === 'session-cancelled')
+  expect(ended).toHaveLength(names().filter((name) => name === 'session-started').length)
+})
+
+test('Escape while the model works drops its answer', async () => {
+  let signal: AbortSignal | undefined
+  let answer = (_text: string) => {}
+  ports.language.resolveRoute = () => ({ kind: 'action', action: 'refine' })
+  ports.language.process = (_route, _input, given) => {
+    signal = given
+    return new Promise((resolve) => {
+      answer = resolve
+    })
+  }
+  await dictate()
+  expect(service.requestEscape()).toBe(true)
+  await settle()
+  expect(signal?.aborted).toBe(true)
+  answer('too late')
+  await settle()
+  expect(names()).toEqual(['session-started', 'session-cancelled'])
+  expect(ports.output.insert).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['the recogniser', () => vi.mocked(ports.speech.transcribe).mockRejectedValue(new Error('engine died')), 110, ''],
+  [
+    'the model',
+    () => {
+      ports.language.resolveRoute = () => ({ kind: 'action', action: 'refine' })
+      vi.mocked(ports.language.process).mockRejectedValue(new VyraError(ErrorCode.LLMServerUnreachable, 'gone'))
+    },
+    300,
+    'hello there',
+  ],
+])('what was said is kept when %s fails, and nothing is inserted', async (_who, arrange, errorCode, transcription) => {
+  arrange()
+  await dictate()
+  expect(payloadOf('error')).toMatchObject({ error: { code: errorCode } })
+  expect(ports.keepFailedDictation).toHaveBeenCalledWith({
+    session: expect.objectContaining({ transcription }),
+    errorCode,
+    audioPath: expect.stringMatching(/\.wav$/),
+  })
+  expect(ports.output.insert).not.toHaveBeenCalled()
+})
+
+test('silence is an error without a record', async () => {
+  vi.mocked(ports.speech.transcribe).mockResolvedValue({ text: '  ' })
+  await dictate()
+  expect(payloadOf('error')).toMatchObject({ error: { code: ErrorCode.STTNoAudioData } })
+  expect(ports.keepFailedDictation).not.toHaveBeenCalled()
+})
+
+test('the recording waits for an engine that is late, but not for ever', async () => {
+  let ready = () => {}
+  ports.speech.ensureReady = () => new Promise((resolve) => (ready = () => resolve()))
+  await dictate()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(names()).toEqual(['session-started'])
+  ready()
+  await settle()
+  expect(names()).toContain('text-inserted')
+
+  events.length = 0
+  await dictate()
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(payloadOf('session-cancelled')).toMatchObject({ reason: 'timeout' })
+  expect(ports.keepFailedDictation).toHaveBeenCalledOnce()
+})
+
+test.each([
+  [2000, 'session-completed'],
+  [500, 'error'],
+])('a microphone lost after %i ms of speech ends in "%s"', async (ms, ending) => {
+  await press('dictation', 'pressed')
+  microphone.speak(ms)
+  await vi.advanceTimersByTimeAsync(ms)
+  microphone.holders = 0
+  microphone.emit('stopped', { reason: 'device-lost' })
+  await settle()
+  expect(names()).toContain(ending)
+  expect(microphone.holders).toBe(0)
+})
+
+test('previews cost the same however long the recording is', async () => {
+  await press('dictation', 'pressed')
+  microphone.speak(60_000)
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(vi.mocked(ports.speech.transcribePartial).mock.calls[0]?.[0]).toHaveLength(240_000)
+})
+
+test('a failed insertion hands the text over instead of losing it', async () => {
+  vi.mocked(ports.output.insert).mockRejectedValue(new Error('window gone'))
+  await dictate()
+  expect(payloadOf('insert-failed')).toMatchObject({ text: 'hello there' })
+})
+
+test('a listener that fails does not cost the dictation', async () => {
+  service.prependListener('session-completed', () => {
+    throw new Error('broken tip')
+  })
+  await dictate()
+  expect(names()).toContain('text-inserted')
+})
+
+test('while captions run, a dictation is refused and no session begins', async () => {
+  ports.captions.getState = () => 'starting'
+  await press('dictation', 'pressed')
+  expect(names()).toEqual(['error'])
+  expect(payloadOf('error')).toMatchObject({ error: { code: ErrorCode.CaptionAlreadyActive }, session: null })
+})
