@@ -23,7 +23,6 @@ export const registerTemplateHandlers = nothing
 export const registerZaredActionHandlers = nothing
 
 export const disposeAudioHandlers = nothingLater
-export const disposeLocalSTTServiceIfStarted = nothingLater
 export const disposeLocalLLMService = nothingLater
 export const startLocalLLMAvailability = nothingLater
 export const initPopupWindows = nothing
@@ -33,7 +32,6 @@ export const getSTTManager = () => ({
   getStatus: () => ({ activeProvider: '', activeModel: null as string | null }),
   getActiveProvider: () => 'local',
 })
-export const redactPII = (text: string, _mode: 'mask') => ({ redactedText: text })
 
 export const getCustomInstructionService = () => ({ initialize: nothing })
 export const getZaredCommandService = () => ({ initialize: nothing, initDefaultKeywords: nothing })

@@ -3,6 +3,7 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { registerAllIpcHandlers } from '../ipc/register-all.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { configGet, initConfigService } from '../settings/config-service.ts'
+import { disposeLocalSTTServiceIfStarted } from '../speech/local-stt-service.ts'
 import { getLogger, initLoggerService } from '../system/logger.ts'
 import { initScreenOcr } from '../unavailable/assistant-tools.ts'
 import { getCaptionService } from '../unavailable/captions.ts'
@@ -19,7 +20,6 @@ import { initZaredMode } from './dictation-wiring.ts'
 import {
   disposeAudioHandlers,
   disposeLocalLLMService,
-  disposeLocalSTTServiceIfStarted,
   getCustomInstructionService,
   getSoundEffectService,
   getSTTManager,

@@ -1,6 +1,6 @@
 import { ErrorCode } from '../../shared/errors.ts'
-import { redactPII } from '../app/pending-services.ts'
 import { handle } from '../ipc/handle.ts'
+import { redactPII } from '../language/redaction.ts'
 import { collectDiagnostics } from './diagnostics.ts'
 import { answerSupportQuestion } from './support-answers.ts'
 import { buildSupportTicket } from './support-ticket.ts'

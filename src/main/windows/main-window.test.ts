@@ -1,0 +1,88 @@
+import { app, type BrowserWindow } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
+import { setIsQuitting } from '../app/lifecycle.ts'
+import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { createMainWindow, showMainWindow } from './main-window.ts'
+import { getMainWindow } from './main-window-reference.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  resetDesktop()
+  app.on('window-all-closed', () => {})
+  initInMemoryConfig()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  setIsQuitting(false)
+})
+
+test('start-up alone creates the first window; a lost one is made anew', () => {
+  expect(showMainWindow()).toBeNull()
+  const first = createMainWindow()
+  expect(showMainWindow()).toBe(first)
+  first.destroy()
+  expect(getMainWindow()).toBeNull()
+  const second = showMainWindow()
+  expect(second).not.toBe(first)
+  expect(second?.isVisible()).toBe(true)
+})
+
+test('fits a small work area and stays on top for a second', async () => {
+  setDisplays({ width: 1024, height: 740, workArea: { x: 0, y: 0, width: 1024, height: 700 } })
+  const window = createMainWindow()
+  expect(window.getBounds()).toEqual({ x: 0, y: 0, width: 1024, height: 700 })
+  expect(window.isAlwaysOnTop()).toBe(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(window.isAlwaysOnTop()).toBe(false)
+})
+
+test('launched at login it shows itself without taking the focus', async () => {
+  const args = process.argv
+  process.argv = [...args, '--autostart']
+  try {
+    const window = createMainWindow()
+    expect(window.isVisible()).toBe(false)
+    await vi.advanceTimersByTimeAsync(100)
+    expect(window.isVisible()).toBe(true)
+    const calls = callNamesOn(window)
+    expect(calls).toContain('showInactive')
+    for (const call of ['show', 'focus', 'setAlwaysOnTop']) expect(calls).not.toContain(call)
+  } finally {
+    process.argv = args
+  }
+})
+
+test('closing hides it to the tray, or quits where the user wants that', () => {
+  const window = createMainWindow()
+  window.close()
+  expect(window.isDestroyed()).toBe(false)
+  expect(window.isVisible()).toBe(false)
+  expect(showMainWindow()).toBe(window)
+
+  configSet('closeToTray', false)
+  window.close()
+  expect(callsOf('app.quit')).toHaveLength(1)
+})
+
+test('a page that crashed is there again when the window is asked for', () => {
+  const window = createMainWindow()
+  crashPage(window)
+  const reload = vi.spyOn(window.webContents, 'reload')
+  showMainWindow()
+  expect(reload).toHaveBeenCalledOnce()
+})
+
+test('links open outside, and nothing but the program’s own pages opens inside', () => {
+  const window = createMainWindow() as BrowserWindow
+  const navigate = (url: string) => {
+    const preventDefault = vi.fn()
+    window.webContents.emit('will-navigate', { url, preventDefault })
+    return preventDefault.mock.calls.length === 0
+  }
+  expect(navigate(`file://${process.cwd()}/dist/renderer/index.html`)).toBe(true)
+  expect(navigate('file:///etc/passwd.html')).toBe(false)
+  expect(navigate('https://example.com/a?b=c')).toBe(false)
+  expect(callsOf('shell.openExternal')).toEqual([['https://example.com/a?b=c']])
+})
