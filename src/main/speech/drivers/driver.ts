@@ -1,0 +1,140 @@
+import { FormData, type Response } from 'undici'
+import { causeOf, ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { providerMeta } from '../../../shared/speech/providers.ts'
+import type {
+  STTConnectionTestResult,
+  STTProviderConfig,
+  STTTranscribeOptions,
+  TranscriptionResult,
+} from '../../../shared/speech/types.ts'
+import { getLogger } from '../../system/logger.ts'
+import { withoutSecrets } from '../../system/without-secrets.ts'
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../wav.ts'
+
+/** Turns one finished recording into text through one cloud provider. */
+export interface STTDriver {
+  readonly id: string
+  readonly name: string
+  /** `pcm` is 16 kHz mono 16-bit audio. Fails only with a VyraError. */
+  transcribe(
+    pcm: Uint8Array,
+    options: STTTranscribeOptions,
+    config: Partial<STTProviderConfig>,
+  ): Promise<TranscriptionResult>
+  /** Never throws. */
+  testConnection(config: Partial<STTProviderConfig>): Promise<STTConnectionTestResult>
+}
+
+export const TEST_TIMEOUT_MS = 10_000
+
+export interface DriverSettings {
+  apiKey: string
+  baseUrl: string
+  model: string
+  temperature: number | undefined
+}
+
+/** A text that is blank counts as not set; the provider's default takes its place. */
+export function readSettings(provider: string, config: Partial<STTProviderConfig>): DriverSettings {
+  const meta = providerMeta(provider)
+  return {
+    apiKey: config.apiKey?.trim() ?? '',
+    baseUrl: (config.baseUrl?.trim() || meta?.defaultBaseUrl || '').replace(/\/+$/, ''),
+    model: config.modelId?.trim() || meta?.defaultModel || '',
+    temperature: typeof config.temperature === 'number' ? config.temperature : undefined,
+  }
+}
+
+/** "auto" is never sent: without a language the provider detects it. */
+export function chosenLanguage({ language }: STTTranscribeOptions): string | undefined {
+  return language && language !== 'auto' ? language : undefined
+}
+
+export function wavForm(wav: Buffer<ArrayBuffer>, fileName: string): FormData {
+  const form = new FormData()
+  form.append('file', new Blob([wav], { type: 'audio/wav' }), fileName)
+  return form
+}
+
+/** What the providers answer, with the gaps that `completeResult` fills. */
+export interface ProviderAnswer {
+  text: string | undefined
+  language?: string
+  duration?: number
+  segments(duration: number): TranscriptionResult['segments']
+}
+
+export function completeResult(
+  answer: ProviderAnswer,
+  request: { pcm: Uint8Array; options: STTTranscribeOptions; began: number },
+): TranscriptionResult {
+  const text = typeof answer.text === 'string' ? answer.text.trim() : ''
+  if (!text) throw new VyraError(ErrorCode.STTNoAudioData, '인식된 음성이 없습니다.')
+  const duration = answer.duration || Math.round(request.pcm.length / PCM16_MONO_16K_BYTES_PER_SECOND)
+  return {
+    text,
+    segments: answer.segments(duration),
+    language: answer.language || request.options.language || 'ko',
+    duration,
+    processingTime: Date.now() - request.began,
+  }
+}
+
+/** Every failure leaves as a VyraError, and none of them tells the key. */
+export async function failingSafely<Result>(
+  driver: { category: string; logLabel: string; failurePrefix: string; apiKey: string },
+  work: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await work()
+  } catch (thrown) {
+    const message = withoutSecrets(causeOf(thrown), [driver.apiKey])
+    if (thrown instanceof VyraError) throw new VyraError(thrown.code, message, thrown.details)
+    getLogger(driver.category).error(`${driver.logLabel} ${message}`)
+    throw new VyraError(ErrorCode.STTTranscriptionFailed, `${driver.failurePrefix}${message}`)
+  }
+}
+
+/** Sends the test request and measures the time until its status arrives. */
+export async function measureConnection(
+  apiKey: string,
+  send: () => Promise<Response>,
+  describe: {
+    success(latencyMs: number): string
+    failure(response: Response): Promise<string>
+  },
+): Promise<STTConnectionTestResult> {
+  const began = Date.now()
+  try {
+    const response = await send()
+    const latencyMs = Date.now() - began
+    if (response.ok) {
+      await response.body?.cancel()
+      return { success: true, latencyMs, message: describe.success(latencyMs) }
+    }
+    const message = withoutSecrets(await describe.failure(response), [apiKey])
+    return { success: false, latencyMs, message }
+  } catch (thrown) {
+    const message = `연결 실패: ${withoutSecrets(causeOf(thrown), [apiKey])}`
+    return { success: false, latencyMs: Date.now() - began, message }
+  }
+}
+
+/** The provider's own words: its JSON message, else the body's text, else `fallback`. */
+export async function failureMessage(
+  response: Response,
+  fallback: string,
+  messageOf: (body: unknown) => unknown,
+): Promise<string> {
+  const text = await response.text()
+  try {
+    const message = messageOf(JSON.parse(text))
+    return typeof message === 'string' && message ? message : fallback
+  } catch {
+    return text || fallback
+  }
+}
+
+export function messageInsideError(body: unknown): unknown {
+  return (body as { error?: { message?: unknown } } | null)?.error?.message
+}

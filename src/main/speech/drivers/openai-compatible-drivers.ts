@@ -1,0 +1,226 @@
+import type { FormData, Response } from 'undici'
+import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import type {
+  STTConnectionTestResult,
+  STTProviderConfig,
+  STTTranscribeOptions,
+  TranscriptionResult,
+} from '../../../shared/speech/types.ts'
+import { patientFetch } from '../../system/http-client.ts'
+import { withoutSecrets } from '../../system/without-secrets.ts'
+import { createProbeWav, pcmToWav } from '../wav.ts'
+import {
+  chosenLanguage,
+  completeResult,
+  failingSafely,
+  failureMessage,
+  measureConnection,
+  messageInsideError,
+  readSettings,
+  type STTDriver,
+  TEST_TIMEOUT_MS,
+  wavForm,
+} from './driver.ts'
+
+const ENDPOINT = '/audio/transcriptions'
+
+/** What tells the providers of this interface apart. */
+interface Profile {
+  id: string
+  name: string
+  category: string
+  logLabel: string
+  failurePrefix: string
+  timeoutMs: number
+  responseFormat: 'verbose_json' | 'json'
+  segmentConfidence: number
+  required: 'apiKey' | 'baseUrl'
+  /** What `transcribe` and the connection test say without it. */
+  missing: { transcribe: string; test: string }
+  connected(latencyMs: number, model: string): string
+  refused(response: Response): Promise<VyraError>
+  testRefused(response: Response, apiKey: string): Promise<string>
+}
+
+interface TranscriptionReply {
+  text?: string
+  language?: string
+  duration?: number
+  segments?: { text: string; start: number; end: number; avg_logprob?: number }[]
+}
+
+abstract class OpenAICompatibleDriver implements STTDriver {
+  readonly id: string
+  readonly name: string
+  private readonly profile: Profile
+
+  constructor(profile: Profile) {
+    this.id = profile.id
+    this.name = profile.name
+    this.profile = profile
+  }
+
+  transcribe(
+    pcm: Uint8Array,
+    options: STTTranscribeOptions,
+    config: Partial<STTProviderConfig>,
+  ): Promise<TranscriptionResult> {
+    const { profile } = this
+    const settings = this.settings(config)
+    return failingSafely({ ...profile, apiKey: settings.apiKey }, async () => {
+      if (!settings[profile.required]) {
+        throw new VyraError(ErrorCode.STTTranscriptionFailed, profile.missing.transcribe)
+      }
+      const began = Date.now()
+      const form = wavForm(pcmToWav(pcm), 'audio.wav')
+      form.append('model', settings.model)
+      form.append('response_format', profile.responseFormat)
+      const language = chosenLanguage(options)
+      if (language) form.append('language', language)
+      if (options.initialPrompt) form.append('prompt', options.initialPrompt)
+      if (settings.temperature !== undefined) form.append('temperature', String(settings.temperature))
+      const response = await this.post(settings, form, profile.timeoutMs)
+      if (!response.ok) throw await profile.refused(response)
+      const reply = (await response.json()) as TranscriptionReply
+      return completeResult(
+        {
+          ...reply,
+          text: reply.text,
+          segments: (duration) =>
+            profile.responseFormat === 'json'
+              ? [{ text: reply.text?.trim() ?? '', start: 0, end: duration, confidence: profile.segmentConfidence }]
+              : (reply.segments ?? []).map(({ text, start, end, avg_logprob }) => ({
+                  text,
+                  start,
+                  end,
+                  confidence: avg_logprob === undefined ? profile.segmentConfidence : Math.exp(avg_logprob),
+                })),
+        },
+        { pcm, options, began },
+      )
+    })
+  }
+
+  async testConnection(config: Partial<STTProviderConfig>): Promise<STTConnectionTestResult> {
+    const { profile } = this
+    const settings = this.settings(config)
+    if (!settings[profile.required]) return { success: false, latencyMs: 0, message: profile.missing.test }
+    const form = wavForm(createProbeWav(300), 'probe.wav')
+    form.append('model', settings.model)
+    return measureConnection(settings.apiKey, () => this.post(settings, form, TEST_TIMEOUT_MS), {
+      success: (latencyMs) => profile.connected(latencyMs, settings.model),
+      failure: (response) => profile.testRefused(response, settings.apiKey),
+    })
+  }
+
+  /** An endpoint that the user has to name has no default. */
+  private settings(config: Partial<STTProviderConfig>) {
+    const settings = readSettings(this.id, config)
+    const isMissing = this.profile.required === 'baseUrl' && !config.baseUrl?.trim()
+    return isMissing ? { ...settings, baseUrl: '' } : settings
+  }
+
+  private post({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }, body: FormData, timeoutMs: number) {
+    return patientFetch(baseUrl.endsWith(ENDPOINT) ? baseUrl : baseUrl + ENDPOINT, {
+      method: 'POST',
+      headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
+      body,
+      signal: AbortSignal.timeout(timeoutMs),
+    })
+  }
+}
+
+export class OpenAIDriver extends OpenAICompatibleDriver {
+  constructor() {
+    super({
+      id: 'openai',
+      name: 'OpenAI Whisper',
+      category: 'OpenAIDriver',
+      logLabel: 'OpenAI transcribe error:',
+      failurePrefix: 'OpenAI STT 전사 실패: ',
+      timeoutMs: 30_000,
+      responseFormat: 'verbose_json',
+      segmentConfidence: 0.95,
+      required: 'apiKey',
+      missing: { transcribe: 'OpenAI API Key가 설정되지 않았습니다.', test: 'API Key를 입력해주세요.' },
+      connected: (latencyMs, model) => `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${model})`,
+      refused: (response) =>
+        refusal(response, 'OpenAI', {
+          401: (message) => `인증 실패: API Key를 확인하세요 (${message})`,
+          429: (message) => `사용량 한도 초과 또는 요청 제한 (${message})`,
+        }),
+      testRefused: describeRefusal,
+    })
+  }
+}
+
+export class GroqDriver extends OpenAICompatibleDriver {
+  constructor() {
+    super({
+      id: 'groq',
+      name: 'Groq Whisper (LPU 초고속)',
+      category: 'GroqDriver',
+      logLabel: 'Groq transcribe error:',
+      failurePrefix: 'Groq STT 전사 실패: ',
+      timeoutMs: 20_000,
+      responseFormat: 'verbose_json',
+      segmentConfidence: 0.98,
+      required: 'apiKey',
+      missing: { transcribe: 'Groq API Key가 설정되지 않았습니다.', test: 'Groq API Key를 입력해주세요.' },
+      connected: (latencyMs, model) => `연결 성공 (초고속 LPU 지연: ${latencyMs}ms, 모델: ${model})`,
+      refused: (response) =>
+        refusal(response, 'Groq', {
+          401: (message) => `인증 실패: Groq API Key를 확인하세요 (${message})`,
+          429: (message) => `Groq 요청 한도 초과 (${message})`,
+        }),
+      testRefused: describeRefusal,
+    })
+  }
+}
+
+/** Any server that speaks the same interface; its key is optional. */
+export class CustomDriver extends OpenAICompatibleDriver {
+  constructor() {
+    super({
+      id: 'custom',
+      name: 'Custom (OpenAI-Compatible)',
+      category: 'CustomDriver',
+      logLabel: 'Custom driver transcribe error:',
+      failurePrefix: '커스텀 STT 전사 실패: ',
+      timeoutMs: 30_000,
+      responseFormat: 'json',
+      segmentConfidence: 0.95,
+      required: 'baseUrl',
+      missing: {
+        transcribe: '커스텀 엔드포인트 URL이 설정되지 않았습니다.',
+        test: '엔드포인트 URL을 입력해주세요.',
+      },
+      connected: (latencyMs, model) => `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${model})`,
+      refused: async (response) =>
+        new VyraError(
+          ErrorCode.STTTranscriptionFailed,
+          `커스텀 엔드포인트 오류 (${response.status}): ${await response.text()}`,
+        ),
+      // Cut last, or half a key would stay in the text.
+      testRefused: async (response, apiKey) =>
+        `연결 실패 (HTTP ${response.status}): ${withoutSecrets(await response.text(), [apiKey]).slice(0, 100)}`,
+    })
+  }
+}
+
+async function refusal(
+  response: Response,
+  provider: string,
+  special: Record<401 | 429, (message: string) => string>,
+): Promise<VyraError> {
+  const { status } = response
+  const message = await failureMessage(response, `${provider} API 오류 (${status})`, messageInsideError)
+  return new VyraError(
+    status === 429 ? ErrorCode.QuotaExceeded : ErrorCode.STTTranscriptionFailed,
+    status === 401 || status === 429 ? special[status](message) : message,
+  )
+}
+
+async function describeRefusal(response: Response): Promise<string> {
+  return `연결 실패: ${await failureMessage(response, `HTTP ${response.status}`, messageInsideError)}`
+}

@@ -1,0 +1,97 @@
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { RuntimeComponent } from '../../shared/speech/types.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { handle } from '../ipc/handle.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { getLocalSTTService } from './local-stt-service.ts'
+import { isRuntimeComponent } from './runtime-index.ts'
+import { getRuntimeProvisioner } from './runtime-provisioner.ts'
+import { getSTTManager } from './stt-manager.ts'
+
+export function registerSTTHandlers(): void {
+  const provisioner = getRuntimeProvisioner()
+  const local = getLocalSTTService()
+  const manager = getSTTManager()
+  const failure = (code: number, message: string) => ({ code, message })
+
+  provisioner.on('progress', (progress) => safeSendToRenderer('runtime:progress', progress))
+  handle('runtime:getStatus', () => provisioner.getStatus(), { code: ErrorCode.ConfigReadFailed, keepsCode: true })
+  handle(
+    'runtime:ensure',
+    async (argument) => {
+      const { component, force } = parseRuntimeEnsureRequest(argument)
+      return { component, binaryPath: await provisioner.ensure(component, { force }) }
+    },
+    { code: ErrorCode.STTSidecarSpawnFailed, keepsCode: true },
+  )
+
+  local.on('download-progress', (progress) => safeSendToRenderer('stt:downloadProgress', progress))
+  manager.on('provider-changed', () => safeSendToRenderer('stt:statusChanged', { status: manager.getStatus() }))
+
+  handle(
+    'stt:getStatus',
+    () => manager.getStatus(),
+    failure(ErrorCode.STTSidecarCommunicationFailed, 'Failed to get STT status'),
+  )
+  handle('stt:getModels', () => local.getModels(), failure(ErrorCode.STTModelNotFound, 'Failed to get models'))
+  handle('stt:getActiveModel', () => configGet('sttModelId'))
+  handle(
+    'stt:setModel',
+    async ({ modelId }) => {
+      configSet('sttModelId', modelId)
+      // A model that isn't on disk is only remembered: loading it would start a download.
+      if (manager.getActiveProvider() === 'local' && local.isModelInstalled(modelId)) await local.initialize(modelId)
+    },
+    failure(ErrorCode.STTModelLoadFailed, 'Failed to set STT model'),
+  )
+  handle('stt:downloadModel', ({ modelId }) => local.downloadModel(modelId), {
+    ...failure(ErrorCode.STTModelDownloadFailed, 'Model download failed'),
+    keepsCode: true,
+  })
+  handle('stt:cancelDownload', () => local.cancelDownload())
+  handle('stt:getLanguage', () => configGet('sttLanguage'))
+  handle('stt:setLanguage', ({ language }) => configSet('sttLanguage', language), {
+    code: ErrorCode.ConfigWriteFailed,
+    keepsCode: true,
+  })
+  handle(
+    'stt:getProviders',
+    () => manager.getProviders(),
+    failure(ErrorCode.STTTranscriptionFailed, 'Failed to get providers'),
+  )
+  handle('stt:getActiveProvider', () => manager.getActiveProvider())
+  handle(
+    'stt:setProvider',
+    ({ provider }) => manager.setProvider(provider),
+    failure(ErrorCode.STTTranscriptionFailed, 'Failed to set STT provider'),
+  )
+  handle(
+    'stt:getProviderConfig',
+    ({ provider }) => manager.getProviderConfig(provider),
+    failure(ErrorCode.STTTranscriptionFailed, 'Failed to get provider config'),
+  )
+  handle(
+    'stt:setProviderConfig',
+    ({ provider, config }) => manager.setProviderConfig(provider, config),
+    failure(ErrorCode.STTTranscriptionFailed, 'Failed to set provider config'),
+  )
+  handle('stt:testConnection', async (request) => {
+    try {
+      return await manager.testConnection(request)
+    } catch (thrown) {
+      return { success: false, latencyMs: 0, message: `연결 테스트 실패: ${causeOf(thrown)}` }
+    }
+  })
+}
+
+/** The settings ask with the component alone and mean a fresh installation. */
+export function parseRuntimeEnsureRequest(argument: unknown): { component: RuntimeComponent; force: boolean } {
+  const { component, force } = (typeof argument === 'object' && argument !== null ? argument : {}) as {
+    component?: unknown
+    force?: unknown
+  }
+  if (!isRuntimeComponent(component)) {
+    throw new VyraError(ErrorCode.ConfigInvalidValue, `알 수 없는 런타임 구성 요소: ${String(component)}`)
+  }
+  return { component, force: force !== false }
+}

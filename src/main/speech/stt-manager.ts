@@ -1,0 +1,203 @@
+import { EventEmitter } from 'node:events'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
+import { providerMeta, STT_PROVIDERS_META } from '../../shared/speech/providers.ts'
+import type {
+  STTConnectionTestRequest,
+  STTConnectionTestResult,
+  STTProviderConfig,
+  STTProviderMeta,
+  STTStatus,
+  STTTranscribeOptions,
+  TranscriptionResult,
+} from '../../shared/speech/types.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { createCloudDrivers } from './drivers/cloud-drivers.ts'
+import type { STTDriver } from './drivers/driver.ts'
+import { getLocalSTTService, type LocalSTTService } from './local-stt-service.ts'
+
+/** Dictation's one action queue must not hang on a stalled fallback. */
+export const LOCAL_FALLBACK_TIMEOUT_MS = 180_000
+
+/** The local engine would hear the same silence, or the user has given up. */
+const NON_RECOVERABLE_CODES: readonly number[] = [
+  ErrorCode.STTNoAudioData,
+  ErrorCode.STTAudioTooShort,
+  ErrorCode.STTTranscriptionCancelled,
+]
+
+interface ManagerEvents {
+  'provider-changed': [{ provider: string }]
+  'fallback-to-local': [{ provider: string; reason: string }]
+  'config-changed': [{ provider: string; config: Partial<STTProviderConfig> }]
+}
+
+type StoredConfigs = Record<string, Partial<STTProviderConfig>>
+
+const log = getLogger('STTManager')
+
+/** The one door to speech-to-text: sends a recording to the chosen provider and falls back to the local engine. */
+export class STTManager extends EventEmitter<ManagerEvents> {
+  private readonly local: LocalSTTService
+  private readonly drivers: Map<string, STTDriver>
+
+  constructor(local: LocalSTTService = getLocalSTTService(), drivers: STTDriver[] = createCloudDrivers()) {
+    super()
+    this.local = local
+    this.drivers = new Map(drivers.map((driver) => [driver.id, driver]))
+  }
+
+  getProviders(): STTProviderMeta[] {
+    return STT_PROVIDERS_META
+  }
+
+  getActiveProvider(): string {
+    return configGet('sttProvider') || 'local'
+  }
+
+  setProvider(provider: string): void {
+    log.info(`STT provider changed to: ${provider}`)
+    configSet<string>('sttProvider', provider)
+    if (provider !== 'local') void this.local.releasePrimaryModel()
+    this.emit('provider-changed', { provider })
+  }
+
+  getProviderConfig(provider: string): STTProviderConfig {
+    const stored = storedConfigs()[provider] ?? {}
+    const meta = providerMeta(provider)
+    return {
+      apiKey: stored.apiKey ?? '',
+      baseUrl: normalizeLoopbackUrl(stored.baseUrl ?? meta?.defaultBaseUrl ?? ''),
+      modelId: stored.modelId ?? meta?.defaultModel ?? '',
+      temperature: stored.temperature ?? 0,
+    }
+  }
+
+  setProviderConfig(provider: string, config: Partial<STTProviderConfig>): void {
+    const configs = storedConfigs()
+    const merged = { ...configs[provider], ...config }
+    configSet<string>('sttProviderConfigs', { ...configs, [provider]: merged })
+    this.emit('config-changed', { provider, config: merged })
+    log.info(`STT provider config updated for: ${provider}`)
+  }
+
+  async testConnection({ provider, ...given }: STTConnectionTestRequest): Promise<STTConnectionTestResult> {
+    if (provider === 'local') {
+      const { engineState, activeModel } = this.local.getStatus()
+      const message = `로컬 Whisper 준비됨 (상태: ${engineState}, 모델: ${activeModel ?? '미선택'})`
+      return { success: true, latencyMs: 0, message }
+    }
+    const driver = this.drivers.get(provider)
+    if (!driver) return { success: false, latencyMs: 0, message: `지원되지 않는 STT 공급자입니다: ${provider}` }
+    const config = this.getProviderConfig(provider)
+    return driver.testConnection({
+      apiKey: given.apiKey ?? config.apiKey,
+      baseUrl: given.baseUrl ?? config.baseUrl,
+      modelId: given.modelId ?? config.modelId,
+      temperature: config.temperature,
+    })
+  }
+
+  async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {
+    const provider = this.getActiveProvider()
+    if (provider === 'local') return this.local.transcribe(pcm, options)
+    const driver = this.drivers.get(provider)
+    if (!driver) {
+      log.warn(`Driver not found for provider ${provider}, falling back to local`)
+      return this.transcribeLocally(pcm, options)
+    }
+    const config = this.getProviderConfig(provider)
+    const mayFallBack = configGet('sttFallbackToLocal') ?? true
+    try {
+      log.info(`Transcribing with cloud STT provider: ${provider} (model: ${config.modelId})`)
+      return await driver.transcribe(pcm, options, config)
+    } catch (thrown) {
+      const reason = causeOf(thrown)
+      log.warn(`Cloud STT (${provider}) failed: ${reason}`)
+      if (!mayFallBack || !isRecoverableByLocalFallback(thrown)) throw thrown
+      log.info('Auto-fallback: executing Local Whisper transcription...')
+      this.emit('fallback-to-local', { provider, reason })
+      return this.transcribeLocally(pcm, options).catch((localFailure) => {
+        log.error(`Local STT fallback also failed: ${causeOf(localFailure)}`)
+        throw thrown
+      })
+    }
+  }
+
+  /** Loads the local engine's model; a cloud provider is always ready. */
+  async ensureReady(): Promise<void> {
+    if (this.getActiveProvider() === 'local') await this.local.initialize(configGet('sttModelId'))
+  }
+
+  /** The chosen local model while it still has to be downloaded. */
+  getMissingModel(): string | null {
+    if (this.getActiveProvider() !== 'local') return null
+    const modelId = configGet('sttModelId')
+    return this.local.getModels().some(({ id, downloaded }) => id === modelId && !downloaded) ? modelId : null
+  }
+
+  supportsPartial(): boolean {
+    return this.getActiveProvider() === 'local'
+  }
+
+  async transcribePartial(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<string> {
+    return this.supportsPartial() ? this.local.transcribePartial(pcm, options) : ''
+  }
+
+  async warmUpLocal(): Promise<boolean> {
+    return this.getActiveProvider() === 'local' && this.local.warmUp()
+  }
+
+  getStatus(): STTStatus {
+    const provider = this.getActiveProvider()
+    if (provider === 'local') return { ...this.local.getStatus(), activeProvider: provider }
+    const meta = providerMeta(provider)
+    return {
+      engineState: 'ready',
+      activeModel: this.getProviderConfig(provider).modelId || meta?.defaultModel || null,
+      engineVersion: meta?.name ?? null,
+      gpuAccelerated: false,
+      activeProvider: provider,
+    }
+  }
+
+  /** Only with what is on this machine already: a download would keep the user waiting for minutes. */
+  private transcribeLocally(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
+    return withTimeout(
+      this.local.transcribe(pcm, { ...options, requireInstalled: true }),
+      LOCAL_FALLBACK_TIMEOUT_MS,
+      `Local STT fallback timed out after ${LOCAL_FALLBACK_TIMEOUT_MS}ms`,
+    )
+  }
+}
+
+export function isRecoverableByLocalFallback(failure: unknown): boolean {
+  return !(failure instanceof VyraError && NON_RECOVERABLE_CODES.includes(failure.code))
+}
+
+/** The losing promise goes on; its result is dropped. */
+export async function withTimeout<Result>(
+  promise: Promise<Result>,
+  milliseconds: number,
+  message: string,
+): Promise<Result> {
+  const { promise: expired, reject } = Promise.withResolvers<never>()
+  const timer = setTimeout(() => reject(new VyraError(ErrorCode.STTTranscriptionTimeout, message)), milliseconds)
+  try {
+    return await Promise.race([promise, expired])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+let manager: STTManager | undefined
+
+export function getSTTManager(): STTManager {
+  manager ??= new STTManager()
+  return manager
+}
+
+function storedConfigs(): StoredConfigs {
+  return (configGet('sttProviderConfigs') as StoredConfigs | undefined) ?? {}
+}
