@@ -1,0 +1,293 @@
+import { availableParallelism } from 'node:os'
+import type { Response } from 'undici'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { toChatRequest, toRoleMessages } from '../../shared/language/chat-request.ts'
+import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import { patientFetch } from '../system/http-client.ts'
+import { getLocalModelId, getOllamaServerUrl, LocalModelServer, log, ollamaEndpoint } from './local-model-server.ts'
+import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
+import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts'
+import {
+  type ByteReader,
+  type OllamaFrame,
+  parseOllamaFrame,
+  readNdjsonLines,
+  stripReasoningBlocks,
+} from './ollama-stream.ts'
+import { resolveSystemPrompt, SUGGESTION_NO_THINK_PREFIX } from './prompts.ts'
+import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
+
+const MAX_OUTPUT_TOKENS = 4096
+const GENERATE = { maxTokens: 2048, timeoutMs: 120_000, temperature: 0.3 }
+const CHAT = { maxTokens: 512, timeoutMs: 60_000, temperature: 0.7 }
+const UNLOAD_TIMEOUT_MS = 2000
+const NANOSECONDS = 1_000_000
+
+interface StreamTexts {
+  failed: string
+  refused: (status: number) => string
+  endedEarly: string
+  cancelFailed: string
+}
+
+/** Asks the local model server for text. */
+export class LocalLLMService extends LocalModelServer {
+  readonly residency = new ModelResidencyLedger()
+
+  async generate(prompt: string, options: LlmGenerateOptions = {}): Promise<LlmGenerateResult> {
+    this._requireServer('Ollama 서버에 연결할 수 없습니다')
+    const model = options.model ?? getLocalModelId()
+    const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
+    const settings = inferenceOptions(options, GENERATE)
+    const call = this._calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs))
+    try {
+      const response = await post('generate', call.signal, {
+        model,
+        prompt,
+        system: options.systemPrompt,
+        stream: false,
+        keep_alive: keepAlive,
+        think: false,
+        options: settings,
+      })
+      if (!response.ok) {
+        discard(response)
+        const status = `${response.status}: ${response.statusText}`
+        throw new VyraError(ErrorCode.LLMProcessingFailed, `Ollama responded with ${status}`)
+      }
+      const reply = (await response.json()) as OllamaFrame
+      this.residency.noteRequest(model, keepAlive, Date.now())
+      const result = describeResult(reply, textOf(reply.response), model)
+      this.emit('complete', { result })
+      return result
+    } catch (thrown) {
+      throw toRequestError(thrown, call, 'LLM generation failed')
+    } finally {
+      call.close()
+    }
+  }
+
+  /** Nothing is sent before the first piece is asked for; a consumer that stops early ends the request. */
+  async *streamGenerate(
+    prompt: string,
+    options: LlmGenerateOptions = {},
+  ): AsyncGenerator<string, LlmGenerateResult, void> {
+    this._requireServer('Ollama 서버에 연결할 수 없습니다')
+    const model = options.model ?? getLocalModelId()
+    const body = {
+      model,
+      prompt,
+      ...(options.raw ? { raw: true } : { system: options.systemPrompt }),
+      stream: true,
+      keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
+      think: false,
+      options: { ...inferenceOptions(options, GENERATE), ...(options.stop?.length && { stop: options.stop }) },
+    }
+    let text = ''
+    for await (const frame of this._frames('generate', body, options, GENERATE.timeoutMs, GENERATE_TEXTS)) {
+      const token = textOf(frame.response)
+      text += token
+      if (frame.done) {
+        this.emit('token', { token, done: true })
+        if (token) yield token
+        logTimings(model, frame)
+        const result = describeResult(frame, text, model)
+        this.emit('complete', { result })
+        return result
+      }
+      if (typeof frame.response !== 'string') continue
+      this.emit('token', { token, done: false })
+      yield token
+    }
+    throw new VyraError(ErrorCode.LLMProcessingFailed, GENERATE_TEXTS.endedEarly)
+  }
+
+  async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
+    this._requireServer('Ollama server not available')
+    const body = {
+      model: options.model ?? getLocalModelId(),
+      messages: toRoleMessages(toChatRequest(messages)),
+      stream: true,
+      keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
+      think: false,
+      options: inferenceOptions(options, CHAT),
+    }
+    let reply = ''
+    for await (const frame of this._frames('chat', body, options, CHAT.timeoutMs, CHAT_TEXTS)) {
+      const piece = textOf(frame.message?.content)
+      reply += piece
+      if (piece) yield piece
+      if (frame.done) return reply
+    }
+    throw new VyraError(ErrorCode.LLMProcessingFailed, CHAT_TEXTS.endedEarly)
+  }
+
+  async processText(
+    text: string,
+    action: LlmAction,
+    targetLanguage?: string,
+    customPrompt?: string,
+    options: TextCallOptions = {},
+  ): Promise<string> {
+    const { signal, timeoutMs } = options
+    if (signal?.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM processing was cancelled')
+    const systemPrompt = `${SUGGESTION_NO_THINK_PREFIX}\n${resolveSystemPrompt(action, targetLanguage, customPrompt)}`
+    const processed = stripReasoningBlocks((await this.generate(text, { systemPrompt, signal, timeoutMs })).text)
+    if (processed) return processed
+    throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
+  }
+
+  /** Frees the memory of the models that we had loaded; those of other programs stay. */
+  async unloadResidentModels(timeoutMs = UNLOAD_TIMEOUT_MS): Promise<void> {
+    const unload = async (model: string) => {
+      try {
+        const response = await post('generate', AbortSignal.timeout(timeoutMs), { model, keep_alive: 0 })
+        discard(response)
+        this.residency.forget(model)
+        log.info(`Ollama 모델 언로드 (model=${model}, status=${response.status})`)
+      } catch (thrown) {
+        log.warn(`Ollama 모델 언로드 실패 (model=${model}): ${causeOf(thrown)}`)
+      }
+    }
+    await Promise.all(this.residency.residentModels(Date.now()).map(unload))
+  }
+
+  private _requireServer(message: string): void {
+    if (!this.isAvailable()) throw new VyraError(ErrorCode.LLMServerUnreachable, message)
+  }
+
+  private async *_frames(
+    path: string,
+    body: { model: string; keep_alive: string | number },
+    options: LlmGenerateOptions,
+    defaultTimeoutMs: number,
+    texts: StreamTexts,
+  ): AsyncGenerator<OllamaFrame, void, void> {
+    const call = this._calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, defaultTimeoutMs))
+    let reader: ByteReader | undefined
+    let isComplete = false
+    try {
+      const response = await post(path, call.signal, body)
+      if (!response.ok || !response.body) {
+        discard(response)
+        throw new VyraError(ErrorCode.LLMProcessingFailed, texts.refused(response.status))
+      }
+      reader = response.body.getReader() as ByteReader
+      for await (const line of readNdjsonLines(reader)) {
+        // Lines that had arrived before the cancellation must not go on being handed out.
+        call.signal.throwIfAborted()
+        const frame = parseOllamaFrame(line)
+        isComplete = frame.done === true
+        yield frame
+        if (isComplete) return
+      }
+    } catch (thrown) {
+      throw toRequestError(thrown, call, texts.failed)
+    } finally {
+      // An aborted request has ended its reader already.
+      if (!call.signal.aborted) {
+        reader?.cancel().catch((thrown) => log.warn(`${texts.cancelFailed}: ${causeOf(thrown)}`))
+      }
+      if (!isComplete) call.abort('cancelled')
+      if (reader) this.residency.noteRequest(body.model, body.keep_alive, Date.now())
+      call.close()
+    }
+  }
+}
+
+const GENERATE_TEXTS: StreamTexts = {
+  failed: 'LLM streaming failed',
+  refused: (status) => `Ollama responded with ${status}`,
+  endedEarly: 'Ollama stream ended before completion',
+  cancelFailed: 'LLM stream reader cancellation failed',
+}
+const CHAT_TEXTS: StreamTexts = {
+  failed: 'LLM chat streaming failed',
+  refused: (status) => `Chat API error: ${status}`,
+  endedEarly: 'Ollama chat stream ended before completion',
+  cancelFailed: 'LLM chat reader cancellation failed',
+}
+
+let service: LocalLLMService | undefined
+
+export function getLocalLLMService(): LocalLLMService {
+  service ??= new LocalLLMService()
+  return service
+}
+
+/** Polls whatever became of the start: a server that the user starts later is found as well. */
+export async function startLocalLLMAvailability(): Promise<void> {
+  const local = getLocalLLMService()
+  await local.ensureRunning()
+  local.startPolling()
+}
+
+export async function disposeLocalLLMService(): Promise<void> {
+  if (!service) return
+  service.cancelGeneration()
+  await service.unloadResidentModels()
+  service.dispose()
+}
+
+/** Leaves processors to the foreground application and the input method; a remote server has its own. */
+export function localInferenceCpuOptions(serverUrl: string): { num_thread?: number } {
+  const host = URL.canParse(serverUrl) ? new URL(serverUrl).hostname.toLowerCase() : ''
+  const isLocal = /^(?:localhost\.?|\[::1\]|127\.\d+\.\d+\.\d+)$/.test(host)
+  return isLocal ? { num_thread: inferenceCpuThreads(availableParallelism()) } : {}
+}
+
+export function inferenceCpuThreads(processors: number): number {
+  if (!Number.isFinite(processors) || processors < 1) return 1
+  return Math.max(1, Math.min(4, Math.floor(processors) - 2))
+}
+
+function inferenceOptions(options: LlmGenerateOptions, defaults: { maxTokens: number; temperature: number }) {
+  return {
+    ...localInferenceCpuOptions(getOllamaServerUrl()),
+    temperature: options.temperature ?? defaults.temperature,
+    num_predict: resolveMaxTokens(options.maxTokens, defaults.maxTokens, MAX_OUTPUT_TOKENS),
+  }
+}
+
+function post(path: string, signal: AbortSignal, body: object): Promise<Response> {
+  return patientFetch(ollamaEndpoint(path), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+    signal,
+  })
+}
+
+function discard(response: Response): void {
+  response.body?.cancel().catch(() => {})
+}
+
+function toRequestError(thrown: unknown, call: ModelCall, prefix: string): VyraError {
+  if (call.abortCause === 'timeout') return new VyraError(ErrorCode.LLMProcessingTimeout, 'LLM generation timed out')
+  if (call.signal.aborted) return new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled')
+  if (thrown instanceof VyraError) return thrown
+  return new VyraError(ErrorCode.LLMProcessingFailed, `${prefix}: ${causeOf(thrown)}`)
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+function describeResult(reply: OllamaFrame, text: string, requestedModel: string): LlmGenerateResult {
+  return {
+    text,
+    model: reply.model ?? requestedModel,
+    promptTokens: reply.prompt_eval_count ?? 0,
+    completionTokens: reply.eval_count ?? 0,
+    totalDuration: (reply.total_duration ?? 0) / NANOSECONDS,
+  }
+}
+
+function logTimings(model: string, frame: OllamaFrame): void {
+  const ms = (duration = 0) => Math.round(duration / NANOSECONDS)
+  log.debug(
+    `LLM 스트림 완료 (${model}): 프롬프트 ${frame.prompt_eval_count ?? 0}토큰 ` +
+      `(캐시 ${frame.prompt_eval_cached_count ?? 0}) ${ms(frame.prompt_eval_duration)}ms, ` +
+      `생성 ${frame.eval_count ?? 0}토큰 ${ms(frame.eval_duration)}ms, 총 ${ms(frame.total_duration)}ms`,
+  )
+}

@@ -1,0 +1,68 @@
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { ModelPullProgress } from '../../shared/language/types.ts'
+import { patientFetch } from '../system/http-client.ts'
+import { readNdjsonLines } from './ollama-stream.ts'
+
+interface PullLine {
+  status?: string
+  digest?: string
+  total?: number
+  completed?: number
+  error?: string
+}
+
+/** Downloads a model into the server. There is no time limit: models are many gigabytes. */
+export async function pullOllamaModel(
+  endpoint: string,
+  modelId: string,
+  signal: AbortSignal,
+  onProgress: (progress: ModelPullProgress) => void,
+): Promise<void> {
+  try {
+    const response = await patientFetch(endpoint, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ model: modelId, stream: true }),
+      signal,
+    })
+    const reader = response.body?.getReader()
+    if (!response.ok || !reader) {
+      reader?.cancel().catch(() => {})
+      throw new VyraError(ErrorCode.LLMServerUnreachable, `Pull 실패: HTTP ${response.status}`)
+    }
+    try {
+      for await (const line of readNdjsonLines(reader)) {
+        signal.throwIfAborted()
+        const progress = parseLine(line)
+        if (progress?.error) throw new VyraError(ErrorCode.LLMServerUnreachable, progress.error)
+        if (progress) onProgress(describeProgress(modelId, progress))
+      }
+      signal.throwIfAborted()
+    } finally {
+      reader.cancel().catch(() => {})
+    }
+  } catch (thrown) {
+    if (signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, `Pull cancelled: ${modelId}`)
+    if (thrown instanceof VyraError) throw thrown
+    throw new VyraError(ErrorCode.LLMServerUnreachable, `Pull 실패: ${causeOf(thrown)}`)
+  }
+}
+
+function parseLine(line: string): PullLine | null {
+  try {
+    return JSON.parse(line) as PullLine | null
+  } catch {
+    return null
+  }
+}
+
+function describeProgress(modelId: string, { status = '', digest, total = 0, completed = 0 }: PullLine) {
+  return {
+    modelId,
+    status,
+    digest: digest ?? null,
+    total,
+    completed,
+    percent: total > 0 ? Math.min(100, Math.floor((completed / total) * 100)) : 0,
+  }
+}

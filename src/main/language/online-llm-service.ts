@@ -1,0 +1,121 @@
+import { EventEmitter } from 'node:events'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
+import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { patientFetch } from '../system/http-client.ts'
+import { withoutSecrets } from '../system/without-secrets.ts'
+import { resolveSystemPrompt } from './prompts.ts'
+import { redactPII, redactPIIMessages, rehydrateText } from './redaction.ts'
+import type { ChatStream, LlmGenerateOptions } from './types.ts'
+
+const FALLBACK_MODEL = 'vyra-gpt4o-mini'
+const TEMPERATURE = 0.7
+const MAX_TOKENS = 2048
+
+/** Talks to a server that the user runs; personal data is replaced before a text leaves the machine. */
+export class OnlineLLMService extends EventEmitter {
+  private _inFlight: AbortController | undefined
+  private _disposed = false
+
+  isAvailable(): boolean {
+    return Boolean(configGet('authToken'))
+  }
+
+  async processText(text: string, action: LlmAction, targetLanguage?: string, customPrompt?: string): Promise<string> {
+    this._requireToken()
+    const { redactedText, tokens } = redactPII(text, 'tokenize')
+    const reply = await this._request('/api/llm/generate', {
+      prompt: redactedText,
+      systemPrompt: resolveSystemPrompt(action, targetLanguage, customPrompt),
+      model: configGet('llmModelId') || FALLBACK_MODEL,
+      temperature: TEMPERATURE,
+      maxTokens: MAX_TOKENS,
+    })
+    return rehydrateText(reply.trim(), tokens)
+  }
+
+  /** The server answers in one piece. */
+  async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
+    this._requireToken()
+    const redacted = redactPIIMessages(messages)
+    const body = {
+      messages: redacted.messages.map(({ role, content }) => ({ role, content })),
+      model: options.model || configGet('llmModelId') || FALLBACK_MODEL,
+      temperature: options.temperature ?? TEMPERATURE,
+    }
+    const reply = rehydrateText(await this._request('/api/llm/chat', body, options.signal), redacted.tokens)
+    yield reply
+    return reply
+  }
+
+  cancelGeneration(): void {
+    this._inFlight?.abort()
+    this._inFlight = undefined
+  }
+
+  dispose(): void {
+    this._disposed = true
+    this.cancelGeneration()
+  }
+
+  private _requireToken(): string {
+    if (this._disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'OnlineLLMService disposed')
+    const token = configGet('authToken')
+    if (token) return token
+    throw new VyraError(ErrorCode.LLMServerUnreachable, '온라인 모드를 이용하기 위해서는 로그인이 꼭 필요합니다.')
+  }
+
+  /** One request at a time: a new one ends the older one. */
+  private async _request(endpoint: string, body: object, callerSignal?: AbortSignal): Promise<string> {
+    const token = this._requireToken()
+    this.cancelGeneration()
+    const controller = new AbortController()
+    this._inFlight = controller
+    const signal = callerSignal ? AbortSignal.any([callerSignal, controller.signal]) : controller.signal
+    try {
+      const response = await patientFetch(`${getOnlineServerUrl()}${endpoint}`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+        body: JSON.stringify(body),
+        signal,
+      })
+      if (!response.ok) {
+        response.body?.cancel().catch(() => {})
+        throw refusal(response.status, token)
+      }
+      const text = ((await response.json()) as { text?: unknown } | null)?.text
+      if (typeof text === 'string' && text.trim()) return text
+      throw new VyraError(ErrorCode.LLMProcessingFailed, 'Online LLM returned empty text')
+    } catch (thrown) {
+      if (thrown instanceof VyraError) throw thrown
+      if (signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'Online LLM request cancelled')
+      // The HTTP client quotes a header that it refuses.
+      const cause = withoutSecrets(causeOf(thrown), token)
+      throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`)
+    } finally {
+      if (this._inFlight === controller) this._inFlight = undefined
+    }
+  }
+}
+
+let service: OnlineLLMService | undefined
+
+export function getOnlineLLMService(): OnlineLLMService {
+  service ??= new OnlineLLMService()
+  return service
+}
+
+export function getOnlineServerUrl(): string {
+  return normalizeLoopbackUrl(configGet('onlineApiUrl') || CONFIG_DEFAULTS.onlineApiUrl).replace(/\/+$/, '')
+}
+
+function refusal(status: number, token: string): VyraError {
+  if (status !== 401) {
+    return new VyraError(ErrorCode.LLMProcessingFailed, `API Server responded with status ${status}`)
+  }
+  // A late answer to an old token must not undo a newer sign-in.
+  if (configGet('authToken') === token) configSet('authToken', null)
+  return new VyraError(ErrorCode.LLMServerUnreachable, '인증 토큰이 만료되었습니다. 다시 로그인해주세요.')
+}
