@@ -1,4 +1,12 @@
+import type { ZaredActionHistoryEntry, ZaredActionPlan, ZaredActionPreset } from '../../actions/voice-actions.ts'
 import type { DictationMode, StoppedRecording, ZaredErrorEvent, ZaredStateSnapshot } from '../../dictation/session.ts'
+import type {
+  DictationTemplate,
+  DictationTemplateDraft,
+  TemplateFieldCompleted,
+  TemplateSessionCompleted,
+  TemplateSessionState,
+} from '../../dictation/templates.ts'
 import { broadcast, request } from '../channel.ts'
 
 export const dictationChannels = {
@@ -32,28 +40,28 @@ export const dictationChannels = {
     'chain:progress': broadcast<unknown>('main'),
   },
   DICTATION_TEMPLATE: {
-    'dictationTemplate:getAll': request<unknown, unknown>(),
-    'dictationTemplate:create': request<unknown, unknown>(),
-    'dictationTemplate:update': request<unknown, unknown>(),
-    'dictationTemplate:delete': request<unknown, unknown>(),
-    'dictationTemplate:startSession': request<unknown, unknown>(),
-    'dictationTemplate:cancelSession': request<unknown, unknown>(),
-    'dictationTemplate:getSessionState': request<unknown, unknown>(),
-    'dictationTemplate:setFieldValue': request<unknown, unknown>(),
-    'dictationTemplate:sessionStateChanged': broadcast<unknown>('main'),
-    'dictationTemplate:fieldCompleted': broadcast<unknown>('main'),
-    'dictationTemplate:sessionCompleted': broadcast<unknown>('main'),
+    'dictationTemplate:getAll': request<void, DictationTemplate[]>(),
+    'dictationTemplate:create': request<DictationTemplateDraft, DictationTemplate>(),
+    'dictationTemplate:update': request<{ id: string } & Partial<DictationTemplateDraft>, DictationTemplate>(),
+    'dictationTemplate:delete': request<{ id: string }>(),
+    'dictationTemplate:startSession': request<{ templateId: string }>(),
+    'dictationTemplate:cancelSession': request(),
+    'dictationTemplate:getSessionState': request<void, TemplateSessionState | null>(),
+    'dictationTemplate:setFieldValue': request<{ fieldId: string; value: string }>(),
+    'dictationTemplate:sessionStateChanged': broadcast<TemplateSessionState | null, 'main'>('main'),
+    'dictationTemplate:fieldCompleted': broadcast<TemplateFieldCompleted, 'main'>('main'),
+    'dictationTemplate:sessionCompleted': broadcast<TemplateSessionCompleted, 'main'>('main'),
   },
   ZARED_ACTION: {
-    'zaredAction:execute': request<unknown, unknown>(),
-    'zaredAction:getPresets': request<unknown, unknown>(),
-    'zaredAction:getHistory': request<unknown, unknown>(),
-    'zaredAction:clearHistory': request<unknown, unknown>(),
-    'zaredAction:setEnabled': request<unknown, unknown>(),
-    'zaredAction:isEnabled': request<unknown, unknown>(),
-    'zaredAction:actionPlanned': broadcast<unknown>('main'),
-    'zaredAction:actionExecuted': broadcast<unknown>('main'),
-    'zaredAction:actionError': broadcast<unknown>('main'),
+    'zaredAction:execute': request<{ text: string }>(),
+    'zaredAction:getPresets': request<void, ZaredActionPreset[]>(),
+    'zaredAction:getHistory': request<void, ZaredActionHistoryEntry[]>(),
+    'zaredAction:clearHistory': request(),
+    'zaredAction:setEnabled': request<{ enabled: boolean }>(),
+    'zaredAction:isEnabled': request<void, boolean>(),
+    'zaredAction:actionPlanned': broadcast<{ plan: ZaredActionPlan; userText: string }, 'main'>('main'),
+    'zaredAction:actionExecuted': broadcast<{ plan: ZaredActionPlan; success: true }, 'main'>('main'),
+    'zaredAction:actionError': broadcast<{ message: string; userText: string }, 'main'>('main'),
   },
   INSTRUCTION: {
     'instruction:getAll': request<unknown, unknown>(),

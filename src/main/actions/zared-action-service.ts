@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { dialog } from 'electron'
+import type { ZaredActionHistoryEntry, ZaredActionPlan } from '../../shared/actions/voice-actions.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getLlmGateway } from '../language/llm-gateway.ts'
+import { getLogger } from '../system/logger.ts'
+import { getMainWindow } from '../windows/main-window-reference.ts'
+import {
+  ACTION_SYSTEM_PROMPT,
+  isBlockedCommand,
+  matchZaredActionPreset,
+  needsConfirmation,
+  PRESETS,
+  parseActionPlan,
+} from './action-plan.ts'
+import { ACTION_STEPS } from './action-steps.ts'
+
+const HISTORY_LIMIT = 50
+
+const log = getLogger('ZaredActionService')
+
+interface ActionEvents {
+  'action-executed': [{ plan: ZaredActionPlan; success: true }]
+  error: [{ message: string; userText: string }]
+}
+
+export interface ActionPorts {
+  generate(text: string): Promise<string>
+  steps: typeof ACTION_STEPS
+  confirm(plan: ZaredActionPlan): Promise<boolean>
+}
+
+const realPorts: ActionPorts = {
+  generate: async (text) =>
+    (await getLlmGateway().generate(text, { systemPrompt: ACTION_SYSTEM_PROMPT, temperature: 0.1 })).text,
+  steps: ACTION_STEPS,
+  async confirm(plan) {
+    const options = {
+      type: 'warning' as const,
+      title: '음성 명령 확인',
+      message: plan.action === 'open_file' ? '이 파일을 열까요?' : '이 명령을 실행할까요?',
+      detail: [plan.target, plan.description].filter(Boolean).join('\n\n'),
+      buttons: ['취소', plan.action === 'open_file' ? '열기' : '실행'],
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+    }
+    const window = getMainWindow()
+    const { response } = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options))
+    return response === 1
+  },
+}
+
+/** Turns one spoken command into one action of the operating system. Off until the user switches it on. */
+export class ZaredActionService extends EventEmitter<ActionEvents> {
+  readonly #ports: ActionPorts
+  #enabled = false
+  #history: ZaredActionHistoryEntry[] = []
+
+  constructor(ports: ActionPorts = realPorts) {
+    super()
+    this.#ports = ports
+    // Without a listener of its own an "error" event would throw and be reported a second time.
+    this.on('error', () => undefined)
+  }
+
+  isEnabled = (): boolean => this.#enabled
+  getPresets = () => PRESETS
+  getHistory = (): ZaredActionHistoryEntry[] => this.#history.toReversed()
+
+  setEnabled(enabled: boolean): void {
+    this.#enabled = enabled
+  }
+
+  clearHistory(): void {
+    this.#history = []
+  }
+
+  dispose(): void {
+    this.removeAllListeners()
+  }
+
+  /** Throws only where a preset fails; a failure on the model's way reaches the window as an event. */
+  async execute(userText: string): Promise<void> {
+    if (!this.#enabled) return
+    const preset = matchZaredActionPreset(userText, PRESETS)
+    if (preset) {
+      await this.#run({ ...preset.action }, userText)
+      return
+    }
+    let plan: ZaredActionPlan | null
+    try {
+      plan = parseActionPlan(await this.#ports.generate(userText))
+    } catch (thrown) {
+      this.#report(causeOf(thrown), userText)
+      return
+    }
+    if (!plan) {
+      this.#report('Failed to parse action plan from LLM response', userText)
+      return
+    }
+    if (!plan.safe) {
+      this.#remember(plan, userText, false)
+      this.#announce(plan, userText)
+      log.warn('Zared action blocked (unsafe)')
+      return
+    }
+    // The run has reported its own failure.
+    await this.#run(plan, userText).catch(() => undefined)
+  }
+
+  async #run(plan: ZaredActionPlan, userText: string): Promise<void> {
+    if (plan.action === 'system_command' && (!plan.safe || isBlockedCommand(plan.target))) {
+      plan.safe = false
+      this.#announce(plan, userText)
+      log.warn('Zared action blocked')
+      return
+    }
+    this.#announce(plan, userText)
+    try {
+      const asks = plan.action === 'system_command' || (plan.action === 'open_file' && needsConfirmation(plan.target))
+      if (asks && !(await this.#ports.confirm(plan))) {
+        this.#remember(plan, userText, false)
+        return
+      }
+      await this.#ports.steps[plan.action](plan.target)
+    } catch (thrown) {
+      this.#report(causeOf(thrown), userText)
+      throw new VyraError(ErrorCode.ZaredActionExecutionFailed, causeOf(thrown))
+    }
+    this.#remember(plan, userText, true)
+    const executed = { plan, success: true as const }
+    safeSendToRenderer('zaredAction:actionExecuted', executed)
+    this.emit('action-executed', executed)
+    log.info(`Zared action executed: ${plan.action}`)
+  }
+
+  #remember(plan: ZaredActionPlan, userText: string, executed: boolean): void {
+    const entry = { id: randomUUID(), userText, plan, executed, timestamp: Date.now() }
+    this.#history = [...this.#history, entry].slice(-HISTORY_LIMIT)
+  }
+
+  #announce(plan: ZaredActionPlan, userText: string): void {
+    safeSendToRenderer('zaredAction:actionPlanned', { plan, userText })
+  }
+
+  #report(message: string, userText: string): void {
+    safeSendToRenderer('zaredAction:actionError', { message, userText })
+    this.emit('error', { message, userText })
+  }
+}
+
+let service: ZaredActionService | undefined
+
+export function getZaredActionService(): ZaredActionService {
+  service ??= new ZaredActionService()
+  return service
+}

@@ -1,0 +1,104 @@
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { currentAccountScope, onAccountScopeChanged } from './account-scope.ts'
+import { AccountScopedList, type CollectionFactory, shellStoreCollectionFactory } from './account-scoped-list.ts'
+
+interface ListItem {
+  id: string
+  isBuiltin: boolean
+}
+
+interface PresetListOptions<Item extends ListItem> {
+  /** The list's file name without its ending. */
+  name: string
+  /** As messages name it: "Template". */
+  label: string
+  presets: () => Item[]
+  readLegacy: () => Item[] | undefined
+  factory?: CollectionFactory
+}
+
+const log = getLogger('AccountScope')
+
+/**
+ * An account's own items beside the presets that every account has. It follows the account in use.
+ * A list that could not be read is never written over: until an open works, changes stay in memory.
+ */
+export class PresetList<Item extends ListItem> {
+  readonly #options: PresetListOptions<Item>
+  readonly #store: AccountScopedList<Item>
+  #items: Item[] = []
+
+  constructor(options: PresetListOptions<Item>) {
+    this.#options = options
+    const { name, readLegacy, factory = shellStoreCollectionFactory } = options
+    this.#store = new AccountScopedList<Item>({ name, factory, readLegacy })
+    this.#load()
+  }
+
+  get items(): readonly Item[] {
+    return this.#items
+  }
+
+  find(id: string): Item | undefined {
+    return this.#items.find((item) => item.id === id)
+  }
+
+  /** Calls back before the next account's list is loaded and after. Answers what ends it. */
+  followAccount(listener: { onLeaving: () => void; onLoaded?: () => void }): () => void {
+    return onAccountScopeChanged(() => {
+      listener.onLeaving()
+      this.#load()
+      listener.onLoaded?.()
+    })
+  }
+
+  replace(items: readonly Item[]): void {
+    this.#items = [...items]
+    if (this.#store.scopeId !== currentAccountScope() && !this.#openLate()) return
+    try {
+      this.#store.save(this.#items)
+    } catch (thrown) {
+      log.warn(`${this.#options.label} save failed: ${causeOf(thrown)}`)
+    }
+  }
+
+  #load(): void {
+    const stored = this.#open()
+    const { presets } = this.#options
+    if (stored === null) {
+      this.#items = presets()
+      return
+    }
+    this.replace(withPresets(stored ?? [], presets()))
+  }
+
+  /** The stored items, nothing where none were stored, null where they can't be read. */
+  #open(): Item[] | undefined | null {
+    try {
+      return this.#store.open(currentAccountScope())
+    } catch (thrown) {
+      log.warn(`${this.#options.label} store open failed: ${causeOf(thrown)}`)
+      return null
+    }
+  }
+
+  /** The list can be read after all: what was made meanwhile joins what was stored. */
+  #openLate(): boolean {
+    const stored = this.#open()
+    if (stored === null) return false
+    const made = new Map(this.#items.filter((item) => !item.isBuiltin).map((item) => [item.id, item]))
+    const kept = (stored ?? []).map((item) => {
+      const newer = made.get(item.id)
+      made.delete(item.id)
+      return newer ?? item
+    })
+    this.#items = withPresets([...kept, ...made.values()], this.#options.presets())
+    return true
+  }
+}
+
+function withPresets<Item extends ListItem>(items: readonly Item[], presets: readonly Item[]): Item[] {
+  const known = new Set(items.map((item) => item.id))
+  return [...items, ...presets.filter((preset) => !known.has(preset.id))]
+}

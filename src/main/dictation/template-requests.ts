@@ -1,0 +1,40 @@
+import { causeOf, ErrorCode } from '../../shared/errors.ts'
+import { handle } from '../ipc/handle.ts'
+import { getLogger } from '../system/logger.ts'
+import { getDictationTemplateService } from './dictation-template-service.ts'
+
+const log = getLogger('template-handlers')
+
+/** Writes a failure to the log on its way to the page. */
+function logged<Result>(prefix: string, work: () => Result): Result {
+  try {
+    return work()
+  } catch (thrown) {
+    log.error(`${prefix} ${causeOf(thrown)}`)
+    throw thrown
+  }
+}
+
+export function registerTemplateHandlers(): void {
+  const templates = getDictationTemplateService
+  handle('dictationTemplate:getAll', () => templates().getAll())
+  handle('dictationTemplate:create', (draft) => logged('Template create failed:', () => templates().create(draft)), {
+    code: ErrorCode.TemplateInvalidFormat,
+  })
+  handle('dictationTemplate:update', ({ id, ...changes }) => templates().update(id, changes), {
+    code: ErrorCode.TemplateNotFound,
+  })
+  handle('dictationTemplate:delete', ({ id }) => templates().delete(id), { code: ErrorCode.TemplateNotFound })
+  handle(
+    'dictationTemplate:startSession',
+    ({ templateId }) => logged('Template session start failed:', () => templates().startSession(templateId)),
+    { code: ErrorCode.TemplateSessionAlreadyActive },
+  )
+  handle('dictationTemplate:cancelSession', () => templates().cancelSession(), {
+    code: ErrorCode.TemplateSessionNotActive,
+  })
+  handle('dictationTemplate:getSessionState', () => templates().getSessionState())
+  handle('dictationTemplate:setFieldValue', ({ fieldId, value }) => templates().setFieldValue(fieldId, value), {
+    code: ErrorCode.TemplateFieldRecordingFailed,
+  })
+}

@@ -1,0 +1,37 @@
+/** One child process that speaks one text. */
+export interface TTSCommand {
+  command: string
+  args: string[]
+  extraEnv?: Record<string, string>
+  windowsHide: boolean
+}
+
+const MAC_WORDS_PER_MINUTE = 180
+
+/** The text stands in the environment, never in the script, so nothing in it is read as script. */
+export function buildWindowsSapiCommand(text: string, speed: number | undefined): TTSCommand {
+  const script = [
+    'Add-Type -AssemblyName System.Speech',
+    '$speaker = New-Object System.Speech.Synthesis.SpeechSynthesizer',
+    `$speaker.Rate = ${windowsRate(speed)}`,
+    '$speaker.Speak([string]$env:VYRA_TTS_TEXT)',
+    '$speaker.Dispose()',
+  ].join('\n')
+  return {
+    command: 'powershell',
+    args: ['-NoProfile', '-NonInteractive', '-Command', script],
+    extraEnv: { VYRA_TTS_TEXT: text },
+    windowsHide: true,
+  }
+}
+
+/** "--" keeps a text that begins with a dash from being taken for an option. */
+export function buildMacSayCommand(text: string, speed: number | undefined): TTSCommand {
+  const rate = speed ? Math.round(MAC_WORDS_PER_MINUTE * speed) : MAC_WORDS_PER_MINUTE
+  return { command: 'say', args: ['-r', String(rate), '--', text], windowsHide: false }
+}
+
+function windowsRate(speed: number | undefined): number {
+  if (!speed || !Number.isFinite(speed)) return 0
+  return Math.min(10, Math.max(-10, Math.round((speed - 1) * 5))) || 0
+}

@@ -1,0 +1,119 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { buildMacSayCommand, buildWindowsSapiCommand, type TTSCommand } from './tts-command.ts'
+
+const log = getLogger('TTSPlaybackService')
+
+interface TTSEvents {
+  started: []
+  finished: []
+  stopped: []
+}
+
+type StartProcess = (command: TTSCommand) => ChildProcess
+
+const startProcess: StartProcess = ({ command, args, extraEnv, windowsHide }) =>
+  spawn(command, args, { windowsHide, env: extraEnv ? { ...process.env, ...extraEnv } : process.env })
+
+/** Reads texts aloud, one after another, with the operating system's own voice. */
+export class TTSPlaybackService extends EventEmitter<TTSEvents> {
+  readonly #platform: NodeJS.Platform
+  readonly #start: StartProcess
+  #speaking = false
+  #queue: string[] = []
+  #current: ChildProcess | null = null
+  /** Rises with every stop, which ends only what began before it. */
+  #generation = 0
+
+  constructor(platform: NodeJS.Platform = process.platform, start: StartProcess = startProcess) {
+    super()
+    this.#platform = platform
+    this.#start = start
+  }
+
+  get isSpeaking(): boolean {
+    return this.#speaking
+  }
+
+  /** Resolves when the queue has been spoken, or at once where it is being spoken already. */
+  async speak(text: string): Promise<void> {
+    const trimmed = text.trim()
+    if (!trimmed) throw new VyraError(ErrorCode.TTSTextEmpty, 'TTS text is empty')
+    this.#queue.push(trimmed)
+    await this.#drain()
+  }
+
+  async speakSentences(sentences: readonly string[]): Promise<void> {
+    this.#queue.push(...sentences.map((sentence) => sentence.trim()).filter(Boolean))
+    await this.#drain()
+  }
+
+  stop(): void {
+    this.#generation += 1
+    this.#queue = []
+    this.#current?.kill()
+    this.#current = null
+    this.#speaking = false
+    this.emit('stopped')
+  }
+
+  dispose(): void {
+    this.stop()
+    this.removeAllListeners()
+  }
+
+  async #drain(): Promise<void> {
+    if (this.#speaking) return
+    const generation = this.#generation
+    this.#speaking = true
+    this.emit('started')
+    while (generation === this.#generation) {
+      const text = this.#queue.shift()
+      if (text === undefined) {
+        this.#speaking = false
+        this.emit('finished')
+        return
+      }
+      try {
+        await this.#speakOne(text)
+      } catch (thrown) {
+        log.warn('TTS playback failed for segment:', thrown)
+      }
+    }
+  }
+
+  async #speakOne(text: string): Promise<void> {
+    const generation = this.#generation
+    const child = this.#start(this.#commandFor(text))
+    this.#current = child
+    await new Promise<void>((resolve, reject) => {
+      const end = (failure?: string) => {
+        if (this.#current === child) this.#current = null
+        if (failure && generation === this.#generation) reject(new VyraError(ErrorCode.ConversationTTSFailed, failure))
+        else resolve()
+      }
+      child.once('error', (error) => end(`TTS error: ${error.message}`))
+      child.once('close', (code) => end(code === 0 ? undefined : `TTS exited with code ${code}`))
+      // Unread output would fill the pipe and hold the voice.
+      child.stdout?.resume()
+      child.stderr?.resume()
+    })
+  }
+
+  #commandFor(text: string): TTSCommand {
+    const speed = configGet('ttsSpeed')
+    if (this.#platform === 'darwin') return buildMacSayCommand(text, speed)
+    if (this.#platform === 'win32') return buildWindowsSapiCommand(text, speed)
+    throw new VyraError(ErrorCode.ConversationTTSFailed, `TTS not supported on platform: ${this.#platform}`)
+  }
+}
+
+let service: TTSPlaybackService | undefined
+
+export function getTTSPlaybackService(): TTSPlaybackService {
+  service ??= new TTSPlaybackService()
+  return service
+}
