@@ -13,7 +13,6 @@ export interface Run {
   version: string
   exit(code: number): void
   takeInstanceLock(data: unknown): boolean
-  releaseInstanceLock(): void
 }
 
 let run: Run | undefined
@@ -149,11 +148,6 @@ class App extends EventEmitter {
 
   hasSingleInstanceLock(): boolean {
     return isHoldingLock
-  }
-
-  releaseSingleInstanceLock(): void {
-    run?.releaseInstanceLock()
-    isHoldingLock = false
   }
 
   setAsDefaultProtocolClient(protocol: string, path?: string, values?: string[]): boolean {

@@ -20,6 +20,8 @@ export class BrowserWindow extends EventEmitter {
   readonly #contents = new WebContents()
   readonly #page: Page | undefined
   #bounds: Rectangle
+  #normalBounds: Rectangle
+  #placedAt = 0
   #title: string
   #isVisible = false
   #isMinimized = false
@@ -41,13 +43,14 @@ export class BrowserWindow extends EventEmitter {
       width,
       height,
     }
+    this.#normalBounds = this.#bounds
     this.#title = options.title ?? app.getName()
     this.#isAlwaysOnTop = options.alwaysOnTop ?? false
     this.#isFocusable = options.focusable ?? true
     this.#isResizable = options.resizable ?? true
     record('BrowserWindow', [options], this)
     openWindows.add(this)
-    if (hasPages()) this.#page = makePage(this.asElectron(), options)
+    if (hasPages()) this.#page = makePage(this, options)
     this.#contents.page = this.#page
     this.#contents.once('did-finish-load', () => this.emit('ready-to-show'))
     this.#contents.on('render-process-gone', (_event, details) =>
@@ -183,8 +186,9 @@ export class BrowserWindow extends EventEmitter {
 
   #setMaximized(isMaximized: boolean): void {
     if (this.#isMaximized === isMaximized) return
+    if (isMaximized) this.#normalBounds = this.#bounds
     this.#isMaximized = isMaximized
-    this.#page?.setMaximized(isMaximized)
+    this.#place(isMaximized ? screen.getDisplayMatching(this.#bounds).workArea : this.#normalBounds)
     this.emit(isMaximized ? 'maximize' : 'unmaximize')
   }
 
@@ -209,11 +213,25 @@ export class BrowserWindow extends EventEmitter {
 
   setBounds(bounds: Partial<Rectangle>): void {
     this.#ask('setBounds', bounds)
+    this.#place({ ...this.#bounds, ...bounds })
+  }
+
+  #place(bounds: Rectangle): void {
+    this.#placedAt = Date.now()
+    this.#page?.setBounds(bounds)
+    this.#keepBounds(bounds)
+  }
+
+  /** The person moved or resized the window. Reports of what the program did itself come late and are no news. */
+  noteBounds(bounds: Rectangle): void {
+    if (Date.now() - this.#placedAt > 500) this.#keepBounds(bounds)
+  }
+
+  #keepBounds(bounds: Rectangle): void {
     const before = this.#bounds
-    this.#bounds = { ...before, ...bounds }
-    this.#page?.setBounds(this.#bounds)
-    if (before.x !== this.#bounds.x || before.y !== this.#bounds.y) this.emit('move')
-    if (before.width !== this.#bounds.width || before.height !== this.#bounds.height) this.emit('resize')
+    this.#bounds = bounds
+    if (before.x !== bounds.x || before.y !== bounds.y) this.emit('move')
+    if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
   }
 
   getContentBounds(): Rectangle {
@@ -221,7 +239,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   getNormalBounds(): Rectangle {
-    return this.getBounds()
+    return { ...(this.#isMaximized ? this.#normalBounds : this.#bounds) }
   }
 
   getPosition(): number[] {
@@ -264,7 +282,7 @@ export class BrowserWindow extends EventEmitter {
   setAlwaysOnTop(isOnTop: boolean, level?: Level): void {
     this.#ask('setAlwaysOnTop', ...(level === undefined ? [isOnTop] : [isOnTop, level]))
     this.#isAlwaysOnTop = isOnTop
-    this.#page?.setAlwaysOnTop(isOnTop)
+    if (isOnTop) this.#page?.raise()
   }
 
   isAlwaysOnTop(): boolean {
@@ -273,6 +291,7 @@ export class BrowserWindow extends EventEmitter {
 
   moveTop(): void {
     this.#ask('moveTop')
+    this.#page?.raise()
   }
 
   flashFrame(isFlashing: boolean): void {
@@ -281,6 +300,8 @@ export class BrowserWindow extends EventEmitter {
 
   setIgnoreMouseEvents(isIgnoring: boolean, options?: Electron.IgnoreMouseEventsOptions): void {
     this.#ask('setIgnoreMouseEvents', ...(options === undefined ? [isIgnoring] : [isIgnoring, options]))
+    // With forwarding the page still hears the mouse, so that it can take it back.
+    this.#page?.letMouseThrough(isIgnoring && !options?.forward)
   }
 
   setSkipTaskbar(isSkipped: boolean): void {

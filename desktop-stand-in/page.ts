@@ -1,4 +1,5 @@
 import type { Rectangle } from 'electron'
+import type { BrowserWindow } from './browser-window.ts'
 
 /** A window's visible body. Windows without one only remember what was asked of them. */
 export interface Page {
@@ -15,12 +16,12 @@ export interface Page {
   focus(): void
   minimize(): void
   setBounds(bounds: Rectangle): void
-  setMaximized(isMaximized: boolean): void
-  setAlwaysOnTop(isOnTop: boolean): void
+  raise(): void
+  letMouseThrough(isThrough: boolean): void
   close(): void
 }
 
-export type PageMaker = (window: Electron.BrowserWindow, options: Electron.BrowserWindowConstructorOptions) => Page
+export type PageMaker = (window: BrowserWindow, options: Electron.BrowserWindowConstructorOptions) => Page
 
 let maker: PageMaker | undefined
 

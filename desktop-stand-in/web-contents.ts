@@ -77,6 +77,11 @@ export class WebContents extends EventEmitter {
     })
   }
 
+  /** The page went somewhere by itself. */
+  follow(loaded: Promise<unknown>): void {
+    this.#load(async () => void (await loaded)).catch(() => {})
+  }
+
   async #load(start: () => Promise<void>): Promise<void> {
     // A caller subscribes after it has asked for the page, so that no notice may come at once.
     await Promise.resolve()

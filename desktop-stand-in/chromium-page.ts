@@ -1,0 +1,286 @@
+import { readFileSync } from 'node:fs'
+import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import type { CDPSession, Page as ChromiumPage } from 'playwright-core'
+import type { BrowserWindow } from './browser-window.ts'
+import { display, openPage, windowsOnDisplay } from './chromium.ts'
+import { ShellEvent } from './event.ts'
+import { ipcMain } from './ipc.ts'
+import type { Page } from './page.ts'
+import { type FromPage, pageScript, type ToPage } from './page-script.ts'
+import { nativeTheme } from './system.ts'
+import type { WebContents } from './web-contents.ts'
+import { decode, encode } from './wire.ts'
+
+const CONSOLE_LEVELS: Record<string, [name: string, level: number]> = {
+  debug: ['debug', 0],
+  warning: ['warning', 2],
+  error: ['error', 3],
+}
+
+interface Body {
+  page: ChromiumPage
+  session: CDPSession
+  mainFrameId: string
+  window?: number
+}
+
+/** A window's page in Chromium. After a crash or a close from outside, the next load opens a new one. */
+export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowConstructorOptions): Page {
+  const contents = owner.webContents as Electron.WebContents & WebContents
+  const secret = crypto.randomUUID().replaceAll('-', '')
+  const settings = { binding: `call${secret}`, event: `tell${secret}`, platform: process.platform }
+  const preload = options.webPreferences?.preload
+  const isPassive = options.focusable === false
+
+  let body: Promise<Body> | undefined
+  let current: Body | undefined
+  let isClosed = false
+  let isShown = false
+  /** A navigation that the main process asked for; all others are the page's own. */
+  let isAsked = false
+  let steps: Promise<unknown> = Promise.resolve()
+
+  const getBody = () => {
+    body ??= open().catch((failure) => {
+      body = undefined
+      throw failure
+    })
+    return body
+  }
+
+  /** Calls on the window take effect one after the other, also while it is still being opened. */
+  const then = (step: (body: Body) => unknown) => {
+    steps = steps
+      .then(getBody)
+      .then((opened) => (isClosed ? undefined : step(opened)))
+      .catch((failure) => {
+        if (!isClosed && current) process.stderr.write(`[stand-in] ${failure}\n`)
+      })
+  }
+
+  async function open(): Promise<Body> {
+    const { page, window } = await openPage()
+    const session = await page.context().newCDPSession(page)
+    const { frameTree } = await session.send('Page.getFrameTree')
+    const opened = { page, session, window, mainFrameId: frameTree.frame.id }
+    if (isClosed) {
+      await page.close()
+      return opened
+    }
+    current = opened
+    await session.send('Page.enable')
+    await session.send('Runtime.enable')
+    await session.send('Runtime.addBinding', { name: settings.binding })
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === settings.binding) void hear(opened, decode(payload))
+    })
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: pageScript(settings, preload && readFileSync(preload, 'utf8')),
+    })
+    session.on('Fetch.requestPaused', (request) => void judgeNavigation(opened, request))
+    await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    followPage(opened)
+    await page.emulateMedia({ colorScheme: nativeTheme.shouldUseDarkColors ? 'dark' : 'light' })
+
+    if (window && display) {
+      windowsOnDisplay.set(window, owner)
+      if (isPassive) display.freeFromWindowManager(window)
+      else if (options.frame === false || options.titleBarStyle === 'hidden') display.removeFrame(window)
+      display.placeWindow(window, owner.getBounds())
+      if (isShown) display.showWindow(window)
+    } else {
+      await fitPage(page, owner.getBounds())
+    }
+    return opened
+  }
+
+  function followPage(opened: Body): void {
+    const { page } = opened
+    const forget = () => {
+      if (opened.window) windowsOnDisplay.delete(opened.window)
+      if (current !== opened) return false
+      body = undefined
+      current = undefined
+      return !isClosed
+    }
+    page.on('crash', () => {
+      if (forget()) contents.loseProcess('crashed')
+      page.close().catch(() => {})
+    })
+    page.on('close', () => {
+      if (!forget()) return
+      owner.close()
+      // The program keeps the window, so it gets its page back for the next time.
+      if (!owner.isDestroyed()) contents.reload()
+    })
+    page.on('framenavigated', (frame) => {
+      if (frame === page.mainFrame() && frame.url() !== 'about:blank') contents.noteAddress(frame.url())
+    })
+    page.on('console', (message) => {
+      const { url, lineNumber } = message.location()
+      tellConsole(message.type(), message.text(), lineNumber, url)
+    })
+    page.on('pageerror', (error) => tellConsole('error', `Uncaught ${error.stack ?? error}`, 0, page.url()))
+  }
+
+  function tellConsole(type: string, message: string, lineNumber: number, sourceId: string): void {
+    const [level, number] = CONSOLE_LEVELS[type] ?? ['info', 1]
+    const event = Object.assign(new ShellEvent(), { level, message, lineNumber, sourceId })
+    contents.emit('console-message', event, number, message, lineNumber, sourceId)
+  }
+
+  async function hear({ session }: Body, message: FromPage): Promise<void> {
+    switch (message.kind) {
+      case 'message':
+        return ipcMain.hear(contents.speaker(message.url), message.channel, message.values)
+      case 'request': {
+        const { id, channel, values, url } = message
+        const answer = await ipcMain.answer(contents.speaker(url), channel, values).then(
+          (value) => ({ value }),
+          (failure: Error) => ({ failure: failure.message }),
+        )
+        return tell(session, { kind: 'answer', id, ...answer })
+      }
+      case 'open':
+        contents.openHandler?.({
+          url: message.target,
+          frameName: '',
+          features: '',
+          disposition: 'new-window',
+          referrer: { url: '', policy: 'default' },
+        })
+        return
+      case 'resize':
+        if (display && isShown) owner.noteBounds(message.bounds)
+    }
+  }
+
+  async function tell(session: CDPSession, message: ToPage): Promise<void> {
+    const expression = `dispatchEvent(new CustomEvent('${settings.event}', { detail: ${JSON.stringify(encode(message))} }))`
+    await session.send('Runtime.evaluate', { expression }).catch(() => {
+      // The page has gone, as it may at any time.
+    })
+  }
+
+  async function judgeNavigation({ session, page, mainFrameId }: Body, paused: PausedRequest): Promise<void> {
+    const { requestId, redirectedRequestId, frameId, request } = paused
+    if (!isAsked && frameId === mainFrameId) {
+      const event = Object.assign(new ShellEvent(), { url: request.url, isMainFrame: true })
+      contents.emit(redirectedRequestId ? 'will-redirect' : 'will-navigate', event, request.url)
+      if (event.defaultPrevented) {
+        await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
+        return
+      }
+      contents.follow(page.waitForEvent('load', { timeout: 0 }))
+    }
+    await session.send('Fetch.continueRequest', { requestId }).catch(() => {})
+  }
+
+  async function navigate(go: (page: ChromiumPage) => Promise<unknown>): Promise<void> {
+    await steps
+    const { page } = await getBody()
+    isAsked = true
+    try {
+      await go(page)
+    } finally {
+      isAsked = false
+    }
+  }
+
+  const repaintTheme = () =>
+    then(({ page }) => page.emulateMedia({ colorScheme: nativeTheme.shouldUseDarkColors ? 'dark' : 'light' }))
+  nativeTheme.on('updated', repaintTheme)
+
+  return {
+    load: (url) => navigate((page) => page.goto(url, { timeout: 0 })),
+    reload: () => navigate((page) => page.goto(contents.getURL(), { timeout: 0 })),
+    send: (channel, values) => then(({ session }) => tell(session, { kind: 'message', channel, values })),
+    run: async (code) => {
+      const { session } = await getBody()
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        expression: code,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      })
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value
+    },
+    // Not a style element, which the page's own content policy may refuse.
+    insertStyle: async (css, key) => {
+      const { page } = await getBody()
+      await page.evaluate(
+        ([text, id]) => {
+          const sheet = Object.assign(new CSSStyleSheet(), { insertedAs: id })
+          sheet.replaceSync(text)
+          document.adoptedStyleSheets.push(sheet)
+        },
+        [css, key] as const,
+      )
+    },
+    removeStyle: async (key) => {
+      const { page } = await getBody()
+      await page.evaluate((id) => {
+        const sheets = document.adoptedStyleSheets as (CSSStyleSheet & { insertedAs?: string })[]
+        document.adoptedStyleSheets = sheets.filter((sheet) => sheet.insertedAs !== id)
+      }, key)
+    },
+    print: async (options) => {
+      const { session } = await getBody()
+      const { data } = await session.send('Page.printToPDF', printSettings(options))
+      return Buffer.from(data, 'base64')
+    },
+    picture: async (area) => (await getBody()).page.screenshot({ clip: area, omitBackground: true }),
+    show(isActivated) {
+      isShown = true
+      then(({ window }) => {
+        if (!window || !display) return
+        display.placeWindow(window, owner.getBounds())
+        display.showWindow(window)
+        display.placeWindow(window, owner.getBounds())
+        if (isActivated && !isPassive) display.focusWindow(window)
+      })
+    },
+    hide() {
+      isShown = false
+      then(({ window }) => window && display?.hideWindow(window))
+    },
+    focus: () => then(({ window }) => window && isShown && display?.focusWindow(window)),
+    minimize: () => then(({ window }) => window && display?.minimizeWindow(window)),
+    setBounds: (bounds) =>
+      then(({ page, window }) => (window ? display?.placeWindow(window, bounds) : fitPage(page, bounds))),
+    raise: () => then(({ window }) => window && isShown && display?.raiseWindow(window)),
+    letMouseThrough: (isThrough) => then(({ window }) => window && display?.letMouseThrough(window, isThrough)),
+    close() {
+      isClosed = true
+      nativeTheme.removeListener('updated', repaintTheme)
+      current?.page.close().catch(() => {})
+    },
+  }
+}
+
+interface PausedRequest {
+  requestId: string
+  redirectedRequestId?: string
+  frameId: string
+  request: { url: string }
+}
+
+const fitPage = (page: ChromiumPage, { width, height }: Rectangle) =>
+  page.setViewportSize({ width: Math.round(width), height: Math.round(height) })
+
+const PAPER: Record<string, [width: number, height: number]> = {
+  A3: [11.7, 16.54],
+  A4: [8.27, 11.7],
+  A5: [5.83, 8.27],
+  Legal: [8.5, 14],
+  Letter: [8.5, 11],
+  Tabloid: [11, 17],
+}
+
+function printSettings({ pageSize = 'Letter', margins = {}, ...options }: Electron.PrintToPDFOptions) {
+  const [paperWidth, paperHeight] =
+    typeof pageSize === 'string' ? (PAPER[pageSize] ?? [8.5, 11]) : [pageSize.width, pageSize.height]
+  const { top: marginTop, bottom: marginBottom, left: marginLeft, right: marginRight } = margins
+  return { ...options, paperWidth, paperHeight, marginTop, marginBottom, marginLeft, marginRight }
+}

@@ -1,0 +1,119 @@
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import { app } from './app.ts'
+import type { BrowserWindow } from './browser-window.ts'
+
+type Display = typeof import('./x-display.ts')
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+
+export function chromiumPath(): string {
+  const named = process.env.CHROMIUM_PATH
+  if (named) return named
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
+  if (!found) throw new Error('No Chromium on the search path. Install it, or name it in CHROMIUM_PATH.')
+  return found
+}
+
+/** Only where there is an X display are windows more than pages. */
+export const display: Display | undefined = process.env.DISPLAY ? await import('./x-display.ts') : undefined
+
+let browser: Promise<{ context: BrowserContext; opener: Page }> | undefined
+
+/** One Chromium serves all windows. After it was lost, the next window starts a new one. */
+export function startChromium() {
+  browser ??= launch().catch((failure) => {
+    browser = undefined
+    throw failure
+  })
+  return browser
+}
+
+async function launch() {
+  const debuggingPort = process.env.STAND_IN_DEBUGGING_PORT
+  const context = await chromium.launchPersistentContext(join(app.getPath('userData'), 'Chromium'), {
+    executablePath: chromiumPath(),
+    headless: !display,
+    viewport: null,
+    colorScheme: null,
+    // Without Chromium's own "controlled by software" bar and frame.
+    ignoreDefaultArgs: ['--enable-automation', '--hide-scrollbars'],
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    timeout: 60_000,
+    args: [
+      // Windows that an app window opens have no address bar and leave their frame to the window manager.
+      ...(display ? ['--app=data:text/html,', '--ozone-platform=x11', '--window-size=1,1'] : []),
+      // The program's pages are files, and load their scripts as modules.
+      '--allow-file-access-from-files',
+      '--autoplay-policy=no-user-gesture-required',
+      '--use-fake-ui-for-media-stream',
+      ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
+    ],
+  })
+  context.once('close', () => {
+    browser = undefined
+  })
+  const opener = context.pages()[0] ?? (await context.newPage())
+  if (display) display.hideWindow(await windowOf(opener, display))
+  return { context, opener }
+}
+
+async function windowOf(page: Page, { findWindow }: Display): Promise<number> {
+  const title = `window-${crypto.randomUUID()}`
+  await page.evaluate((text) => {
+    document.title = text
+  }, title)
+  for (let tries = 0; tries < 1000; tries++) {
+    const window = findWindow(title)
+    if (window) return window
+    await new Promise((resolve) => setTimeout(resolve, 5))
+  }
+  throw new Error('The new window never appeared on the display')
+}
+
+/** Which windows of the display are the program's. */
+export const windowsOnDisplay = new Map<number, BrowserWindow>()
+
+let lastOpening: Promise<unknown> = Promise.resolve()
+let isOpening = false
+
+/** While a window is made, the keyboard's place says nothing about what the person does. */
+export const isFocusSettled = () => !isOpening
+
+/** A new, hidden window, and its number on the X display if there is one. */
+export async function openPage(): Promise<{ page: Page; window?: number }> {
+  // One after the other, so that each knows its own page.
+  const opening = lastOpening.then(openNext, openNext)
+  lastOpening = opening.catch(() => {})
+  return opening
+}
+
+async function openNext(): Promise<{ page: Page; window?: number }> {
+  const { context, opener } = await startChromium()
+  if (!display) return { page: await context.newPage() }
+  isOpening = true
+  const focused = display.focusedWindow()
+  try {
+    return await openWindow(context, opener, display)
+  } finally {
+    // Chromium's new window took the keyboard from whoever was typing.
+    if (focused > 1 && display.focusedWindow() !== focused) display.focusWindow(focused)
+    isOpening = false
+  }
+}
+
+async function openWindow(context: BrowserContext, opener: Page, display: Display) {
+  const [page] = await Promise.all([
+    context.waitForEvent('page'),
+    opener.evaluate(() => {
+      globalThis.open('about:blank', '_blank', 'noopener,popup,width=100,height=100')
+    }),
+  ])
+  const window = await windowOf(page, display)
+  display.hideWindow(window)
+  return { page, window }
+}

@@ -1,0 +1,53 @@
+import { readFileSync } from 'node:fs'
+import { registerHooks } from 'node:module'
+import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { announceReady, app, beginRun } from './app.ts'
+import { display, startChromium } from './chromium.ts'
+import { makeChromiumPage } from './chromium-page.ts'
+import { takeInstanceLock } from './instance-lock.ts'
+import { makePagesWith } from './page.ts'
+import { followDisplay } from './surrounding-display.ts'
+
+/** Runs the program in a folder as `electron FOLDER` does: `node run.ts FOLDER [ARGUMENTS]`. */
+const [, , folder = '.', ...programArguments] = process.argv
+const appPath = resolve(folder)
+const { main, version } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'))
+
+const standIn = new URL('./electron.ts', import.meta.url).href
+registerHooks({
+  resolve: (name, context, next) => (name === 'electron' ? { url: standIn, shortCircuit: true } : next(name, context)),
+})
+
+process.argv = [process.execPath, appPath, ...programArguments]
+Object.assign(process, { defaultApp: true, type: 'browser' })
+
+beginRun({
+  appPath,
+  version,
+  exit: (code) => process.exit(code),
+  takeInstanceLock: (data) =>
+    takeInstanceLock(app.getPath('userData'), { argv: process.argv, folder: process.cwd(), data }, (second) =>
+      app.emit('second-instance', {}, second.argv, second.folder, second.data),
+    ),
+})
+const dataFolder = app.commandLine.getSwitchValue('user-data-dir')
+if (dataFolder) app.setPath('userData', resolve(dataFolder))
+
+makePagesWith(makeChromiumPage)
+if (display) followDisplay(display)
+
+// The first asks, the second insists.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.once(signal, () => {
+    process.once(signal, () => process.exit(1))
+    app.quit()
+  })
+}
+
+await import(pathToFileURL(join(appPath, main)).href)
+startChromium().catch((failure) => {
+  process.stderr.write(`${failure.message}\n`)
+  app.exit(1)
+})
+announceReady()

@@ -1,0 +1,22 @@
+import { isFocusSettled, windowsOnDisplay } from './chromium.ts'
+import { keepClipboardIn } from './clipboard.ts'
+import { makeDisplay, surroundings } from './state.ts'
+import { openWindows } from './window-list.ts'
+import { XClipboard } from './x-clipboard.ts'
+
+/** Takes displays, pointer and clipboard from the X display that the program runs on. */
+export function followDisplay(display: typeof import('./x-display.ts')): void {
+  surroundings.displays = [makeDisplay({ x: 0, y: 0, ...display.screenSize() }, { workArea: display.workArea() })]
+  Object.defineProperty(surroundings, 'cursor', { get: display.pointerPosition, configurable: true })
+  keepClipboardIn(new XClipboard())
+
+  let focused = display.focusedWindow()
+  setInterval(() => {
+    const now = display.focusedWindow()
+    if (now === focused || !isFocusSettled()) return
+    focused = now
+    const window = windowsOnDisplay.get(now)
+    if (window) window.gainFocus()
+    else for (const open of openWindows) open.loseFocus()
+  }, 100).unref()
+}

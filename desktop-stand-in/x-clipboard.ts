@@ -1,0 +1,156 @@
+import { execFile, execFileSync } from 'node:child_process'
+import { promisify } from 'node:util'
+import koffi from 'koffi'
+import type { ClipboardStore } from './clipboard.ts'
+
+const library = koffi.load('libX11.so.6')
+const openDisplay = library.func('void *XOpenDisplay(const char *name)')
+const internAtom = library.func('unsigned long XInternAtom(void *display, const char *name, int onlyIfExists)')
+const rootWindow = library.func('unsigned long XDefaultRootWindow(void *display)')
+const createWindow = library.func(
+  'unsigned long XCreateSimpleWindow(void *display, unsigned long parent, int x, int y, unsigned int width, unsigned int height, unsigned int border, unsigned long borderPixel, unsigned long background)',
+)
+const setOwner = library.func(
+  'int XSetSelectionOwner(void *display, unsigned long selection, unsigned long owner, unsigned long time)',
+)
+const pending = library.func('int XPending(void *display)')
+const nextEvent = library.func('int XNextEvent(void *display, _Out_ uint8_t *event)')
+const sendEvent = library.func(
+  'int XSendEvent(void *display, unsigned long window, int propagate, long mask, const uint8_t *event)',
+)
+const flush = library.func('int XFlush(void *display)')
+const changeProperty = library.func(
+  'int XChangeProperty(void *display, unsigned long window, unsigned long property, unsigned long type, int format, int mode, const void *data, int count)',
+)
+
+const EVENT_BYTES = 192
+const SELECTION_CLEAR = 29
+const SELECTION_REQUEST = 30
+const SELECTION_NOTIFY = 31
+/** Where the fields of a selection request lie on the 64-bit systems that Node runs on. */
+const REQUEST = { requestor: 40, selection: 48, target: 56, property: 64, time: 72 }
+const NOTICE = { requestor: 32, selection: 40, target: 48, property: 56, time: 64 }
+
+/** Ways to ask for the same text, and targets that are no content. */
+const PLAIN_TEXT = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'STRING', 'TEXT', 'COMPOUND_TEXT']
+const NO_CONTENT = ['TARGETS', 'MULTIPLE', 'TIMESTAMP', 'SAVE_TARGETS', 'DELETE']
+const KNOWN = ['text/html', 'text/rtf', 'image/png']
+
+const rawFormat = (target: string) => `electron application/osclipboard;format="${target}"`
+
+function typeOf(target: string): string {
+  if (PLAIN_TEXT.includes(target)) return 'text/plain'
+  return KNOWN.includes(target) ? target : rawFormat(target)
+}
+
+function targetsOf(type: string): string[] {
+  if (type === 'text/plain') return PLAIN_TEXT
+  return [/format="(.*)"$/.exec(type)?.[1] ?? type]
+}
+
+const run = promisify(execFile)
+
+async function askOwner(target: string): Promise<Buffer | undefined> {
+  try {
+    const options = { encoding: 'buffer', timeout: 1000, maxBuffer: 2 ** 28 } as const
+    return (await run('xclip', ['-selection', 'clipboard', '-o', '-t', target], options)).stdout
+  } catch {
+    return undefined
+  }
+}
+
+/** The display's clipboard: what was written here is handed to whoever pastes, in every format. */
+export class XClipboard implements ClipboardStore {
+  readonly #display = openDisplay(null)
+  readonly #window = createWindow(this.#display, rootWindow(this.#display), 0, 0, 1, 1, 0, 0, 0)
+  readonly #selection = this.#atom('CLIPBOARD')
+  #own: Map<string, Buffer> | undefined
+  #watch: NodeJS.Timeout | undefined
+
+  constructor() {
+    process.once('exit', () => this.#leaveText())
+  }
+
+  #atom(name: string): number {
+    return Number(internAtom(this.#display, name, 0))
+  }
+
+  async read(): Promise<Map<string, Buffer>> {
+    this.#serve()
+    if (this.#own) return new Map(this.#own)
+    const targets = String((await askOwner('TARGETS')) ?? '').split('\n')
+    const wanted = new Map<string, string>()
+    for (const target of targets) {
+      if (target && !NO_CONTENT.includes(target) && !wanted.has(typeOf(target))) wanted.set(typeOf(target), target)
+    }
+    const contents = await Promise.all(
+      [...wanted].map(async ([type, target]) => [type, await askOwner(target)] as const),
+    )
+    return new Map(contents.filter((entry): entry is [string, Buffer] => entry[1] !== undefined))
+  }
+
+  async write(formats: Map<string, Buffer>): Promise<void> {
+    this.#own = new Map(formats)
+    setOwner(this.#display, this.#selection, this.#window, 0)
+    flush(this.#display)
+    this.#watch ??= setInterval(() => this.#serve(), 5).unref()
+  }
+
+  #serve(): void {
+    while (this.#own && pending(this.#display)) {
+      const event = Buffer.alloc(EVENT_BYTES)
+      nextEvent(this.#display, event)
+      const type = event.readInt32LE(0)
+      if (type === SELECTION_REQUEST) this.#answer(event)
+      if (type === SELECTION_CLEAR) {
+        this.#own = undefined
+        clearInterval(this.#watch)
+        this.#watch = undefined
+      }
+    }
+  }
+
+  #answer(request: Buffer): void {
+    const field = (name: keyof typeof REQUEST) => Number(request.readBigUInt64LE(REQUEST[name]))
+    const target = field('target')
+    const property = field('property') || target
+    const notice = Buffer.alloc(EVENT_BYTES)
+    notice.writeInt32LE(SELECTION_NOTIFY, 0)
+    for (const name of ['requestor', 'selection', 'target', 'time'] as const) {
+      notice.writeBigUInt64LE(BigInt(field(name)), NOTICE[name])
+    }
+
+    const put = (type: number, format: 8 | 32, data: Uint8Array, count: number) => {
+      changeProperty(this.#display, field('requestor'), property, type, format, 0, data, count)
+      notice.writeBigUInt64LE(BigInt(property), NOTICE.property)
+    }
+    const offered = [...(this.#own ?? [])].flatMap(([type, data]) => targetsOf(type).map((name) => ({ name, data })))
+    if (target === this.#atom('TARGETS')) {
+      const atoms = BigUint64Array.from(['TARGETS', ...offered.map(({ name }) => name)], (name) =>
+        BigInt(this.#atom(name)),
+      )
+      put(this.#atom('ATOM'), 32, new Uint8Array(atoms.buffer), atoms.length)
+    } else {
+      const found = offered.find(({ name }) => this.#atom(name) === target)
+      if (found) put(target, 8, found.data, found.data.length)
+    }
+    sendEvent(this.#display, field('requestor'), 0, 0, notice)
+    flush(this.#display)
+  }
+
+  /** On X the clipboard dies with its owner; the text at least outlives the program. */
+  #leaveText(): void {
+    this.#serve()
+    const text = this.#own?.get('text/plain')
+    if (!text) return
+    try {
+      execFileSync('xclip', ['-selection', 'clipboard'], {
+        input: text,
+        stdio: ['pipe', 'ignore', 'ignore'],
+        timeout: 1000,
+      })
+    } catch {
+      // Without xclip the text is gone, as that of other programs is.
+    }
+  }
+}
