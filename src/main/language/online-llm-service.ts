@@ -92,7 +92,7 @@ export class OnlineLLMService extends EventEmitter {
       if (thrown instanceof VyraError) throw thrown
       if (signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'Online LLM request cancelled')
       // The HTTP client quotes a header that it refuses.
-      const cause = withoutSecrets(causeOf(thrown), token)
+      const cause = withoutSecrets(causeOf(thrown), [token])
       throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`)
     } finally {
       if (this._inFlight === controller) this._inFlight = undefined

@@ -1,0 +1,164 @@
+import { availableParallelism } from 'node:os'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
+import { ErrorCode } from '../../shared/errors.ts'
+import type { ModelPullProgress } from '../../shared/language/types.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
+import { inferenceCpuThreads, LocalLLMService } from './local-llm-service.ts'
+
+let server: ModelServer
+let local: LocalLLMService
+
+beforeEach(async () => {
+  server = await startModelServer()
+  initInMemoryConfig({ ollamaServerUrl: server.url.replace('127.0.0.1', 'localhost'), llmModelId: '' })
+  local = new LocalLLMService()
+  await local.checkConnection()
+  server.requests.length = 0
+})
+afterEach(async () => {
+  local.dispose()
+  await server.close()
+})
+
+async function collect<Value>(stream: AsyncGenerator<string, Value, void>) {
+  const pieces: string[] = []
+  for (;;) {
+    const next = await stream.next()
+    if (next.done) return { pieces, value: next.value }
+    pieces.push(next.value)
+  }
+}
+
+const requestOf = (path: string) => server.requests.find((request) => request.path === path)
+const failure = (code: number, message?: string) => expect.objectContaining({ code, ...(message && { message }) })
+
+test('sends what a request asks for, within the limits', async () => {
+  const result = await local.generate('문장', { systemPrompt: 'rules', maxTokens: 10_000 })
+  expect(result).toEqual({
+    text: '문장',
+    model: 'gemma4:e4b',
+    promptTokens: 12,
+    completionTokens: 34,
+    totalDuration: 8,
+  })
+  expect(JSON.stringify(requestOf('/api/generate')?.body)).toBe(
+    JSON.stringify({
+      model: 'gemma4:e4b',
+      prompt: '문장',
+      system: 'rules',
+      stream: false,
+      keep_alive: '10m',
+      think: false,
+      options: { num_thread: inferenceCpuThreads(availableParallelism()), temperature: 0.3, num_predict: 4096 },
+    }),
+  )
+})
+
+test.each([{ maxTokens: 0 }, { maxTokens: 1.5 }, { timeoutMs: 0 }])(
+  'refuses %o before sending anything',
+  async (options) => {
+    await expect(local.generate('x', options)).rejects.toEqual(failure(ErrorCode.LLMProcessingFailed))
+    expect(server.requests).toEqual([])
+    expect(local.state).toBe('available')
+  },
+)
+
+test.each([1, 2, 7])('a stream cut every %i bytes gives the same text', async (chunkBytes) => {
+  const text = '한글과 emoji 😀, {"braces"} 그리고 {{text}} $& <|turn>'
+  for (const path of ['/api/generate', '/api/chat']) server.plan(path, { reply: text, chunkBytes })
+  const generated = await collect(local.streamGenerate('p', { raw: true, systemPrompt: 's', stop: [] }))
+  expect(generated.pieces.join('')).toBe(text)
+  expect(generated.value.text).toBe(text)
+  expect(requestOf('/api/generate')?.body).toMatchObject({ raw: true })
+  expect(JSON.stringify(requestOf('/api/generate')?.body)).not.toMatch(/"system"|"stop"/)
+  expect((await collect(local.chatStream([{ role: 'user', content: 'x' }]))).value).toBe(text)
+})
+
+test.each([
+  [{ errorAfter: 1 }, 'Ollama stream ended before completion'],
+  [{ omitLastFrame: true }, 'Ollama stream ended before completion'],
+  [{ status: 500 }, 'Ollama responded with 500'],
+])('a stream with the fault %o fails', async (plan, message) => {
+  server.plan('/api/generate', { reply: 'one two', ...plan })
+  await expect(collect(local.streamGenerate('p'))).rejects.toEqual(failure(ErrorCode.LLMProcessingFailed, message))
+  expect(local.state).toBe('available')
+})
+
+describe('stopping', () => {
+  const serverSawTheEnd = () => expect.poll(() => requestOf('/api/generate')?.outcome).toBe('left')
+
+  test('a consumer that stops reading ends the request at the server', async () => {
+    server.plan('/api/generate', { reply: 'one two three', tokenDelayMs: 50 })
+    for await (const piece of local.streamGenerate('p')) {
+      expect(piece).toBe('one')
+      expect(local.getStatus().connectionState).toBe('connecting')
+      break
+    }
+    await serverSawTheEnd()
+    expect(local.state).toBe('available')
+    expect(local.residency.residentUntil('gemma4:e4b')).toBeGreaterThan(Date.now() + 590_000)
+  })
+
+  test('the first cause is the one reported', async () => {
+    server.planAlways('/api/generate', { hang: true })
+    const late = local.generate('p', { timeoutMs: 30 })
+    await expect(late).rejects.toEqual(failure(ErrorCode.LLMProcessingTimeout))
+    const controller = new AbortController()
+    const cancelled = collect(local.streamGenerate('p', { signal: controller.signal, timeoutMs: 60 }))
+    setTimeout(() => controller.abort(), 20)
+    await expect(cancelled).rejects.toEqual(failure(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled'))
+    await serverSawTheEnd()
+  })
+
+  test('a cancelled stream hands out nothing more, also of what had arrived', async () => {
+    server.plan('/api/generate', { reply: 'one two three' })
+    const stream = local.streamGenerate('p')
+    await stream.next()
+    local.cancelGeneration()
+    await expect(stream.next()).rejects.toEqual(failure(ErrorCode.LLMProcessingCancelled))
+  })
+})
+
+test('takes reasoning out of a processed text and refuses an empty rest', async () => {
+  server.plan('/api/generate', { reply: '<THINK>hm\n</THINK>\n\n결과 ' }, { reply: '<thinking>only</thinking>' })
+  expect(await local.processText('x', 'grammar')).toBe('결과')
+  expect(requestOf('/api/generate')?.body.system).toMatch(/^\/no_think\n다음 텍스트의 문법 오류만/)
+  await expect(local.processText('x', 'grammar')).rejects.toEqual(failure(ErrorCode.LLMProcessingFailed))
+})
+
+test('two requests for one model share one download', async () => {
+  const progress: ModelPullProgress[] = []
+  local.on('pull-progress', (line) => progress.push(line))
+  await Promise.all([local.pullModel('new:1b'), local.pullModel('new:1b')])
+  expect(server.requests).toHaveLength(1)
+  expect(progress.map(({ percent }) => percent)).toEqual([0, 0, 28, 100, 0])
+  expect((await local.getModels()).at(-1)).toMatchObject({
+    id: 'new:1b',
+    parameterSize: '8.0B',
+    quantization: 'Q4_K_M',
+  })
+
+  server.plan('/api/pull', { errorAfter: 1 })
+  await expect(local.pullModel('bad')).rejects.toEqual(failure(ErrorCode.LLMServerUnreachable, 'the model failed'))
+})
+
+test('notices that the server is gone, and stops with it', async () => {
+  const changes: boolean[] = []
+  local.on('availability-changed', ({ available }) => changes.push(available))
+  await server.close()
+  await local.checkConnection()
+  expect(changes).toEqual([false])
+  expect(local.getStatus()).toMatchObject({ connectionState: 'disconnected', serverVersion: null })
+  await expect(local.generate('x')).rejects.toEqual(failure(ErrorCode.LLMServerUnreachable))
+  server = await startModelServer()
+})
+
+test('unloads the models that it had loaded, and no others', async () => {
+  await local.generate('x', { model: 'a' })
+  await local.generate('x', { model: 'b', keepAlive: 0 })
+  server.requests.length = 0
+  await local.unloadResidentModels()
+  expect(server.requests.map(({ body }) => body)).toEqual([{ model: 'a', keep_alive: 0 }])
+  expect(local.residency.residentModels(Date.now())).toEqual([])
+})

@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { request as ask } from '../../../desktop-stand-in/steering.ts'
+import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
+import { ErrorCode } from '../../shared/errors.ts'
+import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { getOnlineLLMService } from './online-llm-service.ts'
+import { registerLLMHandlers } from './requests.ts'
+
+let server: ModelServer
+beforeAll(async () => {
+  server = await startModelServer()
+  initInMemoryConfig({ onlineApiUrl: `${server.url}/`, ollamaServerUrl: server.url })
+  registerLLMHandlers()
+})
+afterAll(() => server.close())
+
+const account = { email: 'me@example.com', password: 'secret' }
+
+test('signs in only when the server hands out a token', async () => {
+  server.plan('/api/auth/login', { status: 403, reply: '{}' })
+  const refused = { success: false, error: { code: ErrorCode.LLMProcessingFailed, message: '로그인 실패' } }
+  expect(await ask('onlineAuth:login', account)).toEqual(refused)
+  server.plan('/api/auth/login', { status: 201, reply: '{"email":"me@example.com"}' })
+  expect(await ask('onlineAuth:login', account)).toEqual(refused)
+  expect(configGet('llmBackend')).toBe('local')
+
+  expect(await ask('onlineAuth:login', account)).toMatchObject({ success: true, data: { email: account.email } })
+  expect(await ask('onlineAuth:getUser')).toEqual({
+    success: true,
+    data: { email: account.email, isAuthenticated: true, mode: 'online' },
+  })
+})
+
+test('the self-hosted server never sees personal data, and the answer has it again', async () => {
+  server.requests.length = 0
+  server.plan('/api/llm/generate', { reply: ({ text }) => ` 답: ${text}\n` })
+  const request = { text: '010-1234-5678로 {{text}} $&', action: 'custom', customPrompt: '{{userPrompt}}' }
+  expect(await ask('llm:process', request)).toMatchObject({
+    success: true,
+    data: { processedText: `답: ${request.text}`, originalText: request.text, action: 'custom', tokenCount: 0 },
+  })
+  expect(server.requests[0]?.body.prompt).toBe('[REDACTED_PHONE_NUMBER_1]로 {{text}} $&')
+})
+
+test('a newer request ends the older one', async () => {
+  server.requests.length = 0
+  server.plan('/api/llm/generate', { hang: true })
+  const older = getOnlineLLMService().processText('a', 'refine')
+  await expect.poll(() => server.requests).toHaveLength(1)
+  const newer = getOnlineLLMService().processText('b', 'refine')
+  await expect(older).rejects.toMatchObject({ code: ErrorCode.LLMProcessingCancelled })
+  expect(await newer).toBe('b')
+})
+
+test('an expired sign-in is forgotten, a newer one is not', async () => {
+  server.plan('/api/llm/generate', { status: 401, firstTokenDelayMs: 30 }, { status: 401 })
+  const late = getOnlineLLMService().processText('a', 'refine')
+  configSet('authToken', 'newer')
+  await expect(late).rejects.toMatchObject({ code: ErrorCode.LLMServerUnreachable })
+  expect(configGet('authToken')).toBe('newer')
+  await expect(getOnlineLLMService().processText('a', 'refine')).rejects.toThrow('다시 로그인해주세요')
+  expect(configGet('authToken')).toBeNull()
+})
+
+test('no failure names the token', async () => {
+  configSet('authToken', 'very\nsecret')
+  const { error } = (await ask('llm:process', { text: 'a', action: 'refine' })) as { error: { message: string } }
+  expect(error.message).toMatch(/^LLM processing failed: 온라인 API 서버 연결 실패: /)
+  expect(error.message).not.toContain('secret')
+})
