@@ -1,0 +1,111 @@
+import { type ClipboardBookmark, ClipboardItem, clipboard } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import type { PasteSource } from '../system/synthetic-keys.ts'
+
+export type ClipboardPayload = Blob | ClipboardBookmark
+
+/** Formats are named by their MIME types; a format that can't be read has the payload null. */
+export interface ClipboardPort {
+  read(): Promise<Map<string, ClipboardPayload | null>>
+  readText(): Promise<string>
+  /** All formats at once, in place of what was there. */
+  write(formats: ReadonlyMap<string, ClipboardPayload>): Promise<void>
+  writeText(text: string): Promise<void>
+  clear(): void
+}
+
+/** What the clipboard held before the program touched it. */
+export interface ClipboardSnapshot {
+  /** In listing order. */
+  formats: string[]
+  payloads: ReadonlyMap<string, ClipboardPayload>
+  unreadable: string[]
+}
+
+export type ClipboardRestorePlan =
+  | { kind: 'clear' }
+  /** `custom` names the formats that the system may refuse to take back. */
+  | { kind: 'write'; payloads: ReadonlyMap<string, ClipboardPayload>; custom: string[] }
+  | { kind: 'unrestorable'; formats: string[] }
+
+const STANDARD_FORMATS: ReadonlySet<string> = new Set(['text/html', 'text/rtf', 'image/png', 'image/bmp', 'image/jpeg'])
+
+export function isStandardClipboardFormat(format: string): boolean {
+  const name = format.toLowerCase()
+  return name.startsWith('text/plain') || STANDARD_FORMATS.has(name)
+}
+
+export async function captureClipboard(port: ClipboardPort): Promise<ClipboardSnapshot> {
+  let listed: Map<string, ClipboardPayload | null>
+  try {
+    listed = await port.read()
+  } catch {
+    return { formats: [], payloads: new Map(), unreadable: ['<unknown>'] }
+  }
+  const named = [...listed].filter(([format]) => format !== '')
+  const readable = named.filter((entry): entry is [string, ClipboardPayload] => hasContent(entry[1]))
+  return {
+    formats: named.map(([format]) => format),
+    payloads: new Map(readable),
+    unreadable: named
+      .filter(([format, payload]) => !hasContent(payload) && !isStandardClipboardFormat(format))
+      .map(([format]) => format),
+  }
+}
+
+/**
+ * Text and images can be put back beside custom formats. Several custom formats alone, as of copied
+ * files, are not risked: the caller leaves such a clipboard untouched.
+ */
+export function planClipboardRestore({ formats, payloads, unreadable }: ClipboardSnapshot): ClipboardRestorePlan {
+  const readable = [...payloads.keys()]
+  const custom = [...readable.filter((format) => !isStandardClipboardFormat(format)), ...unreadable]
+  if (readable.some(isStandardClipboardFormat)) return { kind: 'write', payloads, custom }
+  if (custom.length === 0) return { kind: 'clear' }
+  if (custom.length === 1 && unreadable.length === 0) return { kind: 'write', payloads, custom: [] }
+  return { kind: 'unrestorable', formats }
+}
+
+/** False, and nothing written, when the plan can't be carried out. */
+export async function applyClipboardRestore(port: ClipboardPort, plan: ClipboardRestorePlan): Promise<boolean> {
+  if (plan.kind === 'unrestorable') return false
+  if (plan.kind === 'clear') {
+    port.clear()
+    return true
+  }
+  try {
+    await port.write(plan.payloads)
+  } catch (thrown) {
+    const standard = new Map([...plan.payloads].filter(([format]) => isStandardClipboardFormat(format)))
+    if (standard.size === 0 || standard.size === plan.payloads.size) throw thrown
+    getLogger('TextInsertService').debug(
+      `Clipboard formats not restorable alongside text: ${plan.custom.join(', ')} (${causeOf(thrown)})`,
+    )
+    await port.write(standard)
+  }
+  return true
+}
+
+/** The desktop's clipboard, or on an X display the selection, from which terminals paste. */
+export function shellClipboardPort(source: PasteSource = 'clipboard'): ClipboardPort {
+  const shell = source === 'selection' ? clipboard.selection : clipboard
+  return {
+    async read() {
+      const [item] = await shell.read()
+      if (!item) return new Map()
+      const payloads = item.types.map(
+        async (type): Promise<[string, ClipboardPayload | null]> => [type, await item.getType(type).catch(() => null)],
+      )
+      return new Map(await Promise.all(payloads))
+    },
+    readText: () => shell.readText(),
+    write: (formats) => shell.write([new ClipboardItem(Object.fromEntries(formats))]),
+    writeText: (text) => shell.writeText(text),
+    clear: () => shell.clear(),
+  }
+}
+
+function hasContent(payload: ClipboardPayload | null): payload is ClipboardPayload {
+  return payload !== null && (!(payload instanceof Blob) || payload.size > 0)
+}

@@ -1,0 +1,259 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as pause } from 'node:timers/promises'
+import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { getFocusedWindow } from '../system/focused-window.ts'
+import { getLogger } from '../system/logger.ts'
+import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
+import {
+  applyClipboardRestore,
+  type ClipboardPort,
+  type ClipboardRestorePlan,
+  type ClipboardSnapshot,
+  captureClipboard,
+  planClipboardRestore,
+  shellClipboardPort,
+} from './clipboard-snapshot.ts'
+
+export type InsertMethod = 'clipboard' | 'keyboard'
+
+export interface InsertResult {
+  /** False only when a replacement was skipped. */
+  success: boolean
+  /** The method really used. */
+  method: InsertMethod
+  /** In UTF-16 code units. */
+  textLength: number
+  durationMs: number
+}
+
+export interface InsertOptions {
+  /**
+   * The window that the text is meant for, from `getFocusedWindow`; by default the one that has the
+   * focus at the call. The insertion fails, and types nothing, when another has taken the focus.
+   */
+  target?: number | null
+}
+
+export interface ReplaceOptions {
+  /** Asked right before keys are sent, which may be twice. */
+  canApply?(): boolean
+  /** Told right before keys are sent, which may be twice. */
+  beforeApply?(): void
+  /** Skip the replacement unless it can go out as one batch. */
+  requireAtomic?: boolean
+  /** An input-method composition is open at the caret. */
+  commitComposition?: boolean
+}
+
+export interface TextInsertPorts {
+  clipboard(source: PasteSource): ClipboardPort
+  keyboard: KeyboardPort
+  wait(milliseconds: number): Promise<void>
+  focusedWindow(): number | null
+}
+
+type InsertEvents = {
+  'insert-started': [{ text: string; method: InsertMethod }]
+  'insert-completed': [{ result: InsertResult }]
+  'insert-failed': [{ error: VyraError; method: InsertMethod }]
+  'clipboard-saved': [Record<string, never>]
+  'clipboard-restored': [Record<string, never>]
+}
+
+const logger = getLogger('TextInsertService')
+
+const BEFORE_PASTE_MS = 20
+const BEFORE_RESTORE_MS = 250
+const AFTER_COMMIT_MS = 15
+
+/**
+ * Puts text into the application that has the focus. Everything that borrows the clipboard or sends
+ * keys goes through one queue: two borrowings at once would give back each other's text.
+ */
+export class TextInsertService extends EventEmitter<InsertEvents> {
+  readonly #ports: TextInsertPorts
+  #tail: Promise<unknown> = Promise.resolve()
+
+  constructor(ports: Partial<TextInsertPorts> = {}) {
+    super()
+    this.#ports = {
+      clipboard: shellClipboardPort,
+      keyboard: new NutKeyboardPort(),
+      wait: (milliseconds) => pause(milliseconds),
+      focusedWindow: getFocusedWindow,
+      ...ports,
+    }
+  }
+
+  /** Rejects with a `VyraError`; nothing was inserted then, or only a part that must not be repeated. */
+  insertText(text: string, method: InsertMethod = 'clipboard', options: InsertOptions = {}): Promise<InsertResult> {
+    const target = options.target ?? this.#ports.focusedWindow()
+    return this.runExclusive(() => this.#insert(text, method, target))
+  }
+
+  /** Deletes characters before the caret and inserts the text there. */
+  replaceBeforeCaret(
+    deleteCount: number,
+    text: string,
+    method: InsertMethod = 'clipboard',
+    options: ReplaceOptions = {},
+  ): Promise<InsertResult> {
+    const target = this.#ports.focusedWindow()
+    return this.runExclusive(() => this.#replace(deleteCount, text, method, options, target))
+  }
+
+  /** Runs in its turn among the insertions. */
+  runExclusive<Answer>(operation: () => Promise<Answer>): Promise<Answer> {
+    const turn = this.#tail.then(operation)
+    this.#tail = turn.catch(() => {})
+    return turn
+  }
+
+  /** Loads the keyboard library ahead of the first insertion. */
+  async warmUp(): Promise<void> {
+    await this.#ports.keyboard.warmUp?.()
+  }
+
+  saveClipboard(): Promise<ClipboardSnapshot> {
+    return captureClipboard(this.#ports.clipboard('clipboard'))
+  }
+
+  restoreClipboard(snapshot: ClipboardSnapshot): Promise<boolean> {
+    return applyClipboardRestore(this.#ports.clipboard('clipboard'), planClipboardRestore(snapshot))
+  }
+
+  dispose(): void {
+    this.removeAllListeners()
+    logger.info('TextInsertService disposed')
+  }
+
+  async #insert(text: string, method: InsertMethod, target: number | null): Promise<InsertResult> {
+    const startedAt = performance.now()
+    this.emit('insert-started', { text, method })
+    try {
+      const used = method === 'clipboard' ? await this.#paste(text, target) : await this.#type(text, target)
+      return this.#complete(text, used, startedAt, (milliseconds) => {
+        logger.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
+      })
+    } catch (thrown) {
+      const error = wrapError(thrown, ErrorCode.TextInsertFailed, 'Text insert failed')
+      this.emit('insert-failed', { error, method })
+      throw error
+    }
+  }
+
+  async #type(text: string, target: number | null): Promise<InsertMethod> {
+    this.#assertFocus(target)
+    await this.#ports.keyboard.type(text)
+    return 'keyboard'
+  }
+
+  async #paste(text: string, target: number | null): Promise<InsertMethod> {
+    this.#assertFocus(target)
+    const { keyboard, wait } = this.#ports
+    const source = keyboard.pasteSource?.() ?? 'clipboard'
+    const clipboard = this.#ports.clipboard(source)
+    const plan = planClipboardRestore(await captureClipboard(clipboard))
+    if (plan.kind === 'unrestorable') {
+      logger.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
+      return this.#type(text, target)
+    }
+    this.emit('clipboard-saved', {})
+    try {
+      await clipboard.writeText(text)
+      await wait(BEFORE_PASTE_MS)
+      this.#assertFocus(target)
+      await keyboard.paste(source)
+      await wait(BEFORE_RESTORE_MS)
+      await this.#restoreIfOurs(clipboard, plan, text)
+    } catch (thrown) {
+      await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
+        logger.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
+      )
+      throw thrown
+    }
+    return 'clipboard'
+  }
+
+  /** What the user copied in the meantime stays. */
+  async #restoreIfOurs(clipboard: ClipboardPort, plan: ClipboardRestorePlan, text: string): Promise<void> {
+    // Some systems give line breaks back in their own form.
+    if (withLineFeeds(await clipboard.readText()) !== withLineFeeds(text)) {
+      logger.debug('Clipboard changed during insert; skipping restore')
+      return
+    }
+    if (await applyClipboardRestore(clipboard, plan)) this.emit('clipboard-restored', {})
+    else logger.warn('Clipboard snapshot is not restorable; left as is')
+  }
+
+  async #replace(
+    deleteCount: number,
+    text: string,
+    method: InsertMethod,
+    options: ReplaceOptions,
+    target: number | null,
+  ): Promise<InsertResult> {
+    const { keyboard, wait } = this.#ports
+    const skipped: InsertResult = { success: false, method, textLength: 0, durationMs: 0 }
+    const mayApply = () => this.#hasFocus(target) && (options.canApply?.() ?? true)
+    const { commitComposition = false } = options
+    if (!mayApply()) return skipped
+    if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
+      const startedAt = performance.now()
+      options.beforeApply?.()
+      if (await keyboard.replaceBeforeCaret(deleteCount, text, { commitComposition })) {
+        this.emit('insert-started', { text, method })
+        return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
+          logger.info(`Text replaced atomically (-${deleteCount} / +${text.length} chars, ${milliseconds}ms, keyboard)`)
+        })
+      }
+    }
+    if (options.requireAtomic) return skipped
+
+    try {
+      await keyboard.warmUp?.()
+      if (!mayApply()) return skipped
+      options.beforeApply?.()
+      let backspaces = deleteCount
+      if (commitComposition && keyboard.commitComposition) {
+        await keyboard.commitComposition()
+        await wait(AFTER_COMMIT_MS)
+        backspaces += 1
+      }
+      await keyboard.backspace(backspaces)
+    } catch (thrown) {
+      throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
+    }
+    await wait(Math.min(90, Math.max(20, 2 * deleteCount)))
+    return this.#insert(text, method, target)
+  }
+
+  #complete(text: string, method: InsertMethod, startedAt: number, log: (milliseconds: number) => void): InsertResult {
+    const result = { success: true, method, textLength: text.length, durationMs: performance.now() - startedAt }
+    this.emit('insert-completed', { result })
+    log(Math.round(result.durationMs))
+    return result
+  }
+
+  #hasFocus(target: number | null): boolean {
+    const focused = this.#ports.focusedWindow()
+    return target === null || focused === null || focused === target
+  }
+
+  #assertFocus(target: number | null): void {
+    if (!this.#hasFocus(target)) {
+      throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: another window has taken the focus')
+    }
+  }
+}
+
+function withLineFeeds(text: string): string {
+  return text.replaceAll('\r\n', '\n')
+}
+
+let service: TextInsertService | undefined
+
+export function getTextInsertService(): TextInsertService {
+  service ??= new TextInsertService()
+  return service
+}

@@ -1,0 +1,162 @@
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { loadForeignFunctions } from './foreign-functions.ts'
+import { getLogger } from './logger.ts'
+
+const logger = getLogger('win32-send-input')
+
+const INPUT_KEYBOARD = 1
+const KEYEVENTF_KEYUP = 2
+const KEYEVENTF_UNICODE = 4
+const VK_BACK = 8
+const VK_CONTROL = 17
+const VK_SPACE = 32
+const VK_C = 67
+const VK_V = 86
+
+/** The `INPUT` structure of a 64-bit or 32-bit Windows: its size, and where its union begins. */
+const INPUT_LAYOUT = process.arch === 'ia32' ? { size: 28, union: 4 } : { size: 40, union: 8 }
+
+type SendInput = (count: number, events: Buffer, elementSize: number) => number
+
+interface KeyEvent {
+  vk: number
+  scan: number
+  flags: number
+}
+
+let binding: SendInput | null | undefined
+
+export function isWin32SendInputAvailable(): boolean {
+  return bindSendInput() !== null
+}
+
+/** In one batch, so that the modifier is never held while the program waits. */
+export function sendWin32KeyChord(modifierVk: number, vk: number): boolean {
+  const [modifierDown, modifierUp] = keyPair(modifierVk)
+  return send('chord', () => [modifierDown, ...keyPair(vk), modifierUp])
+}
+
+export function sendWin32PasteChord(): boolean {
+  return sendWin32KeyChord(VK_CONTROL, VK_V)
+}
+
+export function sendWin32CopyChord(): boolean {
+  return sendWin32KeyChord(VK_CONTROL, VK_C)
+}
+
+export function sendWin32SpaceKey(): boolean {
+  return send('space', () => keyPair(VK_SPACE))
+}
+
+export function sendWin32Backspaces(count: number): boolean {
+  const whole = wholeCount(count)
+  return whole === 0 || send('backspace', () => repeated(whole, VK_BACK))
+}
+
+export function sendWin32UnicodeText(text: string): boolean {
+  return text === '' || send('KEYEVENTF_UNICODE', () => characterPairs(text))
+}
+
+/** Deletes before the caret and types in one batch; a committed composition costs a Space and its deletion. */
+export function sendWin32UnicodeReplacement(
+  deleteCount: number,
+  text: string,
+  { commitComposition = false }: { commitComposition?: boolean } = {},
+): boolean {
+  const count = wholeCount(deleteCount)
+  if (count === 0 && text === '') return true
+  const commits = commitComposition && count > 0 ? 1 : 0
+  return send('atomic replacement', () => [
+    ...repeated(commits, VK_SPACE),
+    ...repeated(count + commits, VK_BACK),
+    ...characterPairs(text),
+  ])
+}
+
+/**
+ * False when nothing was sent, so that another way may be tried. A batch that was accepted in part is
+ * an error and never sent again: its first keys have arrived, and would arrive twice.
+ */
+function send(kind: string, build: () => readonly KeyEvent[]): boolean {
+  const sendInput = bindSendInput()
+  if (!sendInput) return false
+  let events: Buffer
+  let count: number
+  try {
+    const keys = build()
+    count = keys.length
+    events = encodeInputEvents(keys)
+  } catch (thrown) {
+    logger.warn(`SendInput(${kind}) 실행 실패: ${causeOf(thrown)}`)
+    return false
+  }
+  const sent = attempt(() => sendInput(count, events, INPUT_LAYOUT.size))
+  if (sent === count) return true
+  if (sent === 0) return false
+  throw simulationFailure(`SendInput inserted ${sent}/${count} events; retry blocked to preserve existing input`)
+}
+
+function attempt(call: () => number): number {
+  try {
+    return call()
+  } catch (thrown) {
+    throw simulationFailure(`SendInput failed with an unknown insertion result; retry blocked: ${causeOf(thrown)}`)
+  }
+}
+
+function simulationFailure(message: string): VyraError {
+  return new VyraError(ErrorCode.TextInsertKeySimulationFailed, message)
+}
+
+function encodeInputEvents(keys: readonly KeyEvent[]): Buffer {
+  const { size, union } = INPUT_LAYOUT
+  const buffer = Buffer.alloc(keys.length * size)
+  keys.forEach(({ vk, scan, flags }, index) => {
+    const start = index * size
+    buffer.writeUInt32LE(INPUT_KEYBOARD, start)
+    buffer.writeUInt16LE(vk, start + union)
+    buffer.writeUInt16LE(scan, start + union + 2)
+    buffer.writeUInt32LE(flags, start + union + 4)
+  })
+  return buffer
+}
+
+function keyPair(vk: number): [KeyEvent, KeyEvent] {
+  return [
+    { vk, scan: 0, flags: 0 },
+    { vk, scan: 0, flags: KEYEVENTF_KEYUP },
+  ]
+}
+
+function repeated(count: number, vk: number): KeyEvent[] {
+  return Array.from({ length: count }, () => keyPair(vk)).flat()
+}
+
+/** One pair a code unit. Line feeds go as the Enter key's carriage return: many editors drop a line feed. */
+function characterPairs(text: string): KeyEvent[] {
+  const events: KeyEvent[] = []
+  const typed = text.replace(/\r?\n/g, '\r')
+  for (let index = 0; index < typed.length; index += 1) {
+    const scan = typed.charCodeAt(index)
+    events.push({ vk: 0, scan, flags: KEYEVENTF_UNICODE }, { vk: 0, scan, flags: KEYEVENTF_UNICODE | KEYEVENTF_KEYUP })
+  }
+  return events
+}
+
+function wholeCount(count: number): number {
+  return Math.max(0, Math.trunc(count))
+}
+
+function bindSendInput(): SendInput | null {
+  if (binding !== undefined) return binding
+  binding = null
+  if (process.platform !== 'win32') return null
+  try {
+    binding = loadForeignFunctions()
+      .load('user32.dll')
+      .func('uint32_t __stdcall SendInput(uint32_t count, void *events, int32_t size)') as SendInput
+  } catch (thrown) {
+    logger.warn(`SendInput 바인딩 로드 실패 — 키보드 자동화 라이브러리 경로 사용: ${causeOf(thrown)}`)
+  }
+  return binding
+}

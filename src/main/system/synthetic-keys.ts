@@ -1,0 +1,125 @@
+import { createRequire } from 'node:module'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getLogger } from './logger.ts'
+import {
+  isWin32SendInputAvailable,
+  sendWin32Backspaces,
+  sendWin32PasteChord,
+  sendWin32SpaceKey,
+  sendWin32UnicodeReplacement,
+  sendWin32UnicodeText,
+} from './send-input.ts'
+import { isX11TerminalFocused } from './x11-focus.ts'
+import { typeOnX11 } from './x11-typing.ts'
+
+/** Which clipboard the focused application pastes from. */
+export type PasteSource = 'clipboard' | 'selection'
+
+/** Synthetic keys for whatever application has the focus. */
+export interface KeyboardPort {
+  paste(source?: PasteSource): Promise<void>
+  type(text: string): Promise<void>
+  backspace(count: number): Promise<void>
+  /** Ends an open input-method composition by typing one Space. */
+  commitComposition?(): Promise<void>
+  /** All or nothing in one batch; false when nothing was sent. */
+  replaceBeforeCaret?(deleteCount: number, text: string, options?: { commitComposition?: boolean }): Promise<boolean>
+  warmUp?(): Promise<void>
+  pasteSource?(): PasteSource
+}
+
+type Library = typeof import('@nut-tree-fork/nut-js')
+interface Automation {
+  keyboard: ReturnType<Library['providerRegistry']['getKeyboard']>
+  Key: Library['Key']
+}
+
+const logger = getLogger('NutKeyboardPort')
+
+/** `SendInput` on Windows; elsewhere, and when that sent nothing, the keyboard automation library. */
+export class NutKeyboardPort implements KeyboardPort {
+  readonly #platform: NodeJS.Platform
+  readonly #load: () => Library
+  #automation: Promise<Automation> | undefined
+
+  constructor(platform: NodeJS.Platform = process.platform, load: () => Library = loadLibrary) {
+    this.#platform = platform
+    this.#load = load
+  }
+
+  async paste(source: PasteSource = 'clipboard'): Promise<void> {
+    if (this.#platform === 'win32' && sendWin32PasteChord()) return
+    const { keyboard, Key } = await this.#library()
+    if (source === 'selection') await keyboard.click(Key.LeftShift, Key.Insert)
+    else await keyboard.click(this.#platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.V)
+  }
+
+  async type(text: string): Promise<void> {
+    if (text === '' || (this.#platform === 'win32' && sendWin32UnicodeText(text))) return
+    // There the library types only what stands on a US keyboard, and that without Shift.
+    if (this.#platform === 'linux') return typeOnX11(text)
+    const { keyboard } = await this.#library()
+    await keyboard.type(text)
+  }
+
+  async commitComposition(): Promise<void> {
+    if (this.#platform === 'win32' && sendWin32SpaceKey()) return
+    const { keyboard, Key } = await this.#library()
+    await keyboard.click(Key.Space)
+  }
+
+  async replaceBeforeCaret(
+    deleteCount: number,
+    text: string,
+    options?: { commitComposition?: boolean },
+  ): Promise<boolean> {
+    return this.#platform === 'win32' && sendWin32UnicodeReplacement(deleteCount, text, options)
+  }
+
+  async backspace(count: number): Promise<void> {
+    if (count <= 0 || (this.#platform === 'win32' && sendWin32Backspaces(count))) return
+    const { keyboard, Key } = await this.#library()
+    for (let index = 0; index < Math.trunc(count); index += 1) await keyboard.click(Key.Backspace)
+  }
+
+  async warmUp(): Promise<void> {
+    if (this.#platform === 'win32' && isWin32SendInputAvailable()) return
+    await this.#library().catch(() => {})
+  }
+
+  /** Terminals on an X display don't paste at Ctrl+V; all of them paste the selection at Shift+Insert. */
+  pasteSource(): PasteSource {
+    return this.#platform === 'linux' && isX11TerminalFocused() ? 'selection' : 'clipboard'
+  }
+
+  #library(): Promise<Automation> {
+    this.#automation ??= this.#prepare()
+    return this.#automation
+  }
+
+  async #prepare(): Promise<Automation> {
+    try {
+      return prepareAutomation(this.#load())
+    } catch (thrown) {
+      logger.error(`키보드 자동화 라이브러리 로드 실패: ${causeOf(thrown)}`)
+      throw new VyraError(
+        ErrorCode.TextInsertKeySimulationFailed,
+        `키보드 자동화 라이브러리를 불러오지 못해 키 입력을 보낼 수 없습니다: ${causeOf(thrown)}`,
+      )
+    }
+  }
+}
+
+export function loadLibrary(): Library {
+  return createRequire(import.meta.url)('@nut-tree-fork/nut-js') as Library
+}
+
+/** The native keyboard, without the waits that the library and its native part put after each key. */
+export function prepareAutomation(library: Library): Automation {
+  if (!library.providerRegistry.hasKeyboard()) throw new Error('no native keyboard provider registered')
+  const keyboard = library.providerRegistry.getKeyboard()
+  library.keyboard.config.autoDelayMs = 0
+  keyboard.setKeyboardDelay(0)
+  logger.info('Keyboard automation library loaded')
+  return { keyboard, Key: library.Key }
+}
