@@ -1,0 +1,98 @@
+import { Modal, TextInput } from '@mantine/core'
+import { type FormEvent, useRef, useState } from 'react'
+import type { DictionaryEntry } from '../../shared/dictionary/types.ts'
+import { ErrorCode } from '../../shared/error-codes.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { toolClasses as classes } from '../tools/tool-list.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+
+/** The main process checks the same limits. */
+const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 }
+
+const SAVE_ERRORS: Record<number, string> = {
+  [ErrorCode.DictionaryDuplicate]: 'duplicate',
+  [ErrorCode.DictionaryNotFound]: 'notFound',
+  [ErrorCode.DictionaryImportInvalidFormat]: 'validation',
+}
+
+export function dictionarySaveErrorKey(code: number | undefined): string {
+  return `mobile.dictionary.error.${SAVE_ERRORS[code ?? 0] ?? 'server'}`
+}
+
+interface DictionaryDialogProps {
+  /** The term to change; without one, a new term is added. */
+  entry: DictionaryEntry | null
+  onClose: () => void
+  onSaved: () => void
+}
+
+export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogProps) {
+  const { t } = useI18n()
+  const [word, setWord] = useState(entry?.word ?? '')
+  const [pronunciation, setPronunciation] = useState(entry?.pronunciation ?? '')
+  const [isSaving, setIsSaving] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const inFlight = useRef(false)
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    const trimmed = { word: word.trim(), pronunciation: pronunciation.trim() }
+    if (!trimmed.word || inFlight.current) return
+    inFlight.current = true
+    setIsSaving(true)
+    setError(null)
+    const answer = await (entry
+      ? desktopApi.dictionary.update({
+          id: entry.id,
+          word: trimmed.word,
+          pronunciation: trimmed.pronunciation || null,
+        })
+      : desktopApi.dictionary.add({
+          word: trimmed.word,
+          ...(trimmed.pronunciation && { pronunciation: trimmed.pronunciation }),
+        })
+    ).catch(() => null)
+    inFlight.current = false
+    setIsSaving(false)
+    if (answer?.success) onSaved()
+    else setError(t(dictionarySaveErrorKey(answer?.error.code)))
+  }
+
+  return (
+    <Modal opened onClose={onClose} centered title={t(entry ? 'dictionary.editTitle' : 'dictionary.addTitle')}>
+      <form onSubmit={save} className={classes.dialogFields}>
+        <TextInput
+          data-autofocus
+          label={t('dictionary.word')}
+          maxLength={DICTIONARY_LIMITS.word}
+          value={word}
+          error={error !== null}
+          onChange={(event) => {
+            setWord(event.currentTarget.value)
+            setError(null)
+          }}
+        />
+        <TextInput
+          label={t('dictionary.pronunciation')}
+          description={t('tools.dictionary.pronunciationHelp')}
+          inputWrapperOrder={['label', 'input', 'description']}
+          maxLength={DICTIONARY_LIMITS.pronunciation}
+          value={pronunciation}
+          onChange={(event) => setPronunciation(event.currentTarget.value)}
+        />
+        {error && (
+          <p role="alert" className={classes.formError}>
+            {error}
+          </p>
+        )}
+        <div className={classes.dialogButtons}>
+          <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
+          <PhysicalButton type="submit" tone="accent" disabled={isSaving || !word.trim()}>
+            {t(isSaving ? 'common.saving' : 'common.save')}
+          </PhysicalButton>
+        </div>
+      </form>
+    </Modal>
+  )
+}

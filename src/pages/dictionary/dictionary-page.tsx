@@ -1,0 +1,217 @@
+import { ActionIcon, Menu, Tooltip } from '@mantine/core'
+import { IconChevronDown, IconPencil, IconPlus, IconTrash } from '@tabler/icons-react'
+import { useEffect, useRef, useState } from 'react'
+import type { DictionaryEntry, DictionaryFormat } from '../../shared/dictionary/types.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { useDeferredDelete, withoutHidden } from '../tools/deferred-delete.ts'
+import { toolClasses as classes, ToolLoadError, ToolLoading, ToolRow } from '../tools/tool-list.tsx'
+import { EmptyStateCard } from '../ui/empty-state-card.tsx'
+import { useNotify } from '../ui/notices.tsx'
+import { PageHeader } from '../ui/page-header.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { SearchInput } from '../ui/search-input.tsx'
+import { DictionaryDialog } from './dictionary-dialog.tsx'
+import { useDictionary } from './use-dictionary.ts'
+
+export function DictionaryPage() {
+  const { t } = useI18n()
+  const notify = useNotify()
+  const [search, setSearch] = useState('')
+  const dictionary = useDictionary(search)
+  const { hidden, remove } = useDeferredDelete()
+  /** The term in the dialog, "new" for one that is being added, null while it is closed. */
+  const [edited, setEdited] = useState<DictionaryEntry | 'new' | null>(null)
+  const { reload } = dictionary
+
+  useEffect(
+    () =>
+      desktopApi.app.onDataChanged((event) => {
+        if (event.type === 'cloud-sync' && event.entities.includes('dictionary')) void reload()
+      }),
+    [reload],
+  )
+
+  const visible = withoutHidden(dictionary.entries, hidden)
+  const total = Math.max(0, dictionary.total - (dictionary.entries.length - visible.length))
+  const isFirstLoad = dictionary.isLoading && dictionary.entries.length === 0
+  const files = useDictionaryFiles(reload)
+
+  const deleteEntry = ({ id, word }: DictionaryEntry) =>
+    remove({
+      id,
+      message: t('tools.dictionary.deleted', { word }),
+      commit: async () => (await desktopApi.dictionary.delete({ id })).success,
+      onCommitted: () => void reload(),
+    })
+  const loadMore = async () => {
+    if (!(await dictionary.loadMore())) notify({ message: t('tools.dictionary.loadFailed'), severity: 'error' })
+  }
+  const addButton = (
+    <PhysicalButton tone="accent" leftSection={<IconPlus size={16} />} onClick={() => setEdited('new')}>
+      {t('tools.dictionary.add')}
+    </PhysicalButton>
+  )
+
+  return (
+    <div className={classes.page}>
+      <PageHeader
+        title={t('nav.dictionary')}
+        count={isFirstLoad ? null : t('dictionary.words', { count: total })}
+        description={t('tools.dictionary.description')}
+        action={
+          <>
+            <FileMenu label={t('dictionary.import')} disabled={files.isBusy} onPick={files.importFile} />
+            <FileMenu label={t('dictionary.export')} disabled={files.isBusy} onPick={files.exportFile} />
+            {addButton}
+          </>
+        }
+      />
+      <SearchInput value={search} onChange={setSearch} placeholder={t('tools.dictionary.search')} />
+      {dictionary.hasFailed && (
+        <ToolLoadError message={t('tools.dictionary.loadFailed')} onRetry={() => void reload()} />
+      )}
+      {isFirstLoad ? (
+        <ToolLoading />
+      ) : visible.length > 0 ? (
+        <ul aria-label={t('nav.dictionary')} className={classes.list}>
+          {visible.map((entry) => (
+            <DictionaryRow
+              key={entry.id}
+              entry={entry}
+              onEdit={() => setEdited((open) => open ?? entry)}
+              onDelete={() => deleteEntry(entry)}
+            />
+          ))}
+        </ul>
+      ) : (
+        !dictionary.hasFailed && (
+          <div className={classes.emptyState}>
+            {dictionary.query ? (
+              <EmptyStateCard message={t('dictionary.noResults')} description={t('tools.dictionary.noResultsHint')} />
+            ) : (
+              <EmptyStateCard
+                message={t('tools.dictionary.empty')}
+                description={t('tools.dictionary.emptyHint')}
+                action={addButton}
+              />
+            )}
+          </div>
+        )
+      )}
+      {dictionary.page + 1 < dictionary.totalPages && visible.length > 0 && (
+        <div className={classes.more}>
+          <PhysicalButton disabled={dictionary.isLoadingMore} onClick={() => void loadMore()}>
+            {dictionary.isLoadingMore ? t('common.loading') : t('tools.loadMore', { shown: visible.length, total })}
+          </PhysicalButton>
+        </div>
+      )}
+      {edited && (
+        <DictionaryDialog
+          entry={edited === 'new' ? null : edited}
+          onClose={() => setEdited(null)}
+          onSaved={() => {
+            setEdited(null)
+            void reload()
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+interface DictionaryRowProps {
+  entry: DictionaryEntry
+  onEdit: () => void
+  onDelete: () => void
+}
+
+function DictionaryRow({ entry, onEdit, onDelete }: DictionaryRowProps) {
+  const { t } = useI18n()
+  const { word, pronunciation, category } = entry
+  return (
+    <ToolRow>
+      <span className={classes.grow}>
+        {word}
+        {pronunciation && (
+          <span className={classes.aside}>{t('tools.dictionary.pronunciationValue', { value: pronunciation })}</span>
+        )}
+      </span>
+      <span className={classes.meta}>{t(`mobile.dictionary.category.${category}`)}</span>
+      <Tooltip label={t('common.edit')}>
+        <ActionIcon variant="subtle" aria-label={t('tools.editItem', { name: word })} onClick={onEdit}>
+          <IconPencil size={16} />
+        </ActionIcon>
+      </Tooltip>
+      <Tooltip label={t('common.delete')}>
+        <ActionIcon variant="subtle" aria-label={t('tools.deleteItem', { name: word })} onClick={onDelete}>
+          <IconTrash size={16} />
+        </ActionIcon>
+      </Tooltip>
+    </ToolRow>
+  )
+}
+
+interface FileMenuProps {
+  label: string
+  disabled: boolean
+  onPick: (format: DictionaryFormat) => void
+}
+
+function FileMenu({ label, disabled, onPick }: FileMenuProps) {
+  const { t } = useI18n()
+  return (
+    <Menu position="bottom-end" disabled={disabled}>
+      <Menu.Target>
+        <PhysicalButton disabled={disabled} trailingIcon={<IconChevronDown />}>
+          {label}
+        </PhysicalButton>
+      </Menu.Target>
+      <Menu.Dropdown>
+        <Menu.Item onClick={() => onPick('json')}>{t('tools.dictionary.formatJson')}</Menu.Item>
+        <Menu.Item onClick={() => onPick('csv')}>{t('tools.dictionary.formatCsv')}</Menu.Item>
+      </Menu.Dropdown>
+    </Menu>
+  )
+}
+
+/** The main process asks for the file itself. One import or export runs at a time. */
+function useDictionaryFiles(reload: () => Promise<void>) {
+  const { t } = useI18n()
+  const notify = useNotify()
+  const running = useRef(false)
+  const [isBusy, setIsBusy] = useState(false)
+
+  const exclusively = async (work: () => Promise<void>) => {
+    if (running.current) return
+    running.current = true
+    setIsBusy(true)
+    await work()
+    running.current = false
+    setIsBusy(false)
+  }
+  const importFile = (format: DictionaryFormat) =>
+    void exclusively(async () => {
+      const answer = await desktopApi.dictionary.import({ filePath: '', format }).catch(() => null)
+      if (!answer?.success) {
+        notify({ message: t('dictionary.importFailed'), severity: 'error' })
+        return
+      }
+      const { imported, skipped, errors } = answer.data
+      notify({
+        message: t('dictionary.importedCount', { imported, skipped, errors }),
+        severity: errors > 0 ? 'warning' : 'success',
+      })
+      await reload()
+    })
+  const exportFile = (format: DictionaryFormat) =>
+    void exclusively(async () => {
+      const answer = await desktopApi.dictionary.export({ format }).catch(() => null)
+      notify(
+        answer?.success
+          ? { message: t('dictionary.exported'), severity: 'success' }
+          : { message: t('dictionary.exportFailed'), severity: 'error' },
+      )
+    })
+  return { isBusy, importFile, exportFile }
+}

@@ -1,0 +1,28 @@
+import type { PayloadOf } from '../../shared/ipc/contract.ts'
+import type { HeardByPopup, PopupApi } from '../../shared/ipc/popup-api.ts'
+
+/** Missing when the page is opened outside the program; it then stays as it is. */
+const popupAPI = (globalThis as { popupAPI?: PopupApi }).popupAPI
+
+export const send: PopupApi['send'] = (channel, ...payload) => popupAPI?.send(channel, ...payload)
+
+/** Hears messages that carry a record, and no others. */
+export function hear<Name extends HeardByPopup>(channel: Name, callback: (payload: PayloadOf<Name>) => void): void {
+  popupAPI?.on(channel, (payload) => {
+    if (typeof payload === 'object' && payload !== null) callback(payload)
+  })
+}
+
+export function element<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
+  const found = document.getElementById(id)
+  if (!found) throw new Error(`The page has no element "${id}"`)
+  return found as Kind
+}
+
+/** Text from outside reaches a page only as text. */
+export function make(tag: string, className: string, text = ''): HTMLElement {
+  const made = document.createElement(tag)
+  made.className = className
+  made.textContent = text
+  return made
+}

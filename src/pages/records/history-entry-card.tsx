@@ -1,0 +1,55 @@
+import { IconChevronDown, IconStarFilled } from '@tabler/icons-react'
+import { memo } from 'react'
+import type { HistoryEntry } from '../../shared/records/types.ts'
+import { recordModeLabelKey } from '../shell/formatters.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { RecordDetail } from './record-detail.tsx'
+import type { RecordOperations } from './record-operations.ts'
+import { recordPreview } from './record-text.ts'
+import classes from './records.module.css'
+
+interface HistoryEntryCardProps {
+  entry: HistoryEntry
+  timeLabel: string
+  expanded: boolean
+  activeTag?: string | null
+  onToggleExpanded: (id: string) => void
+  /** One object for all cards, so that a change in one record draws one row. */
+  operations: RecordOperations
+}
+
+export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEntryCardProps) {
+  const { entry, timeLabel, expanded, activeTag = null, onToggleExpanded, operations } = props
+  const { t } = useI18n()
+  const { title, snippet } = recordPreview(entry)
+  const detailId = `record-detail-${entry.id}`
+  return (
+    <li className={classes.card} data-expanded={expanded || undefined}>
+      <button
+        type="button"
+        data-record-id={entry.id}
+        aria-expanded={expanded}
+        aria-controls={expanded ? detailId : undefined}
+        className={classes.row}
+        onClick={() => onToggleExpanded(entry.id)}
+      >
+        <span className={classes.time}>{timeLabel}</span>
+        {entry.mode !== 'dictation' && <span className={classes.mode}>{t(recordModeLabelKey(entry.mode))}</span>}
+        {entry.status !== 'completed' && (
+          <span className={classes.status} data-error={entry.status === 'error' || undefined}>
+            {t(entry.status === 'error' ? 'records.status.error' : 'records.status.cancelled')}
+          </span>
+        )}
+        <span className={classes.preview}>
+          {title}
+          {snippet && <span className={classes.snippet}> {snippet}</span>}
+        </span>
+        {entry.isFavorite && (
+          <IconStarFilled size={14} aria-label={t('history.favorite')} className={classes.favorite} />
+        )}
+        <IconChevronDown size={16} aria-hidden="true" className={classes.chevron} />
+      </button>
+      {expanded && <RecordDetail entry={entry} activeTag={activeTag} id={detailId} label={title} {...operations} />}
+    </li>
+  )
+})

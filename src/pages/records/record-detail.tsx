@@ -1,0 +1,261 @@
+import { Textarea, TextInput, Tooltip } from '@mantine/core'
+import {
+  IconCopy,
+  IconFileText,
+  IconPencil,
+  IconPlayerPlay,
+  IconPlayerStop,
+  IconStar,
+  IconStarFilled,
+  IconTag,
+  IconTrash,
+} from '@tabler/icons-react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import type { HistoryEntry } from '../../shared/records/types.ts'
+import { formatDuration } from '../shell/formatters.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useEntryTags } from './entry-tags.ts'
+import { HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
+import type { RecordOperations } from './record-operations.ts'
+import { RecordTags } from './record-tags.tsx'
+import { recordOriginalText, recordPrimaryText } from './record-text.ts'
+import classes from './records.module.css'
+
+const COPIED_MS = 1500
+
+interface RecordDetailProps extends RecordOperations {
+  entry: HistoryEntry
+  activeTag: string | null
+  id: string
+  label: string
+}
+
+export function RecordDetail({ entry, activeTag, id, label, ...operations }: RecordDetailProps) {
+  const { t } = useI18n()
+  const [showOriginal, setShowOriginal] = useState(false)
+  const [isEditing, setIsEditing] = useState(false)
+  const [isTypingTag, setIsTypingTag] = useState(false)
+  const entryTags = useEntryTags(entry.id, operations.onTagsChanged)
+  const primary = recordPrimaryText(entry)
+  const original = recordOriginalText(entry)
+  const summary = entry.summaryText?.trim()
+
+  return (
+    <section id={id} aria-label={label} className={classes.detail}>
+      {summary && (
+        <>
+          <Caption>{t('meetingSummary.summary')}</Caption>
+          <p className={classes.body}>{summary}</p>
+        </>
+      )}
+      {(summary || original) && <Caption>{t(`records.section.${original ? 'polished' : 'original'}`)}</Caption>}
+      {isEditing ? (
+        <EditForm entry={entry} onUpdate={operations.onUpdate} onClose={() => setIsEditing(false)} />
+      ) : (
+        <p className={classes.body}>{primary}</p>
+      )}
+      {original && (
+        <>
+          <button
+            type="button"
+            className={classes.link}
+            aria-expanded={showOriginal}
+            onClick={() => setShowOriginal((before) => !before)}
+          >
+            {t(showOriginal ? 'records.hideOriginal' : 'records.showOriginal')}
+          </button>
+          {showOriginal && <p className={classes.body}>{original}</p>}
+        </>
+      )}
+      <RecordTags
+        entryTags={entryTags}
+        activeTag={activeTag}
+        isTyping={isTypingTag}
+        onTypingStart={() => setIsTypingTag(true)}
+        onTypingDone={() => setIsTypingTag(false)}
+        onTagClick={operations.onTagClick}
+      />
+      <div className={classes.actions}>
+        <CopyButton icon={<IconCopy size={15} />} label={t('common.copy')} text={primary} onCopy={operations.onCopy} />
+        {original && (
+          <CopyButton
+            icon={<IconFileText size={15} />}
+            label={t('records.action.copyOriginal')}
+            text={original}
+            onCopy={operations.onCopy}
+          />
+        )}
+        {entry.duration > 0 && <PlayButton historyId={entry.id} />}
+        <MetaLine entry={entry} />
+        <IconAction
+          label={t(entry.isFavorite ? 'history.unfavorite' : 'history.favorite')}
+          pressed={entry.isFavorite}
+          onClick={() => operations.onToggleFavorite(entry)}
+        >
+          {entry.isFavorite ? <IconStarFilled size={16} /> : <IconStar size={16} />}
+        </IconAction>
+        <IconAction label={t('memo.addTag')} onClick={() => setIsTypingTag(true)}>
+          <IconTag size={16} />
+        </IconAction>
+        <IconAction label={t('common.edit')} onClick={() => setIsEditing(true)}>
+          <IconPencil size={16} />
+        </IconAction>
+        <IconAction label={t('common.delete')} danger onClick={() => operations.onDelete(entry)}>
+          <IconTrash size={16} />
+        </IconAction>
+      </div>
+    </section>
+  )
+}
+
+const Caption = ({ children }: { children: ReactNode }) => (
+  <PhosphorText variant="label" component="h3" style={{ marginBottom: 4 }}>
+    {children}
+  </PhosphorText>
+)
+
+interface IconActionProps {
+  label: string
+  pressed?: boolean
+  danger?: boolean
+  onClick: () => void
+  children: ReactNode
+}
+
+function IconAction({ label, pressed, danger, onClick, children }: IconActionProps) {
+  return (
+    <Tooltip label={label}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-pressed={pressed}
+        data-danger={danger || undefined}
+        className={classes.iconAction}
+        onClick={onClick}
+      >
+        {children}
+      </button>
+    </Tooltip>
+  )
+}
+
+interface CopyButtonProps {
+  icon: ReactNode
+  label: string
+  text: string
+  onCopy: RecordOperations['onCopy']
+}
+
+function CopyButton({ icon, label, text, onCopy }: CopyButtonProps) {
+  const { t } = useI18n()
+  const [copied, setCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  const copy = async () => {
+    if (!(await onCopy(text))) return
+    setCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setCopied(false), COPIED_MS)
+  }
+  return (
+    <PhysicalButton size="sm" leftSection={icon} onClick={() => void copy()}>
+      {copied ? t('common.copied') : label}
+    </PhysicalButton>
+  )
+}
+
+function PlayButton({ historyId }: { historyId: string }) {
+  const { t } = useI18n()
+  const [state, setState] = useState<HistoryAudioPlayerState>('idle')
+  const player = useRef<HistoryAudioPlayer>(undefined)
+  useEffect(
+    () => () => {
+      player.current?.dispose()
+      player.current = undefined
+    },
+    [],
+  )
+  const toggle = () => {
+    player.current ??= new HistoryAudioPlayer(setState)
+    if (state === 'playing') player.current.stop()
+    else void player.current.play(historyId)
+  }
+  const isPlaying = state === 'playing'
+  const isUnavailable = state === 'unavailable'
+  const text = t(isPlaying ? 'history.stopAudio' : 'history.playAudio')
+  const hint = isUnavailable ? t('history.audioUnavailable') : text
+  return (
+    <Tooltip label={hint} disabled={!isUnavailable} multiline maw={320}>
+      <PhysicalButton
+        size="sm"
+        tone={isUnavailable ? 'danger' : 'glass'}
+        aria-label={hint}
+        aria-pressed={isPlaying}
+        disabled={state === 'loading'}
+        leftSection={isPlaying ? <IconPlayerStop size={15} /> : <IconPlayerPlay size={15} />}
+        onClick={toggle}
+      >
+        {text}
+      </PhysicalButton>
+    </Tooltip>
+  )
+}
+
+function MetaLine({ entry }: { entry: HistoryEntry }) {
+  const parts = [
+    entry.duration > 0 && formatDuration(entry.duration),
+    entry.focusedAppName,
+    entry.detectedLanguage?.toUpperCase(),
+  ]
+  return <span className={classes.meta}>{parts.filter(Boolean).join(' · ')}</span>
+}
+
+interface EditFormProps {
+  entry: HistoryEntry
+  onUpdate: RecordOperations['onUpdate']
+  onClose: () => void
+}
+
+function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
+  const { t } = useI18n()
+  const [title, setTitle] = useState(entry.title ?? '')
+  const [text, setText] = useState(() => recordPrimaryText(entry))
+  const [isSaving, setIsSaving] = useState(false)
+  const save = async () => {
+    setIsSaving(true)
+    const field = entry.polishedText?.trim() ? 'polishedText' : 'originalText'
+    // Null crosses the bridge and clears the title; a missing field would leave it.
+    const isSaved = await onUpdate(entry, { title: title.trim() || null, [field]: text })
+    setIsSaving(false)
+    if (isSaved) onClose()
+  }
+  return (
+    <div className={classes.editForm}>
+      <TextInput
+        aria-label={t('meetings.renameDialog.label')}
+        placeholder={t('meetings.renameDialog.label')}
+        value={title}
+        onChange={(event) => setTitle(event.currentTarget.value)}
+      />
+      <Textarea
+        data-autofocus
+        aria-label={t('records.section.original')}
+        autosize
+        minRows={3}
+        maxRows={20}
+        value={text}
+        onChange={(event) => setText(event.currentTarget.value)}
+      />
+      <div className={classes.editButtons}>
+        <PhysicalButton size="sm" disabled={isSaving} onClick={onClose}>
+          {t('common.cancel')}
+        </PhysicalButton>
+        <PhysicalButton size="sm" tone="accent" disabled={isSaving || !text.trim()} onClick={() => void save()}>
+          {t('common.save')}
+        </PhysicalButton>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,25 @@
+import type { HistoryEntry } from '../../shared/records/types.ts'
+
+const filled = (text: string | null | undefined): text is string => Boolean(text?.trim())
+
+/** What the record is about to its owner: the rewritten text where there is one. */
+export function recordPrimaryText({ polishedText, originalText }: HistoryEntry): string {
+  return filled(polishedText) ? polishedText : originalText
+}
+
+/** The words as recognised, only where they differ from what is shown. */
+export function recordOriginalText({ polishedText, originalText }: HistoryEntry): string | null {
+  return filled(polishedText) && polishedText !== originalText ? originalText : null
+}
+
+export function recordPreview(entry: HistoryEntry): { title: string; snippet: string | null } {
+  const body = firstLine(recordPrimaryText(entry))
+  const title = entry.title?.trim()
+  if (!title) return { title: body, snippet: null }
+  return { title, snippet: body && body !== title ? body : null }
+}
+
+function firstLine(text: string): string {
+  const line = /\S.*/.exec(text)?.[0] ?? ''
+  return line.trim()
+}

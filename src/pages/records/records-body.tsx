@@ -1,0 +1,179 @@
+import { Skeleton } from '@mantine/core'
+import { IconAlertTriangle, IconSearchOff } from '@tabler/icons-react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { BindingKeycaps } from '../keys/keycaps.tsx'
+import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import { formatClockTime, formatDayLabel } from '../shell/formatters.ts'
+import { openSettings } from '../shell/window-events.ts'
+import { type I18n, useI18n } from '../texts/i18n.tsx'
+import { EmptyStateCard } from '../ui/empty-state-card.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { HistoryEntryCard } from './history-entry-card.tsx'
+import type { RecordOperations } from './record-operations.ts'
+import classes from './records.module.css'
+import { type DayGroup, recordDayKind } from './records-filter.ts'
+import { hasMoreRecords, type RecordsListState, type RecordsListStore } from './records-list-store.ts'
+
+interface RecordsBodyProps {
+  state: RecordsListState
+  list: RecordsListStore
+  groups: readonly DayGroup[]
+  isEmpty: boolean
+  isFilterActive: boolean
+  activeTag: string | null
+  expandedId: string | null
+  operations: RecordOperations
+  onToggleExpanded: (id: string) => void
+  onResetFilters: () => void
+}
+
+export function RecordsBody(props: RecordsBodyProps) {
+  const { state, list, groups, isEmpty } = props
+  const { t, locale } = useI18n()
+  if (state.status === 'loading') return <LoadingRows />
+  if (state.status === 'error') {
+    return (
+      <EmptyStateCard
+        icon={<IconAlertTriangle />}
+        message={t('records.loadError.title')}
+        description={t('records.loadError.description')}
+        action={<SmallButton onClick={() => void list.reload()}>{t('common.retry')}</SmallButton>}
+      />
+    )
+  }
+  if (isEmpty) return <NoRecords />
+  if (groups.length === 0) return <NoResults {...props} />
+  return (
+    <>
+      {groups.map((group) => (
+        <section key={group.key} aria-label={dayHeading(group.ts, t, locale)}>
+          <div className={classes.dayHead}>
+            <PhosphorText variant="label" component="h2" style={{ color: 'var(--vy-text-secondary)' }}>
+              {dayHeading(group.ts, t, locale)}
+            </PhosphorText>
+            <PhosphorText variant="micro">{t('history.count', { count: group.entries.length })}</PhosphorText>
+          </div>
+          <ul className={classes.cards}>
+            {group.entries.map((entry) => (
+              <HistoryEntryCard
+                key={entry.id}
+                entry={entry}
+                timeLabel={formatClockTime(entry.createdAt, locale)}
+                expanded={props.expandedId === entry.id}
+                activeTag={props.activeTag}
+                onToggleExpanded={props.onToggleExpanded}
+                operations={props.operations}
+              />
+            ))}
+          </ul>
+        </section>
+      ))}
+      <ListFooter state={state} onLoadMore={() => void list.loadMore()} />
+    </>
+  )
+}
+
+function dayHeading(timestamp: number, t: I18n['t'], locale: string): string {
+  const kind = recordDayKind(timestamp, Date.now())
+  if (kind === 'today' || kind === 'yesterday') return t(`date.${kind}`)
+  if (kind === 'thisYear') return formatDayLabel(timestamp, locale)
+  const options = { year: 'numeric', month: 'long', day: 'numeric', weekday: 'short' } as const
+  return new Date(timestamp).toLocaleDateString(locale, options)
+}
+
+const SmallButton = (props: { disabled?: boolean; onClick: () => void; children: ReactNode }) => (
+  <PhysicalButton size="sm" {...props} />
+)
+
+function LoadingRows() {
+  const { t } = useI18n()
+  return (
+    <div role="status" aria-busy="true" aria-label={t('records.loading')} className={classes.loading}>
+      {[0, 1, 2, 3, 4, 5].map((row) => (
+        <Skeleton key={row} height={20} width={`${88 - ((row * 17) % 40)}%`} />
+      ))}
+    </div>
+  )
+}
+
+function NoRecords() {
+  const { t } = useI18n()
+  const binding = useKeyBindingMap()?.dictation?.[0]
+  return (
+    <EmptyStateCard
+      message={t('records.empty.title')}
+      description={t('records.empty.description')}
+      action={
+        binding ? (
+          <span className={classes.shortcut}>
+            {t('records.empty.shortcut')} <BindingKeycaps binding={binding} size="sm" />
+          </span>
+        ) : (
+          <>
+            <span className={classes.shortcut}>{t('records.empty.unbound')}</span>
+            <SmallButton onClick={() => openSettings('general')}>{t('records.empty.setShortcut')}</SmallButton>
+          </>
+        )
+      }
+    />
+  )
+}
+
+function NoResults({ state, list, isFilterActive, onResetFilters }: RecordsBodyProps) {
+  const { t } = useI18n()
+  const hasMore = hasMoreRecords(state)
+  return (
+    <EmptyStateCard
+      icon={<IconSearchOff />}
+      message={t('records.noResults.title')}
+      description={
+        hasMore ? t('records.noResults.partial', { count: state.entries.length }) : t('records.noResults.description')
+      }
+      action={
+        <div className={classes.emptyActions}>
+          {hasMore && (
+            <SmallButton disabled={state.loadingMore} onClick={() => void list.loadMore()}>
+              {t(state.loadingMore ? 'records.loadingMore' : 'records.searchOlder')}
+            </SmallButton>
+          )}
+          {isFilterActive && <SmallButton onClick={onResetFilters}>{t('records.filter.clear')}</SmallButton>}
+        </div>
+      }
+    />
+  )
+}
+
+function ListFooter({ state, onLoadMore }: { state: RecordsListState; onLoadMore: () => void }) {
+  const { t } = useI18n()
+  const footer = useRef<HTMLDivElement>(null)
+  const latest = useRef(onLoadMore)
+  latest.current = onLoadMore
+  const { loadingMore, loadMoreFailed, loadedPages } = state
+  const hasMore = hasMoreRecords(state)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: watched anew after each page, so that pages keep coming
+  useEffect(() => {
+    if (!footer.current || !hasMore || loadingMore || loadMoreFailed) return
+    const observer = new IntersectionObserver(
+      (changes) => changes.some((change) => change.isIntersecting) && latest.current(),
+      { rootMargin: '240px 0px' },
+    )
+    observer.observe(footer.current)
+    return () => observer.disconnect()
+  }, [hasMore, loadingMore, loadMoreFailed, loadedPages])
+
+  if (!hasMore && !loadMoreFailed) return null
+  const label = loadingMore ? 'records.loadingMore' : loadMoreFailed ? 'common.retry' : 'records.loadMore'
+  return (
+    <div ref={footer} className={classes.footer}>
+      {loadMoreFailed && <span role="alert">{t('records.loadMoreError')}</span>}
+      <SmallButton disabled={loadingMore} onClick={onLoadMore}>
+        {t(label)}
+      </SmallButton>
+      <PhosphorText variant="meta">
+        {t('records.shown', { shown: state.entries.length, total: state.total })}
+      </PhosphorText>
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+import type { HistoryEntry } from '../../shared/records/types.ts'
+
+export const RECORD_MODE_FILTERS = ['all', 'dictation', 'caption', 'file', 'commandTranslate'] as const
+export type RecordModeFilter = (typeof RECORD_MODE_FILTERS)[number]
+
+export interface RecordsFilter {
+  query: string
+  tag: string | null
+  mode: RecordModeFilter
+  favoritesOnly: boolean
+}
+
+export const EMPTY_RECORDS_FILTER: RecordsFilter = { query: '', tag: null, mode: 'all', favoritesOnly: false }
+
+/** What the main process filters by; everything else is filtered among the loaded records. */
+export type RecordsSource = { kind: 'all' } | { kind: 'search'; query: string } | { kind: 'tag'; tag: string }
+
+export function isRecordsFilterActive({ query, tag, mode, favoritesOnly }: RecordsFilter): boolean {
+  return tag !== null || query.trim() !== '' || mode !== 'all' || favoritesOnly
+}
+
+export function selectRecordsSource({ tag, query }: RecordsFilter): RecordsSource {
+  if (tag !== null) return { kind: 'tag', tag }
+  return query.trim() ? { kind: 'search', query: query.trim() } : { kind: 'all' }
+}
+
+export function sourceKey(source: RecordsSource): string {
+  if (source.kind === 'all') return 'all'
+  return source.kind === 'tag' ? `tag:${source.tag}` : `search:${source.query}`
+}
+
+const MODES: Partial<Record<RecordModeFilter, readonly string[]>> = {
+  dictation: ['dictation'],
+  caption: ['caption'],
+  file: ['file-transcription'],
+  commandTranslate: ['command', 'translate'],
+}
+
+export function applyRecordsFilter(
+  entries: readonly HistoryEntry[],
+  filter: RecordsFilter,
+  hidden: ReadonlySet<string> = new Set(),
+): HistoryEntry[] {
+  const modes = MODES[filter.mode]
+  const text = filter.tag === null ? '' : filter.query.trim().toLocaleLowerCase()
+  return entries.filter(
+    (entry) =>
+      !hidden.has(entry.id) &&
+      (!modes || modes.includes(entry.mode)) &&
+      (!filter.favoritesOnly || entry.isFavorite) &&
+      (!text || holdsText(entry, text)),
+  )
+}
+
+function holdsText(entry: HistoryEntry, text: string): boolean {
+  return [entry.originalText, entry.polishedText, entry.title, entry.summaryText].some((field) =>
+    field?.toLocaleLowerCase().includes(text),
+  )
+}
+
+export interface DayGroup {
+  key: string
+  ts: number
+  entries: HistoryEntry[]
+}
+
+export function groupRecordsByDay(entries: readonly HistoryEntry[], dayKey: (timestamp: number) => string): DayGroup[] {
+  const groups: DayGroup[] = []
+  for (const entry of entries) {
+    const key = dayKey(entry.createdAt)
+    const last = groups.at(-1)
+    if (last?.key === key) last.entries.push(entry)
+    else groups.push({ key, ts: entry.createdAt, entries: [entry] })
+  }
+  return groups
+}
+
+export function recordDayKind(timestamp: number, now: number): 'today' | 'yesterday' | 'thisYear' | 'older' {
+  const day = new Date(new Date(timestamp).setHours(0, 0, 0, 0))
+  const today = new Date(new Date(now).setHours(0, 0, 0, 0))
+  // Rounded, because a day may have 23 or 25 hours.
+  const age = Math.round((today.getTime() - day.getTime()) / 86_400_000)
+  if (age === 0) return 'today'
+  if (age === 1) return 'yesterday'
+  return day.getFullYear() === today.getFullYear() ? 'thisYear' : 'older'
+}

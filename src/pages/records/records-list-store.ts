@@ -1,0 +1,177 @@
+import type { HistoryEntry, HistoryListPage } from '../../shared/records/types.ts'
+import { type RecordsSource, sourceKey } from './records-filter.ts'
+
+const PAGE_SIZE = 50
+
+export interface RecordsListState {
+  /** Newest first, each id once. */
+  entries: readonly HistoryEntry[]
+  total: number
+  loadedPages: number
+  status: 'loading' | 'ready' | 'error'
+  loadingMore: boolean
+  loadMoreFailed: boolean
+}
+
+export const INITIAL_RECORDS_STATE: RecordsListState = {
+  entries: [],
+  total: 0,
+  loadedPages: 0,
+  status: 'loading',
+  loadingMore: false,
+  loadMoreFailed: false,
+}
+
+/** An operation that fails answers null. */
+export interface RecordsPort {
+  fetchPage(source: RecordsSource, page: number, pageSize: number): Promise<HistoryListPage | null>
+  fetchById(id: string): Promise<HistoryEntry | null>
+}
+
+export function hasMoreRecords(state: RecordsListState, pageSize = PAGE_SIZE): boolean {
+  return state.status === 'ready' && state.loadedPages * pageSize < state.total
+}
+
+/**
+ * The records that a page has loaded. An answer to a question that is no longer asked is dropped:
+ * a new source and a reload take a new generation, and every answer is held against it.
+ */
+export class RecordsListStore {
+  readonly #port: RecordsPort
+  readonly #onChange: (state: RecordsListState) => void
+  readonly #pageSize: number
+  #state = INITIAL_RECORDS_STATE
+  #source: RecordsSource | null = null
+  #generation = 0
+  /** Fetched one by one, so that a reload must not drop them. */
+  #pinned: readonly HistoryEntry[] = []
+  /** Records left the list, so that the pages on the server no longer begin where ours end. */
+  #pagesShifted = false
+
+  constructor(port: RecordsPort, onChange: (state: RecordsListState) => void = () => undefined, pageSize = PAGE_SIZE) {
+    this.#port = port
+    this.#onChange = onChange
+    this.#pageSize = pageSize
+  }
+
+  getState(): RecordsListState {
+    return this.#state
+  }
+
+  async setSource(source: RecordsSource): Promise<void> {
+    if (this.#source && sourceKey(this.#source) === sourceKey(source)) return
+    this.#source = source
+    this.#pinned = []
+    const generation = this.#nextGeneration()
+    const status = this.#state.status === 'ready' ? 'ready' : 'loading'
+    this.#publish({ status, loadingMore: false, loadMoreFailed: false })
+    const page = await this.#fetchPage(source, 0, this.#pageSize)
+    if (generation !== this.#generation) return
+    if (page) this.#publishRange(page, 1)
+    else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
+  }
+
+  /** Reads the whole loaded range again, in one request. */
+  async reload(): Promise<void> {
+    if (!this.#source) return
+    const generation = this.#nextGeneration()
+    const pages = Math.max(1, this.#state.loadedPages)
+    if (this.#state.status === 'error') this.#publish({ status: 'loading' })
+    const page = await this.#fetchPage(this.#source, 0, pages * this.#pageSize)
+    if (generation !== this.#generation) return
+    if (page) this.#publishRange(page, pages)
+    else if (this.#state.status === 'ready') this.#publish({ loadingMore: false })
+    else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
+  }
+
+  async loadMore(): Promise<void> {
+    if (!this.#source || this.#state.loadingMore || !hasMoreRecords(this.#state, this.#pageSize)) return
+    const generation = this.#generation
+    const next = this.#state.loadedPages
+    const readsWholeRange = this.#pagesShifted
+    this.#publish({ loadingMore: true, loadMoreFailed: false })
+    const page = readsWholeRange
+      ? await this.#fetchPage(this.#source, 0, (next + 1) * this.#pageSize)
+      : await this.#fetchPage(this.#source, next, this.#pageSize)
+    if (generation !== this.#generation) return
+    if (!page) {
+      this.#publish({ loadingMore: false, loadMoreFailed: true })
+      return
+    }
+    if (readsWholeRange) this.#pagesShifted = false
+    this.#publish({
+      entries: mergeRecords(this.#state.entries, page.entries),
+      total: page.total,
+      loadedPages: next + 1,
+      loadingMore: false,
+      loadMoreFailed: false,
+    })
+  }
+
+  /** Fetches a record that no loaded page holds. Answers whether it is in the list now. */
+  async ensureRecord(id: string): Promise<boolean> {
+    if (this.#state.entries.some((entry) => entry.id === id)) return true
+    const generation = this.#generation
+    const record = await this.#port.fetchById(id).catch(() => null)
+    if (!record || generation !== this.#generation) return false
+    this.#pinned = mergeRecords(this.#pinned, [record])
+    this.#publish({ entries: mergeRecords(this.#state.entries, [record]) })
+    return true
+  }
+
+  patch(id: string, fields: Partial<HistoryEntry>): void {
+    const lay = (entry: HistoryEntry) => (entry.id === id ? { ...entry, ...fields } : entry)
+    this.#pinned = this.#pinned.map(lay)
+    this.#publish({ entries: this.#state.entries.map(lay) })
+  }
+
+  /** Drops a record whose deletion the main process has confirmed. */
+  remove(id: string): void {
+    this.#pinned = this.#pinned.filter((entry) => entry.id !== id)
+    const entries = this.#state.entries.filter((entry) => entry.id !== id)
+    if (entries.length === this.#state.entries.length) return
+    this.#pagesShifted = true
+    this.#publish({ entries, total: Math.max(0, this.#state.total - 1) })
+  }
+
+  /** Every record was deleted: nothing that was fetched by itself may come back. */
+  forgetPinned(): void {
+    this.#pinned = []
+  }
+
+  #nextGeneration(): number {
+    this.#generation += 1
+    return this.#generation
+  }
+
+  #fetchPage(source: RecordsSource, page: number, pageSize: number): Promise<HistoryListPage | null> {
+    return this.#port.fetchPage(source, page, pageSize).catch(() => null)
+  }
+
+  #publishRange(page: HistoryListPage, loadedPages: number): void {
+    this.#pagesShifted = false
+    const entries = mergeRecords(this.#pinned, page.entries)
+    this.#publish({
+      entries,
+      total: page.total,
+      loadedPages,
+      status: 'ready',
+      loadingMore: false,
+      loadMoreFailed: false,
+    })
+  }
+
+  #publish(change: Partial<RecordsListState>): void {
+    this.#state = { ...this.#state, ...change }
+    this.#onChange(this.#state)
+  }
+}
+
+/** Each id once, the incoming value winning, newest first. */
+export function mergeRecords(
+  existing: readonly HistoryEntry[],
+  incoming: readonly HistoryEntry[],
+): readonly HistoryEntry[] {
+  const byId = new Map([...existing, ...incoming].map((entry) => [entry.id, entry]))
+  return [...byId.values()].sort((first, second) => second.createdAt - first.createdAt)
+}

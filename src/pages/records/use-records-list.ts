@@ -1,0 +1,36 @@
+import { useEffect, useRef, useState } from 'react'
+import { desktopApi } from '../desktop-api.ts'
+import { type RecordsSource, sourceKey } from './records-filter.ts'
+import { RecordsListStore, type RecordsPort } from './records-list-store.ts'
+
+const shellRecordsPort: RecordsPort = {
+  async fetchPage(source, page, pageSize) {
+    const answer = await {
+      all: () => desktopApi.history.getAll({ page, pageSize, sortOrder: 'desc' }),
+      search: () => desktopApi.history.search({ query: source.kind === 'search' ? source.query : '', page, pageSize }),
+      tag: () => desktopApi.memo.searchByTag({ tag: source.kind === 'tag' ? source.tag : '', page, pageSize }),
+    }[source.kind]()
+    return answer.success ? answer.data : null
+  },
+  async fetchById(id) {
+    const answer = await desktopApi.history.getById({ id })
+    return answer.success ? (answer.data ?? null) : null
+  },
+}
+
+export function useRecordsList(source: RecordsSource) {
+  const store = useRef<RecordsListStore>(undefined)
+  const publish = useRef<(state: ReturnType<RecordsListStore['getState']>) => void>(() => undefined)
+  store.current ??= new RecordsListStore(shellRecordsPort, (state) => publish.current(state))
+  const list = store.current
+  const [state, setState] = useState(list.getState)
+  publish.current = setState
+
+  const latestSource = useRef(source)
+  latestSource.current = source
+  const key = sourceKey(source)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a source built anew is the same source
+  useEffect(() => void list.setSource(latestSource.current), [list, key])
+
+  return { state, list }
+}
