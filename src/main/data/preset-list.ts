@@ -16,6 +16,10 @@ interface PresetListOptions<Item extends ListItem> {
   presets: () => Item[]
   readLegacy: () => Item[] | undefined
   factory?: CollectionFactory
+  /** How stored items and presets make one list; missing presets come last unless this says otherwise. */
+  combine?: (stored: readonly Item[], presets: readonly Item[]) => Item[]
+  /** Whether a loaded list is stored again only when it changes. */
+  savesChangesOnly?: boolean
 }
 
 const log = getLogger('AccountScope')
@@ -65,12 +69,9 @@ export class PresetList<Item extends ListItem> {
 
   #load(): void {
     const stored = this.#open()
-    const { presets } = this.#options
-    if (stored === null) {
-      this.#items = presets()
-      return
-    }
-    this.replace(withPresets(stored ?? [], presets()))
+    if (stored === null) this.#items = this.#options.presets()
+    else if (this.#options.savesChangesOnly) this.#items = this.#combine(stored ?? [])
+    else this.replace(this.#combine(stored ?? []))
   }
 
   /** The stored items, nothing where none were stored, null where they can't be read. */
@@ -93,8 +94,13 @@ export class PresetList<Item extends ListItem> {
       made.delete(item.id)
       return newer ?? item
     })
-    this.#items = withPresets([...kept, ...made.values()], this.#options.presets())
+    this.#items = this.#combine([...kept, ...made.values()])
     return true
+  }
+
+  #combine(stored: readonly Item[]): Item[] {
+    const { combine = withPresets, presets } = this.#options
+    return combine(stored, presets())
   }
 }
 

@@ -15,7 +15,7 @@ const SEARCHED_COLUMNS = {
   meeting_memos: ['content'],
 }
 
-export const SEARCH_TABLES = Object.keys(SEARCHED_COLUMNS).map((table) => `${table}_fts`)
+type SearchedTable = keyof typeof SEARCHED_COLUMNS
 
 /**
  * Sets up the trigram search tables, which triggers keep in step with their base tables. Search works
@@ -34,14 +34,56 @@ export function applySearchIndexSchema(connection: Connection): void {
   }
 }
 
+export function hasAllFtsTables(connection: Connection): boolean {
+  try {
+    const tables = Object.keys(SEARCHED_COLUMNS).map((table) => `${table}_fts`)
+    const found = connection.prepare(
+      'SELECT count(*) FROM sqlite_master WHERE name IN (SELECT value FROM json_each(?))',
+    )
+    return found.pluck().get(JSON.stringify(tables)) === tables.length
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Deletes every row of a table and answers their number. Its search table is made anew instead of being
+ * emptied entry by entry, which takes a minute where this takes a moment. Run it in a transaction.
+ */
+export function clearSearchedTable(connection: Connection, table: SearchedTable): number {
+  const remove = () => connection.prepare(`DELETE FROM ${table}`).run().changes
+  if (!connection.prepare('SELECT 1 FROM sqlite_master WHERE name = ?').get(`${table}_fts`)) return remove()
+  for (const suffix of ['ai', 'ad', 'au']) connection.exec(`DROP TRIGGER IF EXISTS trg_${table}_fts_${suffix}`)
+  connection.exec(`DROP TABLE ${table}_fts`)
+  const removed = remove()
+  connection.exec(searchTableScript(table, SEARCHED_COLUMNS[table]))
+  return removed
+}
+
+/**
+ * An entry takes its base row's own number wherever that is free, because `row_id` has no index: finding
+ * an entry by it reads the whole search table, which would make each edit as slow as the history is long.
+ */
 function searchTableScript(table: string, columns: string[]): string {
-  const remove = `DELETE FROM ${table}_fts WHERE row_id = old.id;`
-  const add = `INSERT INTO ${table}_fts (row_id, search_text) VALUES (new.id, ${searchText(columns, 'new.')});`
+  const fts = `${table}_fts`
+  const remove = `DELETE FROM ${fts} WHERE rowid IN (
+    SELECT ${fts}.rowid
+    FROM (SELECT old.id AS id WHERE (SELECT row_id FROM ${fts} WHERE rowid = old.rowid) IS NOT old.id) AS elsewhere
+    CROSS JOIN ${fts} ON ${fts}.row_id = elsewhere.id
+    UNION ALL
+    SELECT old.rowid WHERE (SELECT row_id FROM ${fts} WHERE rowid = old.rowid) = old.id
+  );`
+  const add = `INSERT INTO ${fts} (rowid, row_id, search_text)
+  SELECT iif(EXISTS (SELECT 1 FROM ${fts} WHERE rowid = new.rowid), NULL, new.rowid), new.id, ${searchText(columns, 'new.')};`
   return `
-CREATE VIRTUAL TABLE IF NOT EXISTS ${table}_fts USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
-CREATE TRIGGER IF NOT EXISTS trg_${table}_fts_ai AFTER INSERT ON ${table} BEGIN ${add} END;
-CREATE TRIGGER IF NOT EXISTS trg_${table}_fts_ad AFTER DELETE ON ${table} BEGIN ${remove} END;
-CREATE TRIGGER IF NOT EXISTS trg_${table}_fts_au AFTER UPDATE OF ${columns.join(', ')} ON ${table} BEGIN
+CREATE VIRTUAL TABLE IF NOT EXISTS ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
+CREATE TRIGGER IF NOT EXISTS trg_${fts}_ai AFTER INSERT ON ${table} BEGIN
+  ${add}
+END;
+CREATE TRIGGER IF NOT EXISTS trg_${fts}_ad AFTER DELETE ON ${table} BEGIN
+  ${remove}
+END;
+CREATE TRIGGER IF NOT EXISTS trg_${fts}_au AFTER UPDATE OF ${columns.join(', ')} ON ${table} BEGIN
   ${remove}
   ${add}
 END;`
@@ -54,7 +96,7 @@ function searchText(columns: string[], row = ''): string {
 function backfill(connection: Connection): void {
   for (const [table, columns] of Object.entries(SEARCHED_COLUMNS)) {
     connection.exec(`DELETE FROM ${table}_fts;
-INSERT INTO ${table}_fts (row_id, search_text) SELECT id, ${searchText(columns)} FROM ${table};`)
+INSERT INTO ${table}_fts (rowid, row_id, search_text) SELECT rowid, id, ${searchText(columns)} FROM ${table};`)
   }
   const now = Date.now()
   connection

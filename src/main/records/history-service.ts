@@ -1,0 +1,195 @@
+import { randomUUID } from 'node:crypto'
+import { and, asc, count, desc, eq, inArray, lt, type SQL, sql } from 'drizzle-orm'
+import { causeOf } from '../../shared/errors.ts'
+import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
+import type {
+  HistoryEntry,
+  HistoryListPage,
+  HistoryQueryParams,
+  HistorySearchParams,
+  HistoryUpdate,
+  NewHistoryEntry,
+} from '../../shared/records/types.ts'
+import { getDatabase } from '../data/database.ts'
+import { history, memoTags, stats } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
+import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+import { getInputTelemetryService } from '../unavailable/typing-observation.ts'
+import { deleteHistoryLocally } from './history-deletion.ts'
+import { favoriteFilter, modeFilter, textFilter } from './history-filters.ts'
+import { readHistoryStats } from './history-stats.ts'
+import { generateTitle } from './history-title.ts'
+
+const log = getLogger('HistoryService')
+const DEFAULT_PAGE_SIZE = 50
+
+/** The record of every finished dictation, caption run and file transcription of the open account. */
+export interface HistoryService {
+  create(input: NewHistoryEntry): HistoryEntry
+  getById(id: string): HistoryEntry | undefined
+  getAll(params?: HistoryQueryParams): HistoryListPage
+  list(params: HistoryQueryParams): HistoryListPage
+  search(params: HistorySearchParams): HistoryListPage
+  setFavorite(id: string, isFavorite: boolean): HistoryEntry | undefined
+  update(patch: HistoryUpdate): HistoryEntry | undefined
+  delete(id: string): boolean
+  deleteAll(): void
+  getStats: typeof readHistoryStats
+  generateTitle: typeof generateTitle
+}
+
+const historyService: HistoryService = {
+  create,
+  getById,
+  getAll: (params = {}) => list(params),
+  list,
+  search: ({ query, page, pageSize }) => readPage(textFilter(query), page, pageSize),
+  setFavorite,
+  update,
+  delete: deleteOne,
+  deleteAll,
+  getStats: readHistoryStats,
+  generateTitle,
+}
+
+export function getHistoryService(): HistoryService {
+  return historyService
+}
+
+function create(input: NewHistoryEntry): HistoryEntry {
+  const now = Date.now()
+  const entry = getDatabase()
+    .insert(history)
+    .values({ ...input, id: randomUUID(), title: null, summaryText: null, createdAt: now, updatedAt: now })
+    .returning()
+    .get()
+  try {
+    addToTotals(entry, now)
+  } catch (thrown) {
+    // The entry is stored, and that is what the caller asked for.
+    log.warn(`History totals not updated: ${causeOf(thrown)}`)
+  }
+  log.info(`History entry created: ${entry.id}`)
+  getCloudSyncService().pushOne('history', entry.id)
+  if (entry.audioLocalPath) getCloudSyncService().pushOne('history_audio', entry.id)
+  void generateTitle(entry.id).catch(() => {})
+  learn(entry)
+  return entry
+}
+
+function addToTotals({ duration, wordCount }: HistoryEntry, now: number): void {
+  getDatabase()
+    .update(stats)
+    .set({
+      totalDuration: sql`${stats.totalDuration} + ${duration}`,
+      totalWords: sql`${stats.totalWords} + ${wordCount}`,
+      sessionCount: sql`${stats.sessionCount} + 1`,
+      lastSessionAt: now,
+      lastUpdated: now,
+    })
+    .where(eq(stats.id, 1))
+    .run()
+}
+
+function learn({ originalText, focusedAppName, focusedAppWindowTitle }: HistoryEntry): void {
+  try {
+    getInputTelemetryService().recordExternalText(originalText, {
+      appName: focusedAppName ?? undefined,
+      windowTitle: focusedAppWindowTitle ?? undefined,
+      source: 'zared',
+    })
+  } catch {
+    // Learning is a by-product and never the record's business.
+  }
+}
+
+function getById(id: string): HistoryEntry | undefined {
+  return getDatabase().select().from(history).where(eq(history.id, id)).get()
+}
+
+function list(params: HistoryQueryParams): HistoryListPage {
+  const page = Math.max(0, params.page ?? 0)
+  const pageSize = Math.max(1, params.pageSize ?? DEFAULT_PAGE_SIZE)
+  const tag = params.tag?.trim()
+  const text = (params.search ?? params.query)?.trim()
+  const { beforeCreatedAt } = params
+  const condition = and(
+    modeFilter(params.mode?.trim()),
+    favoriteFilter(params.isFavorite),
+    tag ? carriesTag(tag) : undefined,
+    text ? textFilter(text) : undefined,
+    Number.isFinite(beforeCreatedAt) ? lt(history.createdAt, beforeCreatedAt as number) : undefined,
+  )
+  return readPage(condition, page, pageSize, params.sortOrder === 'asc' ? asc : desc)
+}
+
+function carriesTag(tag: string): SQL {
+  const tagged = getDatabase()
+    .select({ id: memoTags.historyId })
+    .from(memoTags)
+    .where(eq(memoTags.tag, normalizeMemoTag(tag)))
+  return inArray(history.id, tagged)
+}
+
+/** A page of the entries that meet a condition, by their creation. */
+export function readPage(condition: SQL | undefined, page: number, pageSize: number, order = desc): HistoryListPage {
+  const database = getDatabase()
+  const total = database.select({ total: count() }).from(history).where(condition).get()?.total ?? 0
+  const entries = database
+    .select()
+    .from(history)
+    .where(condition)
+    .orderBy(order(history.createdAt))
+    .limit(pageSize)
+    .offset(page * pageSize)
+    .all()
+  return { entries, total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
+}
+
+function setFavorite(id: string, isFavorite: boolean): HistoryEntry | undefined {
+  return change(id, { isFavorite })
+}
+
+function update(patch: HistoryUpdate): HistoryEntry | undefined {
+  const stored = patch.id ? getById(patch.id) : undefined
+  if (!stored) return undefined
+  const polishedText = 'polishedText' in patch ? (patch.polishedText ?? null) : stored.polishedText
+  const originalText = patch.originalText ?? stored.originalText
+  const hasNewText = 'polishedText' in patch || patch.originalText !== undefined
+  return change(stored.id, {
+    title: 'title' in patch ? patch.title?.trim() || null : stored.title,
+    polishedText,
+    originalText,
+    wordCount: hasNewText ? countWords(polishedText ?? originalText) : stored.wordCount,
+  })
+}
+
+function change(id: string, values: Partial<typeof history.$inferInsert>): HistoryEntry | undefined {
+  const changed = getDatabase()
+    .update(history)
+    .set({ ...values, updatedAt: Date.now() })
+    .where(eq(history.id, id))
+    .returning()
+    .get()
+  if (changed) getCloudSyncService().pushOne('history', id)
+  return changed
+}
+
+function countWords(text: string): number {
+  return text.split(/\s+/).filter(Boolean).length
+}
+
+function deleteOne(id: string): boolean {
+  const announce = ({ deleted }: { deleted: number }) => {
+    if (deleted > 0) getCloudSyncService().pushDelete('history', id)
+  }
+  return deleteHistoryLocally({ ids: [id] }, announce).deleted > 0
+}
+
+function deleteAll(): void {
+  // With the rows in one transaction: a deletion that the cloud never hears of would come back.
+  deleteHistoryLocally('all', ({ ids }) => {
+    for (const id of ids) getCloudSyncService().pushDelete('history', id)
+  })
+  log.info('All history entries deleted')
+}

@@ -1,0 +1,71 @@
+import { and, count, desc, eq, gte, lt, type SQL, sql, sum } from 'drizzle-orm'
+import type { HistoryStatsSummary } from '../../shared/records/types.ts'
+import { getDatabase } from '../data/database.ts'
+import { history } from '../data/tables.ts'
+
+/** The local date as "YYYY-MM-DD". */
+export function localDayKey(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+}
+
+/** Consecutive days up to today; a user who has not dictated yet today keeps yesterday's streak. */
+export function computeStreakDays(dayKeys: Iterable<string>, now = new Date()): number {
+  const days = new Set(dayKeys)
+  const today = startOfDay(now)
+  let day = days.has(localDayKey(today)) ? today : dayBefore(today)
+  let streak = 0
+  for (; days.has(localDayKey(day)); day = dayBefore(day)) streak++
+  return streak
+}
+
+export function readHistoryStats(now = new Date()): HistoryStatsSummary {
+  // The unary plus keeps the database on the index of creation times for today's few entries.
+  const today = totals(and(sql`+${history.status} = 'completed'`, gte(history.createdAt, startOfDay(now).getTime())))
+  const all = totals(eq(history.status, 'completed'))
+  return {
+    totalRecordingTimeMs: all.seconds * 1000,
+    totalWordCount: all.words,
+    totalSessionCount: all.sessions,
+    todayRecordingTimeMs: today.seconds * 1000,
+    todayWordCount: today.words,
+    todaySessionCount: today.sessions,
+    streakDays: computeStreakDays(completedDays(), now),
+  }
+}
+
+function totals(condition: SQL | undefined): { sessions: number; seconds: number; words: number } {
+  const row = getDatabase()
+    .select({ sessions: count(), seconds: sum(history.duration), words: sum(history.wordCount) })
+    .from(history)
+    .where(condition)
+    .get()
+  return { sessions: row?.sessions ?? 0, seconds: Number(row?.seconds ?? 0), words: Number(row?.words ?? 0) }
+}
+
+/** Newest first. It leaps from day to day along the index, because dating every entry takes half a second. */
+function* completedDays(): Generator<string> {
+  const latest = getDatabase()
+    .select({ createdAt: history.createdAt })
+    .from(history)
+    .where(and(sql`+${history.status} = 'completed'`, lt(history.createdAt, sql.placeholder('before'))))
+    .orderBy(desc(history.createdAt))
+    .limit(1)
+    .prepare()
+  let before = Number.MAX_SAFE_INTEGER
+  for (;;) {
+    const entry = latest.get({ before })
+    if (!entry) return
+    const day = new Date(entry.createdAt)
+    yield localDayKey(day)
+    before = startOfDay(day).getTime()
+  }
+}
+
+function startOfDay(date: Date): Date {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate())
+}
+
+function dayBefore(date: Date): Date {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() - 1)
+}
