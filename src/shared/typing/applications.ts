@@ -1,0 +1,77 @@
+/** Their screen reads as the focused field, so that output would pass for typed text. */
+export const TERMINAL_APPS: readonly string[] = [
+  'WindowsTerminal',
+  'wt',
+  'OpenConsole',
+  'conhost',
+  'cmd',
+  'powershell',
+  'pwsh',
+  'mintty',
+  'alacritty',
+  'wezterm',
+  'wezterm-gui',
+  'kitty',
+  'ghostty',
+  'putty',
+  'MobaXterm',
+  'Tarnwick',
+  'nvim-qt',
+  'neovide',
+  'gvim',
+  'Hyper',
+  'Tabby',
+  'Warp',
+]
+
+/** Nothing from these applications is learned, by whatever way it comes. */
+export const LEARNING_EXCLUDED_APPS: readonly string[] = [
+  ...TERMINAL_APPS,
+  'Code',
+  'Code - Insiders',
+  'Cursor',
+  'Windsurf',
+  'Antigravity',
+  'Zed',
+  'devenv',
+  'idea64',
+  'pycharm64',
+  'webstorm64',
+  'rider64',
+  'clion64',
+  'goland64',
+  'studio64',
+  'sublime_text',
+]
+
+/** What is typed there is learned for that same application alone. */
+export const APP_SCOPED_LEARNING_APPS: readonly string[] = ['Loomhall Deck']
+
+/** Whole names, whatever their case, with or without ".exe". */
+export function isAppExcluded(appName: string | null, list: readonly string[]): boolean {
+  const target = baseName(appName ?? '')
+  return target !== '' && list.some((entry) => baseName(entry) === target)
+}
+
+export function isTerminalApp(appName: string | null): boolean {
+  return isAppExcluded(appName, TERMINAL_APPS)
+}
+
+export function shouldLearnFromApp(appName: string | null): boolean {
+  return !isAppExcluded(appName, LEARNING_EXCLUDED_APPS)
+}
+
+export function isAppScopedLearning(appName: string | null): boolean {
+  return isAppExcluded(appName, APP_SCOPED_LEARNING_APPS)
+}
+
+export function isTerminalOrDeveloperSurface(appName: string | null): boolean {
+  return !shouldLearnFromApp(appName) || isAppScopedLearning(appName)
+}
+
+function baseName(name: string): string {
+  return name
+    .trim()
+    .toLowerCase()
+    .replace(/\.exe$/, '')
+}
