@@ -1,0 +1,191 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { ScreenContextCapture } from '../../shared/dictation/screen-context.ts'
+import type { ScreenContext } from '../../shared/dictation/session.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { createDefaultForegroundWindowPort, type ForegroundWindowPort } from '../system/foreground-application.ts'
+import { waitForModifiersReleased } from '../system/key-state.ts'
+import { getLogger } from '../system/logger.ts'
+import { sendWin32CopyChord } from '../system/send-input.ts'
+import { loadLibrary, prepareAutomation } from '../system/synthetic-keys.ts'
+import {
+  applyClipboardRestore,
+  captureClipboard,
+  planClipboardRestore,
+  shellClipboardPort,
+} from './clipboard-snapshot.ts'
+import { getTextInsertService } from './text-insert-service.ts'
+
+const logger = getLogger('ScreenContextService')
+
+/** A modifier still held would make another chord of the copy. */
+const MODIFIER_RELEASE_TIMEOUT_MS = 800
+const COPY_TIME_MS = 150
+
+/** There, Ctrl+C without a selection interrupts what is running. */
+const TERMINAL_HOSTS: ReadonlySet<string> = new Set([
+  'windowsterminal',
+  'openconsole',
+  'conhost',
+  'cmd',
+  'powershell',
+  'pwsh',
+  'powershell_ise',
+  'wezterm-gui',
+  'alacritty',
+  'mintty',
+  'conemu',
+  'conemu64',
+  'kitty',
+  'hyper',
+  'tabby',
+  'warp',
+  'terminal',
+  'iterm2',
+  'iterm',
+  'ghostty',
+])
+
+export function isTerminalHost(appName: string | null): boolean {
+  return TERMINAL_HOSTS.has(
+    (appName ?? '')
+      .trim()
+      .replace(/\.exe$/i, '')
+      .trim()
+      .toLowerCase(),
+  )
+}
+
+export interface ScreenContextPorts {
+  foreground: ForegroundWindowPort
+  /** Sends the copy chord to the focused application. */
+  copy(): Promise<void>
+}
+
+/** Where the user is while dictating: the application, its window and the text selected there. */
+export class ScreenContextService {
+  readonly #ports: ScreenContextPorts
+
+  constructor(ports: Partial<ScreenContextPorts> = {}) {
+    this.#ports = { foreground: createDefaultForegroundWindowPort(), copy: sendCopyChord, ...ports }
+  }
+
+  isEnabled(): boolean {
+    return configGet('screenContextEnabled') === true
+  }
+
+  setEnabled(enabled: boolean): void {
+    configSet('screenContextEnabled', enabled)
+    logger.info(`Screen context ${enabled ? 'enabled' : 'disabled'}`)
+  }
+
+  /** Never fails: what can't be read is null. */
+  async captureContext(captureSelectedText = true): Promise<ScreenContextCapture> {
+    const capturedAt = Date.now()
+    const { appName, windowTitle } = await this.#application()
+    const selectedText = captureSelectedText
+      ? await this.#copySelection(appName).catch((thrown) => {
+          logger.warn(`Failed to capture selected text: ${causeOf(thrown)}`)
+          return null
+        })
+      : null
+    const selection = selectedText === null ? 'none' : `${selectedText.length} chars`
+    logger.info(
+      `Context captured: app=${appName ?? 'unknown'}, title=${windowTitle?.slice(0, 40) ?? 'unknown'}, selectedText=${selection}`,
+    )
+    return { context: { appName, windowTitle, selectedText, capturedAt }, selectedTextAttempted: captureSelectedText }
+  }
+
+  async captureSelectedText(): Promise<string | null> {
+    return this.#copySelection((await this.#application()).appName)
+  }
+
+  /** The block that stands before the transcript; empty when nothing is known. */
+  buildContextPrompt({ appName, windowTitle, selectedText }: ScreenContext): string {
+    const lines = [
+      appName && `활성 앱: ${appName}`,
+      windowTitle && `윈도우: ${windowTitle}`,
+      selectedText && `선택된 텍스트:\n${selectedText}`,
+    ].filter(Boolean)
+    return lines.length === 0 ? '' : `${['[컨텍스트]', ...lines].join('\n')}\n`
+  }
+
+  dispose(): void {
+    automation = undefined
+    logger.info('ScreenContextService disposed')
+  }
+
+  async #application() {
+    try {
+      return await this.#ports.foreground.current()
+    } catch (thrown) {
+      logger.warn(`Failed to get active window info: ${causeOf(thrown)}`)
+      return { appName: null, windowTitle: null }
+    }
+  }
+
+  async #copySelection(appName: string | null): Promise<string | null> {
+    if (!(await waitForModifiersReleased(MODIFIER_RELEASE_TIMEOUT_MS))) {
+      logger.info('Selected text capture skipped: modifier keys still held')
+      return null
+    }
+    if (isTerminalHost(appName)) {
+      logger.info(`Selected text capture skipped: terminal host (${appName ?? 'unknown'})`)
+      return null
+    }
+    // An insertion at the same time would put our text where the selection is expected.
+    return getTextInsertService().runExclusive(() => this.#copyThroughClipboard())
+  }
+
+  async #copyThroughClipboard(): Promise<string | null> {
+    const clipboard = shellClipboardPort()
+    const plan = planClipboardRestore(await captureClipboard(clipboard))
+    if (plan.kind === 'unrestorable' || (plan.kind === 'write' && plan.custom.length > 0)) {
+      logger.info('선택 텍스트 캡처 건너뜀: 클립보드를 온전히 되돌릴 수 없다')
+      return null
+    }
+    let selection: string
+    try {
+      clipboard.clear()
+      await this.#ports.copy()
+      await pause(COPY_TIME_MS)
+      selection = await clipboard.readText()
+      await applyClipboardRestore(clipboard, plan)
+    } catch (thrown) {
+      await applyClipboardRestore(clipboard, plan).catch((failure) =>
+        logger.warn(`Failed to restore clipboard after selected text capture error: ${causeOf(failure)}`),
+      )
+      throw new VyraError(ErrorCode.ContextSelectedTextFailed, `선택 텍스트 캡처 실패: ${causeOf(thrown)}`)
+    }
+    return selection.trim() === '' ? null : selection
+  }
+}
+
+let automation: ReturnType<typeof prepareAutomation> | undefined
+
+async function sendCopyChord(): Promise<void> {
+  if (process.platform === 'win32' && sendWin32CopyChord()) return
+  const { keyboard, Key } = loadAutomation()
+  const chord = [process.platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.C]
+  await keyboard.pressKey(...chord)
+  await keyboard.releaseKey(...chord)
+}
+
+function loadAutomation() {
+  try {
+    automation ??= prepareAutomation(loadLibrary())
+    return automation
+  } catch (thrown) {
+    throw new VyraError(
+      ErrorCode.ContextCaptureFailed,
+      `키보드 자동화 라이브러리를 불러오지 못해 화면 컨텍스트를 사용할 수 없습니다: ${causeOf(thrown)}`,
+    )
+  }
+}
+
+let service: ScreenContextService | undefined
+
+export function getScreenContextService(): ScreenContextService {
+  service ??= new ScreenContextService()
+  return service
+}
