@@ -118,10 +118,10 @@ export function migrateLegacyDefaultRules(rules: readonly ZaredCommandRule[]): {
 }
 
 function withoutKeyword(text: string, keyword: string, mode: ZaredCommandMatchMode): string | undefined {
-  const lower = text.toLowerCase()
+  // "İ" alone grows when lower-cased; positions in the two texts must agree.
+  const lower = text.replaceAll('İ', 'i').toLowerCase()
   const wanted = keyword.toLowerCase()
-  // Where lower-casing changes a length, positions in the two texts would not agree.
-  if (keyword === '' || wanted.length !== keyword.length || lower.length !== text.length) return undefined
+  if (keyword === '' || wanted.length !== keyword.length) return undefined
   const isBoundary = (character: string) => character === '' || WORD_BOUNDARY.test(character)
 
   if (mode === 'prefix') {

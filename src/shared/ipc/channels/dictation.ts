@@ -1,4 +1,6 @@
 import type { ZaredActionHistoryEntry, ZaredActionPlan, ZaredActionPreset } from '../../actions/voice-actions.ts'
+import type { ChainProgress, ChainResult, LlmChain, LlmChainStep } from '../../dictation/chains.ts'
+import type { ScreenContextCapture } from '../../dictation/screen-context.ts'
 import type { DictationMode, StoppedRecording, ZaredErrorEvent, ZaredStateSnapshot } from '../../dictation/session.ts'
 import type {
   DictationTemplate,
@@ -7,7 +9,12 @@ import type {
   TemplateSessionCompleted,
   TemplateSessionState,
 } from '../../dictation/templates.ts'
+import type { ZaredCommandKeyword, ZaredCommandRule } from '../../dictation/zared-command-policy.ts'
+import type { CustomInstruction, InstructionDraft } from '../../instructions/instruction-policy.ts'
 import { broadcast, request } from '../channel.ts'
+
+/** The changed fields stand beside the id, or all in `data`. */
+type InstructionUpdate = { id: string } & (Partial<InstructionDraft> | { data: Partial<InstructionDraft> })
 
 export const dictationChannels = {
   ZARED: {
@@ -21,23 +28,23 @@ export const dictationChannels = {
     'zared:audioLevel': broadcast<{ level: number }, 'popup'>('popup'),
   },
   ZARED_COMMAND: {
-    'zaredCommand:getAll': request<unknown, unknown>(),
-    'zaredCommand:setKeywords': request<unknown, unknown>(),
-    'zaredCommand:setEnabled': request<unknown, unknown>(),
-    'zaredCommand:isEnabled': request<unknown, unknown>(),
+    'zaredCommand:getAll': request<void, ZaredCommandRule[]>(),
+    'zaredCommand:setKeywords': request<{ instructionId: string; keywords: ZaredCommandKeyword[] }>(),
+    'zaredCommand:setEnabled': request<{ enabled: boolean }>(),
+    'zaredCommand:isEnabled': request<void, boolean>(),
   },
   CONTEXT: {
-    'context:capture': request<unknown, unknown>(),
-    'context:setEnabled': request<unknown, unknown>(),
-    'context:isEnabled': request<unknown, unknown>(),
+    'context:capture': request<{ captureSelectedText?: boolean }, ScreenContextCapture>(),
+    'context:setEnabled': request<{ enabled: boolean }>(),
+    'context:isEnabled': request<void, boolean>(),
   },
   CHAIN: {
-    'chain:getAll': request<unknown, unknown>(),
-    'chain:create': request<unknown, unknown>(),
-    'chain:update': request<unknown, unknown>(),
-    'chain:delete': request<unknown, unknown>(),
-    'chain:execute': request<unknown, unknown>(),
-    'chain:progress': broadcast<unknown>('main'),
+    'chain:getAll': request<void, LlmChain[]>(),
+    'chain:create': request<{ name: string; steps: LlmChainStep[] }, LlmChain>(),
+    'chain:update': request<{ id: string; name?: string; steps?: LlmChainStep[] }, LlmChain>(),
+    'chain:delete': request<{ id: string }>(),
+    'chain:execute': request<{ chainId: string; text: string }, ChainResult>(),
+    'chain:progress': broadcast<ChainProgress, 'main'>('main'),
   },
   DICTATION_TEMPLATE: {
     'dictationTemplate:getAll': request<void, DictationTemplate[]>(),
@@ -64,12 +71,12 @@ export const dictationChannels = {
     'zaredAction:actionError': broadcast<{ message: string; userText: string }, 'main'>('main'),
   },
   INSTRUCTION: {
-    'instruction:getAll': request<unknown, unknown>(),
-    'instruction:getById': request<unknown, unknown>(),
-    'instruction:create': request<unknown, unknown>(),
-    'instruction:update': request<unknown, unknown>(),
-    'instruction:delete': request<unknown, unknown>(),
-    'instruction:reorder': request<unknown, unknown>(),
+    'instruction:getAll': request<void, CustomInstruction[]>(),
+    'instruction:getById': request<{ id: string }, CustomInstruction | null>(),
+    'instruction:create': request<InstructionDraft, CustomInstruction>(),
+    'instruction:update': request<InstructionUpdate, CustomInstruction | null>(),
+    'instruction:delete': request<{ id: string }>(),
+    'instruction:reorder': request<{ ids: string[] }>(),
   },
   ZARED_PARTIAL: {
     'zared:partialTranscript': broadcast<{ text: string }, 'popup'>('popup'),

@@ -1,0 +1,218 @@
+import { randomUUID } from 'node:crypto'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { createBuiltinInstructions } from '../../shared/instructions/builtin-instructions.ts'
+import {
+  type CustomInstruction,
+  type InstructionDraft,
+  validateInstructionDraft,
+} from '../../shared/instructions/instruction-policy.ts'
+import type { CollectionFactory } from '../data/account-scoped-list.ts'
+import { PresetList } from '../data/preset-list.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+
+const OWN = 'custom_instructions'
+const BUILTIN = 'builtin_instructions'
+const DEFAULT_ICON = 'Extension'
+
+const log = getLogger('CustomInstructionService')
+
+/** The account's library of instructions: six presets, whose prompts can be edited, and the user's own. */
+export class CustomInstructionService {
+  readonly #factory: CollectionFactory | undefined
+  #list: PresetList<CustomInstruction> | undefined
+
+  constructor(factory?: CollectionFactory) {
+    this.#factory = factory
+  }
+
+  initialize(): void {
+    if (!this.#list) this.#load()
+  }
+
+  getAll(): CustomInstruction[] {
+    return [...this.#items].sort((one, other) => one.order - other.order)
+  }
+
+  getById(id: string): CustomInstruction | null {
+    return this.#list?.find(id) ?? null
+  }
+
+  create({ name = '', description, prompt = '', icon }: InstructionDraft): CustomInstruction {
+    assertValidDraft({ name, description, prompt })
+    this.initialize()
+    const now = Date.now()
+    const created: CustomInstruction = {
+      id: randomUUID(),
+      name: name.trim(),
+      description,
+      prompt,
+      icon: icon || DEFAULT_ICON,
+      isBuiltin: false,
+      order: this.#items.length,
+      createdAt: now,
+      updatedAt: now,
+    }
+    this.#replace([...this.#items, created])
+    getCloudSyncService().pushOne(OWN, created.id)
+    log.info(`Custom instruction created: "${created.name}"`)
+    return created
+  }
+
+  /** Of a preset only the prompt can change. */
+  update(id: string, patch: Partial<InstructionDraft>): CustomInstruction | null {
+    const instruction = this.getById(id)
+    if (!instruction) return null
+    const changes = pickGiven(patch, instruction.isBuiltin ? ['prompt'] : ['name', 'description', 'prompt', 'icon'])
+    assertValidDraft(changes)
+    if (instruction.isBuiltin && changes.prompt === undefined) {
+      this.#replace(this.#items)
+      return instruction
+    }
+    const updated = { ...instruction, ...changes, updatedAt: Date.now() }
+    this.#put(updated)
+    getCloudSyncService().pushOne(instruction.isBuiltin ? BUILTIN : OWN, id)
+    return updated
+  }
+
+  delete(id: string): boolean {
+    if (this.getById(id)?.isBuiltin) log.warn(`Cannot delete builtin instruction: ${id}`)
+    if (!this.removeRemote(id)) return false
+    getCloudSyncService().pushDelete(OWN, id)
+    log.info(`Custom instruction deleted: ${id}`)
+    return true
+  }
+
+  /** Instructions that the list doesn't name follow those that it names. */
+  reorder(ids: readonly string[]): void {
+    this.initialize()
+    const now = Date.now()
+    const changed: CustomInstruction[] = []
+    const taken = new Map<string, CustomInstruction>()
+    const take = (instruction: CustomInstruction, order: number) => {
+      const moved = order === instruction.order ? instruction : { ...instruction, order, updatedAt: now }
+      if (moved !== instruction) changed.push(moved)
+      taken.set(moved.id, moved)
+    }
+    for (const [position, id] of ids.entries()) {
+      const instruction = taken.has(id) ? null : this.getById(id)
+      if (instruction) take(instruction, position)
+    }
+    for (const instruction of this.#items) if (!taken.has(instruction.id)) take(instruction, taken.size)
+    this.#replace([...taken.values()])
+    for (const { id, isBuiltin } of changed) if (!isBuiltin) getCloudSyncService().pushOne(OWN, id)
+  }
+
+  resetBuiltins(): void {
+    this.initialize()
+    const presets = createBuiltinInstructions(Date.now())
+    this.#replace([...presets, ...this.#items.filter(({ isBuiltin }) => !isBuiltin)])
+    for (const { id } of presets) getCloudSyncService().pushOne(BUILTIN, id)
+    log.info('Builtin instructions reset')
+  }
+
+  /** Changes that came from another device are stored, but not sent back. */
+  applyRemote(instruction: CustomInstruction): void {
+    this.initialize()
+    if (!this.getById(instruction.id)?.isBuiltin) this.#put(instruction)
+  }
+
+  applyRemoteBuiltinPrompt(id: string, prompt: string): boolean {
+    const instruction = this.getById(id)
+    if (!instruction?.isBuiltin || instruction.prompt === prompt) return false
+    this.#put({ ...instruction, prompt, updatedAt: Date.now() })
+    return true
+  }
+
+  removeRemote(id: string): boolean {
+    const instruction = this.getById(id)
+    if (!instruction || instruction.isBuiltin) return false
+    this.#replace(this.#items.filter((other) => other.id !== id))
+    return true
+  }
+
+  dispose(): void {
+    log.info('CustomInstructionService disposed')
+  }
+
+  get #items(): readonly CustomInstruction[] {
+    return this.#list?.items ?? []
+  }
+
+  #load(): void {
+    const list = new PresetList<CustomInstruction>({
+      name: 'custom-instructions',
+      label: 'Instruction',
+      presets: () => createBuiltinInstructions(Date.now()),
+      readLegacy: readLegacyInstructions,
+      factory: this.#factory,
+      combine: withMissingBuiltins,
+      savesChangesOnly: true,
+    })
+    this.#list = list
+    list.followAccount({
+      onLeaving: () => {},
+      onLoaded: () =>
+        log.info(`CustomInstructionService reloaded for account scope (${list.items.length} instructions)`),
+    })
+    log.info(`CustomInstructionService initialized (${list.items.length} instructions)`)
+  }
+
+  #put(instruction: CustomInstruction): void {
+    const isKnown = this.getById(instruction.id) !== null
+    this.#replace(
+      isKnown
+        ? this.#items.map((other) => (other.id === instruction.id ? instruction : other))
+        : [...this.#items, instruction],
+    )
+  }
+
+  #replace(items: readonly CustomInstruction[]): void {
+    this.#list?.replace(items)
+  }
+}
+
+let service: CustomInstructionService | undefined
+
+export function getCustomInstructionService(): CustomInstructionService {
+  service ??= new CustomInstructionService()
+  return service
+}
+
+export function assertValidDraft(draft: Partial<InstructionDraft>): void {
+  const problem = validateInstructionDraft(draft)
+  if (!problem) return
+  const { field, reason, max } = problem
+  // The commands page recognises these refusals by their words.
+  throw reason === 'empty'
+    ? new VyraError(ErrorCode.ConfigInvalidValue, `Instruction ${field} is empty`, { field })
+    : new VyraError(ErrorCode.ConfigInvalidValue, `Instruction ${field} is too long (max ${max} characters)`, {
+        field,
+        max,
+      })
+}
+
+/** Presets that are new in this version come first, and everything is numbered anew. */
+function withMissingBuiltins(
+  stored: readonly CustomInstruction[],
+  presets: readonly CustomInstruction[],
+): CustomInstruction[] {
+  const missing = presets.filter((preset) => !stored.some(({ id }) => id === preset.id))
+  if (missing.length === 0) return [...stored]
+  return [...missing, ...stored].map((instruction, order) => ({ ...instruction, order }))
+}
+
+/** Where instructions were kept before they belonged to accounts. */
+function readLegacyInstructions(): CustomInstruction[] | undefined {
+  const legacy = configGet('customInstructions')
+  return Array.isArray(legacy) && legacy.length > 0 ? (legacy as CustomInstruction[]) : undefined
+}
+
+function pickGiven<Field extends keyof InstructionDraft>(
+  patch: Partial<InstructionDraft>,
+  fields: Field[],
+): Partial<Pick<InstructionDraft, Field>> {
+  const given = fields.filter((field) => patch[field] !== undefined)
+  return Object.fromEntries(given.map((field) => [field, patch[field]])) as Partial<Pick<InstructionDraft, Field>>
+}
