@@ -131,10 +131,10 @@ listen('result:measured', (size: unknown, { sender }) => {
   else if (window.isVisible() && lastResultCursor) placePopupNearCursor(window, size, lastResultCursor)
 })
 
-listen('clipboard:copy', (text: unknown, event) => {
+listen('clipboard:copy', async (text: unknown, event) => {
   if (!isTrustedIpcSender(event) || typeof text !== 'string') return
   try {
-    clipboard.writeText(text)
+    await clipboard.writeText(text)
   } catch (failure) {
     logger.error('Clipboard copy failed', causeOf(failure))
     // The page already says "Copied".

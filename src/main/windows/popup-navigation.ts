@@ -1,0 +1,125 @@
+import { type BrowserWindow, globalShortcut, nativeTheme } from 'electron'
+import type { CommandChoice } from '../../shared/popups/payloads.ts'
+import type { Point } from '../../shared/popups/placement.ts'
+import { getShutdownRegistry } from '../app/shutdown-registry.ts'
+import { getCustomInstructionService } from '../dictation/custom-instruction-service.ts'
+import { getTextInsertService } from '../dictation/text-insert-service.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { listen } from '../ipc/handle.ts'
+import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { getHistoryService } from '../records/history-service.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { getAudioCaptureService } from '../speech/audio-capture-service.ts'
+import { acquireGlobalInputHook, onGlobalInput } from '../system/global-input-hook.ts'
+import { getLogger } from '../system/logger.ts'
+import { PopupNavigationController } from './popup-navigation-controller.ts'
+import { reapplyThemeToAllPopups } from './popup-window-factory.ts'
+import { screenGeometry } from './screen-geometry.ts'
+import {
+  hideCommandPopup,
+  hideHistoryPopup,
+  isCommandPopupVisible,
+  isHistoryPopupVisible,
+  onPickerLost,
+  peekCommandPopupWindow,
+  peekHistoryPopupWindow,
+  sendKeyToCommandPopup,
+  sendKeyToHistoryPopup,
+  showCommandPopup,
+  showHistoryPopup,
+} from './window-manager.ts'
+
+const HISTORY_PICKER_ENTRIES = 10
+
+const logger = getLogger('bootstrap')
+
+/** Joins the pickers to their hotkeys, to clicks elsewhere and to their pages, and popups to the system's appearance. */
+export function initPopupWindows(): void {
+  const shutdown = getShutdownRegistry()
+
+  const followSystemTheme = () => {
+    if (configGet('theme') === 'auto') reapplyThemeToAllPopups()
+  }
+  nativeTheme.on('updated', followSystemTheme)
+  shutdown.register({
+    name: 'popup-native-theme',
+    dispose: () => nativeTheme.removeListener('updated', followSystemTheme),
+  })
+
+  // The first look at the devices is slow; the first dictation shouldn't wait for it.
+  getAudioCaptureService()
+    .getDevices()
+    .catch(() => {})
+
+  const controller = createPopupNavigationController()
+  shutdown.register({ name: 'popup-navigation', dispose: () => controller.dispose() })
+  onPickerLost((kind) => {
+    if (controller.owner === kind) controller.dismiss(kind)
+  })
+
+  const releaseHook = acquireGlobalInputHook()
+  const stopHearingClicks = onGlobalInput('mousedown', ({ x, y }) => {
+    if (controller.owner) controller.handlePointerDown(screenGeometry().toDip({ x, y, width: 0, height: 0 }))
+  })
+  shutdown.register({
+    name: 'popup-click-hook',
+    dispose() {
+      stopHearingClicks()
+      releaseHook()
+    },
+  })
+
+  getKeyBindingService().on('triggered', ({ type, actionId }) => {
+    if (type !== 'pressed') return
+    if (actionId === 'history-popup') controller.toggle('history')
+    if (actionId === 'command-popup') controller.toggle('command')
+  })
+
+  setupPopupIPC(controller)
+}
+
+export function setupPopupIPC(controller: PopupNavigationController): void {
+  listen('history:itemSelected', ({ text }) => controller.selectHistoryItem(text))
+  listen('history:popupDismissed', () => controller.dismiss('history'))
+  listen('command:selected', ({ id, name }) => controller.selectCommand({ id, name }))
+  listen('command:dismissed', () => controller.dismiss('command'))
+}
+
+export function createPopupNavigationController(): PopupNavigationController {
+  return new PopupNavigationController({
+    windows: {
+      history: {
+        show: () => showHistoryPopup(getHistoryService().list({ page: 0, pageSize: HISTORY_PICKER_ENTRIES }).entries),
+        hide: hideHistoryPopup,
+        isVisible: isHistoryPopupVisible,
+        sendKey: sendKeyToHistoryPopup,
+        containsPoint: (point) => windowContains(peekHistoryPopupWindow(), point),
+      },
+      command: {
+        show: () => showCommandPopup(getCustomInstructionService().getAll(), configGet('activeInstructionId') || null),
+        hide: hideCommandPopup,
+        isVisible: isCommandPopupVisible,
+        sendKey: sendKeyToCommandPopup,
+        containsPoint: (point) => windowContains(peekCommandPopupWindow(), point),
+      },
+    },
+    shortcuts: globalShortcut,
+    insertText: (text) => getTextInsertService().insertText(text),
+    applyCommandSelection,
+    warn: (text) => logger.warn(text),
+  })
+}
+
+function applyCommandSelection({ id, name }: CommandChoice): void {
+  configSet('activeInstructionId', id)
+  configSet('defaultLLMAction', id ? 'custom' : 'none')
+  logger.info(id ? `Active command set: ${name} (${id})` : 'Active command cleared (none)')
+  safeSendToRenderer('app:dataChanged', { type: 'command-changed', activeId: id })
+}
+
+/** Takes a point in device-independent pixels. */
+export function windowContains(window: BrowserWindow | undefined, point: Point): boolean {
+  if (!window) return false
+  const { x, y, width, height } = window.getBounds()
+  return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
+}
