@@ -1,5 +1,22 @@
 export const LOCALE_CODES = ['ko', 'en', 'ja', 'zh', 'zh-TW', 'es', 'fr', 'de', 'pt', 'ru', 'vi', 'th'] as const
 export type LocaleCode = (typeof LOCALE_CODES)[number]
+export const LOCALE_CODE_SET: ReadonlySet<unknown> = new Set(LOCALE_CODES)
+
+/** Each language by its own name for itself, in the order of the language list. */
+export const LOCALE_META: readonly { code: LocaleCode; nativeName: string }[] = [
+  { code: 'ko', nativeName: '한국어' },
+  { code: 'en', nativeName: 'English' },
+  { code: 'ja', nativeName: '日本語' },
+  { code: 'zh', nativeName: '简体中文' },
+  { code: 'zh-TW', nativeName: '繁體中文' },
+  { code: 'es', nativeName: 'Español' },
+  { code: 'fr', nativeName: 'Français' },
+  { code: 'de', nativeName: 'Deutsch' },
+  { code: 'pt', nativeName: 'Português' },
+  { code: 'ru', nativeName: 'Русский' },
+  { code: 'vi', nativeName: 'Tiếng Việt' },
+  { code: 'th', nativeName: 'ไทย' },
+]
 
 export const DEFAULT_LOCALE: LocaleCode = 'ko'
 
@@ -8,7 +25,7 @@ export type LocaleCatalog = Readonly<Record<string, string>>
 export type TextParameters = Readonly<Record<string, string | number>>
 
 export function isValidLocale(value: unknown): value is LocaleCode {
-  return LOCALE_CODES.includes(value as LocaleCode)
+  return LOCALE_CODE_SET.has(value)
 }
 
 /** The text of the first catalogue that holds the key, else the key itself, with its "{{name}}" slots filled. */

@@ -1,0 +1,54 @@
+// Fails when the catalogues differ in keys, their order or their slots, or when the program asks for a text that none holds.
+import { globSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { LOCALE_CODES } from '../src/shared/texts/lookup.ts'
+
+const root = join(import.meta.dirname, '..')
+const faults = []
+
+const catalogs = new Map(
+  LOCALE_CODES.map((locale) => {
+    const text = readFileSync(join(root, 'src/locales', `${locale}.json`), 'utf8')
+    // An object keeps one of two equal keys, so they are counted in the text.
+    const keys = [...text.matchAll(/^ {2}"([^"]+)":/gm)].map(([, key]) => key)
+    return [locale, { keys, texts: JSON.parse(text) }]
+  }),
+)
+const english = catalogs.get('en')
+const known = new Set(english.keys)
+/** Its example slot is shown as written, translated name included. */
+const SHOWN_AS_WRITTEN = 'template.outputHelperText'
+
+const slotsOf = (text) => (text.match(/\{\{.*?\}\}/g) ?? []).sort().join(' ')
+
+if (known.size !== english.keys.length) faults.push('en: a key stands twice')
+for (const [locale, { keys, texts }] of catalogs) {
+  const own = new Set(keys)
+  const missing = english.keys.filter((key) => !own.has(key))
+  const extra = keys.filter((key) => !known.has(key))
+  if (missing.length > 0) faults.push(`${locale}: missing ${missing.join(', ')}`)
+  if (extra.length > 0) faults.push(`${locale}: not in en ${extra.join(', ')}`)
+  if (missing.length + extra.length === 0 && keys.join() !== english.keys.join())
+    faults.push(`${locale}: another order`)
+  for (const key of keys) {
+    if (typeof texts[key] !== 'string') faults.push(`${locale}: ${key} is no text`)
+    else if (key !== SHOWN_AS_WRITTEN && known.has(key) && slotsOf(texts[key]) !== slotsOf(english.texts[key])) {
+      faults.push(`${locale}: ${key} has other slots than in en`)
+    }
+  }
+}
+
+const files = globSync('src/**/*.{ts,tsx}', { cwd: root }).filter((file) => !basename(file).includes('.test.'))
+for (const file of files) {
+  for (const [call] of readFileSync(join(root, file), 'utf8').matchAll(/\bt\([^()]*/g)) {
+    for (const [, key] of call.matchAll(/'([\w-]+(?:\.[\w-]+)+)'/g)) {
+      if (!known.has(key)) faults.push(`${file} asks for "${key}", which no catalogue holds`)
+    }
+  }
+}
+
+if (faults.length > 0) {
+  console.error(faults.join('\n'))
+  process.exit(1)
+}
+console.log(`${catalogs.size} catalogues with the same ${known.size} keys`)
