@@ -25,7 +25,6 @@ export const registerZaredActionHandlers = nothing
 export const disposeAudioHandlers = nothingLater
 export const disposeLocalLLMService = nothingLater
 export const startLocalLLMAvailability = nothingLater
-export const initPopupWindows = nothing
 
 export const getSTTManager = () => ({
   warmUpLocal: async () => false,

@@ -15,6 +15,7 @@ import {
 } from '../unavailable/meetings.ts'
 import { getUpdateService } from '../unavailable/updates.ts'
 import { createMainWindow } from '../windows/main-window.ts'
+import { initPopupWindows } from '../windows/popup-navigation.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 import {
@@ -24,7 +25,6 @@ import {
   getSoundEffectService,
   getSTTManager,
   getZaredCommandService,
-  initPopupWindows,
   startLocalLLMAvailability,
 } from './pending-services.ts'
 import { initConfigEffects } from './settings-effects.ts'
