@@ -42,10 +42,10 @@ export function TitleBar() {
         <UpdateChip />
         {!isMac && (
           <>
-            <ControlButton label={t('window.minimize')} onClick={() => desktopApi.window.minimize()}>
+            <ControlButton label="Minimize" onClick={() => desktopApi.window.minimize()}>
               <IconMinus size={15} />
             </ControlButton>
-            <ControlButton label={t(maximized ? 'window.restore' : 'window.maximize')} onClick={maximize}>
+            <ControlButton label={maximized ? 'Restore' : 'Maximize'} onClick={maximize}>
               {maximized ? <IconCopy size={13} className={classes.mirrored} /> : <IconSquare size={13} />}
             </ControlButton>
             <ControlButton label={t('common.close')} danger onClick={() => desktopApi.window.close()}>
