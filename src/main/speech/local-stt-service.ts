@@ -337,9 +337,11 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     } catch (thrown) {
       if (thrown instanceof VyraError) throw thrown
       const message = causeOf(thrown)
-      throw /abort|timeout/i.test(message)
-        ? new VyraError(ErrorCode.STTTranscriptionTimeout, `전사 타임아웃: ${message}`)
-        : new VyraError(ErrorCode.STTTranscriptionFailed, `전사 실패: ${message}`)
+      if (/abort|timeout/i.test(message)) {
+        throw new VyraError(ErrorCode.STTTranscriptionTimeout, `전사 타임아웃: ${message}`)
+      }
+      await this.supervisor.noticeExit()
+      throw new VyraError(ErrorCode.STTTranscriptionFailed, `전사 실패: ${message}`)
     } finally {
       if (isFinal) this.finalsRunning--
       // A crash or a reload may have set another state meanwhile, which says more.

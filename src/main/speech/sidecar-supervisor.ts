@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
@@ -10,7 +10,9 @@ import { findFreeLoopbackPort, pipeSidecarLogs, resolveSidecarLaunch, spawnFailu
 export const SIDECAR_BASE_PORT = 18_765
 const PORT_PROBE_ATTEMPTS = 20
 const HEALTH_PROBE_TIMEOUT_MS = 2_000
-const SHUTDOWN_REQUEST_TIMEOUT_MS = 3_000
+/** For the request and the exit that follows it. */
+const SHUTDOWN_TIMEOUT_MS = 3_000
+const EXIT_NOTICE_MS = 500
 
 type SupervisorState = 'stopped' | 'starting' | 'healthy' | 'unresponsive' | 'crashed' | 'disposed'
 
@@ -107,6 +109,14 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     if (this.isHealthy) return this.baseUrl
     if (this.hold) return this.hold.promise.then(() => this.ready())
     return this.pendingRestart ?? this.startup ?? this.beginStartup()
+  }
+
+  /**
+   * A broken connection is noticed before the exit that broke it. Whoever meets one waits here, so
+   * that the next request finds the restart and not the dead engine.
+   */
+  async noticeExit(): Promise<void> {
+    await Promise.race([this.childExit, this.options.sleep(EXIT_NOTICE_MS)])
   }
 
   /** Called once a model has loaded: an engine that gets that far is no crash loop. */
@@ -272,12 +282,11 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       return
     }
     log.info('Sidecar 종료 요청')
+    const deadline = AbortSignal.timeout(SHUTDOWN_TIMEOUT_MS)
     try {
-      const reply = await this.options.http(`${this.baseUrl}/shutdown`, {
-        method: 'POST',
-        signal: AbortSignal.timeout(SHUTDOWN_REQUEST_TIMEOUT_MS),
-      })
+      const reply = await this.options.http(`${this.baseUrl}/shutdown`, { method: 'POST', signal: deadline })
       await reply.body?.cancel()
+      await Promise.race([this.childExit, once(deadline, 'abort')])
     } catch {
       // An engine that can't answer is killed.
     }
