@@ -1,0 +1,139 @@
+import { desc } from 'drizzle-orm'
+import {
+  correctLearnedTerms,
+  replaceDictionaryTerms,
+  type TranscriptCorrection,
+} from '../../shared/dictation/transcript-correction.ts'
+import {
+  appendGlossaryHint,
+  buildGlossaryPromptSection,
+  buildTranscriptGlossary,
+  type DictionaryTerm,
+  EMPTY_GLOSSARY,
+  isGlossaryEmpty,
+  type LearnedPhrase,
+  TRANSCRIPT_GLOSSARY_LIMITS,
+  type TranscriptGlossary,
+} from '../../shared/dictation/transcript-glossary.ts'
+import { causeOf } from '../../shared/errors.ts'
+import { getDatabase } from '../data/database.ts'
+import { dictionary, personalPhrases } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
+
+/** Newly learned phrases reach the glossary after this; a change of the dictionary does at once. */
+export const GLOSSARY_TTL_MS = 15_000
+
+const log = getLogger('TranscriptGlossaryService')
+
+export interface GlossarySources {
+  listDictionary(): DictionaryTerm[]
+  listPhrases(): LearnedPhrase[]
+  now?(): number
+}
+
+/** The user's own vocabulary, for better recognition and for mending what was recognised. */
+export class TranscriptGlossaryService {
+  readonly #sources: GlossarySources
+  readonly #ttlMs: number
+  #cached: { glossary: TranscriptGlossary; builtAt: number } | undefined
+
+  constructor(sources: GlossarySources, ttlMs = GLOSSARY_TTL_MS) {
+    this.#sources = sources
+    this.#ttlMs = ttlMs
+  }
+
+  get(): TranscriptGlossary {
+    const now = this.#sources.now?.() ?? Date.now()
+    if (!this.#cached || now - this.#cached.builtAt >= this.#ttlMs) {
+      this.#cached = { glossary: this.#build(), builtAt: now }
+    }
+    return this.#cached.glossary
+  }
+
+  invalidate(): void {
+    this.#cached = undefined
+  }
+
+  sttHint(base: string): string {
+    return appendGlossaryHint(base, this.get())
+  }
+
+  promptSection(): string {
+    return buildGlossaryPromptSection(this.get())
+  }
+
+  correct(text: string): TranscriptCorrection {
+    const glossary = this.get()
+    if (!text.trim() || isGlossaryEmpty(glossary)) return { text, corrections: [] }
+    const entries = glossary.dictionary.map(({ word, variants }) => ({ word, pronunciation: variants.join(',') }))
+    const replaced = replaceDictionaryTerms(text, entries)
+    const learned = correctLearnedTerms(replaced.text, glossary)
+    return { text: learned.text, corrections: [...replaced.changes, ...learned.corrections] }
+  }
+
+  correctLearned(text: string): TranscriptCorrection {
+    return text.trim() ? correctLearnedTerms(text, this.get()) : { text, corrections: [] }
+  }
+
+  #build(): TranscriptGlossary {
+    try {
+      return buildTranscriptGlossary({
+        dictionary: this.#sources.listDictionary(),
+        phrases: this.#sources.listPhrases(),
+      })
+    } catch (thrown) {
+      log.warn(`학습 어휘 수집 실패 — 이번 전사는 어휘 없이 진행: ${causeOf(thrown)}`)
+      return EMPTY_GLOSSARY
+    }
+  }
+}
+
+let service: TranscriptGlossaryService | undefined
+
+export function getTranscriptGlossaryService(): TranscriptGlossaryService {
+  return service ?? initTranscriptGlossaryService()
+}
+
+export function initTranscriptGlossaryService(
+  sources: GlossarySources = defaultSources(),
+  ttlMs?: number,
+): TranscriptGlossaryService {
+  service = new TranscriptGlossaryService(sources, ttlMs)
+  return service
+}
+
+export function invalidateTranscriptGlossary(): void {
+  service?.invalidate()
+}
+
+function defaultSources(): GlossarySources {
+  return {
+    listDictionary: () =>
+      orNothing(() =>
+        getDatabase()
+          .select({ word: dictionary.word, pronunciation: dictionary.pronunciation })
+          .from(dictionary)
+          .orderBy(desc(dictionary.usageCount))
+          .limit(TRANSCRIPT_GLOSSARY_LIMITS.dictionaryEntries)
+          .all(),
+      ),
+    listPhrases: () =>
+      orNothing(() =>
+        getDatabase()
+          .select({ text: personalPhrases.phrase, count: personalPhrases.count })
+          .from(personalPhrases)
+          .orderBy(desc(personalPhrases.count), desc(personalPhrases.lastUsedAt))
+          .limit(TRANSCRIPT_GLOSSARY_LIMITS.phrases)
+          .all(),
+      ),
+  }
+}
+
+/** Without an open database there is only nothing to add. */
+function orNothing<Row>(query: () => Row[]): Row[] {
+  try {
+    return query()
+  } catch {
+    return []
+  }
+}

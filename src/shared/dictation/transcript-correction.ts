@@ -1,0 +1,141 @@
+import { editDistance, tokenizeWords } from '../hangul/words.ts'
+import { type DictionaryTerm, splitGlossaryVariants, type TranscriptGlossary } from './transcript-glossary.ts'
+
+export interface TermCorrection {
+  from: string
+  to: string
+  source: 'dictionary' | 'learned'
+}
+
+export interface TranscriptCorrection {
+  text: string
+  corrections: TermCorrection[]
+}
+
+export interface VocabularyCandidate {
+  word: string
+  count: number
+  lower: string
+  /** The code points of `lower`. */
+  chars: string[]
+}
+
+export interface VocabularyIndex {
+  byLength: Map<number, VocabularyCandidate[]>
+  known: Set<string>
+}
+
+/** Only these are ever corrected by their spelling; Hangul words resemble one another too much. */
+const IDENTIFIER_TOKEN = /^[A-Za-z][A-Za-z0-9]{3,}$/
+
+/** A word of ASCII letters never matches inside another; Hangul does, because particles follow it without a gap. */
+export function buildTokenRegex(token: string): RegExp {
+  return new RegExp(tokenSource(token), 'giu')
+}
+
+/** Writes the dictionary's words where one of their variants was heard. */
+export function replaceDictionaryTerms(
+  text: string,
+  entries: readonly DictionaryTerm[],
+): { text: string; changes: TermCorrection[] } {
+  const changes = new Map<string, TermCorrection>()
+  if (!text.trim()) return { text, changes: [] }
+  let corrected = text
+  // Rules most variants out before their patterns are made.
+  let folded = text.toUpperCase()
+  for (const { word, pronunciation } of entries) {
+    const canonical = word.trim()
+    if (!canonical) continue
+    const variants = splitGlossaryVariants(pronunciation, canonical).sort((one, other) => other.length - one.length)
+    for (const variant of variants) {
+      if (!folded.includes(variant.toUpperCase())) continue
+      const replaced = replaceVariant(corrected, variant, canonical, changes)
+      if (replaced === corrected) continue
+      corrected = replaced
+      folded = corrected.toUpperCase()
+    }
+  }
+  return { text: corrected, changes: [...changes.values()] }
+}
+
+/** The most frequent identifier that is one slip away; none where two are equally frequent. */
+export function bestCandidate(token: string, index: VocabularyIndex): VocabularyCandidate | undefined {
+  const lower = token.toLowerCase()
+  const chars = [...lower]
+  let best: VocabularyCandidate | undefined
+  let isTied = false
+  for (const length of [chars.length - 1, chars.length, chars.length + 1]) {
+    for (const candidate of index.byLength.get(length) ?? []) {
+      if (best && candidate.count < best.count) continue
+      if (candidate.lower === lower || editDistance(candidate.chars, chars) > 1) continue
+      isTied = candidate.count === best?.count
+      best = candidate
+    }
+  }
+  return isTied ? undefined : best
+}
+
+/** Mends identifiers that the user often writes and the recogniser missed by one letter. */
+export function correctLearnedTerms(text: string, glossary: TranscriptGlossary): TranscriptCorrection {
+  const corrections: TermCorrection[] = []
+  const index = buildVocabularyIndex(glossary)
+  if (!text || index.known.size === 0) return { text, corrections }
+  const found = new Map<string, VocabularyCandidate | undefined>()
+  let corrected = ''
+  let copied = 0
+  for (const { text: token, start, end } of tokenizeWords(text)) {
+    if (!IDENTIFIER_TOKEN.test(token) || index.known.has(token.toLowerCase())) continue
+    if (!found.has(token)) found.set(token, bestCandidate(token, index))
+    const candidate = found.get(token)
+    if (!candidate) continue
+    corrected += text.slice(copied, start) + candidate.word
+    copied = end
+    corrections.push({ from: token, to: candidate.word, source: 'learned' })
+  }
+  return { text: corrected + text.slice(copied), corrections }
+}
+
+const indexes = new WeakMap<TranscriptGlossary, VocabularyIndex>()
+
+/** Made once for each glossary. */
+export function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
+  const known = indexes.get(glossary)
+  if (known) return known
+  const index: VocabularyIndex = { byLength: new Map(), known: new Set() }
+  for (const [lower, count] of glossary.vocabulary) {
+    if (!IDENTIFIER_TOKEN.test(lower)) continue
+    const chars = [...lower]
+    const candidate = { word: glossary.canonical.get(lower) ?? lower, count, lower, chars }
+    index.known.add(lower)
+    index.byLength.set(chars.length, [...(index.byLength.get(chars.length) ?? []), candidate])
+  }
+  indexes.set(glossary, index)
+  return index
+}
+
+/** Leaves a variant alone that is a part of its own word, as 민수 is of 김민수: there the text is right. */
+function replaceVariant(
+  text: string,
+  variant: string,
+  canonical: string,
+  changes: Map<string, TermCorrection>,
+): string {
+  const pattern = new RegExp(`(?<right>${tokenSource(canonical)})|${tokenSource(variant)}`, 'giu')
+  let hasChanged = false
+  const replaced = text.replace(pattern, (match, right?: string) => {
+    if (right !== undefined) return match
+    const key = `${match}\n${canonical}`
+    if (match !== canonical && !changes.has(key)) {
+      changes.set(key, { from: match, to: canonical, source: 'dictionary' })
+      hasChanged = true
+    }
+    return canonical
+  })
+  return hasChanged ? replaced : text
+}
+
+function tokenSource(token: string): string {
+  const start = /^[A-Za-z0-9]/.test(token) ? '(?<![A-Za-z0-9])' : ''
+  const end = /[A-Za-z0-9]$/.test(token) ? '(?![A-Za-z0-9])' : ''
+  return start + token.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&') + end
+}
