@@ -84,10 +84,27 @@ let isOpening = false
 /** While a window is made, the keyboard's place says nothing about what the person does. */
 export const isFocusSettled = () => !isOpening
 
+/** Chromium's new windows take the keyboard from whoever is typing; this gives it back within milliseconds. */
+async function withoutTakingFocus<Result>(step: () => Promise<Result>): Promise<Result> {
+  const focused = display?.focusedWindow() ?? 0
+  const giveBack = () => {
+    if (focused > 1 && display && display.focusedWindow() !== focused) display.focusWindow(focused)
+  }
+  isOpening = true
+  const guard = setInterval(giveBack, 2)
+  try {
+    return await step()
+  } finally {
+    clearInterval(guard)
+    giveBack()
+    isOpening = false
+  }
+}
+
 /** A new, hidden window, and its number on the X display if there is one. */
 export async function openPage(): Promise<{ page: Page; window?: number }> {
   // One after the other, so that each knows its own page.
-  const opening = lastOpening.then(openNext, openNext)
+  const opening = lastOpening.then(() => withoutTakingFocus(openNext))
   lastOpening = opening.catch(() => {})
   return opening
 }
@@ -95,18 +112,6 @@ export async function openPage(): Promise<{ page: Page; window?: number }> {
 async function openNext(): Promise<{ page: Page; window?: number }> {
   const { context, opener } = await startChromium()
   if (!display) return { page: await context.newPage() }
-  isOpening = true
-  const focused = display.focusedWindow()
-  try {
-    return await openWindow(context, opener, display)
-  } finally {
-    // Chromium's new window took the keyboard from whoever was typing.
-    if (focused > 1 && display.focusedWindow() !== focused) display.focusWindow(focused)
-    isOpening = false
-  }
-}
-
-async function openWindow(context: BrowserContext, opener: Page, display: Display) {
   const [page] = await Promise.all([
     context.waitForEvent('page'),
     opener.evaluate(() => {

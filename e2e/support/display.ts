@@ -1,0 +1,68 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { promisify } from 'node:util'
+
+const run = promisify(execFile)
+
+/** An X display of its own with a window manager, so that tests run side by side and on machines without a screen. */
+export interface Display {
+  name: string
+  /** Runs an X program on the display and answers what it printed. */
+  run(program: string, ...values: string[]): Promise<string>
+  /** Real key strokes to whichever window has the focus: `press('ctrl+a', 'Delete')`. */
+  press(...keys: string[]): Promise<void>
+  type(text: string): Promise<void>
+  screenshot(path: string): Promise<void>
+  stop(): Promise<void>
+}
+
+export async function openDisplay(size = '1400x900'): Promise<Display> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  const [number] = await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
+  const name = `:${String(number).trim()}`
+  const environment = { ...process.env, DISPLAY: name }
+  const manager = spawn('openbox', ['--sm-disable'], { env: environment, stdio: 'ignore' })
+  const answer = async (program: string, ...values: string[]) =>
+    (await run(program, values, { env: environment })).stdout.trim()
+  await until('a window manager', () => answer('xdotool', 'get_num_desktops').catch(() => undefined))
+
+  return {
+    name,
+    run: answer,
+    press: async (...keys) => void (await answer('xdotool', 'key', '--delay', '30', ...keys)),
+    type: async (text) => void (await answer('xdotool', 'type', '--delay', '10', text)),
+    screenshot: async (path) => void (await answer('import', '-window', 'root', path)),
+    async stop() {
+      await end(manager)
+      await end(server)
+    },
+  }
+}
+
+/** Ends a process, by force if it doesn't go. */
+export async function end(child: ChildProcess, patience = 10_000): Promise<number | null> {
+  if (child.exitCode !== null || child.signalCode !== null) return child.exitCode
+  const gone = once(child, 'exit')
+  child.kill('SIGTERM')
+  const force = setTimeout(() => child.kill('SIGKILL'), patience)
+  await gone
+  clearTimeout(force)
+  return child.exitCode
+}
+
+/** Waits until `look` finds something. */
+export async function until<Found>(
+  what: string,
+  look: () => Found | undefined | Promise<Found | undefined>,
+  patience = 20_000,
+): Promise<NonNullable<Found>> {
+  const deadline = Date.now() + patience
+  for (;;) {
+    const found = await look()
+    if (found) return found
+    if (Date.now() > deadline) throw new Error(`Waited ${patience / 1000} s in vain for ${what}`)
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+}

@@ -1,0 +1,105 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Display, end, openDisplay, until } from './display.ts'
+
+const root = join(import.meta.dirname, '../..')
+
+export interface Options {
+  /** Settings as the settings file holds them, such as `{ language: 'en', theme: 'dark' }`. */
+  settings?: Record<string, unknown>
+  args?: string[]
+  environment?: Record<string, string>
+  /** By default a new folder, deleted at the end. */
+  dataFolder?: string
+  display?: Display
+  /** Another folder with a package.json, for tests of the stand-in itself. */
+  program?: string
+}
+
+export interface Program {
+  dataFolder: string
+  display: Display
+  /** The main window's page. */
+  main: Page
+  /** A popup's page, such as "recording-tip"; waits until the program opens it. */
+  popup(name: string): Promise<Page>
+  /** Everything that the program printed so far. */
+  output(): string
+  /** Starts the program once more on the same data; answers its exit code. */
+  startAgain(...args: string[]): Promise<number | null>
+  /** Answers the exit code of a polite end. */
+  stop(): Promise<number | null>
+}
+
+/** Starts the built program as a person has it, with its own data and display. */
+export async function startProgram(options: Options = {}): Promise<Program> {
+  const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'vyra-e2e-'))
+  if (options.settings) {
+    mkdirSync(dataFolder, { recursive: true })
+    writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(options.settings))
+  }
+  const display = options.display ?? (await openDisplay())
+  const launch = (...args: string[]) =>
+    spawn(
+      join(root, 'node_modules/node/bin/node'),
+      [join(root, 'desktop-stand-in/run.ts'), options.program ?? root, `--user-data-dir=${dataFolder}`, ...args],
+      {
+        stdio: ['ignore', 'pipe', 'pipe'],
+        env: { ...process.env, ...options.environment, DISPLAY: display.name, STAND_IN_DEBUGGING_PORT: '0' },
+      },
+    )
+
+  const child = launch(...(options.args ?? []))
+  let printed = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (printed += text))
+
+  let browser: Browser | undefined
+  const stop = async () => {
+    await browser?.close()
+    const code = await end(child)
+    if (!options.display) await display.stop()
+    if (!options.dataFolder) rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+    return code
+  }
+
+  try {
+    browser = await connect(dataFolder, () => child.exitCode !== null)
+    const page = (address: string) =>
+      until(address, () =>
+        browser
+          ?.contexts()[0]
+          ?.pages()
+          .find((open) => open.url().includes(address)),
+      )
+    return {
+      dataFolder,
+      display,
+      main: await page(options.program ? '.html' : 'renderer/index.html'),
+      popup: (name) => page(`popups/${name}/index.html`),
+      output: () => printed,
+      startAgain: async (...args) => {
+        const again = launch(...args)
+        return new Promise((resolve) => again.once('exit', resolve))
+      },
+      stop,
+    }
+  } catch (failure) {
+    await stop()
+    throw new Error(`The program didn't come up: ${failure}\n${printed}`)
+  }
+}
+
+async function connect(dataFolder: string, hasEnded: () => boolean): Promise<Browser> {
+  const port = await until('Chromium', () => {
+    if (hasEnded()) throw new Error('It ended at once')
+    try {
+      return readFileSync(join(dataFolder, 'Chromium/DevToolsActivePort'), 'utf8').split('\n')[0]
+    } catch {
+      return undefined
+    }
+  })
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+}

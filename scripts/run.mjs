@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { buildIfChanged } from './build.mjs'
+import { endWith, root } from './setup.mjs'
+
+const given = process.argv.slice(2)
+const values = given.filter((value) => value !== '--electron')
+
+const hasElectron = existsSync(join(root, 'node_modules/electron/path.txt'))
+const usesElectron = given.includes('--electron') || process.platform !== 'linux' || hasElectron
+
+await buildIfChanged()
+
+const environment = { NODE_ENV: 'production', ...process.env }
+// Editors set it for their own terminals; with it Electron would be a mere Node.
+delete environment.ELECTRON_RUN_AS_NODE
+
+if (usesElectron) {
+  // Downloads the binary if it isn't there yet.
+  const electron = createRequire(import.meta.url)('electron')
+  const forRoot = process.platform === 'linux' && process.getuid() === 0 ? ['--no-sandbox'] : []
+  endWith(spawn(electron, [...forRoot, root, ...values], { stdio: 'inherit', env: environment }))
+} else {
+  const standIn = join(root, 'desktop-stand-in/run.ts')
+  endWith(spawn(process.execPath, [standIn, root, ...values], { stdio: 'inherit', env: environment }))
+}

@@ -1,0 +1,116 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+/** What `npm start` and `npm test` need before they can begin. Runs on any Node from 20, without packages. */
+export const root = join(import.meta.dirname, '..')
+
+const isWindows = process.platform === 'win32'
+
+const command = (...names) => {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  return names.some((name) => folders.some((folder) => existsSync(join(folder, name))))
+}
+const output = (program, ...values) => {
+  const { stdout, status } = spawnSync(program, values, { encoding: 'utf8' })
+  return status === 0 ? stdout : undefined
+}
+const library = (name) => {
+  const known = output('/sbin/ldconfig', '-p')
+  return known === undefined || known.includes(name)
+}
+
+const FOR_WINDOWS = [
+  {
+    debian: ['chromium', 'chromium-sandbox'],
+    isThere: () => Boolean(process.env.CHROMIUM_PATH) || command('chromium', 'chromium-browser', 'google-chrome'),
+  },
+  { debian: ['xclip'], isThere: () => command('xclip') },
+  { debian: ['libxt6'], isThere: () => library('libXt.so.6') },
+  { debian: ['libxtst6'], isThere: () => library('libXtst.so.6') },
+  { debian: ['libxrandr2'], isThere: () => library('libXrandr.so.2') },
+]
+const FOR_SOUND = [{ debian: ['sox'], isThere: () => command('sox') }]
+const FOR_TESTS = [
+  { debian: ['xvfb'], isThere: () => command('Xvfb') },
+  { debian: ['openbox'], isThere: () => command('openbox') },
+  { debian: ['xdotool'], isThere: () => command('xdotool') },
+  { debian: ['imagemagick'], isThere: () => command('import') },
+  { debian: ['fonts-noto-cjk'], isThere: () => Boolean(output('fc-list', ':lang=ko')?.trim()) },
+]
+
+/** Installs the system's packages where that needs no question, and else says which are missing. */
+export function prepareSystem(purpose) {
+  if (process.platform !== 'linux') return
+  const needs = [...FOR_WINDOWS, ...FOR_SOUND, ...(purpose === 'test' ? FOR_TESTS : [])]
+  const missing = () => needs.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
+  const packages = missing()
+  if (packages.length === 0) return
+  if (process.getuid() === 0 && command('apt-get')) {
+    console.log(`Installing system packages: ${packages.join(' ')}`)
+    const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    const apt = (...values) => run('apt-get', ['-qq', ...values], { env: environment })
+    // An old list still knows most packages, so that a failed update alone is no reason to stop.
+    apt('update')
+    apt('install', '-y', '--no-install-recommends', ...packages)
+    if (missing().length === 0) return
+  }
+  console.error(`These system packages are missing: ${missing().join(' ')}`)
+  console.error(`On Debian or Ubuntu: sudo apt-get install ${missing().join(' ')}`)
+  process.exit(1)
+}
+
+function readLock(path) {
+  try {
+    return JSON.parse(readFileSync(join(root, path), 'utf8')).packages
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether node_modules holds what package-lock.json asks for. Optional packages may be another system's. */
+function areDependenciesCurrent() {
+  const installed = readLock('node_modules/.package-lock.json')
+  const wanted = readLock('package-lock.json')
+  if (!installed || !wanted) return false
+  return Object.entries(wanted).every(
+    ([path, { version, optional, devOptional, peer }]) =>
+      path === '' || optional || devOptional || peer || installed[path]?.version === version,
+  )
+}
+
+export function prepareDependencies() {
+  if (areDependenciesCurrent() && existsSync(node())) return
+  console.log('Installing dependencies …')
+  const npm = process.env.npm_execpath
+  const values = ['ci', '--no-audit', '--no-fund']
+  const status = npm
+    ? run(process.execPath, [npm, ...values])
+    : run(isWindows ? 'npm.cmd' : 'npm', values, { shell: isWindows })
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+/** The Node that the program is written for; it comes with the dependencies. */
+export function node() {
+  return join(root, 'node_modules', 'node', 'bin', isWindows ? 'node.exe' : 'node')
+}
+
+function run(program, values, options = {}) {
+  return spawnSync(program, values, { cwd: root, stdio: 'inherit', ...options }).status
+}
+
+/** Goes on as another script on that Node, and ends as it ends. */
+export function continueWith(script, values) {
+  endWith(spawn(node(), [join(root, 'scripts', script), ...values], { stdio: 'inherit' }))
+}
+
+/** The terminal tells the whole group by itself; other senders know only this process. */
+export function endWith(child) {
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+  process.on('SIGINT', () => {})
+  child.on('error', (failure) => {
+    console.error(failure.message)
+    process.exit(1)
+  })
+  child.on('exit', (code, signal) => process.exit(code ?? (signal === 'SIGINT' ? 130 : 1)))
+}
