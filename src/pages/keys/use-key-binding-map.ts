@@ -1,0 +1,35 @@
+import { useSyncExternalStore } from 'react'
+import type { KeyBindingMap } from '../../shared/keys/actions.ts'
+import { desktopApi } from '../desktop-api.ts'
+
+/** One subscription for the whole window, however many components show a shortcut. */
+let newest: KeyBindingMap | undefined
+let isSubscribed = false
+const users = new Set<() => void>()
+
+function publish(map: KeyBindingMap): void {
+  newest = map
+  for (const redraw of users) redraw()
+}
+
+function subscribe(redraw: () => void): () => void {
+  users.add(redraw)
+  if (!isSubscribed) {
+    isSubscribed = true
+    let heardChange = false
+    desktopApi.keybinding.onChanged(({ map }) => {
+      heardChange = true
+      publish(map)
+    })
+    desktopApi.keybinding.getMap().then(
+      (answer) => answer.success && !heardChange && publish(answer.data),
+      () => undefined,
+    )
+  }
+  return () => users.delete(redraw)
+}
+
+/** The stored shortcuts, or undefined until they have arrived. */
+export function useKeyBindingMap(): KeyBindingMap | undefined {
+  return useSyncExternalStore(subscribe, () => newest)
+}

@@ -1,0 +1,57 @@
+import { Progress } from '@mantine/core'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import {
+  describeUpdateStatus,
+  primaryUpdateAction,
+  progressPercent,
+  useAppUpdateStatus,
+} from '../updates/update-status.ts'
+import { SettingNote, SettingRow, SettingsSection } from './setting-rows.tsx'
+
+export function AboutSettingsTab({ appVersion }: { appVersion: string | null }) {
+  const { t } = useI18n()
+  return (
+    <>
+      <UpdateSection />
+      <SettingsSection title={t('settings.about.appName')} description={t('settings.about.summary')}>
+        <SettingRow label={t('settings.about.version')} control={() => (appVersion ? `v${appVersion}` : '—')} />
+        <SettingRow label={t('settings.about.techStack')} description={t('settings.about.techStackValue')} />
+        <SettingRow label={t('settings.about.zaredEngine')} description={t('settings.about.zaredEngineValue')} />
+      </SettingsSection>
+    </>
+  )
+}
+
+function UpdateSection() {
+  const { t, formatDate } = useI18n()
+  const { status, busy, ...requests } = useAppUpdateStatus()
+  const action = status && primaryUpdateAction(status)
+  const message = status && describeUpdateStatus(status)
+  const text = message ? t(message.key, message.params) : t('update.status.checking')
+  const lastChecked =
+    status?.lastCheckedAt &&
+    t('update.lastChecked', { time: formatDate(status.lastCheckedAt, { dateStyle: 'medium', timeStyle: 'short' }) })
+  return (
+    <SettingsSection title={t('update.section')} description={t('update.section.desc')}>
+      <SettingRow
+        label={t('update.status.label')}
+        description={lastChecked || undefined}
+        control={() => (
+          <PhysicalButton
+            tone={action === 'download' || action === 'install' ? 'accent' : 'glass'}
+            disabled={busy || !action}
+            onClick={() => action && requests[action]()}
+          >
+            {t(`update.action.${action ?? 'check'}`)}
+          </PhysicalButton>
+        )}
+      >
+        {message && <SettingNote tone={message.tone}>{text}</SettingNote>}
+        {status?.phase === 'downloading' && (
+          <Progress value={progressPercent(status)} size={6} mt={10} aria-label={text} />
+        )}
+      </SettingRow>
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,94 @@
+import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
+import { HAS_CAPTIONS } from '../shell/pages.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { CaptionSettings } from './caption-settings.tsx'
+import { RowSelect, SettingNote, SettingRow, SettingsSection } from './setting-rows.tsx'
+import classes from './settings.module.css'
+import type { SettingsCopy, UpdateConfig, useMicrophoneTest } from './settings-data.ts'
+
+const LOUD_LEVEL = 0.7
+
+export function clampMicMeterPercent(level: number): number {
+  return Number.isFinite(level) ? Math.min(100, Math.max(0, Math.round(level * 100))) : 0
+}
+
+interface AudioSettingsTabProps {
+  config: SettingsCopy
+  devices: readonly AudioDeviceInfo[]
+  selectedDeviceId: string
+  onSelectDevice: (deviceId: string) => void
+  microphone: ReturnType<typeof useMicrophoneTest>
+  downloadedSttModels: readonly WhisperModelInfo[]
+  onUpdateConfig: UpdateConfig
+}
+
+export function AudioSettingsTab(props: AudioSettingsTabProps) {
+  const { config, devices, selectedDeviceId, onSelectDevice, microphone, downloadedSttModels, onUpdateConfig } = props
+  const { t } = useI18n()
+  const percent = clampMicMeterPercent(microphone.level)
+  // The system may list its default device twice; one choice is enough.
+  const choices = devices.filter(({ deviceId }, index) => devices.findIndex((d) => d.deviceId === deviceId) === index)
+  return (
+    <>
+      <SettingsSection title={t('settings.microphone')}>
+        <SettingRow
+          label={t('settings.inputDevice')}
+          control={(labelId) => (
+            <RowSelect
+              labelId={labelId}
+              value={selectedDeviceId}
+              data={choices.map(({ deviceId, label, isDefault }) => ({
+                value: deviceId,
+                label: isDefault ? `${label} ${t('settings.deviceDefault')}` : label,
+              }))}
+              onChange={onSelectDevice}
+            />
+          )}
+        />
+        <SettingRow
+          label={t('settings.micTest')}
+          description={t('settings.micTest.desc')}
+          control={() => (
+            <PhysicalButton onClick={microphone.toggle}>
+              {t(microphone.isTesting ? 'common.stop' : 'common.test')}
+            </PhysicalButton>
+          )}
+        >
+          <div
+            role="meter"
+            aria-label={t('settings.micTest.level')}
+            aria-valuemin={0}
+            aria-valuemax={100}
+            aria-valuenow={percent}
+            className={classes.meter}
+          >
+            <div
+              className={classes.meterLevel}
+              data-loud={microphone.level > LOUD_LEVEL || undefined}
+              style={{ width: `${percent}%` }}
+            />
+          </div>
+          {microphone.hasFailed && <SettingNote tone="danger">{t('settings.micTest.failed')}</SettingNote>}
+        </SettingRow>
+      </SettingsSection>
+      {HAS_CAPTIONS && <CaptionSettings config={config} models={downloadedSttModels} onUpdateConfig={onUpdateConfig} />}
+      <SettingsSection title={t('settings.textInsert')}>
+        <SettingRow
+          label={t('settings.insertMethod')}
+          control={(labelId) => (
+            <RowSelect
+              labelId={labelId}
+              value={config.insertMethod ?? 'clipboard'}
+              data={[
+                { value: 'clipboard', label: t('settings.insertClipboard') },
+                { value: 'keyboard', label: t('settings.insertKeyboard') },
+              ]}
+              onChange={(value) => onUpdateConfig('insertMethod', value as 'clipboard' | 'keyboard')}
+            />
+          )}
+        />
+      </SettingsSection>
+    </>
+  )
+}

@@ -1,0 +1,77 @@
+import type { CaptionAudioSource } from '../../shared/captions/captions.ts'
+import type { WhisperModelInfo } from '../../shared/speech/types.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { RowSelect, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
+
+const SAME_AS_DICTATION = '__same__'
+
+interface CaptionModelSelectProps {
+  /** Null: captions use the dictation model. */
+  value: string | null | undefined
+  models: readonly Pick<WhisperModelInfo, 'id' | 'name'>[]
+  onChange: (modelId: string | null) => void
+}
+
+export function CaptionModelSelect({ value, models, onChange }: CaptionModelSelectProps) {
+  const { t } = useI18n()
+  return (
+    <SettingRow
+      label={t('settings.captionModel')}
+      description={t('settings.captionModel.desc')}
+      control={(labelId) => (
+        <RowSelect
+          labelId={labelId}
+          value={value ?? SAME_AS_DICTATION}
+          data={[
+            { value: SAME_AS_DICTATION, label: t('settings.captionModel.same') },
+            ...models.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          onChange={(id) => onChange(id === SAME_AS_DICTATION ? null : id)}
+        />
+      )}
+    />
+  )
+}
+
+interface CaptionSettingsProps {
+  config: SettingsCopy
+  models: readonly WhisperModelInfo[]
+  onUpdateConfig: UpdateConfig
+}
+
+export function CaptionSettings({ config, models, onUpdateConfig }: CaptionSettingsProps) {
+  const { t } = useI18n()
+  const sources: CaptionAudioSource[] = ['mic', 'system', 'both']
+  const chooseSource = (audioSource: CaptionAudioSource) => {
+    onUpdateConfig('captionAudioSource', audioSource)
+    desktopApi.caption.setConfig({ audioSource }).catch(() => undefined)
+  }
+  return (
+    <SettingsSection title={t('settings.caption')}>
+      <SettingRow
+        label={t('settings.captionSource')}
+        control={(labelId) => (
+          <RowSelect
+            labelId={labelId}
+            value={config.captionAudioSource ?? 'mic'}
+            data={sources.map((value) => ({ value, label: t(`settings.captionSource.${value}`) }))}
+            onChange={(value) => chooseSource(value as CaptionAudioSource)}
+          />
+        )}
+      />
+      <CaptionModelSelect
+        value={config.captionSttModelId}
+        models={models}
+        onChange={(id) => onUpdateConfig('captionSttModelId', id)}
+      />
+      <SwitchRow
+        label={t('settings.captionRefine')}
+        description={t('settings.captionRefine.desc')}
+        checked={config.captionRefineEnabled ?? true}
+        onChange={(value) => onUpdateConfig('captionRefineEnabled', value)}
+      />
+    </SettingsSection>
+  )
+}

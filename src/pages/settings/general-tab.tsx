@@ -1,0 +1,177 @@
+import { Switch } from '@mantine/core'
+import { useMemo } from 'react'
+import {
+  findActionSpec,
+  KEYBINDING_ACTIONS,
+  type KeyBindingActionGroup,
+  type KeyBindingMap,
+} from '../../shared/keys/actions.ts'
+import type { LocaleCode } from '../../shared/texts/lookup.ts'
+import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { KeyBindingField } from './key-binding-field.tsx'
+import { RowSelect, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import classes from './settings.module.css'
+import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
+
+const ACTION_GROUPS: readonly [KeyBindingActionGroup, string][] = [
+  ['zared', 'keybinding.ui.sectionZared'],
+  ['window', 'keybinding.ui.sectionWindow'],
+  ['input', 'keybinding.ui.sectionInput'],
+]
+
+const THEMES = {
+  auto: 'system',
+  light: 'light',
+  dark: 'dark',
+  nord: 'nord',
+  solarized: 'solarized',
+  catppuccin: 'catppuccin',
+  dracula: 'dracula',
+}
+
+/** Each locale by its own name for its language. */
+export const LOCALE_META: readonly { code: LocaleCode; name: string }[] = [
+  { code: 'ko', name: '한국어' },
+  { code: 'en', name: 'English' },
+  { code: 'ja', name: '日本語' },
+  { code: 'zh', name: '简体中文' },
+  { code: 'zh-TW', name: '繁體中文' },
+  { code: 'es', name: 'Español' },
+  { code: 'fr', name: 'Français' },
+  { code: 'de', name: 'Deutsch' },
+  { code: 'pt', name: 'Português' },
+  { code: 'ru', name: 'Русский' },
+  { code: 'vi', name: 'Tiếng Việt' },
+  { code: 'th', name: 'ไทย' },
+]
+
+interface GeneralSettingsTabProps {
+  config: SettingsCopy
+  /** Null until the map has arrived. */
+  bindings: KeyBindingMap | null
+  keybindingEnabled: boolean
+  onToggleKeybinding: (enabled: boolean) => void
+  onLanguageChange: (locale: LocaleCode) => void
+  onUpdateConfig: UpdateConfig
+}
+
+export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
+  const { config, bindings, keybindingEnabled, onToggleKeybinding, onLanguageChange, onUpdateConfig } = props
+  const { t, locale } = useI18n()
+  const issues = useMemo(() => (bindings ? auditKeyBindingMap(bindings) : []), [bindings])
+
+  return (
+    <>
+      <SettingsSection
+        title={t('settings.shortcuts')}
+        description={<BindingAudit issues={issues} />}
+        action={
+          // biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is the control
+          <label className={classes.switchWithText}>
+            {t('keybinding.ui.globalEnabled')}
+            <Switch checked={keybindingEnabled} onChange={(event) => onToggleKeybinding(event.currentTarget.checked)} />
+          </label>
+        }
+      >
+        {ACTION_GROUPS.map(([group, label]) => (
+          <div key={group}>
+            <PhosphorText variant="label" component="h4" className={classes.groupHead}>
+              {t(label)}
+            </PhosphorText>
+            {KEYBINDING_ACTIONS.filter((action) => action.group === group).map(({ id }) => (
+              <KeyBindingField key={id} actionId={id} bindings={bindings?.[id] ?? null} />
+            ))}
+          </div>
+        ))}
+      </SettingsSection>
+      <SettingsSection title={t('settings.interface')}>
+        <SettingRow
+          label={t('settings.theme')}
+          control={(labelId) => (
+            <RowSelect
+              labelId={labelId}
+              value={config.theme ?? 'auto'}
+              data={Object.entries(THEMES).map(([value, key]) => ({ value, label: t(`settings.theme.${key}`) }))}
+              onChange={(theme) => onUpdateConfig('theme', theme)}
+            />
+          )}
+        />
+        <SettingRow
+          label={t('settings.language')}
+          control={(labelId) => (
+            <RowSelect
+              labelId={labelId}
+              value={locale}
+              data={LOCALE_META.map(({ code, name }) => ({ value: code, label: name }))}
+              onChange={(code) => onLanguageChange(code as LocaleCode)}
+            />
+          )}
+        />
+      </SettingsSection>
+      <SettingsSection title={t('settings.appBehavior')}>
+        <SwitchRow
+          label={t('settings.closeToTray')}
+          description={t('settings.closeToTray.desc')}
+          checked={config.closeToTray ?? true}
+          onChange={(value) => onUpdateConfig('closeToTray', value)}
+        />
+        <SwitchRow
+          label={t('settings.autoLaunch')}
+          description={t('settings.autoLaunch.desc')}
+          checked={config.autoLaunch ?? false}
+          onChange={(value) => onUpdateConfig('autoLaunch', value)}
+        />
+        <SwitchRow
+          label={t('settings.autoInsert')}
+          description={t('settings.autoInsert.desc')}
+          checked={config.autoInsert ?? true}
+          onChange={(value) => onUpdateConfig('autoInsert', value)}
+        />
+        <SwitchRow
+          label={t('settings.soundEffects')}
+          description={t('settings.soundEffects.desc')}
+          checked={config.soundEnabled ?? true}
+          onChange={(value) => onUpdateConfig('soundEnabled', value)}
+        />
+      </SettingsSection>
+    </>
+  )
+}
+
+const SHOWN_ISSUES = 3
+
+function BindingAudit({ issues }: { issues: readonly KeyBindingIssue[] }) {
+  const { t } = useI18n()
+  const nameOf = (id: string) => {
+    const spec = findActionSpec(id)
+    return spec ? t(spec.labelKey) : id
+  }
+  const describe = ({ kind, actionId, reasonKey, conflictActionIds }: KeyBindingIssue) =>
+    kind === 'invalid'
+      ? t('keybinding.ui.auditInvalid', {
+          action: nameOf(actionId),
+          reason: t(reasonKey ?? 'keybinding.ui.auditUnknown'),
+        })
+      : t('keybinding.ui.auditConflict', {
+          action: nameOf(actionId),
+          conflicts: conflictActionIds.map(nameOf).join(', '),
+        })
+  return (
+    <div aria-live="polite">
+      {issues.length === 0 ? (
+        t('keybinding.ui.auditClear')
+      ) : (
+        <>
+          <span style={{ color: 'var(--vy-status-warning)' }}>
+            {t('keybinding.ui.auditIssues', { count: issues.length })}
+          </span>
+          {issues.slice(0, SHOWN_ISSUES).map((issue) => (
+            <div key={`${issue.actionId}:${issue.bindingIndex}:${issue.kind}`}>{describe(issue)}</div>
+          ))}
+        </>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,108 @@
+import { ActionIcon, Tooltip } from '@mantine/core'
+import { IconPlus, IconRestore, IconX } from '@tabler/icons-react'
+import { useState } from 'react'
+import type { IPCResult } from '../../shared/errors.ts'
+import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
+import { bindingKey, bindingsEqual, type KeyBinding } from '../../shared/keys/binding.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useBindingLabel } from '../keys/binding-text.ts'
+import { BindingKeycaps } from '../keys/keycaps.tsx'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { TactileBadge } from '../ui/tactile-badge.tsx'
+import { KeyBindingPicker } from './key-binding-picker.tsx'
+import classes from './settings.module.css'
+
+interface KeyBindingFieldProps {
+  actionId: KeyBindingActionId
+  /** Null until the stored ones have arrived: nothing may be added to a list that isn't known. */
+  bindings: readonly KeyBinding[] | null
+}
+
+/** The shortcuts of one action. What is shown is always what the main process has stored. */
+export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
+  const { t } = useI18n()
+  const labelOf = useBindingLabel()
+  const [hasFailed, setHasFailed] = useState(false)
+  const [isPicking, setIsPicking] = useState(false)
+  const spec = findActionSpec(actionId)
+  if (!spec) return null
+  const label = t(spec.labelKey)
+  const shown = bindings ?? []
+
+  const send = (request: Promise<IPCResult<unknown>>) =>
+    request.then(
+      (answer) => setHasFailed(!answer.success),
+      () => setHasFailed(true),
+    )
+  const store = (next: KeyBinding[]) => void send(desktopApi.keybinding.setBindings({ actionId, bindings: next }))
+
+  return (
+    <div className={classes.row}>
+      <div className={classes.rowLine}>
+        <div className={classes.rowText}>
+          <PhosphorText variant="body" component="div" style={{ color: 'var(--vy-text-primary)' }}>
+            {label}
+            <span className={classes.badges}>
+              {spec.holdMode && <TactileBadge>{t('keybinding.ui.holdMode')}</TactileBadge>}
+              {spec.doublePress && <TactileBadge>{t('keybinding.ui.doublePress')}</TactileBadge>}
+            </span>
+          </PhosphorText>
+          <PhosphorText variant="small" component="div">
+            {t(spec.descriptionKey)}
+          </PhosphorText>
+          {hasFailed && (
+            <PhosphorText variant="small" component="div" role="alert" style={{ color: 'var(--vy-status-danger)' }}>
+              {t('keybinding.ui.saveFailed')}
+            </PhosphorText>
+          )}
+        </div>
+        <div className={classes.bindings}>
+          {bindings && shown.length === 0 && (
+            <PhosphorText variant="small">{t('keybinding.ui.noBindings')}</PhosphorText>
+          )}
+          {shown.map((binding) => (
+            <span key={bindingKey(binding)} className={classes.binding}>
+              <BindingKeycaps binding={binding} size="sm" />
+              <ActionIcon
+                variant="subtle"
+                size="sm"
+                aria-label={t('keybinding.ui.remove', { keys: labelOf(binding) })}
+                onClick={() => store(shown.filter((other) => !bindingsEqual(other, binding)))}
+              >
+                <IconX size={13} />
+              </ActionIcon>
+            </span>
+          ))}
+          <PhysicalButton
+            size="sm"
+            disabled={!bindings}
+            leftSection={<IconPlus size={14} />}
+            aria-label={`${label} — ${t('keybinding.ui.add')}`}
+            onClick={() => setIsPicking(true)}
+          >
+            {t('keybinding.ui.add')}
+          </PhysicalButton>
+          <Tooltip label={t('keybinding.ui.reset')}>
+            <ActionIcon
+              variant="subtle"
+              aria-label={`${label} — ${t('keybinding.ui.reset')}`}
+              onClick={() => void send(desktopApi.keybinding.resetAction({ actionId }))}
+            >
+              <IconRestore size={16} />
+            </ActionIcon>
+          </Tooltip>
+        </div>
+      </div>
+      {isPicking && (
+        <KeyBindingPicker
+          actionId={actionId}
+          existingBindings={shown}
+          onClose={() => setIsPicking(false)}
+          onConfirm={(binding) => store([...shown, binding])}
+        />
+      )}
+    </div>
+  )
+}

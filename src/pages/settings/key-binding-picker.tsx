@@ -1,0 +1,124 @@
+import { Modal } from '@mantine/core'
+import { type ReactNode, useEffect, useState } from 'react'
+import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
+import { type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { BindingKeycaps } from '../keys/keycaps.tsx'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { SegmentControl } from '../ui/segment-control.tsx'
+import { KeyCatalogList, type ListChoice, NO_MODIFIERS } from './key-catalog-list.tsx'
+import { useKeyRecorder } from './key-recorder.ts'
+import classes from './settings.module.css'
+import { useBindingCheck } from './use-binding-check.ts'
+
+interface KeyBindingPickerProps {
+  actionId: KeyBindingActionId
+  existingBindings: readonly KeyBinding[]
+  onClose: () => void
+  onConfirm: (binding: KeyBinding) => void
+}
+
+type Mode = 'record' | 'list'
+
+export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfirm }: KeyBindingPickerProps) {
+  const { t } = useI18n()
+  const [mode, setMode] = useState<Mode>('record')
+  const [choice, setChoice] = useState<ListChoice>({ entry: null, modifiers: NO_MODIFIERS })
+  const recorder = useKeyRecorder(mode === 'record')
+  useCapturePause()
+
+  const { entry, modifiers } = choice
+  const listed = entry && normalizeBinding({ device: entry.device, code: entry.code, ...modifiers })
+  const candidate = mode === 'record' ? recorder.recorded : listed
+  const check = useBindingCheck(actionId, candidate, existingBindings)
+
+  const save = () => {
+    if (!candidate || !check.canSave) return
+    onConfirm(candidate)
+    onClose()
+  }
+  return (
+    <Modal opened onClose={onClose} centered size="md" title={t('keybinding.ui.pickerTitle')}>
+      <SegmentControl<Mode>
+        ariaLabel={t('keybinding.ui.pickerTitle')}
+        value={mode}
+        onChange={setMode}
+        options={[
+          { value: 'record', label: t('keybinding.ui.tabRecord') },
+          { value: 'list', label: t('keybinding.ui.tabList') },
+        ]}
+      />
+      {mode === 'record' ? (
+        <RecordingArea recorder={recorder} isRejected={check.rejectionKey !== null} />
+      ) : (
+        <KeyCatalogList choice={choice} candidate={candidate} onChange={setChoice} />
+      )}
+      <div aria-live="polite" className={classes.pickerLines}>
+        {check.rejectionKey && <Line tone="danger">{t(check.rejectionKey)}</Line>}
+        {check.isDuplicate && <Line tone="danger">{t('keybinding.ui.duplicate')}</Line>}
+        {check.conflicts.map((conflict) => (
+          <Line key={conflict.actionId} tone="danger">
+            {t('keybinding.ui.conflictWith', {
+              action: t(findActionSpec(conflict.actionId)?.labelKey ?? conflict.actionId),
+            })}
+          </Line>
+        ))}
+        {!check.rejectionKey && check.warningKey && <Line tone="warning">{t(check.warningKey)}</Line>}
+        {mode === 'record' && !candidate && <Line>{t('keybinding.ui.recordHint')}</Line>}
+      </div>
+      <div className={classes.pickerButtons}>
+        {mode === 'record' && recorder.recorded && (
+          <PhysicalButton tone="ghost" onClick={recorder.clear}>
+            {t('keybinding.ui.recordAgain')}
+          </PhysicalButton>
+        )}
+        <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
+        <PhysicalButton tone="accent" disabled={!check.canSave} onClick={save}>
+          {t('common.save')}
+        </PhysicalButton>
+      </div>
+    </Modal>
+  )
+}
+
+function Line({ tone, children }: { tone?: 'danger' | 'warning'; children: ReactNode }) {
+  return (
+    <PhosphorText variant="small" component="div" style={tone && { color: `var(--vy-status-${tone})` }}>
+      {children}
+    </PhosphorText>
+  )
+}
+
+interface RecordingAreaProps {
+  recorder: ReturnType<typeof useKeyRecorder>
+  isRejected: boolean
+}
+
+function RecordingArea({ recorder, isRejected }: RecordingAreaProps) {
+  const { t } = useI18n()
+  const { recorded, preview } = recorder
+  const shown = recorded ?? preview
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: any mouse button pressed here is the shortcut itself
+    <div
+      className={classes.recorder}
+      data-state={isRejected ? 'rejected' : recorded ? 'recorded' : preview ? 'preview' : undefined}
+      onMouseDown={recorder.onMouseDown}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {shown ? <BindingKeycaps binding={shown} size="lg" /> : t('keybinding.ui.pressKeys')}
+    </div>
+  )
+}
+
+/** While a shortcut is recorded, pressing it must not do what it does now. */
+function useCapturePause(): void {
+  useEffect(() => {
+    const begun = desktopApi.keybinding.beginCapture().catch(() => undefined)
+    return () => {
+      void begun.then(() => desktopApi.keybinding.endCapture()).catch(() => undefined)
+    }
+  }, [])
+}

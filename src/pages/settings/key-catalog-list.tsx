@@ -1,0 +1,125 @@
+import { TextInput } from '@mantine/core'
+import { Fragment, useMemo, useState } from 'react'
+import { type KeyBinding, kb, MODIFIER_FLAGS, type ModifierFlag, VK } from '../../shared/keys/binding.ts'
+import { KEY_CATALOG, KEY_CATALOG_GROUP_LABEL_KEYS, type KeyCatalogEntry } from '../../shared/keys/catalog.ts'
+import { formatBindingSegments } from '../../shared/keys/display.ts'
+import { getPlatform } from '../keys/binding-text.ts'
+import { BindingKeycaps, Keycap } from '../keys/keycaps.tsx'
+import { searchKeyCatalog } from '../keys/search-catalog.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import classes from './settings.module.css'
+
+export const NO_MODIFIERS: Readonly<Record<ModifierFlag, boolean>> = {
+  ctrl: false,
+  alt: false,
+  shift: false,
+  meta: false,
+}
+
+export interface ListChoice {
+  entry: KeyCatalogEntry | null
+  modifiers: Readonly<Record<ModifierFlag, boolean>>
+}
+
+interface KeyCatalogListProps {
+  choice: ListChoice
+  candidate: KeyBinding | null
+  onChange: (choice: ListChoice) => void
+}
+
+const idOf = ({ device, code }: KeyCatalogEntry) => `${device}:${code}`
+
+/** For keys that can't be pressed here: every key there is, with the modifiers beside it. */
+export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListProps) {
+  const { t } = useI18n()
+  const [query, setQuery] = useState('')
+  const { entry: chosen, modifiers } = choice
+  const translated = useMemo(
+    () =>
+      Object.fromEntries(KEY_CATALOG.flatMap((entry) => (entry.labelKey ? [[idOf(entry), t(entry.labelKey)]] : []))),
+    [t],
+  )
+  const found = useMemo(() => searchKeyCatalog(query, translated), [query, translated])
+
+  return (
+    <>
+      <div className={classes.modifiers}>
+        <PhosphorText variant="label">{t('keybinding.ui.modifiers')}</PhosphorText>
+        {MODIFIER_FLAGS.map((flag) => (
+          <PhysicalButton
+            key={flag}
+            size="sm"
+            selected={modifiers[flag]}
+            aria-pressed={modifiers[flag]}
+            onClick={() => onChange({ entry: chosen, modifiers: { ...modifiers, [flag]: !modifiers[flag] } })}
+          >
+            {formatBindingSegments(kb(VK.F1, { [flag]: true }), getPlatform())[0]?.label}
+          </PhysicalButton>
+        ))}
+      </div>
+      <div className={classes.modifiers}>
+        <PhosphorText variant="label">{t('keybinding.ui.selectedKey')}</PhosphorText>
+        {candidate && <BindingKeycaps binding={candidate} size="sm" />}
+      </div>
+      <TextInput
+        data-autofocus
+        mt={12}
+        aria-label={t('keybinding.ui.search')}
+        placeholder={t('keybinding.ui.search')}
+        value={query}
+        onChange={(event) => setQuery(event.currentTarget.value)}
+      />
+      <ul role="listbox" aria-label={t('keybinding.ui.tabList')} className={classes.keyList}>
+        {found.length === 0 && <li className={classes.keyGroup}>{t('keybinding.ui.searchEmpty')}</li>}
+        {found.map((entry, index) => (
+          <Fragment key={idOf(entry)}>
+            {entry.group !== found[index - 1]?.group && (
+              <li role="presentation" className={classes.keyGroup}>
+                {t(KEY_CATALOG_GROUP_LABEL_KEYS[entry.group])}
+              </li>
+            )}
+            <li role="presentation">
+              <KeyOption
+                entry={entry}
+                name={translated[idOf(entry)]}
+                selected={chosen !== null && idOf(chosen) === idOf(entry)}
+                onChoose={() => onChange({ entry, modifiers })}
+              />
+            </li>
+          </Fragment>
+        ))}
+      </ul>
+    </>
+  )
+}
+
+interface KeyOptionProps {
+  entry: KeyCatalogEntry
+  /** The key's name in the window's language, where it has one. */
+  name: string | undefined
+  selected: boolean
+  onChoose: () => void
+}
+
+function KeyOption({ entry, name, selected, onChoose }: KeyOptionProps) {
+  const { t } = useI18n()
+  const cap = name ?? (getPlatform() === 'darwin' ? entry.macLabel : undefined) ?? entry.label
+  return (
+    <button
+      type="button"
+      role="option"
+      aria-selected={selected}
+      disabled={entry.disabledReasonKey !== undefined}
+      className={classes.keyOption}
+      onClick={onChoose}
+    >
+      <Keycap size="sm" muted={entry.disabledReasonKey !== undefined}>
+        {cap}
+      </Keycap>
+      {entry.label !== cap && entry.label}
+      {entry.disabledReasonKey && ` ${t(entry.disabledReasonKey)}`}
+    </button>
+  )
+}

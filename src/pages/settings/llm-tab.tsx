@@ -1,0 +1,266 @@
+import type { LlmModelInfo, LlmServerStatus } from '../../shared/language/types.ts'
+import type { ConfigValues } from '../../shared/settings/config.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { Led } from '../ui/led.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import classes from './settings.module.css'
+import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
+import type { ModelServer } from './use-model-server.ts'
+
+export const RECOMMENDED_OLLAMA_MODEL = 'gemma4:e4b'
+const FALLBACK_OLLAMA_MODELS = ['llama3.2:3b', 'qwen2.5:3b']
+
+const ACTIONS: readonly ConfigValues['defaultLLMAction'][] = [
+  'none',
+  'refine',
+  'translate',
+  'summarize',
+  'grammar',
+  'custom',
+]
+
+/** Stored by their English names, which the prompts use as they are. */
+const TARGET_LANGUAGES = {
+  English: 'en',
+  Korean: 'ko',
+  Japanese: 'ja',
+  'Chinese (Simplified)': 'zhCN',
+  'Chinese (Traditional)': 'zhTW',
+  Spanish: 'es',
+  French: 'fr',
+  German: 'de',
+  Portuguese: 'pt',
+  Vietnamese: 'vi',
+  Indonesian: 'id',
+  Arabic: 'ar',
+}
+
+export type OllamaStatusSummary =
+  | { kind: 'checking' | 'offline' }
+  | { kind: 'connected'; count: number }
+  | { kind: 'connectedVersion'; count: number; version: string }
+
+export function resolveOllamaStatusSummary(status: LlmServerStatus | null, count: number): OllamaStatusSummary {
+  if (!status) return { kind: 'checking' }
+  if (status.connectionState !== 'connected') return { kind: 'offline' }
+  const version = status.serverVersion
+  return version ? { kind: 'connectedVersion', version, count } : { kind: 'connected', count }
+}
+
+export function resolveActiveOllamaModel(configured: string | undefined): string {
+  return configured?.trim() ? configured : RECOMMENDED_OLLAMA_MODEL
+}
+
+export function listUninstalledFallbackModels(installed: readonly Pick<LlmModelInfo, 'name'>[]): string[] {
+  return FALLBACK_OLLAMA_MODELS.filter((model) => !installed.some(({ name }) => name === model))
+}
+
+export function formatModelSizeGb(bytes: number): number {
+  return Number.isFinite(bytes) && bytes > 0 ? Math.round((bytes / 1_073_741_824) * 10) / 10 : 0
+}
+
+interface LlmSettingsTabProps {
+  config: SettingsCopy
+  server: ModelServer
+  onUpdateConfig: UpdateConfig
+}
+
+export function LlmSettingsTab({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
+  const { t } = useI18n()
+  const backend = config.llmBackend ?? 'local'
+  const chooseBackend = (value: 'local' | 'online') => {
+    onUpdateConfig('llmBackend', value)
+    onUpdateConfig('appUsageMode', value)
+  }
+  return (
+    <>
+      <SettingsSection title={t('settings.llm.engineSection')}>
+        <SettingRow
+          label={t('settings.llm.engine')}
+          description={t('settings.llm.engine.desc')}
+          control={(labelId) => (
+            <RowSelect
+              labelId={labelId}
+              value={backend}
+              data={(['local', 'online'] as const).map((value) => ({
+                value,
+                label: t(`settings.llm.engine.${value}`),
+              }))}
+              onChange={(value) => chooseBackend(value as 'local' | 'online')}
+            />
+          )}
+        />
+        {backend === 'online' ? (
+          <OnlineRows config={config} onUpdateConfig={onUpdateConfig} />
+        ) : (
+          <LocalRows config={config} server={server} onUpdateConfig={onUpdateConfig} />
+        )}
+      </SettingsSection>
+      <PostProcessing config={config} onUpdateConfig={onUpdateConfig} />
+    </>
+  )
+}
+
+function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
+  const { t } = useI18n()
+  const { status, models, feedback } = server
+  const summary = resolveOllamaStatusSummary(status, models.length)
+  const isConnected = 'count' in summary
+  const statusText = {
+    checking: () => t('settings.llm.ollamaChecking'),
+    offline: () => t('settings.llm.ollamaOffline'),
+    connected: () => t('settings.llm.ollamaConnected', { ...summary }),
+    connectedVersion: () => t('settings.llm.ollamaConnectedVersion', { ...summary }),
+  }[summary.kind]()
+  const chooseModel = (modelId: string) => {
+    onUpdateConfig('llmModelId', modelId)
+    desktopApi.llm.setModel({ modelId }).catch(() => undefined)
+  }
+  return (
+    <>
+      <SettingRow
+        label={t('settings.llm.ollamaStatus')}
+        description={
+          <span role="status" className={classes.statusLine}>
+            {status && <Led color={isConnected ? 'green' : 'red'} size={7} />}
+            {statusText}
+          </span>
+        }
+        control={() => (
+          <>
+            {status && !isConnected && (
+              <PhysicalButton disabled={server.isStarting} onClick={server.start}>
+                {t(server.isStarting ? 'settings.llm.startingOllama' : 'settings.llm.startOllama')}
+              </PhysicalButton>
+            )}
+            <PhysicalButton disabled={server.isChecking} onClick={server.refresh}>
+              {t('settings.llm.checkConnection')}
+            </PhysicalButton>
+          </>
+        )}
+      >
+        {feedback && <SettingNote tone={feedback.tone}>{feedback.message}</SettingNote>}
+      </SettingRow>
+      <SettingRow
+        label={t('settings.llm.activeModel')}
+        description={t('settings.llm.activeModel.desc')}
+        control={(labelId) => (
+          <RowSelect
+            labelId={labelId}
+            value={resolveActiveOllamaModel(config.llmModelId)}
+            data={[
+              ...models.map(({ name, sizeBytes }) => ({
+                value: name,
+                label: `${name} · ${formatModelSizeGb(sizeBytes)} GB`,
+              })),
+              ...(models.length === 0
+                ? [
+                    {
+                      value: RECOMMENDED_OLLAMA_MODEL,
+                      label: t('settings.llm.modelRecommended', { name: RECOMMENDED_OLLAMA_MODEL }),
+                    },
+                  ]
+                : []),
+              ...listUninstalledFallbackModels(models).map((name) => ({
+                value: name,
+                label: t('settings.llm.modelNotInstalled', { name }),
+              })),
+            ]}
+            onChange={chooseModel}
+          />
+        )}
+      />
+      <SettingRow
+        label={t('settings.ollamaUrl')}
+        description={t('settings.llm.serverUrl.desc')}
+        control={(labelId) => (
+          <RowText
+            labelId={labelId}
+            value={config.ollamaServerUrl ?? 'http://127.0.0.1:11434'}
+            onChange={(value) => onUpdateConfig('ollamaServerUrl', value)}
+          />
+        )}
+      />
+    </>
+  )
+}
+
+function OnlineRows({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'server'>) {
+  const { t } = useI18n()
+  const account = () => {
+    if (!config.authToken) return t('settings.llm.accountSignedOut')
+    return config.userEmail
+      ? t('settings.llm.accountSignedIn', { email: config.userEmail })
+      : t('settings.llm.accountSignedInNoEmail')
+  }
+  return (
+    <>
+      <SettingRow
+        label={t('settings.llm.onlineUrl')}
+        control={(labelId) => (
+          <RowText
+            labelId={labelId}
+            value={config.onlineApiUrl ?? 'http://127.0.0.1:5000'}
+            onChange={(value) => onUpdateConfig('onlineApiUrl', value)}
+          />
+        )}
+      />
+      <SettingRow label={t('settings.llm.account')} description={account()} />
+    </>
+  )
+}
+
+function PostProcessing({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'server'>) {
+  const { t } = useI18n()
+  return (
+    <SettingsSection title={t('settings.postProcess')}>
+      <SettingRow
+        label={t('settings.defaultAction')}
+        description={t('settings.actionHint')}
+        control={(labelId) => (
+          <RowSelect
+            labelId={labelId}
+            value={config.defaultLLMAction ?? 'refine'}
+            data={ACTIONS.map((value) => ({ value, label: t(`settings.action.${value}`) }))}
+            onChange={(value) => onUpdateConfig('defaultLLMAction', value as ConfigValues['defaultLLMAction'])}
+          />
+        )}
+      />
+      <SettingRow
+        label={t('settings.targetLanguage')}
+        description={t('settings.targetLanguage.desc')}
+        control={(labelId) => (
+          <RowSelect
+            labelId={labelId}
+            value={config.targetLanguage ?? 'English'}
+            data={Object.entries(TARGET_LANGUAGES).map(([value, key]) => ({
+              value,
+              label: t(`settings.targetLanguage.${key}`),
+            }))}
+            onChange={(value) => onUpdateConfig('targetLanguage', value)}
+          />
+        )}
+      />
+      <SwitchRow
+        label={t('settings.zaredCommands')}
+        description={t('settings.zaredCommands.desc')}
+        checked={config.zaredCommandsEnabled ?? false}
+        onChange={(enabled) => {
+          onUpdateConfig('zaredCommandsEnabled', enabled)
+          desktopApi.zaredCommand.setEnabled({ enabled }).catch(() => undefined)
+        }}
+      />
+      <SwitchRow
+        label={t('settings.screenContext')}
+        description={t('settings.screenContext.desc')}
+        checked={config.screenContextEnabled ?? false}
+        onChange={(enabled) => {
+          onUpdateConfig('screenContextEnabled', enabled)
+          desktopApi.context.setEnabled({ enabled }).catch(() => undefined)
+        }}
+      />
+    </SettingsSection>
+  )
+}

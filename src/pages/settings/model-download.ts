@@ -1,0 +1,40 @@
+import { ErrorCode } from '../../shared/error-codes.ts'
+import { causeOf, type IPCResult } from '../../shared/errors.ts'
+
+export type ModelDownloadOutcome = { kind: 'succeeded' | 'cancelled' } | { kind: 'failed'; message: string }
+
+export interface ModelDownloadPort {
+  download(modelId: string): Promise<IPCResult<unknown>>
+}
+
+export interface ModelDownloadView {
+  started(modelId: string): void
+  succeeded(modelId: string): void
+  cancelled(modelId: string): void
+  failed(modelId: string, message: string): void
+}
+
+/** However the request ends, `started` is followed by exactly one of the other three. */
+export async function runModelDownload(
+  modelId: string,
+  port: ModelDownloadPort,
+  view: ModelDownloadView,
+): Promise<ModelDownloadOutcome> {
+  view.started(modelId)
+  const outcome = classifyModelDownloadResult(await port.download(modelId).catch((thrown: unknown) => ({ thrown })))
+  if (outcome.kind === 'failed') view.failed(modelId, outcome.message)
+  else view[outcome.kind](modelId)
+  return outcome
+}
+
+export function classifyModelDownloadResult(result: IPCResult<unknown> | { thrown: unknown }): ModelDownloadOutcome {
+  if ('thrown' in result) return { kind: 'failed', message: causeOf(result.thrown) }
+  if (result.success) return { kind: 'succeeded' }
+  const { code, message } = result.error
+  return code === ErrorCode.STTModelDownloadCancelled ? { kind: 'cancelled' } : { kind: 'failed', message }
+}
+
+/** A late answer for an earlier download must not clear the marker of a later one. */
+export function releaseIfCurrent(current: string | null, finished: string): string | null {
+  return current === finished ? null : current
+}

@@ -1,0 +1,144 @@
+import { Select, type SelectProps, Switch, TextInput, type TextInputProps } from '@mantine/core'
+import { type ReactNode, useId } from 'react'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import classes from './settings.module.css'
+
+interface SettingsSectionProps {
+  title: string
+  description?: ReactNode
+  action?: ReactNode
+  children?: ReactNode
+}
+
+export function SettingsSection({ title, description, action, children }: SettingsSectionProps) {
+  const id = useId()
+  return (
+    <section aria-labelledby={id} className={classes.section}>
+      <div className={classes.sectionHead}>
+        <PhosphorText variant="heading" component="h3" id={id}>
+          {title}
+        </PhosphorText>
+        {action}
+      </div>
+      {description && (
+        <PhosphorText variant="small" component="div">
+          {description}
+        </PhosphorText>
+      )}
+      {children}
+    </section>
+  )
+}
+
+interface SettingRowProps {
+  label: string
+  description?: ReactNode
+  /** Gets the id of the row's label, to take it as its accessible name. */
+  control?: (labelId: string) => ReactNode
+  children?: ReactNode
+}
+
+export function SettingRow({ label, description, control, children }: SettingRowProps) {
+  const labelId = useId()
+  return (
+    <div className={classes.row}>
+      <div className={classes.rowLine}>
+        <div className={classes.rowText}>
+          <PhosphorText variant="body" component="div" id={labelId} style={{ color: 'var(--vy-text-primary)' }}>
+            {label}
+          </PhosphorText>
+          {description && (
+            <PhosphorText variant="small" component="div">
+              {description}
+            </PhosphorText>
+          )}
+        </div>
+        {control && <div className={classes.control}>{control(labelId)}</div>}
+      </div>
+      {children}
+    </div>
+  )
+}
+
+type NoteTone = 'normal' | 'accent' | 'success' | 'warning' | 'danger'
+
+const NOTE_COLOURS: Record<NoteTone, string> = {
+  normal: 'var(--vy-text-secondary)',
+  accent: 'var(--vy-accent-light)',
+  success: 'var(--vy-status-success)',
+  warning: 'var(--vy-status-warning)',
+  danger: 'var(--vy-status-danger)',
+}
+
+export function SettingNote({ tone = 'normal', children }: { tone?: NoteTone; children: ReactNode }) {
+  return (
+    <PhosphorText variant="small" component="div" role="status" style={{ color: NOTE_COLOURS[tone], marginTop: 6 }}>
+      {children}
+    </PhosphorText>
+  )
+}
+
+interface RowSwitchProps {
+  labelId: string
+  checked: boolean
+  onChange: (checked: boolean) => void
+}
+
+export function RowSwitch({ labelId, checked, onChange }: RowSwitchProps) {
+  return (
+    <Switch aria-labelledby={labelId} checked={checked} onChange={(event) => onChange(event.currentTarget.checked)} />
+  )
+}
+
+/** A row whose only control is a switch. */
+export function SwitchRow(props: Omit<RowSwitchProps, 'labelId'> & { label: string; description?: string }) {
+  const { label, description, ...control } = props
+  return (
+    <SettingRow
+      label={label}
+      description={description}
+      control={(labelId) => <RowSwitch labelId={labelId} {...control} />}
+    />
+  )
+}
+
+interface RowSelectProps extends Omit<SelectProps, 'onChange' | 'data'> {
+  labelId: string
+  data: readonly { value: string; label: string }[]
+  onChange: (value: string) => void
+}
+
+/** Shows no chosen entry for a value that the list does not hold. */
+export function RowSelect({ labelId, data, onChange, ...others }: RowSelectProps) {
+  return (
+    <Select
+      {...others}
+      className={classes.field}
+      aria-labelledby={labelId}
+      data={[...data]}
+      allowDeselect={false}
+      withCheckIcon={false}
+      comboboxProps={{ shadow: 'md' }}
+      onChange={(value) => value !== null && onChange(value)}
+    />
+  )
+}
+
+interface RowTextProps extends Omit<TextInputProps, 'onChange'> {
+  labelId: string
+  onChange: (value: string) => void
+}
+
+/** A text field for an address, a key or an id: nothing that a spell checker should read. */
+export function RowText({ labelId, onChange, ...others }: RowTextProps) {
+  return (
+    <TextInput
+      {...others}
+      className={classes.field}
+      aria-labelledby={labelId}
+      spellCheck={false}
+      autoComplete="off"
+      onChange={(event) => onChange(event.currentTarget.value)}
+    />
+  )
+}

@@ -1,0 +1,116 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { ConfigValues } from '../../shared/settings/config.ts'
+import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
+import { desktopApi } from '../desktop-api.ts'
+
+export type SettingsCopy = Partial<ConfigValues>
+export type UpdateConfig = <Key extends keyof ConfigValues>(key: Key, value: ConfigValues[Key]) => void
+
+/** What the settings screen reads when it opens. Late answers of a screen that was left change nothing. */
+export function useSettingsData() {
+  const [isLoading, setIsLoading] = useState(true)
+  const [config, setConfig] = useState<SettingsCopy>({})
+  const [keybindingEnabled, setKeybindingEnabled] = useState(true)
+  const [appVersion, setAppVersion] = useState<string | null>(null)
+  const [audioDevices, setAudioDevices] = useState<readonly AudioDeviceInfo[]>([])
+  const [selectedDeviceId, setSelectedDeviceId] = useState('default')
+  const [downloadedSttModels, setDownloadedSttModels] = useState<readonly WhisperModelInfo[]>([])
+
+  useEffect(() => {
+    let live = true
+    const ignore = () => undefined
+    Promise.all([desktopApi.config.getAll(), desktopApi.keybinding.isEnabled()])
+      .then(([settings, enabled]) => {
+        if (!live) return
+        if (settings.success) setConfig(settings.data as SettingsCopy)
+        if (enabled.success) setKeybindingEnabled(enabled.data)
+      }, ignore)
+      .finally(() => live && setIsLoading(false))
+    Promise.all([desktopApi.audio.getDevices(), desktopApi.audio.getSelectedDevice()]).then(([devices, selected]) => {
+      if (!live) return
+      if (devices.success) setAudioDevices(devices.data)
+      if (selected.success && selected.data) setSelectedDeviceId(selected.data)
+    }, ignore)
+    desktopApi.stt.getModels().then((answer) => {
+      if (live && answer.success) setDownloadedSttModels(answer.data.filter((model) => model.downloaded))
+    }, ignore)
+    desktopApi.system.getVersion().then((answer) => {
+      if (live && answer.success) setAppVersion(String(answer.data))
+    }, ignore)
+    return () => {
+      live = false
+    }
+  }, [])
+
+  /** Each change is written at once; the main process logs a write that fails. */
+  const updateConfig = useCallback<UpdateConfig>((key, value) => {
+    setConfig((before) => ({ ...before, [key]: value }))
+    desktopApi.config.set({ key, value }).catch(() => undefined)
+  }, [])
+
+  return {
+    isLoading,
+    config,
+    updateConfig,
+    /** For settings that something else has stored already. */
+    adopt: (change: SettingsCopy) => setConfig((before) => ({ ...before, ...change })),
+    keybindingEnabled,
+    toggleKeybinding(enabled: boolean) {
+      setKeybindingEnabled(enabled)
+      desktopApi.keybinding.setEnabled({ enabled }).then(
+        // The switch must not claim shortcuts that the system refuses.
+        (answer) => !answer.success && setKeybindingEnabled(!enabled),
+        () => undefined,
+      )
+    },
+    appVersion,
+    audioDevices,
+    selectedDeviceId,
+    selectDevice(deviceId: string) {
+      setSelectedDeviceId(deviceId)
+      desktopApi.audio.setSelectedDevice({ deviceId }).catch(() => undefined)
+    },
+    downloadedSttModels,
+  }
+}
+
+/** The microphone test of the audio tab; it ends with the screen at the latest. */
+export function useMicrophoneTest(deviceId: string) {
+  const [isTesting, setIsTesting] = useState(false)
+  const [level, setLevel] = useState(0)
+  const [hasFailed, setHasFailed] = useState(false)
+  const running = useRef<(() => void) | null>(null)
+
+  const end = useCallback((options: { stopsDevice: boolean }) => {
+    if (!running.current) return
+    running.current()
+    running.current = null
+    if (options.stopsDevice) desktopApi.audio.stopTest().catch(() => undefined)
+    setIsTesting(false)
+    setLevel(0)
+  }, [])
+  useEffect(() => () => end({ stopsDevice: true }), [end])
+
+  const toggle = async () => {
+    if (running.current) {
+      end({ stopsDevice: true })
+      return
+    }
+    setIsTesting(true)
+    setHasFailed(false)
+    const unsubscribe = desktopApi.audio.onTestLevel((event) => {
+      if (event.done) end({ stopsDevice: false })
+      else setLevel(event.level)
+    })
+    running.current = unsubscribe
+    const answer = await desktopApi.audio.testDevice({ deviceId }).catch(() => null)
+    if (running.current !== unsubscribe) {
+      // Stopped before the device had opened, and nobody else tests: let it go again.
+      if (answer?.success && !running.current) desktopApi.audio.stopTest().catch(() => undefined)
+    } else if (!answer?.success) {
+      end({ stopsDevice: false })
+      setHasFailed(true)
+    }
+  }
+  return { isTesting, level, hasFailed, toggle: () => void toggle() }
+}

@@ -1,0 +1,109 @@
+import { type ReactNode, useEffect, useId, useState } from 'react'
+import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import type { SettingsTabId } from '../shell/routes.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { AboutSettingsTab } from './about-tab.tsx'
+import { AudioSettingsTab } from './audio-tab.tsx'
+import { GeneralSettingsTab } from './general-tab.tsx'
+import { LlmSettingsTab } from './llm-tab.tsx'
+import classes from './settings.module.css'
+import { useMicrophoneTest, useSettingsData } from './settings-data.ts'
+import { STTTab } from './stt-tab.tsx'
+import { useModelServer } from './use-model-server.ts'
+
+/** The tabs that there are, in their order. */
+const TAB_LABELS: Partial<Record<SettingsTabId, string>> = {
+  general: 'settings.tabs.general',
+  audio: 'settings.tabs.audio',
+  stt: 'settings.tabs.stt',
+  llm: 'settings.tabs.llm',
+  about: 'settings.tabs.about',
+}
+const TABS = Object.keys(TAB_LABELS) as SettingsTabId[]
+
+interface SettingsModalProps {
+  open: boolean
+  initialTab?: SettingsTabId
+  onClose: () => void
+}
+
+/** The settings: each change is written at once, so there is nothing to save. */
+export function SettingsModal({ open, initialTab = 'general' }: SettingsModalProps) {
+  const { t, setLocale } = useI18n()
+  const [tab, setTab] = useState(initialTab)
+  useEffect(() => setTab(initialTab), [initialTab])
+  const settings = useSettingsData()
+  const microphone = useMicrophoneTest(settings.selectedDeviceId)
+  const server = useModelServer()
+  const bindings = useKeyBindingMap()
+  const headingId = useId()
+  if (!open) return null
+  if (settings.isLoading) {
+    return (
+      <p role="status" className={classes.loading}>
+        {t('common.loading')}
+      </p>
+    )
+  }
+
+  const { config, updateConfig } = settings
+  const active = TABS.includes(tab) ? tab : 'general'
+  const bodies: Partial<Record<SettingsTabId, () => ReactNode>> = {
+    general: () => (
+      <GeneralSettingsTab
+        config={config}
+        bindings={bindings ?? null}
+        keybindingEnabled={settings.keybindingEnabled}
+        onToggleKeybinding={settings.toggleKeybinding}
+        onLanguageChange={(language) => {
+          setLocale(language)
+          settings.adopt({ language })
+        }}
+        onUpdateConfig={updateConfig}
+      />
+    ),
+    audio: () => (
+      <AudioSettingsTab
+        config={config}
+        devices={settings.audioDevices}
+        selectedDeviceId={settings.selectedDeviceId}
+        onSelectDevice={settings.selectDevice}
+        microphone={microphone}
+        downloadedSttModels={settings.downloadedSttModels}
+        onUpdateConfig={updateConfig}
+      />
+    ),
+    stt: () => <STTTab config={config} updateConfig={updateConfig} />,
+    llm: () => <LlmSettingsTab config={config} server={server} onUpdateConfig={updateConfig} />,
+    about: () => <AboutSettingsTab appVersion={settings.appVersion} />,
+  }
+
+  return (
+    <div className={classes.page}>
+      <div role="tablist" aria-labelledby={headingId} aria-orientation="vertical" className={classes.tabs}>
+        <PhosphorText variant="title" component="h1" id={headingId}>
+          {t('settings.title')}
+        </PhosphorText>
+        {TABS.map((id) => (
+          <button
+            key={id}
+            type="button"
+            role="tab"
+            aria-selected={id === active}
+            className={classes.tab}
+            onClick={() => setTab(id)}
+          >
+            {t(TAB_LABELS[id] ?? '')}
+          </button>
+        ))}
+      </div>
+      <div role="tabpanel" aria-label={t(TAB_LABELS[active] ?? '')}>
+        <PhosphorText variant="title" component="h2">
+          {t(TAB_LABELS[active] ?? '')}
+        </PhosphorText>
+        <div key={active}>{bodies[active]?.()}</div>
+      </div>
+    </div>
+  )
+}

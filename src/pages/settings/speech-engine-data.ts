@@ -1,0 +1,96 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { RuntimeComponent, RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { releaseIfCurrent, runModelDownload } from './model-download.ts'
+
+interface Progress<Id> {
+  id: Id
+  percent: number
+}
+
+/** The local engine's models and programs, with whatever is being downloaded, whoever started it. */
+export function useSpeechEngine() {
+  const { t } = useI18n()
+  const [models, setModels] = useState<readonly WhisperModelInfo[]>([])
+  const [download, setDownload] = useState<Progress<string> | null>(null)
+  const [downloadError, setDownloadError] = useState<{ modelId: string; message: string } | null>(null)
+  const [components, setComponents] = useState<readonly RuntimeComponentStatus[]>([])
+  const [install, setInstall] = useState<Progress<RuntimeComponent> | null>(null)
+  const [installFailed, setInstallFailed] = useState<RuntimeComponent | null>(null)
+
+  const loadModels = useCallback(() => {
+    desktopApi.stt.getModels().then(
+      (answer) => answer.success && setModels(answer.data),
+      () => undefined,
+    )
+  }, [])
+  const loadComponents = useCallback(() => {
+    desktopApi.runtime.getStatus().then(
+      (answer) => answer.success && setComponents(answer.data),
+      () => undefined,
+    )
+  }, [])
+
+  useEffect(() => {
+    loadModels()
+    loadComponents()
+    const subscriptions = [
+      desktopApi.stt.onDownloadProgress(({ modelId, percent }) => {
+        setDownload(percent >= 100 ? null : { id: modelId, percent })
+        if (percent >= 100) loadModels()
+      }),
+      desktopApi.runtime.onProgress(({ component, phase, percent }) => {
+        setInstall(phase === 'done' ? null : { id: component, percent })
+        if (phase === 'done') loadComponents()
+      }),
+    ]
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe()
+    }
+  }, [loadModels, loadComponents])
+
+  const release = (modelId: string) =>
+    setDownload((before) => (releaseIfCurrent(before?.id ?? null, modelId) === null ? null : before))
+
+  const downloadModel = (modelId: string) =>
+    void runModelDownload(
+      modelId,
+      { download: (id) => desktopApi.stt.downloadModel({ modelId: id }) },
+      {
+        started(id) {
+          setDownloadError(null)
+          setDownload({ id, percent: 0 })
+        },
+        succeeded(id) {
+          release(id)
+          loadModels()
+        },
+        cancelled: release,
+        failed(id, message) {
+          release(id)
+          setDownloadError({ modelId: id, message: message || t('fileTranscription.error.unknown') })
+        },
+      },
+    )
+
+  const installComponent = async (component: RuntimeComponent) => {
+    setInstallFailed(null)
+    setInstall({ id: component, percent: 0 })
+    const answer = await desktopApi.runtime.ensure({ component }).catch(() => null)
+    if (!answer?.success) setInstallFailed(component)
+    setInstall(null)
+    loadComponents()
+  }
+
+  return {
+    models,
+    download,
+    downloadError,
+    downloadModel,
+    components,
+    install,
+    installFailed,
+    installComponent: (component: RuntimeComponent) => void installComponent(component),
+  }
+}

@@ -1,0 +1,307 @@
+import { ActionIcon, Loader } from '@mantine/core'
+import { IconEye, IconEyeOff } from '@tabler/icons-react'
+import { useState } from 'react'
+import type { RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { HAS_CAPTIONS, hasPage } from '../shell/pages.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { CaptionModelSelect } from './caption-settings.tsx'
+import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
+import { useSpeechEngine } from './speech-engine-data.ts'
+import { type SpeechProvider, useSpeechProvider } from './speech-provider-data.ts'
+
+const PROVIDER_DESC_KEYS: Record<string, string> = {
+  local: 'settings.stt.provider.local.desc',
+  'vyra-cloud': 'settings.stt.provider.vyraCloud.desc',
+  openai: 'settings.stt.provider.openai.desc',
+  groq: 'settings.stt.provider.groq.desc',
+  deepgram: 'settings.stt.provider.deepgram.desc',
+  assemblyai: 'settings.stt.provider.assemblyai.desc',
+  google: 'settings.stt.provider.google.desc',
+  custom: 'settings.stt.provider.custom.desc',
+}
+/** How the vendors' keys begin, so that a wrong one is noticed when it is pasted. */
+const KEY_PLACEHOLDERS: Record<string, string> = { openai: 'sk-…', groq: 'gsk_…' }
+
+const LANGUAGES = ['auto', 'ko', 'en', 'ja', 'zh']
+const DEFAULT_MODEL = 'large-v3-turbo'
+const toMegabytes = (bytes: number) => Math.round(bytes / 1_000_000)
+
+interface STTTabProps {
+  config: SettingsCopy
+  updateConfig: UpdateConfig
+}
+
+export function STTTab({ config, updateConfig }: STTTabProps) {
+  const { t } = useI18n()
+  const provider = useSpeechProvider(config.sttProvider)
+  const chooseProvider = (id: string) => {
+    provider.choose(id)
+    updateConfig('sttProvider', id as NonNullable<SettingsCopy['sttProvider']>)
+  }
+  const chooseLanguage = (language: string) => {
+    updateConfig('sttLanguage', language)
+    desktopApi.stt.setLanguage({ language }).catch(() => undefined)
+  }
+  const description = PROVIDER_DESC_KEYS[provider.active]
+  return (
+    <>
+      <SettingsSection title={t('settings.stt.engineSection')}>
+        <SettingRow
+          label={t('settings.stt.engine')}
+          description={description && t(description)}
+          control={(labelId) => (
+            <RowSelect
+              labelId={labelId}
+              value={provider.meta ? provider.active : null}
+              data={provider.providers.map(({ id, name }) => ({ value: id, label: name }))}
+              onChange={chooseProvider}
+            />
+          )}
+        />
+        {provider.active === 'local' ? (
+          <LocalEngineRows config={config} updateConfig={updateConfig} />
+        ) : (
+          <CloudProviderRow key={provider.active} provider={provider} />
+        )}
+      </SettingsSection>
+      <SettingsSection title={t('settings.stt.languageSection')}>
+        <SettingRow
+          label={t('settings.sttLanguage')}
+          control={(labelId) => (
+            <RowSelect
+              labelId={labelId}
+              value={config.sttLanguage ?? 'auto'}
+              data={LANGUAGES.map((value) => ({ value, label: t(`settings.sttLang.${value}`) }))}
+              onChange={chooseLanguage}
+            />
+          )}
+        />
+      </SettingsSection>
+      {hasPage('meetings') && <Diarization config={config} updateConfig={updateConfig} />}
+      <Advanced config={config} updateConfig={updateConfig} provider={provider} />
+    </>
+  )
+}
+
+function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
+  const { t } = useI18n()
+  const [showsKey, setShowsKey] = useState(false)
+  const { active, meta, config, edit, isTesting, test, testResult } = provider
+  const usesAccount = active === 'vyra-cloud'
+  return (
+    <SettingRow
+      label={t(usesAccount ? 'settings.stt.account' : 'settings.stt.apiKey')}
+      description={
+        usesAccount ? t('settings.stt.account.desc') : t('settings.stt.apiKey.desc', { name: meta?.name ?? active })
+      }
+      control={(labelId) => (
+        <>
+          {!usesAccount && (
+            <RowText
+              labelId={labelId}
+              type={showsKey ? 'text' : 'password'}
+              disabled={!config}
+              value={config?.apiKey ?? ''}
+              placeholder={KEY_PLACEHOLDERS[active] ?? t('settings.stt.apiKeyPlaceholder')}
+              onChange={(apiKey) => edit({ apiKey })}
+              rightSection={
+                <ActionIcon
+                  variant="subtle"
+                  aria-label={t(showsKey ? 'settings.stt.hideKey' : 'settings.stt.showKey')}
+                  onClick={() => setShowsKey((before) => !before)}
+                >
+                  {showsKey ? <IconEyeOff size={16} /> : <IconEye size={16} />}
+                </ActionIcon>
+              }
+            />
+          )}
+          <PhysicalButton disabled={isTesting || !config} onClick={test}>
+            {t(isTesting ? 'settings.stt.testing' : 'settings.stt.testConnection')}
+          </PhysicalButton>
+        </>
+      )}
+    >
+      {testResult && <SettingNote tone={testResult.success ? 'success' : 'danger'}>{testResult.message}</SettingNote>}
+    </SettingRow>
+  )
+}
+
+function LocalEngineRows({ config, updateConfig }: STTTabProps) {
+  const { t } = useI18n()
+  const engine = useSpeechEngine()
+  const selectedId = config.sttModelId ?? DEFAULT_MODEL
+  const selected = engine.models.find(({ id }) => id === selectedId)
+  const chooseModel = (modelId: string) => {
+    updateConfig('sttModelId', modelId)
+    desktopApi.stt.setModel({ modelId }).catch(() => undefined)
+  }
+  const describe = ({ name, sizeBytes, downloaded }: WhisperModelInfo) =>
+    `${name} · ${toMegabytes(sizeBytes)} MB · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
+  return (
+    <>
+      <SettingRow
+        label={t('settings.whisperModel')}
+        control={(labelId) => (
+          <RowSelect
+            labelId={labelId}
+            value={selectedId}
+            data={engine.models.map((model) => ({ value: model.id, label: describe(model) }))}
+            onChange={chooseModel}
+          />
+        )}
+      >
+        {selected && !selected.downloaded && <ModelDownload model={selected} engine={engine} />}
+      </SettingRow>
+      {HAS_CAPTIONS && (
+        <CaptionModelSelect
+          value={config.captionSttModelId}
+          models={engine.models.filter(({ downloaded }) => downloaded)}
+          onChange={(id) => updateConfig('captionSttModelId', id)}
+        />
+      )}
+      {engine.components.map((status) => (
+        <ComponentRow key={status.component} status={status} engine={engine} />
+      ))}
+    </>
+  )
+}
+
+type SpeechEngine = ReturnType<typeof useSpeechEngine>
+
+function ModelDownload({ model, engine }: { model: WhisperModelInfo; engine: SpeechEngine }) {
+  const { t } = useI18n()
+  const { download, downloadError, downloadModel } = engine
+  const running = download?.id === model.id ? download : null
+  return (
+    <>
+      <SettingNote tone="warning">
+        {t('settings.stt.modelNeedsDownload', { name: model.name, size: toMegabytes(model.sizeBytes) })}
+      </SettingNote>
+      <PhysicalButton
+        mt={10}
+        disabled={running !== null}
+        leftSection={running && <Loader size={14} />}
+        onClick={() => downloadModel(model.id)}
+      >
+        {running ? t('settings.stt.downloading', { percent: running.percent }) : t('settings.stt.downloadModel')}
+      </PhysicalButton>
+      {!running && downloadError?.modelId === model.id && (
+        <SettingNote tone="danger">{downloadError.message}</SettingNote>
+      )}
+    </>
+  )
+}
+
+function ComponentRow({ status, engine }: { status: RuntimeComponentStatus; engine: SpeechEngine }) {
+  const { t } = useI18n()
+  const { component, installed, sizeBytes } = status
+  const running = engine.install?.id === component ? engine.install : null
+  const progress = running && t('settings.stt.downloading', { percent: running.percent })
+  const state = installed
+    ? t('settings.stt.runtime.installed', { size: toMegabytes(sizeBytes) })
+    : t('settings.stt.runtime.missing')
+  return (
+    <SettingRow
+      label={t(`settings.stt.runtime.${component === 'sidecar' ? 'sidecar' : 'ffmpeg'}`)}
+      description={progress ?? state}
+      control={() =>
+        progress ? (
+          <Loader size={18} aria-label={progress} />
+        ) : (
+          <PhysicalButton onClick={() => engine.installComponent(component)}>
+            {t(installed ? 'settings.stt.runtime.reinstall' : 'settings.stt.runtime.install')}
+          </PhysicalButton>
+        )
+      }
+    />
+  )
+}
+
+function Diarization({ config, updateConfig }: STTTabProps) {
+  const { t } = useI18n()
+  return (
+    <SettingsSection title={t('settings.diarization')}>
+      <SwitchRow
+        label={t('settings.diarization')}
+        description={t('settings.diarizationHint')}
+        checked={config.diarizationEnabled ?? false}
+        onChange={(value) => updateConfig('diarizationEnabled', value)}
+      />
+      <SettingRow
+        label={t('settings.hfToken')}
+        description={t('settings.hfTokenHint')}
+        control={(labelId) => (
+          <RowText
+            labelId={labelId}
+            type="password"
+            value={config.hfToken ?? ''}
+            onChange={(value) => updateConfig('hfToken', value)}
+          />
+        )}
+      />
+    </SettingsSection>
+  )
+}
+
+function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: SpeechProvider }) {
+  const { t } = useI18n()
+  const [isOpen, setIsOpen] = useState(false)
+  const { active, meta, config: record, edit } = provider
+  return (
+    <SettingsSection
+      title={t('settings.stt.advancedSection')}
+      description={t('settings.stt.advanced.desc')}
+      action={
+        <PhysicalButton size="sm" tone="ghost" aria-expanded={isOpen} onClick={() => setIsOpen((before) => !before)}>
+          {t(isOpen ? 'settings.stt.advanced.hide' : 'settings.stt.advanced.show')}
+        </PhysicalButton>
+      }
+    >
+      {isOpen && (
+        <>
+          {active !== 'local' && (
+            <>
+              <SettingRow
+                label={t('settings.stt.modelId')}
+                description={t('settings.stt.modelId.desc', {
+                  model: meta?.defaultModel || t('settings.stt.modelId.auto'),
+                })}
+                control={(labelId) => (
+                  <RowText
+                    labelId={labelId}
+                    disabled={!record}
+                    value={record?.modelId ?? ''}
+                    placeholder={meta?.defaultModel}
+                    onChange={(modelId) => edit({ modelId })}
+                  />
+                )}
+              />
+              <SettingRow
+                label={t('settings.stt.baseUrl')}
+                description={t('settings.stt.baseUrl.desc')}
+                control={(labelId) => (
+                  <RowText
+                    labelId={labelId}
+                    disabled={!record}
+                    value={record?.baseUrl ?? ''}
+                    placeholder={meta?.defaultBaseUrl}
+                    onChange={(baseUrl) => edit({ baseUrl })}
+                  />
+                )}
+              />
+            </>
+          )}
+          <SwitchRow
+            label={t('settings.sttFallbackToLocal')}
+            description={t('settings.sttFallbackToLocalHint')}
+            checked={config.sttFallbackToLocal ?? true}
+            onChange={(value) => updateConfig('sttFallbackToLocal', value)}
+          />
+        </>
+      )}
+    </SettingsSection>
+  )
+}
