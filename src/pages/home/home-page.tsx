@@ -6,6 +6,7 @@ import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import { HAS_CAPTIONS, HAS_FILE_TRANSCRIPTION, hasPage } from '../shell/availability.ts'
 import {
   formatClockTime,
   formatDayLabel,
@@ -14,7 +15,6 @@ import {
   recordModeLabelKey,
 } from '../shell/formatters.ts'
 import { useAppNavigation } from '../shell/navigation.tsx'
-import { HAS_CAPTIONS, HAS_FILE_TRANSCRIPTION, hasPage } from '../shell/pages.ts'
 import { openModelGuide, openSettings } from '../shell/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'

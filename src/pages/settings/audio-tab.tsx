@@ -1,5 +1,5 @@
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
-import { HAS_CAPTIONS } from '../shell/pages.ts'
+import { HAS_CAPTIONS } from '../shell/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionSettings } from './caption-settings.tsx'
@@ -55,6 +55,7 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
             </PhysicalButton>
           )}
         >
+          {/* biome-ignore lint/a11y/useSemanticElements: the element of that name can't be styled like this */}
           <div
             role="meter"
             aria-label={t('settings.micTest.level')}

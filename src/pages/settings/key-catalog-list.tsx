@@ -71,26 +71,24 @@ export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListPr
         value={query}
         onChange={(event) => setQuery(event.currentTarget.value)}
       />
-      <ul role="listbox" aria-label={t('keybinding.ui.tabList')} className={classes.keyList}>
-        {found.length === 0 && <li className={classes.keyGroup}>{t('keybinding.ui.searchEmpty')}</li>}
+      <div role="listbox" aria-label={t('keybinding.ui.tabList')} className={classes.keyList}>
+        {found.length === 0 && <div className={classes.keyGroup}>{t('keybinding.ui.searchEmpty')}</div>}
         {found.map((entry, index) => (
           <Fragment key={idOf(entry)}>
             {entry.group !== found[index - 1]?.group && (
-              <li role="presentation" className={classes.keyGroup}>
+              <div role="presentation" className={classes.keyGroup}>
                 {t(KEY_CATALOG_GROUP_LABEL_KEYS[entry.group])}
-              </li>
+              </div>
             )}
-            <li role="presentation">
-              <KeyOption
-                entry={entry}
-                name={translated[idOf(entry)]}
-                selected={chosen !== null && idOf(chosen) === idOf(entry)}
-                onChoose={() => onChange({ entry, modifiers })}
-              />
-            </li>
+            <KeyOption
+              entry={entry}
+              name={translated[idOf(entry)]}
+              selected={chosen !== null && idOf(chosen) === idOf(entry)}
+              onChoose={() => onChange({ entry, modifiers })}
+            />
           </Fragment>
         ))}
-      </ul>
+      </div>
     </>
   )
 }

@@ -57,9 +57,9 @@ export function SearchInput({ value, onChange, placeholder, shortcut = '/', auto
           <CloseButton size="sm" aria-label={t('common.clear')} onClick={() => onChange('')} />
         ) : (
           shortcut && (
-            <kbd aria-hidden="true" className={classes.keyHint}>
+            <span aria-hidden="true" className={classes.keyHint}>
               {shortcut}
-            </kbd>
+            </span>
           )
         )
       }
