@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module'
 import { systemPreferences } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
+import { loadForeignFunctions } from './foreign-functions.ts'
 import { getLogger } from './logger.ts'
 
 /** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
@@ -126,8 +127,7 @@ function assertHookCanStart(): void {
 }
 
 function assertDisplayCanRecord(): void {
-  const koffi = require('koffi') as typeof import('koffi')
-  const x11 = koffi.load('libX11.so.6')
+  const x11 = loadForeignFunctions().load('libX11.so.6')
   const display = x11.func('void *XOpenDisplay(const char *name)')(null)
   if (!display) throw new Error('No X display can be opened')
   const hasRecord = x11.func(

@@ -1,6 +1,6 @@
-import { createRequire } from 'node:module'
 import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf } from '../../shared/errors.ts'
+import { loadForeignFunctions } from './foreign-functions.ts'
 import { acquireGlobalInputHook, onGlobalInput } from './global-input-hook.ts'
 import { getLogger } from './logger.ts'
 
@@ -89,8 +89,7 @@ function isAnyKeyDown(vks: readonly number[]): boolean | null {
 function bindKeyState(): ((vk: number) => number) | null {
   if (process.platform !== 'win32') return null
   try {
-    const koffi = createRequire(import.meta.url)('koffi') as typeof import('koffi')
-    return koffi.load('user32.dll').func('int16_t __stdcall GetAsyncKeyState(int32_t vKey)')
+    return loadForeignFunctions().load('user32.dll').func('int16_t __stdcall GetAsyncKeyState(int32_t vKey)')
   } catch (thrown) {
     getLogger('win32-key-state').warn(
       `GetAsyncKeyState 사용 불가 — 수정자 키는 입력 훅 추적으로만 판단 (${causeOf(thrown)})`,
