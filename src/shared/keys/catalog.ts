@@ -179,8 +179,7 @@ export const KEY_CATALOG: readonly KeyCatalogEntry[] = Object.freeze(
   ].map((entry) => Object.freeze(entry)),
 )
 
-/** How an entry is looked up, also among the translated labels of `searchKeyCatalog`. */
-export function catalogKey(entry: { device: BindingDevice; code: number }): string {
+function catalogKey(entry: { device: BindingDevice; code: number }): string {
   return `${entry.device}:${entry.code}`
 }
 
