@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { and, asc, count, desc, eq, inArray, lt, type SQL, sql } from 'drizzle-orm'
+import { and, asc, desc, eq, lt, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
-import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
 import type {
   HistoryEntry,
   HistoryListPage,
@@ -11,12 +10,12 @@ import type {
   NewHistoryEntry,
 } from '../../shared/records/types.ts'
 import { getDatabase } from '../data/database.ts'
-import { history, memoTags, stats } from '../data/tables.ts'
+import { history, stats } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { getInputTelemetryService } from '../unavailable/typing-observation.ts'
 import { deleteHistoryLocally } from './history-deletion.ts'
-import { favoriteFilter, modeFilter, textFilter } from './history-filters.ts'
+import { carriesTag, favoriteFilter, modeFilter, readPage, textFilter } from './history-queries.ts'
 import { readHistoryStats } from './history-stats.ts'
 import { generateTitle } from './history-title.ts'
 
@@ -121,29 +120,6 @@ function list(params: HistoryQueryParams): HistoryListPage {
     Number.isFinite(beforeCreatedAt) ? lt(history.createdAt, beforeCreatedAt as number) : undefined,
   )
   return readPage(condition, page, pageSize, params.sortOrder === 'asc' ? asc : desc)
-}
-
-function carriesTag(tag: string): SQL {
-  const tagged = getDatabase()
-    .select({ id: memoTags.historyId })
-    .from(memoTags)
-    .where(eq(memoTags.tag, normalizeMemoTag(tag)))
-  return inArray(history.id, tagged)
-}
-
-/** A page of the entries that meet a condition, by their creation. */
-export function readPage(condition: SQL | undefined, page: number, pageSize: number, order = desc): HistoryListPage {
-  const database = getDatabase()
-  const total = database.select({ total: count() }).from(history).where(condition).get()?.total ?? 0
-  const entries = database
-    .select()
-    .from(history)
-    .where(condition)
-    .orderBy(order(history.createdAt))
-    .limit(pageSize)
-    .offset(page * pageSize)
-    .all()
-  return { entries, total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
 }
 
 function setFavorite(id: string, isFavorite: boolean): HistoryEntry | undefined {

@@ -30,7 +30,7 @@ export function readHistoryStats(now = new Date()): HistoryStatsSummary {
     todayRecordingTimeMs: today.seconds * 1000,
     todayWordCount: today.words,
     todaySessionCount: today.sessions,
-    streakDays: computeStreakDays(completedDays(), now),
+    streakDays: computeStreakDays(recentCompletedDays(), now),
   }
 }
 
@@ -43,8 +43,11 @@ function totals(condition: SQL | undefined): { sessions: number; seconds: number
   return { sessions: row?.sessions ?? 0, seconds: Number(row?.seconds ?? 0), words: Number(row?.words ?? 0) }
 }
 
-/** Newest first. It leaps from day to day along the index, because dating every entry takes half a second. */
-function* completedDays(): Generator<string> {
+/**
+ * Newest first, up to the first gap, which ends any streak. It leaps from day to day along the index,
+ * because dating every entry takes half a second.
+ */
+function* recentCompletedDays(): Generator<string> {
   const latest = getDatabase()
     .select({ createdAt: history.createdAt })
     .from(history)
@@ -52,13 +55,12 @@ function* completedDays(): Generator<string> {
     .orderBy(desc(history.createdAt))
     .limit(1)
     .prepare()
-  let before = Number.MAX_SAFE_INTEGER
-  for (;;) {
-    const entry = latest.get({ before })
-    if (!entry) return
-    const day = new Date(entry.createdAt)
+  let entry = latest.get({ before: Number.MAX_SAFE_INTEGER })
+  while (entry) {
+    const day = startOfDay(new Date(entry.createdAt))
     yield localDayKey(day)
-    before = startOfDay(day).getTime()
+    entry = latest.get({ before: day.getTime() })
+    if (entry && entry.createdAt < dayBefore(day).getTime()) return
   }
 }
 

@@ -1,10 +1,15 @@
 import { readFile, stat } from 'node:fs/promises'
-import { ErrorCode, ipcError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, type IPCFailure, ipcError, VyraError } from '../../shared/errors.ts'
 import { audioMimeType } from '../../shared/records/audio-mime-type.ts'
 import type { HistoryAudioSource, HistoryEntry } from '../../shared/records/types.ts'
 import { handle } from '../ipc/handle.ts'
+import { getLogger } from '../system/logger.ts'
 import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { getHistoryService } from './history-service.ts'
+import { getMemoService } from './memo-service.ts'
+import { getUnifiedSearchService, validateUnifiedSearchParams } from './unified-search-service.ts'
+
+const log = getLogger('MemoService')
 
 /** A larger recording is never copied into a reply. */
 const MAX_LOCAL_AUDIO_BYTES = 104_857_600
@@ -43,6 +48,52 @@ export function registerHistoryHandlers(): void {
     },
     unread('Failed to load audio'),
   )
+}
+
+export function registerMemoHandlers(): void {
+  const service = getMemoService()
+  handle(
+    'memo:getTags',
+    ({ historyId }) => service.getTagsForEntry(historyId),
+    unread('Failed to get tags for history entry'),
+  )
+  handle('memo:getAllTags', () => service.getAllTags(), unread('Failed to get all tags'))
+  handle('memo:searchByTag', (params) => service.searchByTag(params), unread('Failed to search by tag'))
+  handle('memo:addTag', ({ historyId, tag }) =>
+    orRefusal(ErrorCode.MemoTagDuplicate, ipcError(ErrorCode.DBWriteFailed, 'Failed to add tag'), () =>
+      service.addTag(historyId, tag),
+    ),
+  )
+  handle('memo:removeTag', ({ historyId, tag }) =>
+    orRefusal(ErrorCode.MemoTagNotFound, ipcError(ErrorCode.DBWriteFailed, 'Failed to remove tag'), () =>
+      service.removeTag(historyId, tag),
+    ),
+  )
+  handle('memo:export', (request) =>
+    orRefusal(ErrorCode.MemoExportFailed, ipcError(ErrorCode.MemoExportFailed, 'Failed to export memo'), () =>
+      service.exportMarkdown(request),
+    ),
+  )
+}
+
+export function registerUnifiedSearchHandlers(): void {
+  handle('unifiedSearch:query', (params) => getUnifiedSearchService().search(validateUnifiedSearchParams(params)), {
+    code: ErrorCode.DBQueryFailed,
+    message: 'Unified search failed',
+    keepsCode: true,
+    keepsDetails: true,
+  })
+}
+
+/** The page learns of one refusal by its code; the cause of any other failure goes to the log alone. */
+function orRefusal<Answer>(code: number, otherwise: IPCFailure, operation: () => Answer): Answer | IPCFailure {
+  try {
+    return operation()
+  } catch (thrown) {
+    if (thrown instanceof VyraError && thrown.code === code) return ipcError(code, thrown.message)
+    log.warn(`${otherwise.error.message}: ${causeOf(thrown)}`)
+    return otherwise
+  }
 }
 
 async function findAudio({ id, audioLocalPath }: HistoryEntry): Promise<HistoryAudioSource | undefined> {

@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { desc } from 'drizzle-orm'
+import { app, dialog, type FileFilter, type SaveDialogOptions } from 'electron'
+import {
+  type DictionaryRecord,
+  parseDictionaryFile,
+  serializeDictionary,
+  toDictionaryImportRow,
+} from '../../shared/dictionary/file-codec.ts'
+import { dictionaryIdentityKey, isUniqueConstraintViolation } from '../../shared/dictionary/policy.ts'
+import type {
+  DictionaryEntry,
+  DictionaryFormat,
+  DictionaryImportOutcome,
+  DictionaryImportRequest,
+} from '../../shared/dictionary/types.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getDatabase } from '../data/database.ts'
+import { dictionary } from '../data/tables.ts'
+import { invalidateTranscriptGlossary } from '../dictation/transcript-glossary.ts'
+import { getLogger } from '../system/logger.ts'
+import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+import { getMainWindow } from '../windows/main-window-reference.ts'
+
+const log = getLogger('DictionaryService')
+let isSaveDialogOpen = false
+
+export async function exportDictionary({ format }: { format: DictionaryFormat }): Promise<string> {
+  const entries = getDatabase().select().from(dictionary).orderBy(desc(dictionary.createdAt)).all()
+  const text = serializeDictionary(entries, format)
+  const path = await askWhereToSave(format)
+  if (!path) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export cancelled')
+  try {
+    await writeFile(path, text, 'utf8')
+  } catch (thrown) {
+    throw new VyraError(ErrorCode.DictionaryExportFailed, `Failed to write dictionary export: ${causeOf(thrown)}`)
+  }
+  log.info(`Dictionary exported (${entries.length} entries, ${format})`)
+  return path
+}
+
+/** Takes a file as a whole or not at all; entries that are there already are skipped. */
+export async function importDictionary({
+  filePath,
+  format,
+}: DictionaryImportRequest): Promise<DictionaryImportOutcome> {
+  if (format !== 'json' && format !== 'csv') {
+    throw new VyraError(ErrorCode.DictionaryImportInvalidFormat, `Unsupported dictionary format: ${format}`)
+  }
+  const text = await readText(filePath)
+  let records: DictionaryRecord[]
+  try {
+    records = parseDictionaryFile(text, format)
+  } catch (thrown) {
+    throw new VyraError(ErrorCode.DictionaryImportInvalidFormat, `Invalid dictionary file: ${causeOf(thrown)}`)
+  }
+  const outcome = getDatabase().transaction(() => importRecords(records))
+  const { imported, skipped, errors } = outcome
+  log.info(`Dictionary import: ${imported} imported, ${skipped} skipped, ${errors} errors`)
+  if (imported > 0) invalidateTranscriptGlossary()
+  return outcome
+}
+
+export async function askWhatToImport(format: DictionaryFormat): Promise<string | undefined> {
+  const { canceled, filePaths } = await dialog.showOpenDialog({ properties: ['openFile'], filters: [filterOf(format)] })
+  return canceled ? undefined : filePaths[0]
+}
+
+async function askWhereToSave(format: DictionaryFormat): Promise<string | undefined> {
+  if (isSaveDialogOpen) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export dialog already active')
+  isSaveDialogOpen = true
+  try {
+    const name = `vyra-dictionary-${new Date().toISOString().slice(0, 10)}.${format}`
+    const options: SaveDialogOptions = {
+      defaultPath: join(app.getPath('documents'), name),
+      filters: [filterOf(format)],
+    }
+    const window = getMainWindow()
+    const { canceled, filePath } = await (window
+      ? dialog.showSaveDialog(window, options)
+      : dialog.showSaveDialog(options))
+    return canceled ? undefined : filePath
+  } finally {
+    isSaveDialogOpen = false
+  }
+}
+
+function filterOf(format: DictionaryFormat): FileFilter {
+  return format === 'csv' ? { name: 'CSV', extensions: ['csv'] } : { name: 'JSON', extensions: ['json'] }
+}
+
+/** A file in another encoding is refused, because its words would arrive as question marks. */
+async function readText(path: string): Promise<string> {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(await readFile(path))
+  } catch (thrown) {
+    const cause = thrown instanceof TypeError ? 'the file is not UTF-8 text' : causeOf(thrown)
+    throw new VyraError(ErrorCode.DictionaryImportFailed, `Failed to read dictionary file: ${cause}`)
+  }
+}
+
+function importRecords(records: DictionaryRecord[]): DictionaryImportOutcome {
+  const database = getDatabase()
+  const now = Date.now()
+  const outcome = { imported: 0, skipped: 0, errors: 0 }
+  const known = new Set(database.select().from(dictionary).all().map(identityOf))
+  for (const record of records) {
+    const row = toDictionaryImportRow(record, now)
+    if (!row.ok) outcome.errors++
+    else if (known.has(identityOf(row.value)) || !insert({ ...row.value, id: randomUUID() })) outcome.skipped++
+    else {
+      outcome.imported++
+      known.add(identityOf(row.value))
+    }
+  }
+  return outcome
+}
+
+function insert(entry: DictionaryEntry): boolean {
+  try {
+    getDatabase().insert(dictionary).values(entry).run()
+  } catch (thrown) {
+    // Anything but a duplicate, a full disk for one, ends the import and undoes it.
+    if (isUniqueConstraintViolation(thrown)) return false
+    throw thrown
+  }
+  getCloudSyncService().pushOne('dictionary', entry.id)
+  return true
+}
+
+function identityOf({ category, word }: Pick<DictionaryEntry, 'category' | 'word'>): string {
+  return `${category}|${dictionaryIdentityKey(word)}`
+}

@@ -1,0 +1,55 @@
+import { count, desc, eq, inArray, type SQL } from 'drizzle-orm'
+import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
+import type { HistoryListPage, HistoryMode } from '../../shared/records/types.ts'
+import { getDatabase } from '../data/database.ts'
+import { anyContains } from '../data/like-pattern.ts'
+import { history, memoTags } from '../data/tables.ts'
+
+export const SEARCHED_HISTORY_COLUMNS = [history.originalText, history.polishedText, history.title, history.summaryText]
+
+export function textFilter(text: string): SQL | undefined {
+  return anyContains(text, SEARCHED_HISTORY_COLUMNS)
+}
+
+/** The filters of the records page stand for several modes or for one under another name. */
+export function modeFilter(mode: string | undefined): SQL | undefined {
+  switch (mode) {
+    case undefined:
+    case '':
+    case 'all':
+      return undefined
+    case 'file':
+      return eq(history.mode, 'file-transcription')
+    case 'commandTranslate':
+      return inArray(history.mode, ['command', 'translate'])
+    default:
+      return eq(history.mode, mode as HistoryMode)
+  }
+}
+
+export function favoriteFilter(isFavorite: boolean | undefined): SQL | undefined {
+  return typeof isFavorite === 'boolean' ? eq(history.isFavorite, isFavorite) : undefined
+}
+
+export function carriesTag(tag: string): SQL {
+  const tagged = getDatabase()
+    .select({ id: memoTags.historyId })
+    .from(memoTags)
+    .where(eq(memoTags.tag, normalizeMemoTag(tag)))
+  return inArray(history.id, tagged)
+}
+
+/** A page of the entries that meet a condition, by their creation. */
+export function readPage(condition: SQL | undefined, page: number, pageSize: number, order = desc): HistoryListPage {
+  const database = getDatabase()
+  const total = database.select({ total: count() }).from(history).where(condition).get()?.total ?? 0
+  const entries = database
+    .select()
+    .from(history)
+    .where(condition)
+    .orderBy(order(history.createdAt))
+    .limit(pageSize)
+    .offset(page * pageSize)
+    .all()
+  return { entries, total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
+}

@@ -1,0 +1,104 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { and, desc, eq } from 'drizzle-orm'
+import { app } from 'electron'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
+import type { HistoryEntry, MemoExportRequest } from '../../shared/records/types.ts'
+import { getDatabase } from '../data/database.ts'
+import { history, memoTags } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
+import { favoriteFilter, modeFilter, textFilter } from './history-queries.ts'
+import { localDayKey } from './history-stats.ts'
+
+const log = getLogger('MemoService')
+
+const UNTAGGED = 'untagged'
+const SAFE_TAG_LENGTH = 64
+
+interface ExportRow {
+  entry: HistoryEntry
+  tag: string
+}
+
+/** Writes entries as Markdown, by tag and day, into the exports folder and answers the file's path. */
+export function exportMarkdown(request: MemoExportRequest = {}): string {
+  const now = new Date()
+  const tag = request.tag ? normalizeMemoTag(request.tag) : undefined
+  const text = memoMarkdown(findRows(request, tag), now)
+  const folder = join(app.getPath('userData'), 'exports')
+  mkdirSync(folder, { recursive: true })
+  const path = join(folder, buildMemoExportFileName(tag, now.getTime()))
+  if (dirname(resolve(path)) !== resolve(folder)) {
+    throw new VyraError(ErrorCode.MemoExportFailed, 'Memo export path escapes the exports folder')
+  }
+  try {
+    writeFileSync(path, text)
+  } catch (thrown) {
+    throw new VyraError(ErrorCode.MemoExportFailed, `Failed to export memo: ${causeOf(thrown)}`)
+  }
+  log.info(`Memo exported to: ${path}`)
+  return path
+}
+
+export function buildMemoExportFileName(tag: string | undefined, time: number): string {
+  return ['memo', tag && sanitizeMemoExportTag(tag), `${time}.md`].filter(Boolean).join('_')
+}
+
+/** A piece of a file name that every system takes and that leads nowhere else. */
+export function sanitizeMemoExportTag(tag: string): string {
+  const safe = tag
+    .normalize('NFC')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
+    .replace(/[\\/:*?"<>|\u0000-\u001f\u007f]/g, '_')
+    .replace(/\s+/g, '_')
+    .replace(/\.{2,}/g, '.')
+    .replace(/_+/g, '_')
+    .replace(/^[._]+|[._]+$/g, '')
+  return [...safe]
+    .slice(0, SAFE_TAG_LENGTH)
+    .join('')
+    .replace(/[._]+$/, '')
+}
+
+export function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
+  const lines = [`# Zared Memo Export — ${localDayKey(now)}`, '']
+  if (rows.length === 0) lines.push('No memo entries found.')
+  for (const [tag, tagged] of Map.groupBy(rows, (row) => row.tag)) {
+    lines.push(tag === UNTAGGED ? '## Untagged' : `## #${tag}`, '')
+    for (const [day, ofDay] of Map.groupBy(tagged, ({ entry }) => localDayKey(new Date(entry.createdAt)))) {
+      lines.push(`### ${day}`, '', ...ofDay.map(({ entry }) => entryLine(entry)), '')
+    }
+  }
+  return lines.join('\n')
+}
+
+function findRows({ mode, isFavorite, search }: MemoExportRequest, tag: string | undefined): ExportRow[] {
+  const text = search?.trim()
+  return getDatabase()
+    .select({ entry: history, tag: memoTags.tag })
+    .from(history)
+    .leftJoin(memoTags, eq(memoTags.historyId, history.id))
+    .where(
+      and(
+        modeFilter(mode),
+        favoriteFilter(isFavorite),
+        text ? textFilter(text) : undefined,
+        tag === undefined ? undefined : eq(memoTags.tag, tag),
+      ),
+    )
+    .orderBy(desc(history.createdAt))
+    .all()
+    .map((row) => ({ entry: row.entry, tag: row.tag ?? UNTAGGED }))
+}
+
+function entryLine({ createdAt, duration, title, polishedText, originalText }: HistoryEntry): string {
+  const label = title?.trim() ? `[${title.trim()}] ` : ''
+  return `- **${koreanTime(new Date(createdAt))}** (${Math.round(duration)}s): ${label}${polishedText ?? originalText}`
+}
+
+/** By hand: newer language data writes "AM" for the Korean word. */
+function koreanTime(date: Date): string {
+  const hour = String(date.getHours() % 12 || 12).padStart(2, '0')
+  return `${date.getHours() < 12 ? '오전' : '오후'} ${hour}:${String(date.getMinutes()).padStart(2, '0')}`
+}

@@ -1,0 +1,119 @@
+import { type Column, desc, inArray, or, type SQL, sql } from 'drizzle-orm'
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
+import type { AccountDatabase } from '../data/database.ts'
+import { anyContains } from '../data/like-pattern.ts'
+import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
+import { SEARCHED_HISTORY_COLUMNS } from './history-queries.ts'
+import type { FoundMeeting, FoundMemo, FoundRecord } from './search-results.ts'
+
+export interface SearchMatches {
+  /** The newest, up to the limit. */
+  records: FoundRecord[]
+  meetings: FoundMeeting[]
+  /** The newest matching memo of each of these meetings, by the meeting's id. */
+  memos: Map<string, FoundMemo>
+  total: number
+}
+
+export interface SearchQuery {
+  query: string
+  limit: number
+  /** For the search tables; without it every text is read. */
+  phrase?: string
+}
+
+interface Source {
+  table: SQLiteTable & { id: SQLiteColumn }
+  time: Column
+  texts: Column[]
+  searchTable: SQL
+  /** Another way in which a row may match. */
+  otherwise?: SQL
+}
+
+/** Above this many candidates it is quicker to walk back in time until enough texts match. */
+const FEW = 500
+
+/**
+ * Finds the newest matches and counts all of them. The search tables only say where to look; which texts
+ * match is decided in the same way with them and without.
+ */
+export function executeUnifiedSearchQueries(database: AccountDatabase, search: SearchQuery): SearchMatches {
+  const records = findNewest(database, search, {
+    table: history,
+    time: history.createdAt,
+    texts: SEARCHED_HISTORY_COLUMNS,
+    searchTable: sql`history_fts`,
+  })
+  const memoMatches = anyContains(search.query, [meetingMemos.content])
+  const meetings = findNewest(database, search, {
+    table: meetingSessions,
+    time: meetingSessions.startedAt,
+    texts: [meetingSessions.title, meetingSessions.editedTranscript, meetingSessions.rawTranscript],
+    searchTable: sql`meeting_sessions_fts`,
+    otherwise: sql`${meetingSessions.id} IN (SELECT session_id FROM ${meetingMemos} WHERE ${memoMatches}${
+      search.phrase ? sql` AND ${meetingMemos.id} IN ${candidates(sql`meeting_memos_fts`, search.phrase)}` : sql``
+    })`,
+  })
+  const found = database.select().from(meetingSessions).where(inArray(meetingSessions.id, meetings.ids)).all()
+  const memos = database
+    .select()
+    .from(meetingMemos)
+    .where(sql`${inArray(meetingMemos.sessionId, meetings.ids)} AND ${memoMatches}`)
+    .orderBy(meetingMemos.createdAt)
+    .all()
+  return {
+    records: database.select().from(history).where(inArray(history.id, records.ids)).all(),
+    meetings: found,
+    // Later entries replace earlier ones, so the newest memo stays.
+    memos: new Map(memos.map((memo) => [memo.sessionId, memo])),
+    total: records.total + meetings.total,
+  }
+}
+
+function findNewest(database: AccountDatabase, search: SearchQuery, source: Source): { ids: string[]; total: number } {
+  const { query, limit, phrase } = search
+  const { table, time, searchTable, otherwise } = source
+  const contains = anyContains(query, source.texts)
+  let matches = or(contains, otherwise)
+  if (phrase) {
+    const indexed = sql`${table.id} IN ${candidates(searchTable, phrase)}`
+    const count = countRows(database, sql`${searchTable} WHERE ${searchTable} MATCH ${phrase}`)
+    if (count <= FEW) matches = or(sql`${indexed} AND ${contains}`, otherwise)
+    else if (isExactInSearchTables(query)) {
+      const ids = database
+        .select({ id: table.id })
+        .from(table)
+        .where(matches)
+        .orderBy(desc(time))
+        .limit(limit)
+        .all()
+        .map(({ id }) => id as string)
+      const others = otherwise ? countRows(database, sql`${table} WHERE ${otherwise} AND NOT ${indexed}`) : 0
+      return { ids, total: count + others }
+    }
+  }
+  // One pass over the texts for both the count and the newest.
+  const rows = database.all<{ id: string; total: number }>(sql`
+    WITH matches AS MATERIALIZED (SELECT ${table}.rowid AS row, ${time} AS time FROM ${table} WHERE ${matches})
+    SELECT (SELECT id FROM ${table} WHERE ${table}.rowid = matches.row) AS id, (SELECT count(*) FROM matches) AS total
+    FROM matches ORDER BY time DESC LIMIT ${limit}`)
+  return { ids: rows.map(({ id }) => id), total: rows[0]?.total ?? 0 }
+}
+
+function candidates(searchTable: SQL, phrase: string): SQL {
+  return sql`(SELECT row_id FROM ${searchTable} WHERE ${searchTable} MATCH ${phrase})`
+}
+
+function countRows(database: AccountDatabase, rows: SQL): number {
+  return database.get<{ total: number }>(sql`SELECT count(*) AS total FROM ${rows}`).total
+}
+
+/**
+ * The search tables ignore the case of all letters, the text match that of ASCII letters only. Without
+ * other letters that have a case, many matches can be counted without reading their texts.
+ */
+function isExactInSearchTables(query: string): boolean {
+  const others = query.replace(/[a-z]/gi, '')
+  return others.toLowerCase() === others.toUpperCase()
+}

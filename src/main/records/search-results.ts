@@ -1,0 +1,77 @@
+import type { UnifiedSearchResult } from '../../shared/records/types.ts'
+import { formatTranscriptTimestamp, readTranscriptLines } from '../../shared/transcript/transcript-lines.ts'
+import type { history, meetingMemos, meetingSessions } from '../data/tables.ts'
+import { createUnifiedSearchExcerpt, includesSearchQuery } from './search-text.ts'
+
+export type FoundRecord = Pick<
+  typeof history.$inferSelect,
+  'id' | 'title' | 'originalText' | 'polishedText' | 'summaryText' | 'createdAt'
+>
+export type FoundMeeting = Pick<
+  typeof meetingSessions.$inferSelect,
+  'id' | 'title' | 'editedTranscript' | 'rawTranscript' | 'startedAt'
+>
+export type FoundMemo = Pick<typeof meetingMemos.$inferSelect, 'sessionId' | 'content' | 'timestampMs'>
+
+export function recordResult(record: FoundRecord, query: string): UnifiedSearchResult {
+  const { id, title, polishedText, originalText, summaryText, createdAt } = record
+  const texts = [polishedText, originalText, summaryText]
+  const shown = texts.find((text) => includesSearchQuery(text, query)) ?? texts.find((text) => text !== null) ?? title
+  return {
+    source: 'record',
+    id,
+    title,
+    excerpt: createUnifiedSearchExcerpt(shown, query),
+    matchedField: includesSearchQuery(title, query) ? 'title' : 'content',
+    occurredAt: createdAt,
+  }
+}
+
+export function meetingResult(meeting: FoundMeeting, memo: FoundMemo | undefined, query: string): UnifiedSearchResult {
+  const { id, title, editedTranscript, rawTranscript, startedAt } = meeting
+  const transcript = [editedTranscript, rawTranscript].find((text) => includesSearchQuery(text, query))
+  const line = findMatchingTranscriptSegmentSnippet(transcript ?? editedTranscript ?? rawTranscript, query)
+  const note = memo && formatMemoSnippet(memo)
+  const shown = line ?? transcript ?? note ?? editedTranscript ?? rawTranscript ?? title
+  return {
+    source: 'meeting',
+    id,
+    title,
+    excerpt: createUnifiedSearchExcerpt(shown, query),
+    matchedField: matchedField(),
+    occurredAt: startedAt,
+  }
+
+  function matchedField(): UnifiedSearchResult['matchedField'] {
+    if (includesSearchQuery(title, query) && transcript == null && !note) return 'title'
+    return transcript == null && line === undefined && note ? 'content' : 'transcript'
+  }
+}
+
+/** The first line whose text or speaker matches, written as in the transcript. */
+export function findMatchingTranscriptSegmentSnippet(
+  transcript: string | null | undefined,
+  query: string,
+): string | undefined {
+  for (const { timed, timestampMs, speaker, text } of readTranscriptLines(transcript)) {
+    if (!includesSearchQuery(text, query) && !includesSearchQuery(speaker, query)) continue
+    return timed ? `[${formatTranscriptTimestamp(timestampMs)}] ${speaker ? `[${speaker}] ` : ''}${text}` : text
+  }
+  return undefined
+}
+
+export function formatMemoSnippet({ timestampMs, content }: FoundMemo): string {
+  return `[${formatTranscriptTimestamp(timestampMs)}] ${content}`
+}
+
+/** Newest first, both kinds together. */
+export function mergeUnifiedSearchResults(
+  records: readonly UnifiedSearchResult[],
+  meetings: readonly UnifiedSearchResult[],
+  limit: number,
+): UnifiedSearchResult[] {
+  const byId = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
+  return [...records, ...meetings]
+    .sort((one, other) => other.occurredAt - one.occurredAt || byId(one.id, other.id))
+    .slice(0, limit)
+}

@@ -1,0 +1,34 @@
+const MAX_QUERY_LENGTH = 200
+const EXCERPT_LENGTH = 180
+const SMALLEST_CONTEXT = 20
+
+export function normalizeUnifiedSearchQuery(query: string): string {
+  return query.slice(0, MAX_QUERY_LENGTH).trim().replace(/\s+/g, ' ')
+}
+
+/** The query as the trigram index takes it, unless it is too short for it. */
+export function toFtsTrigramPhrase(query: string): string | undefined {
+  if (query.includes('\0') || [...query].length < 3) return undefined
+  return `"${query.replaceAll('"', '""')}"`
+}
+
+export function includesSearchQuery(text: string | null | undefined, query: string): text is string {
+  return text?.toLocaleLowerCase().includes(query.toLocaleLowerCase()) ?? false
+}
+
+/** The text around the first match, or its beginning. */
+export function createUnifiedSearchExcerpt(
+  text: string | null | undefined,
+  query: string,
+  length = EXCERPT_LENGTH,
+): string {
+  const compact = (text ?? '').replace(/\s+/g, ' ').trim()
+  if (compact.length <= length) return compact
+  const wanted = query.trim()
+  const position = wanted ? compact.toLocaleLowerCase().indexOf(wanted.toLocaleLowerCase()) : -1
+  if (position < 0) return `${compact.slice(0, length - 1).trimEnd()}…`
+  const context = Math.max(SMALLEST_CONTEXT, Math.floor((length - wanted.length) / 2))
+  const start = Math.max(0, position - context)
+  const end = Math.min(compact.length, start + length)
+  return `${start > 0 ? '…' : ''}${compact.slice(start, end).trim()}${end < compact.length ? '…' : ''}`
+}

@@ -1,0 +1,71 @@
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { UnifiedSearchParams, UnifiedSearchReply } from '../../shared/records/types.ts'
+import { getDatabase } from '../data/database.ts'
+import { hasAllFtsTables } from '../data/search-index.ts'
+import { getLogger } from '../system/logger.ts'
+import { executeUnifiedSearchQueries, type SearchMatches, type SearchQuery } from './search-queries.ts'
+import { meetingResult, mergeUnifiedSearchResults, recordResult } from './search-results.ts'
+import { normalizeUnifiedSearchQuery, toFtsTrigramPhrase } from './search-text.ts'
+
+const DEFAULT_LIMIT = 30
+const MAX_LIMIT = 50
+
+const log = getLogger('UnifiedSearchService')
+
+/** One search over the records and the meetings of the open account. */
+export interface UnifiedSearchService {
+  search(params: UnifiedSearchParams): UnifiedSearchReply
+}
+
+const unifiedSearchService: UnifiedSearchService = { search }
+
+export function getUnifiedSearchService(): UnifiedSearchService {
+  return unifiedSearchService
+}
+
+export function validateUnifiedSearchParams(params: unknown): UnifiedSearchParams {
+  const refuse = (message: string, field?: string) =>
+    new VyraError(ErrorCode.ConfigInvalidValue, message, field === undefined ? undefined : { field })
+  if (typeof params !== 'object' || params === null || Array.isArray(params)) {
+    throw refuse('Unified search parameters are required')
+  }
+  const { query, limit } = params as Record<string, unknown>
+  if (typeof query !== 'string') throw refuse('Unified search query must be a string', 'query')
+  if (limit === undefined) return { query }
+  if (typeof limit !== 'number' || !Number.isFinite(limit)) {
+    throw refuse('Unified search limit must be a finite number', 'limit')
+  }
+  return { query, limit }
+}
+
+function search(params: UnifiedSearchParams): UnifiedSearchReply {
+  const query = normalizeUnifiedSearchQuery(params.query)
+  const limit = Math.max(1, Math.min(MAX_LIMIT, Math.floor(params.limit ?? DEFAULT_LIMIT)))
+  if (!query) return { query, results: [], total: 0 }
+  try {
+    const { records, meetings, memos, total } = findMatches({ query, limit })
+    const results = mergeUnifiedSearchResults(
+      records.map((record) => recordResult(record, query)),
+      meetings.map((meeting) => meetingResult(meeting, memos.get(meeting.id), query)),
+      limit,
+    )
+    return { query, results, total }
+  } catch (thrown) {
+    const cause = causeOf(thrown)
+    log.error(`Unified search failed: ${cause}`)
+    throw new VyraError(ErrorCode.DBQueryFailed, 'Unified search failed', { cause })
+  }
+}
+
+function findMatches(query: SearchQuery): SearchMatches {
+  const database = getDatabase()
+  const phrase = toFtsTrigramPhrase(query.query)
+  if (phrase && hasAllFtsTables(database.$client)) {
+    try {
+      return executeUnifiedSearchQueries(database, { ...query, phrase })
+    } catch (thrown) {
+      log.warn(`Unified search FTS5 query failed, falling back to LIKE: ${causeOf(thrown)}`)
+    }
+  }
+  return executeUnifiedSearchQueries(database, query)
+}
