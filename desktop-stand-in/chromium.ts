@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { app } from './app.ts'
 import type { BrowserWindow } from './browser-window.ts'
@@ -31,9 +31,19 @@ export function startChromium() {
   return browser
 }
 
+/** What a browser offers its user has no place in a program's windows. */
+function setPreferences(profile: string): void {
+  const path = join(profile, 'Default/Preferences')
+  if (existsSync(path)) return
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, JSON.stringify({ translate: { enabled: false }, credentials_enable_service: false }))
+}
+
 async function launch() {
   const debuggingPort = process.env.STAND_IN_DEBUGGING_PORT
-  const context = await chromium.launchPersistentContext(join(app.getPath('userData'), 'Chromium'), {
+  const profile = join(app.getPath('userData'), 'Chromium')
+  setPreferences(profile)
+  const context = await chromium.launchPersistentContext(profile, {
     executablePath: chromiumPath(),
     headless: !display,
     viewport: null,
@@ -44,6 +54,8 @@ async function launch() {
     handleSIGTERM: false,
     handleSIGHUP: false,
     timeout: 60_000,
+    // Chromium refuses to start as root with its sandbox.
+    chromiumSandbox: process.getuid?.() !== 0,
     args: [
       // Windows that an app window opens have no address bar and leave their frame to the window manager.
       ...(display ? ['--app=data:text/html,', '--ozone-platform=x11', '--window-size=1,1'] : []),

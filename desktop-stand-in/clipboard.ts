@@ -25,10 +25,18 @@ export class ClipboardItem {
 export interface ClipboardStore {
   read(): Promise<Map<string, Buffer>>
   write(formats: Map<string, Buffer>): Promise<void>
+  /** What is marked on an X display, for terminals to paste. */
+  readonly selection?: ClipboardStore
 }
 
 export class MemoryClipboard implements ClipboardStore {
   #formats = new Map<string, Buffer>()
+  #selection: MemoryClipboard | undefined
+
+  get selection(): MemoryClipboard {
+    this.#selection ??= new MemoryClipboard()
+    return this.#selection
+  }
 
   async read() {
     return new Map(this.#formats)
@@ -50,30 +58,35 @@ async function bytesOf(item: Electron.ClipboardItem, type: string): Promise<Buff
   return payload instanceof Blob ? Buffer.from(await payload.arrayBuffer()) : Buffer.from(JSON.stringify(payload))
 }
 
-export const clipboard = {
+const clipboardOf = (storeOf: () => ClipboardStore) => ({
   clear(): void {
-    void store.write(new Map())
+    void storeOf().write(new Map())
   },
   async has(type: string): Promise<boolean> {
-    return (await store.read()).has(type)
+    return (await storeOf().read()).has(type)
   },
   async read(): Promise<Electron.ClipboardItem[]> {
-    const formats = await store.read()
+    const formats = await storeOf().read()
     if (formats.size === 0) return []
     const blobs = [...formats].map(([type, bytes]) => [type, new Blob([new Uint8Array(bytes)], { type })])
     return [new ClipboardItem(Object.fromEntries(blobs)) as Electron.ClipboardItem]
   },
   async readText(): Promise<string> {
-    return (await store.read()).get('text/plain')?.toString('utf8') ?? ''
+    return (await storeOf().read()).get('text/plain')?.toString('utf8') ?? ''
   },
   async write(items: Electron.ClipboardItem[]): Promise<void> {
     const formats = new Map<string, Buffer>()
     for (const item of items) for (const type of item.types) formats.set(type, await bytesOf(item, type))
-    await store.write(formats)
+    await storeOf().write(formats)
   },
   async writeText(text: string): Promise<void> {
-    await store.write(new Map([['text/plain', Buffer.from(text)]]))
+    await storeOf().write(new Map([['text/plain', Buffer.from(text)]]))
   },
+})
+
+export const clipboard = {
+  ...clipboardOf(() => store),
+  selection: clipboardOf(() => store.selection ?? store),
 }
 
 export type Checked = [Conforms<typeof clipboard, Electron.Clipboard>, Conforms<ClipboardItem, Electron.ClipboardItem>]

@@ -35,7 +35,7 @@ const dataFolder = app.commandLine.getSwitchValue('user-data-dir')
 if (dataFolder) app.setPath('userData', resolve(dataFolder))
 
 makePagesWith(makeChromiumPage)
-if (display) followDisplay(display)
+if (display) await followDisplay(display)
 
 // The first asks, the second insists.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

@@ -1,14 +1,16 @@
 import { isFocusSettled, windowsOnDisplay } from './chromium.ts'
 import { keepClipboardIn } from './clipboard.ts'
 import { makeDisplay, surroundings } from './state.ts'
+import { takeKeysFrom } from './system.ts'
 import { openWindows } from './window-list.ts'
 import { XClipboard } from './x-clipboard.ts'
 
 /** Takes displays, pointer and clipboard from the X display that the program runs on. */
-export function followDisplay(display: typeof import('./x-display.ts')): void {
+export async function followDisplay(display: typeof import('./x-display.ts')): Promise<void> {
   surroundings.displays = [makeDisplay({ x: 0, y: 0, ...display.screenSize() }, { workArea: display.workArea() })]
   Object.defineProperty(surroundings, 'cursor', { get: display.pointerPosition, configurable: true })
   keepClipboardIn(new XClipboard())
+  takeKeysFrom(await import('./x-shortcuts.ts'))
 
   let focused = display.focusedWindow()
   setInterval(() => {

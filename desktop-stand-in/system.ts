@@ -80,19 +80,29 @@ class NativeTheme extends EventEmitter {
 
 const shortcuts = new Map<string, () => void>()
 
+/** Where the program runs on a display, its shortcuts take real keys. */
+let displayKeys: typeof import('./x-shortcuts.ts') | undefined
+
+export function takeKeysFrom(keys: typeof displayKeys): void {
+  displayKeys = keys
+}
+
 export const globalShortcut = {
   register(accelerator: string, callback: () => void): boolean {
     record('globalShortcut.register', [accelerator])
     if (surroundings.refusedShortcuts.has(accelerator) || shortcuts.has(accelerator)) return false
+    if (displayKeys && !displayKeys.takeShortcut(accelerator, callback)) return false
     shortcuts.set(accelerator, callback)
     return true
   },
   unregister(accelerator: string): void {
     record('globalShortcut.unregister', [accelerator])
+    displayKeys?.giveShortcutBack(accelerator)
     shortcuts.delete(accelerator)
   },
   unregisterAll(): void {
     record('globalShortcut.unregisterAll')
+    for (const accelerator of shortcuts.keys()) displayKeys?.giveShortcutBack(accelerator)
     shortcuts.clear()
   },
   isRegistered: (accelerator: string): boolean => shortcuts.has(accelerator),

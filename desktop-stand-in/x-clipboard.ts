@@ -50,10 +50,10 @@ function targetsOf(type: string): string[] {
 
 const run = promisify(execFile)
 
-async function askOwner(target: string): Promise<Buffer | undefined> {
+async function askOwner(selection: string, target: string): Promise<Buffer | undefined> {
   try {
     const options = { encoding: 'buffer', timeout: 1000, maxBuffer: 2 ** 28 } as const
-    return (await run('xclip', ['-selection', 'clipboard', '-o', '-t', target], options)).stdout
+    return (await run('xclip', ['-selection', selection, '-o', '-t', target], options)).stdout
   } catch {
     return undefined
   }
@@ -63,11 +63,16 @@ async function askOwner(target: string): Promise<Buffer | undefined> {
 export class XClipboard implements ClipboardStore {
   readonly #display = openDisplay(null)
   readonly #window = createWindow(this.#display, rootWindow(this.#display), 0, 0, 1, 1, 0, 0, 0)
-  readonly #selection = this.#atom('CLIPBOARD')
+  readonly #name: 'clipboard' | 'primary'
+  readonly #selection: number
+  readonly selection: XClipboard | undefined
   #own: Map<string, Buffer> | undefined
   #watch: NodeJS.Timeout | undefined
 
-  constructor() {
+  constructor(name: 'clipboard' | 'primary' = 'clipboard') {
+    this.#name = name
+    this.#selection = this.#atom(name.toUpperCase())
+    if (name === 'clipboard') this.selection = new XClipboard('primary')
     process.once('exit', () => this.#leaveText())
   }
 
@@ -78,13 +83,13 @@ export class XClipboard implements ClipboardStore {
   async read(): Promise<Map<string, Buffer>> {
     this.#serve()
     if (this.#own) return new Map(this.#own)
-    const targets = String((await askOwner('TARGETS')) ?? '').split('\n')
+    const targets = String((await askOwner(this.#name, 'TARGETS')) ?? '').split('\n')
     const wanted = new Map<string, string>()
     for (const target of targets) {
       if (target && !NO_CONTENT.includes(target) && !wanted.has(typeOf(target))) wanted.set(typeOf(target), target)
     }
     const contents = await Promise.all(
-      [...wanted].map(async ([type, target]) => [type, await askOwner(target)] as const),
+      [...wanted].map(async ([type, target]) => [type, await askOwner(this.#name, target)] as const),
     )
     return new Map(contents.filter((entry): entry is [string, Buffer] => entry[1] !== undefined))
   }
@@ -144,7 +149,7 @@ export class XClipboard implements ClipboardStore {
     const text = this.#own?.get('text/plain')
     if (!text) return
     try {
-      execFileSync('xclip', ['-selection', 'clipboard'], {
+      execFileSync('xclip', ['-selection', this.#name], {
         input: text,
         stdio: ['pipe', 'ignore', 'ignore'],
         timeout: 1000,

@@ -72,7 +72,19 @@ const INPUT_SHAPE = 2
 
 // A window may vanish between two calls. The library's own answer to that would end the process.
 koffi.proto('int XErrorHandler(void *display, void *event)')
-setErrorHandler(koffi.register(() => 0, koffi.pointer('XErrorHandler')))
+let errors = 0
+const noteError = () => {
+  errors += 1
+  return 0
+}
+setErrorHandler(koffi.register(noteError, koffi.pointer('XErrorHandler')))
+
+/** How many calls of a step the display refused. The step itself waits for the answers. */
+export function countErrors(step: () => void): number {
+  const before = errors
+  step()
+  return errors - before
+}
 
 const display = openDisplay(null)
 if (!display) throw new Error(`The X display ${process.env.DISPLAY} can't be opened`)

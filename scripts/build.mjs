@@ -1,71 +1,77 @@
 import { createHash } from 'node:crypto'
-import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { builtinModules } from 'node:module'
 import { basename, join } from 'node:path'
 import { build } from 'vite'
 
 const root = join(import.meta.dirname, '..')
-const builtin = [...builtinModules, /^node:/, 'electron']
+const outside = [...builtinModules, /^node:/, 'electron']
+const common = { configFile: false, root, logLevel: 'warn' }
 
-/** Everything of the main process and its bridges that Node can't take from the installed packages. */
-function buildScripts(input, outDir, options) {
+function buildMain(folder) {
   return build({
-    configFile: false,
-    root,
-    logLevel: 'warn',
+    ...common,
     build: {
       ssr: true,
-      outDir,
+      outDir: join(folder, 'main'),
       emptyOutDir: true,
-      minify: false,
       target: 'node24',
-      rolldownOptions: { input, ...options },
+      rolldownOptions: {
+        input: join(root, 'src/main/index.ts'),
+        output: { format: 'esm', entryFileNames: 'index.js', codeSplitting: false },
+      },
     },
   })
 }
 
-const bundles = {
-  main: () =>
-    buildScripts(join(root, 'src/main/index.ts'), join(root, 'dist/main'), {
-      output: { format: 'esm', entryFileNames: 'index.js', codeSplitting: false },
-    }),
-  bridge: async () => {
-    for (const script of globSync('src/bridge/{main-window,popup}.ts', { cwd: root })) {
-      await build({
-        configFile: false,
-        root,
-        logLevel: 'warn',
-        build: {
-          outDir: join(root, 'dist/bridge'),
-          emptyOutDir: false,
-          minify: false,
-          lib: { entry: join(root, script), formats: ['cjs'], fileName: () => `${basename(script, '.ts')}.cjs` },
-          rolldownOptions: { external: builtin },
-        },
-      })
-    }
-  },
-  pages: () => build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
+/** A bridge script is one file: windows load nothing beside it. */
+async function buildBridges(folder) {
+  for (const script of globSync('src/bridge/{main-window,popup}.ts', { cwd: root })) {
+    await build({
+      ...common,
+      build: {
+        outDir: join(folder, 'bridge'),
+        emptyOutDir: false,
+        minify: false,
+        lib: { entry: join(root, script), formats: ['cjs'], fileName: () => `${basename(script, '.ts')}.cjs` },
+        rolldownOptions: { external: outside },
+      },
+    })
+  }
 }
 
-async function buildAll() {
+function buildPages(folder) {
+  return build({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: { outDir: join(folder, 'renderer') },
+  })
+}
+
+export async function buildInto(folder) {
   const started = performance.now()
-  await Promise.all(Object.values(bundles).map((bundle) => bundle()))
+  await Promise.all([buildMain(folder), buildBridges(folder), buildPages(folder)])
   console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
 }
 
-/** A program that is already running lazily reads its pages, so that they are only replaced when they must be. */
-export async function buildIfChanged() {
-  const state = createHash('sha256')
+function fingerprintOfSources() {
+  const hash = createHash('sha256')
   const sources = globSync(['src/**/*.*', 'scripts/build.mjs', 'vite.config.ts', 'package-lock.json'], { cwd: root })
   for (const path of sources.sort()) {
-    if (!/\.test\.tsx?$/.test(path)) state.update(path).update(readFileSync(join(root, path)))
+    if (!/\.test\.tsx?$/.test(path)) hash.update(path).update(readFileSync(join(root, path)))
   }
-  const fingerprint = state.digest('hex')
-  const stamp = join(root, 'dist/sources.sha256')
+  return hash.digest('hex')
+}
+
+/** A program that is already running reads its pages when it needs them, so that they are only replaced when they must be. */
+export async function buildIfChanged() {
+  const folder = join(root, 'dist')
+  const stamp = join(folder, 'sources.sha256')
+  const fingerprint = fingerprintOfSources()
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return
   rmSync(stamp, { force: true })
-  await buildAll()
+  await buildInto(folder)
+  mkdirSync(folder, { recursive: true })
   writeFileSync(stamp, fingerprint)
 }
 

@@ -15,7 +15,7 @@ export interface Options {
   /** By default a new folder, deleted at the end. */
   dataFolder?: string
   display?: Display
-  /** Another folder with a package.json, for tests of the stand-in itself. */
+  /** Another folder with a package.json and a build. */
   program?: string
 }
 
@@ -77,7 +77,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
     return {
       dataFolder,
       display,
-      main: await page(options.program ? '.html' : 'renderer/index.html'),
+      main: await page('renderer/index.html'),
       popup: (name) => page(`popups/${name}/index.html`),
       output: () => printed,
       startAgain: async (...args) => {
