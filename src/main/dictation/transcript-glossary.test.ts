@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { initTranscriptGlossaryService, invalidateTranscriptGlossary } from './transcript-glossary.ts'
+
+test('reads the vocabulary again after a while, or when the dictionary changes', () => {
+  let now = 0
+  const words: { word: string; pronunciation?: string }[] = []
+  const glossary = initTranscriptGlossaryService({
+    listDictionary: () => words,
+    listPhrases: () => [],
+    now: () => now,
+  })
+  expect(glossary.correct('vs code').text).toBe('vs code')
+  words.push({ word: 'VSCode', pronunciation: 'vs code' })
+  now = 14_999
+  expect(glossary.correct('vs code').text).toBe('vs code')
+  invalidateTranscriptGlossary()
+  expect(glossary.correct('vs code').corrections).toEqual([{ from: 'vs code', to: 'VSCode', source: 'dictionary' }])
+  words.length = 0
+  now += 15_000
+  expect(glossary.sttHint('base')).toBe('base')
+})
+
+test('a source that fails costs no transcription', () => {
+  const fail = () => {
+    throw new Error('damaged')
+  }
+  const glossary = initTranscriptGlossaryService({ listDictionary: fail, listPhrases: fail })
+  expect(glossary.correct('text')).toEqual({ text: 'text', corrections: [] })
+})

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { restoreProtectedQualifiers, stripInventedMarkers } from './rewrite-guards.ts'
+import { correctLearnedTerms, replaceDictionaryTerms } from './transcript-correction.ts'
+import {
+  appendGlossaryHint,
+  buildGlossaryPromptSection,
+  buildTranscriptGlossary,
+  EMPTY_GLOSSARY,
+  sanitizeGlossaryLine,
+} from './transcript-glossary.ts'
+
+test.each([
+  ['vs code 열어 줘', 'VSCode', '브이에스코드, vs code', 'VSCode 열어 줘'],
+  ['avs codec', 'VSCode', 'vs code', 'avs codec'],
+  ['김민수 씨와 민수 씨', '김민수', '민수', '김민수 씨와 김민수 씨'],
+  ['VS Code Insiders', 'VS Code Insiders', 'vs code', 'VS Code Insiders'],
+  ['달러', '$&', '달러', '$&'],
+])('%j with the term %s heard as %s', (text, word, pronunciation, expected) => {
+  const once = replaceDictionaryTerms(text, [{ word, pronunciation }])
+  expect(once.text).toBe(expected)
+  expect(replaceDictionaryTerms(once.text, [{ word, pronunciation }])).toEqual({ text: expected, changes: [] })
+})
+
+const phrase = (text: string, count = 1) => ({ text, count })
+
+test('mends learned identifiers by one letter, where one is the most frequent', () => {
+  const glossary = buildTranscriptGlossary({ phrases: [phrase('GitHub', 5), phrase('carts', 4), phrase('parts', 4)] })
+  const text = 'githb 열어, githb에서 gth cartz GITHUB'
+  expect(correctLearnedTerms(text, glossary)).toEqual({
+    text: 'GitHub 열어, githb에서 gth carts GITHUB',
+    corrections: [
+      { from: 'githb', to: 'GitHub', source: 'learned' },
+      { from: 'cartz', to: 'carts', source: 'learned' },
+    ],
+  })
+  expect(correctLearnedTerms('warts', glossary).corrections).toEqual([])
+})
+
+test('builds the hint and the prompt section from both sources', () => {
+  const glossary = buildTranscriptGlossary({
+    dictionary: [{ word: 'VSCode', pronunciation: 'vs code' }, { word: '회의\n록' }, { word: 'vscode' }],
+    phrases: [phrase('GitHub 그리고 안녕', 5), phrase('dkssud 반가워요', 2)],
+  })
+  expect(appendGlossaryHint(' ', glossary)).toBe('용어: VSCode, 회의 록, github, 안녕, 반가워요.')
+  expect(buildGlossaryPromptSection(glossary).split('\n')).toEqual([
+    '[사용자 용어 — 이 표기를 그대로 쓰세요]',
+    expect.any(String),
+    '- VSCode (다르게 들리면: vs code)',
+    '- 회의 록',
+    '',
+    expect.stringMatching(/^\[사용자가 자주 쓰는 용어/),
+    'VSCode, 회의 록, GitHub, 안녕',
+    '',
+    expect.stringMatching(/^\[사용자가 실제로 쓰는 표현/),
+    '- GitHub 그리고 안녕',
+  ])
+})
+
+test('an empty glossary adds nothing', () => {
+  expect(buildTranscriptGlossary({})).toBe(EMPTY_GLOSSARY)
+  expect(appendGlossaryHint('', EMPTY_GLOSSARY) + buildGlossaryPromptSection(EMPTY_GLOSSARY)).toBe('')
+})
+
+test('the hint ends before the first term that is too long for it', () => {
+  const words = ['a'.repeat(100), 'b'.repeat(100), 'c'.repeat(100), 'd'].map((word) => ({ word }))
+  expect(buildTranscriptGlossary({ dictionary: words }).promptHint).toHaveLength('용어: .'.length + 202)
+  expect(sanitizeGlossaryLine('x'.repeat(130))).toBe(`${'x'.repeat(119)}…`)
+})
+
+test.each([
+  ['안녕하세요', '[00:12] 안녕하세요 [00:13]', '안녕하세요 [00:13]'],
+  ['[화자 1] 네', '[화자 1] 네\n[화자 2] 아니요', '[화자 1] 네\n아니요'],
+  ['[SPEAKER 1] a', '[speaker 1] a', '[speaker 1] a'],
+  ['[화자1] 네', '[화자 1] 네', '네'],
+])('of the rewrite of %j keeps only known markers', (input, output, expected) => {
+  expect(stripInventedMarkers(input, output)).toBe(expected)
+})
+
+test('puts a dropped qualifier back', () => {
+  expect(restoreProtectedQualifiers('거의 다 끝났어요', '다 끝났어요')).toBe('거의 다 끝났어요')
+  expect(restoreProtectedQualifiers('거의 다 끝났어요', '끝났어요, 거의')).toBe('끝났어요, 거의')
+})
