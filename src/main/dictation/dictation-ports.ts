@@ -1,4 +1,5 @@
 import type { DictationAction, ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
+import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import type { AudioCaptureService } from '../speech/audio-capture-service.ts'
 import type { RecordingStore } from '../speech/recording-store.ts'
 import type { ZaredLlmRoute } from './dictation-route.ts'
@@ -35,7 +36,6 @@ export interface DictationText {
 export interface CommandMatch {
   instructionId: string
   cleanedText: string
-  keyword: string
 }
 
 export interface DictationLanguage {
@@ -53,12 +53,20 @@ export interface DictationScreen {
 
 export interface DictationOutput {
   isAutomatic(): boolean
-  insert(text: string): Promise<void>
+  /** The window that has the focus now; the text must not end up in another. */
+  focusedWindow(): number | null
+  insert(text: string, target: number | null): Promise<unknown>
   isClaimed(sessionId: string): boolean
 }
 
+type TriggerListener = (event: KeyBindingTriggerEvent) => void
+
 /** The other subsystems, as far as a dictation needs them. */
 export interface DictationPorts {
+  keys: {
+    on(event: 'triggered', listener: TriggerListener): unknown
+    off(event: 'triggered', listener: TriggerListener): unknown
+  }
   speech: DictationSpeech
   capture: Pick<AudioCaptureService, 'start' | 'stop' | 'on' | 'off'>
   recordings: RecordingStore

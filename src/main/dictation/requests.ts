@@ -33,12 +33,12 @@ export function registerZaredHandlers(): void {
   handle('zared:setMode', () => undefined)
   handle('zared:getMode', () => service.currentSession?.mode ?? 'dictation')
 
-  service.on('error', ({ error, session, severity = 'error' }) =>
+  service.on('error', ({ error, session, severity }) =>
     safeSendToRenderer('zared:error', {
       sessionId: session?.id ?? null,
       errorCode: error.code,
       message: causeOf(error),
-      severity,
+      severity: severity ?? 'error',
     }),
   )
 }

@@ -19,6 +19,8 @@ export interface SessionRun {
   /** Screen context was on at the start, so the selected text may be read at the stop. */
   readonly windowContext: Promise<ScreenContext | null> | null
   selectionCapture: Promise<string | null> | null
+  /** The window that had the focus when the speaker finished. */
+  target: number | null
   sttWaitTimer: ReturnType<typeof setTimeout> | undefined
 }
 
@@ -37,6 +39,7 @@ export function createSessionRun(
     transcribing: false,
     windowContext,
     selectionCapture: null,
+    target: null,
     sttWaitTimer: undefined,
   }
 }

@@ -53,6 +53,7 @@ beforeEach(() => {
       transcribePartial: vi.fn(async () => 'so far'),
       transcribe: vi.fn(async () => ({ text: 'hello there' })),
     },
+    keys: new EventEmitter(),
     capture: microphone as unknown as DictationPorts['capture'],
     recordings: { save: vi.fn(async (id, pcm) => (pcm?.length ? `/recordings/${id}.wav` : null)) },
     text: {
@@ -73,7 +74,12 @@ beforeEach(() => {
       selectedText: vi.fn(),
       buildPrompt: () => '',
     },
-    output: { isAutomatic: () => true, insert: vi.fn(async () => undefined), isClaimed: () => false },
+    output: {
+      isAutomatic: () => true,
+      focusedWindow: () => 7,
+      insert: vi.fn(async () => undefined),
+      isClaimed: () => false,
+    },
     captions: { getState: () => 'inactive', start: vi.fn(), stop: vi.fn() },
     meetings: { getState: () => 'idle' },
     keepFailedDictation: vi.fn(async () => undefined),
@@ -119,7 +125,7 @@ test('holding the key turns speech into inserted text, with the recording saved 
     willInsert: true,
     audioPath: expect.stringMatching(/\.wav$/),
   })
-  expect(ports.output.insert).toHaveBeenCalledWith('hello there')
+  expect(ports.output.insert).toHaveBeenCalledWith('hello there', 7)
   expect(service.getState()).toMatchObject({ recognitionState: 'idle', sessionId: null })
   expect(microphone.holders).toBe(0)
 })

@@ -91,10 +91,8 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     return listeners.length > 0
   }
 
-  connectKeyBindings(keys: {
-    on(event: 'triggered', listener: (event: KeyBindingTriggerEvent) => void): unknown
-    off(event: 'triggered', listener: (event: KeyBindingTriggerEvent) => void): unknown
-  }): void {
+  connectKeyBindings(): void {
+    const { keys } = this.#ports
     const listener = (event: KeyBindingTriggerEvent) => this.handleShortcutTrigger(event)
     keys.on('triggered', listener)
     this.#disconnectKeys = () => keys.off('triggered', listener)
@@ -290,6 +288,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       return {}
     }
     run.stopRequested = true
+    run.target = this.#ports.output.focusedWindow()
     const elapsed = this.#elapsed()
     if (elapsed < TIMING.MIN_AUDIO_DURATION) {
       this.#session.accidentalPress = true
@@ -374,18 +373,17 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     this.#setAudioState(AudioState.STOPPED)
     const willInsert = output.isAutomatic() && finalText !== ''
     this.emit('session-completed', { session: { ...session }, finalText, audioPath, willInsert })
-    const { selectionCapture } = run
     this.#end(run)
-    if (willInsert) void this.#insert(run.id, finalText, selectionCapture)
+    if (willInsert) void this.#insert(run, finalText)
   }
 
-  async #insert(sessionId: string, text: string, selectionCapture: Promise<string | null> | null): Promise<void> {
+  async #insert({ id: sessionId, selectionCapture, target }: SessionRun, text: string): Promise<void> {
     const { output } = this.#ports
     if (output.isClaimed(sessionId)) return
     // Its copy keys and its clipboard must not meet the paste.
     await selectionCapture
     try {
-      await output.insert(text)
+      await output.insert(text, target)
       this.emit('text-inserted', { sessionId })
     } catch (thrown) {
       log.warn(`Text insert failed: ${causeOf(thrown)}`)

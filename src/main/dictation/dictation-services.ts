@@ -1,0 +1,73 @@
+import { cleanDictatedText } from '../../shared/dictation/dictation-cleaner.ts'
+import { getDictionaryService } from '../dictionary/dictionary-service.ts'
+import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getAudioCaptureService } from '../speech/audio-capture-service.ts'
+import { createFsRecordingStore } from '../speech/recording-store.ts'
+import { getSTTManager } from '../speech/stt-manager.ts'
+import { getFocusedWindow } from '../system/focused-window.ts'
+import { getCaptionService } from '../unavailable/captions.ts'
+import { getMeetingModeService } from '../unavailable/meetings.ts'
+import { dictationLanguage } from './dictation-language.ts'
+import type { DictationPorts, DictationText } from './dictation-ports.ts'
+import { getScreenContextService } from './screen-context-service.ts'
+import { keepFailedDictation } from './session-persistence.ts'
+import { getTextInsertService } from './text-insert-service.ts'
+import { getTranscriptGlossaryService } from './transcript-glossary.ts'
+import { isZaredSessionClaimed } from './voice-text-routing.ts'
+import { getZaredCommandService } from './zared-command-service.ts'
+import { ZaredModeService } from './zared-mode-service.ts'
+
+const dictationText: DictationText = {
+  sttHint: () => getTranscriptGlossaryService().sttHint(''),
+  correctDictionary: (text) => getDictionaryService().applyDictionaryCorrections(text).text,
+  correctLearned: (text) => getTranscriptGlossaryService().correctLearned(text).text,
+  correct: (text) => getTranscriptGlossaryService().correct(text).text,
+  // "um" is a filler in English and a word elsewhere.
+  clean: (text, language) =>
+    cleanDictatedText(text, { keepEnglishFillers: Boolean(language) && !/^(ko|en)\b/i.test(language ?? '') }),
+  matchCommand(text, always) {
+    const commands = getZaredCommandService()
+    if (!always && !commands.isEnabled()) return null
+    const { matched, instructionId, cleanedText } = commands.match(text)
+    return matched && instructionId ? { instructionId, cleanedText } : null
+  },
+}
+
+function createPorts(): DictationPorts {
+  const screen = getScreenContextService()
+  return {
+    speech: getSTTManager(),
+    keys: getKeyBindingService(),
+    capture: getAudioCaptureService(),
+    recordings: createFsRecordingStore(),
+    text: dictationText,
+    language: dictationLanguage,
+    screen: {
+      isEnabled: () => screen.isEnabled(),
+      windowContext: async () => (await screen.captureContext(false)).context,
+      selectedText: () => screen.captureSelectedText(),
+      buildPrompt: (context) => screen.buildContextPrompt(context),
+    },
+    output: {
+      isAutomatic: () => configGet('autoInsert'),
+      focusedWindow: getFocusedWindow,
+      insert: (text, target) => getTextInsertService().insertText(text, configGet('insertMethod'), { target }),
+      isClaimed: isZaredSessionClaimed,
+    },
+    captions: getCaptionService(),
+    meetings: getMeetingModeService(),
+    keepFailedDictation,
+    sttLanguage() {
+      const language = configGet('sttLanguage')
+      return language === 'auto' ? undefined : language
+    },
+  }
+}
+
+let service: ZaredModeService | undefined
+
+export function getZaredModeService(): ZaredModeService {
+  service ??= new ZaredModeService(createPorts())
+  return service
+}

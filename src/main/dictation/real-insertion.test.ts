@@ -1,0 +1,129 @@
+import { execFile, spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest'
+import { chromiumPath } from '../../../desktop-stand-in/chromium.ts'
+import { keepClipboardIn } from '../../../desktop-stand-in/clipboard.ts'
+import { end, until } from '../../../e2e/support/display.ts'
+import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
+import { getFocusedWindow } from '../system/focused-window.ts'
+import { getTextInsertService } from './text-insert-service.ts'
+
+const run = promisify(execFile)
+const xdotool = (...steps: string[]) => run('xdotool', steps)
+const service = getTextInsertService()
+
+const MIXED = `안녕하세요, "세계"! 😀 it’s {a} [b] <c> | \\ ~ é ㅋㅋ\n둘째 줄\t끝 👩‍👩‍👧 $& 'x' \`y\``
+const LONG = Array.from({ length: 400 }, (_, line) => `${line}번째 줄: 받아쓴 글이 그대로 들어간다`)
+  .join('\n')
+  .slice(0, 10_000)
+
+beforeAll(async () => {
+  process.env.DISPLAY = await openLastingDisplay({ windowManager: true })
+  const { XClipboard } = await import('../../../desktop-stand-in/x-clipboard.ts')
+  keepClipboardIn(new XClipboard())
+  await until('a window manager', () => xdotool('get_num_desktops').catch(() => undefined))
+}, 30_000)
+
+const focus = async (title: string) => {
+  const { stdout } = await xdotool('search', '--sync', '--onlyvisible', '--name', title)
+  const window = stdout.trim().split('\n').at(-1) ?? ''
+  await xdotool('windowactivate', '--sync', window)
+}
+
+describe('into a text field', () => {
+  let browser: Browser
+  let page: Page
+  const value = () => page.evaluate(() => document.querySelector('textarea')?.value)
+
+  beforeAll(async () => {
+    browser = await chromium.launch({
+      executablePath: chromiumPath(),
+      headless: false,
+      args: ['--ozone-platform=x11'],
+      chromiumSandbox: process.getuid?.() !== 0,
+    })
+    page = await browser.newPage()
+    await page.setContent('<title>Field</title><textarea autofocus rows=20 cols=80></textarea>')
+  }, 60_000)
+  afterAll(() => browser.close())
+  beforeEach(async () => {
+    await focus('Field')
+    await page.fill('textarea', '')
+    await page.focus('textarea')
+  })
+
+  it.each([
+    ['mixed', MIXED],
+    ['long', LONG],
+  ])('pastes a %s text, and the clipboard comes back whole', async (_, text) => {
+    const { clipboard, ClipboardItem } = await import('electron')
+    const png = Buffer.from('89504e470d0a1a0a', 'hex')
+    const custom = 'electron application/osclipboard;format="application/x-cells"'
+    const before = { 'text/plain': 'mine', 'text/html': '<b>mine</b>', 'image/png': new Blob([png]), [custom]: 'cells' }
+    await clipboard.write([new ClipboardItem(before)])
+    expect(await service.insertText(text)).toMatchObject({
+      success: true,
+      method: 'clipboard',
+      textLength: text.length,
+    })
+    expect(await value()).toBe(text)
+    const [item] = await clipboard.read()
+    const after = await Promise.all(Object.keys(before).map(async (type) => (await item?.getType(type)) as Blob))
+    expect(await Promise.all(after.map((blob) => blob.text()))).toEqual([
+      'mine',
+      '<b>mine</b>',
+      png.toString(),
+      'cells',
+    ])
+  })
+
+  it('leaves alone what the user copies meanwhile', async () => {
+    await service.saveClipboard()
+    const insertion = service.insertText('ours')
+    await until('the paste', async () => (await value()) || undefined)
+    await run('sh', ['-c', 'printf theirs | xclip -selection clipboard >/dev/null 2>&1'])
+    await insertion
+    expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('theirs')
+  })
+
+  it('types any text with keys, and replaces before the caret', async () => {
+    await service.insertText(MIXED, 'keyboard')
+    await until('all of it', async () => (await value())?.length === MIXED.length || undefined)
+    expect(await value()).toBe(MIXED)
+    await page.fill('textarea', '이건 teh')
+    await service.replaceBeforeCaret(3, 'the')
+    await until('the replacement', async () => (await value()) === '이건 the' || undefined)
+  })
+
+  it('types nothing into a window that has taken the focus', async () => {
+    const target = getFocusedWindow()
+    const other = spawn('xterm', ['-T', 'Other'])
+    await focus('Other')
+    expect(getFocusedWindow()).not.toBe(target)
+    await expect(service.insertText('secret', 'clipboard', { target })).rejects.toThrow('another window')
+    await expect(service.insertText('secret', 'keyboard', { target })).rejects.toThrow('another window')
+    await end(other)
+    expect(await value()).toBe('')
+  })
+})
+
+test.each([
+  ['pastes', 'clipboard', LONG],
+  ['types', 'keyboard', MIXED],
+] as const)('%s into a terminal', async (_, method, text) => {
+  const folder = mkdtempSync(join(tmpdir(), 'terminal-'))
+  const file = join(folder, 'typed')
+  const terminal = spawn('xterm', ['-u8', '-T', 'Terminal', '-e', `stty raw -echo; cat > ${file}`])
+  await focus('Terminal')
+  await until('the terminal', () => vi.waitFor(() => readFileSync(file, 'utf8') === ''))
+  await service.insertText(text, method)
+  const typed = () => readFileSync(file, 'utf8').replaceAll('\r', '\n')
+  await until('the text', () => typed().length >= text.length || undefined).catch(() => {})
+  expect(typed()).toBe(text)
+  await end(terminal)
+  rmSync(folder, { recursive: true })
+})

@@ -1,0 +1,35 @@
+import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
+import {
+  hideRecordingTip,
+  sendAudioLevelToTip,
+  sendPartialTranscriptToTip,
+  showRecordingTip,
+  showRecordingTipError,
+  showResultPopup,
+  updateRecordingTipState,
+} from '../windows/window-manager.ts'
+import type { RecordingTipView } from './recording-tip-presenter.ts'
+
+export function resolveRecordingTipErrorMessage(
+  code: number | undefined,
+  fallbackMessage: string,
+  t: (key: string) => string,
+): string {
+  const id = classifyZaredError(code)
+  return id ? t(MESSAGE_KEY[id]) : fallbackMessage
+}
+
+export function createWindowRecordingTipView(): RecordingTipView {
+  return {
+    showRecording: () => showRecordingTip('recording'),
+    hide: hideRecordingTip,
+    showThinking: () => updateRecordingTipState('thinking'),
+    showDone: () => updateRecordingTipState('done'),
+    showError: (message, code) =>
+      showRecordingTipError(resolveRecordingTipErrorMessage(code, message, getPopupTranslator())),
+    sendAudioLevel: sendAudioLevelToTip,
+    sendPartialTranscript: sendPartialTranscriptToTip,
+    showResult: showResultPopup,
+  }
+}
