@@ -42,8 +42,9 @@ export function registerAudioHandlers(): void {
 export const disposeAudioHandlers = endTest
 
 async function startTest(request?: { deviceId?: string; durationMs?: number }): Promise<AudioTestAnswer> {
-  await endTest()
+  const ended = endTest()
   const mine = generation
+  await ended
   const { deviceId, durationMs } = request ?? {}
   const device = typeof deviceId === 'string' ? deviceId.trim() || undefined : undefined
   const duration = Number.isFinite(durationMs) && Number(durationMs) > 0 ? Number(durationMs) : DEFAULT_TEST_MS

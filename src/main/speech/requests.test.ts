@@ -1,0 +1,87 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { app, BrowserWindow } from 'electron'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { messagesTo, request, resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { ErrorCode } from '../../shared/errors.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
+import { setMainWindow } from '../windows/main-window-reference.ts'
+import { getAudioCaptureService } from './audio-capture-service.ts'
+import { disposeAudioHandlers, registerAudioHandlers } from './audio-requests.ts'
+import { disposeLocalSTTServiceIfStarted } from './local-stt-service.ts'
+import { registerSTTHandlers } from './requests.ts'
+import { pcmToWav } from './wav.ts'
+
+let folder: string
+let window: BrowserWindow
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'speech-requests-'))
+  const file = join(folder, 'microphone.wav')
+  writeFileSync(file, pcmToWav(Buffer.from(new Int16Array(160_000).fill(16_384).buffer)))
+  vi.stubEnv('MICROPHONE_WAV', file)
+  resetDesktop()
+  app.setPath('userData', folder)
+  registerAudioHandlers()
+  registerSTTHandlers()
+})
+beforeEach(() => {
+  initInMemoryConfig({})
+  window = new BrowserWindow()
+  setMainWindow(window)
+})
+afterAll(async () => {
+  await disposeAudioHandlers()
+  await disposeLocalSTTServiceIfStarted()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+const levels = () => messagesTo(window).filter(({ channel }) => channel === 'audio:testLevel')
+
+test('the latest microphone test wins, shows the level, and holds the microphone no longer than it runs', async () => {
+  const capture = getAudioCaptureService()
+  const answers = await Promise.all([
+    request('audio:testDevice', { durationMs: 60_000 }),
+    request('audio:testDevice', { durationMs: 700 }),
+  ])
+  expect(answers).toMatchObject([{ data: { hasAudio: false } }, { data: { hasAudio: true } }])
+  await vi.waitUntil(() => levels().some(({ values }) => (values[0] as { done: boolean }).done), 3_000)
+  expect(levels().map(({ values }) => (values[0] as { level: number }).level)).toContainEqual(expect.closeTo(0.8236, 3))
+  await vi.waitUntil(() => capture.state === 'idle')
+})
+
+test('a microphone test beside a recording leaves the recording alone', async () => {
+  const capture = getAudioCaptureService()
+  await capture.start()
+  await request('audio:testDevice', {})
+  expect(await request('audio:stopTest')).toEqual({ success: true })
+  expect(levels().at(-1)?.values).toEqual([{ level: 0, done: true }])
+  expect(capture.state).toBe('capturing')
+  await capture.stop()
+  expect(capture.state).toBe('idle')
+})
+
+test('a change of provider is told to the main window with the new status', async () => {
+  await request('stt:setProvider', { provider: 'openai' })
+  expect(messagesTo(window)).toMatchObject([
+    { channel: 'stt:statusChanged', values: [{ status: { engineState: 'ready', activeProvider: 'openai' } }] },
+  ])
+  expect(await request('stt:testConnection', { provider: 'openai' })).toMatchObject({
+    success: true,
+    data: { success: false, message: 'API Key를 입력해주세요.' },
+  })
+})
+
+test('bad requests are refused with a reason', async () => {
+  expect(await request('runtime:ensure', { component: 'gone' })).toMatchObject({
+    error: { code: ErrorCode.ConfigInvalidValue, message: '알 수 없는 런타임 구성 요소: gone' },
+  })
+  expect(await request('runtime:ensure', { component: 'ffmpeg' })).toMatchObject({
+    error: { code: ErrorCode.ConfigReadFailed, message: expect.stringContaining('feed가 설정되지 않았습니다') },
+  })
+  expect(await request('audio:setSelectedDevice')).toMatchObject({
+    error: { code: ErrorCode.AudioDeviceNotFound, message: expect.stringMatching(/^Failed to set device: /) },
+  })
+})
