@@ -3,6 +3,7 @@ import {
   parseActiveInstructionIds,
 } from '../../shared/instructions/instruction-template.ts'
 import type { LlmAction } from '../../shared/language/types.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { buildInstructionInvocation, resolveTargetLanguage } from '../language/prompts.ts'
@@ -37,8 +38,16 @@ export const dictationLanguage: DictationLanguage = {
       `Processing with LLM (action: ${route.action}${targetLanguage ? `, targetLanguage: ${targetLanguage}` : ''})`,
     )
     // The settings may hold an action that has no prompt of its own; the gateway then refines.
-    return getLlmGateway().processText(input, route.action as LlmAction, targetLanguage, undefined, { signal })
+    return getLlmGateway().processText(input, route.action as LlmAction, targetLanguage, undefined, {
+      signal,
+      onFallback: announceFallback,
+    })
   },
+}
+
+/** The page tells a user who pays for the cloud that this text was not made there. */
+function announceFallback(reason: string): void {
+  safeSendToRenderer('llm:premium:fallback', { reason })
 }
 
 /** One instruction, or several as the steps of one prompt. */
@@ -49,10 +58,10 @@ function runInstructions(instructionIds: string | null, input: string, signal: A
     if (instructionIds) {
       log.warn(`Custom instruction not found: ${instructionIds} — processing without an instruction`)
     }
-    return getLlmGateway().processText(input, 'custom', undefined, undefined, { signal })
+    return getLlmGateway().processText(input, 'custom', undefined, undefined, { signal, onFallback: announceFallback })
   }
   log.info(`Using ${instructions.length} custom instruction(s)`)
   const prompt = composeInstructionPipelinePrompt(instructions)
   const { text, systemPrompt } = buildInstructionInvocation(prompt, input, resolveTargetLanguage())
-  return getLlmGateway().processText(text, 'custom', undefined, systemPrompt, { signal })
+  return getLlmGateway().processText(text, 'custom', undefined, systemPrompt, { signal, onFallback: announceFallback })
 }

@@ -15,7 +15,6 @@ import { getOnlineLLMService, getOnlineServerUrl } from './online-llm-service.ts
 import { getPremiumLLMService } from './premium-llm-service.ts'
 import { buildInstructionInvocation } from './prompts.ts'
 
-/** Dictation's fallbacks are forwarded as "llm:premium:fallback" where start-up connects the two. */
 export function registerLLMHandlers(): void {
   const local = getLocalLLMService()
   local.on('availability-changed', () => safeSendToRenderer('llm:statusChanged', { status: local.getStatus() }))

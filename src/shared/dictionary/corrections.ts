@@ -29,7 +29,8 @@ export function correctTerms(text: string, terms: Iterable<CorrectionTerm>): Cor
     }
     for (const heard of [...variantsOf(pronunciation ?? '', canonical), canonical]) {
       if (!folded.includes(heard.toUpperCase())) continue
-      corrected = corrected.replace(patternOf(heard), rewrite)
+      // The word itself matches first: a variant that is a part of it, as 민수 is of 김민수, must not double it.
+      corrected = corrected.replace(patternOf(canonical, heard), rewrite)
       folded = corrected.toUpperCase()
     }
     if (matched) matchedIds.push(id)
@@ -50,8 +51,11 @@ function variantsOf(pronunciation: string, canonical: string): string[] {
  * A word of ASCII letters never matches inside another; Hangul does, because particles follow it without a
  * gap. No `u` flag: with it, foreign letters such as the Kelvin sign would match ASCII ones.
  */
-function patternOf(token: string): RegExp {
-  const start = /^[a-z\d]/i.test(token) ? '(?<![a-z\\d])' : ''
-  const end = /[a-z\d]$/i.test(token) ? '(?![a-z\\d])' : ''
-  return new RegExp(start + token.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&') + end, 'gi')
+function patternOf(...tokens: string[]): RegExp {
+  const sources = tokens.map((token) => {
+    const start = /^[a-z\d]/i.test(token) ? '(?<![a-z\\d])' : ''
+    const end = /[a-z\d]$/i.test(token) ? '(?![a-z\\d])' : ''
+    return start + token.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&') + end
+  })
+  return new RegExp(sources.join('|'), 'gi')
 }
