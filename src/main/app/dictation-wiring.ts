@@ -1,5 +1,10 @@
+import { getZaredModeService } from '../dictation/dictation-services.ts'
+import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
+import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
+import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
-import { getSoundEffectService, getZaredModeService } from './pending-services.ts'
 import { onPlainEscape } from './plain-escape.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 
@@ -8,9 +13,41 @@ export function initZaredMode(): void {
   const dictation = getZaredModeService()
   dictation.connectKeyBindings()
   const sounds = getSoundEffectService()
+  const tip = new RecordingTipPresenter(createWindowRecordingTipView())
   const shutdown = getShutdownRegistry()
+  shutdown.register({ name: 'recording-tip', dispose: () => tip.dispose() })
   shutdown.register({ name: 'zared-mode', dispose: () => dictation.dispose() })
+
+  dictation.on('phase', ({ phase }) => tip.onPhase(phase))
+  dictation.on('audio-level', ({ level }) => tip.onAudioLevel(level))
+  dictation.on('partial-transcript', ({ text }) => tip.onPartialTranscript(text))
+  dictation.on('insert-failed', ({ text }) => tip.onInsertFailed(text))
+  dictation.on('text-inserted', () => tip.onTextInserted())
+
   shutdown.register({ name: 'zared-escape-hook', dispose: acquireGlobalInputHook() })
   onPlainEscape(() => dictation.requestEscape())
-  dictation.on('session-started', () => sounds.play('recording-start'))
+
+  dictation.on('session-started', () => {
+    tip.onSessionStarted()
+    sounds.play('recording-start')
+  })
+  dictation.on('session-completed', async ({ session, finalText, audioPath, willInsert }) => {
+    tip.onSessionCompleted(willInsert)
+    sounds.play('recording-stop')
+    await persistCompletedZaredSessionSafe(
+      (error) => dictation.emit('error', { error, session }),
+      session,
+      finalText,
+      audioPath,
+    )
+    safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
+  })
+  dictation.on('session-cancelled', ({ reason }) => {
+    if (reason !== 'too-short') sounds.play('cancel')
+    tip.onSessionEnded()
+  })
+  dictation.on('error', ({ error, severity }) => {
+    if (severity !== 'warning') sounds.play('error')
+    tip.onError(error.message, severity, error.code)
+  })
 }

@@ -1,9 +1,15 @@
 import { openForUser, openLocal } from '../data/database.ts'
+import { getCustomInstructionService } from '../dictation/custom-instruction-service.ts'
+import { getZaredCommandService } from '../dictation/zared-command-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { registerAllIpcHandlers } from '../ipc/register-all.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
 import { configGet, initConfigService } from '../settings/config-service.ts'
+import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
+import { disposeAudioHandlers } from '../speech/audio-requests.ts'
 import { disposeLocalSTTServiceIfStarted } from '../speech/local-stt-service.ts'
+import { getSTTManager } from '../speech/stt-manager.ts'
 import { getLogger, initLoggerService } from '../system/logger.ts'
 import { initScreenOcr } from '../unavailable/assistant-tools.ts'
 import { getCaptionService } from '../unavailable/captions.ts'
@@ -18,15 +24,6 @@ import { createMainWindow } from '../windows/main-window.ts'
 import { initPopupWindows } from '../windows/popup-navigation.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { initZaredMode } from './dictation-wiring.ts'
-import {
-  disposeAudioHandlers,
-  disposeLocalLLMService,
-  getCustomInstructionService,
-  getSoundEffectService,
-  getSTTManager,
-  getZaredCommandService,
-  startLocalLLMAvailability,
-} from './pending-services.ts'
 import { initConfigEffects } from './settings-effects.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 import { openStartupDatabase } from './startup-database.ts'

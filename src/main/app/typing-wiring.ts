@@ -1,7 +1,10 @@
 import { app } from 'electron'
+import { getTextInsertService } from '../dictation/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet } from '../settings/config-service.ts'
+import { getForegroundWindowInfo, getLastNativeInputTick } from '../system/foreground-window.ts'
 import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
@@ -12,12 +15,6 @@ import {
   SuggestionOverlayPresenter,
 } from '../unavailable/typing-suggestions.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../unavailable/typo-correction.ts'
-import {
-  getForegroundWindowInfo,
-  getLastNativeInputTick,
-  getLocalLLMService,
-  getTextInsertService,
-} from './pending-services.ts'
 import { onPlainEscape } from './plain-escape.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 

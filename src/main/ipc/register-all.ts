@@ -1,21 +1,19 @@
+import { registerZaredActionHandlers } from '../actions/requests.ts'
+import { registerContextHandlers } from '../dictation/context-requests.ts'
 import {
-  registerAudioHandlers,
   registerChainHandlers,
-  registerContextHandlers,
-  registerDictionaryHandlers,
-  registerHistoryHandlers,
   registerInstructionHandlers,
-  registerLLMHandlers,
-  registerMemoHandlers,
-  registerSTTHandlers,
-  registerTemplateHandlers,
-  registerUnifiedSearchHandlers,
-  registerZaredActionHandlers,
   registerZaredCommandHandlers,
-  registerZaredHandlers,
-} from '../app/pending-services.ts'
+} from '../dictation/instruction-requests.ts'
+import { registerZaredHandlers } from '../dictation/requests.ts'
+import { registerTemplateHandlers } from '../dictation/template-requests.ts'
+import { registerDictionaryHandlers } from '../dictionary/requests.ts'
 import { registerKeyBindingHandlers } from '../keys/requests.ts'
+import { registerLLMHandlers } from '../language/requests.ts'
+import { registerHistoryHandlers, registerMemoHandlers, registerUnifiedSearchHandlers } from '../records/requests.ts'
 import { registerConfigHandlers } from '../settings/requests.ts'
+import { registerAudioHandlers } from '../speech/audio-requests.ts'
+import { registerSTTHandlers } from '../speech/requests.ts'
 import { registerSupportHandlers } from '../support/requests.ts'
 import { getLogger } from '../system/logger.ts'
 import { registerSystemHandlers } from '../system/requests.ts'

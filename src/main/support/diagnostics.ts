@@ -1,8 +1,8 @@
 import { arch, hostname, platform, release, type } from 'node:os'
 import { app } from 'electron'
 import type { SupportDiagnostics } from '../../shared/support/support.ts'
-import { getSTTManager } from '../app/pending-services.ts'
 import { configGet } from '../settings/config-service.ts'
+import { getSTTManager } from '../speech/stt-manager.ts'
 
 export function collectDiagnostics(): SupportDiagnostics {
   return {
