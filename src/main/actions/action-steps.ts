@@ -27,7 +27,7 @@ export const ACTION_STEPS: Record<ZaredActionName, (target: string) => Promise<v
   },
 
   async keyboard_shortcut(combination) {
-    const sequence = volumeKey(combination) ?? toSendKeys(combination)
+    const sequence = VOLUME_KEYS.get(combination.toLowerCase()) ?? toSendKeys(combination)
     if (sequence === null) throw failure(`Unsupported key combo: ${combination}`)
     const script = '(New-Object -ComObject WScript.Shell).SendKeys([string]$env:VYRA_SEND_KEYS)'
     await run('powershell', ['-NoProfile', '-NonInteractive', '-Command', script], { VYRA_SEND_KEYS: sequence })
@@ -52,12 +52,12 @@ export const ACTION_STEPS: Record<ZaredActionName, (target: string) => Promise<v
   },
 }
 
-const VOLUME_KEYS = { volumeup: 175, volumedown: 174, volumemute: 173 }
-
-function volumeKey(combination: string): string | undefined {
-  const code = VOLUME_KEYS[combination.toLowerCase() as keyof typeof VOLUME_KEYS]
-  return code && String.fromCharCode(code)
-}
+/** SendKeys takes a virtual-key code as the character of that number. */
+const VOLUME_KEYS = new Map([
+  ['volumeup', String.fromCharCode(175)],
+  ['volumedown', String.fromCharCode(174)],
+  ['volumemute', String.fromCharCode(173)],
+])
 
 function run(program: string, args: string[], extraEnv: Record<string, string>): Promise<void> {
   return new Promise((resolve, reject) => {
