@@ -51,7 +51,7 @@ function buildPages(folder) {
 export async function buildInto(folder) {
   const started = performance.now()
   await Promise.all([buildMain(folder), buildBridges(folder), buildPages(folder)])
-  console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
+  console.error(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
 }
 
 function fingerprintOfSources() {

@@ -30,24 +30,30 @@ const FOR_WINDOWS = [
   { debian: ['libxtst6'], isThere: () => library('libXtst.so.6') },
   { debian: ['libxrandr2'], isThere: () => library('libXrandr.so.2') },
 ]
-const FOR_SOUND = [{ debian: ['sox'], isThere: () => command('sox') }]
+const FOR_SPEECH = [
+  { debian: ['sox'], isThere: () => command('sox') },
+  { debian: ['python3'], isThere: () => command('python3') },
+  { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_continuous', 'pocketsphinx') },
+  { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },
+]
 const FOR_TESTS = [
   { debian: ['xvfb'], isThere: () => command('Xvfb') },
   { debian: ['openbox'], isThere: () => command('openbox') },
   { debian: ['xdotool'], isThere: () => command('xdotool') },
   { debian: ['imagemagick'], isThere: () => command('import') },
+  { debian: ['pocketsphinx-testdata'], isThere: () => existsSync('/usr/share/pocketsphinx/test/data') },
   { debian: ['fonts-noto-cjk'], isThere: () => Boolean(output('fc-list', ':lang=ko')?.trim()) },
 ]
 
 /** Installs the system's packages where that needs no question, and else says which are missing. */
 export function prepareSystem(purpose) {
   if (process.platform !== 'linux') return
-  const needs = [...FOR_WINDOWS, ...FOR_SOUND, ...(purpose === 'test' ? FOR_TESTS : [])]
+  const needs = [...FOR_WINDOWS, ...FOR_SPEECH, ...(purpose === 'test' ? FOR_TESTS : [])]
   const missing = () => needs.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
   const packages = missing()
   if (packages.length === 0) return
   if (process.getuid() === 0 && command('apt-get')) {
-    console.log(`Installing system packages: ${packages.join(' ')}`)
+    console.error(`Installing system packages: ${packages.join(' ')}`)
     const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
     const apt = (...values) => run('apt-get', ['-qq', ...values], { env: environment })
     // An old list still knows most packages, so that a failed update alone is no reason to stop.
@@ -81,7 +87,7 @@ function areDependenciesCurrent() {
 
 export function prepareDependencies() {
   if (areDependenciesCurrent() && existsSync(node())) return
-  console.log('Installing dependencies …')
+  console.error('Installing dependencies …')
   const npm = process.env.npm_execpath
   const values = ['ci', '--no-audit', '--no-fund']
   const status = npm
@@ -96,7 +102,7 @@ export function node() {
 }
 
 function run(program, values, options = {}) {
-  return spawnSync(program, values, { cwd: root, stdio: 'inherit', ...options }).status
+  return spawnSync(program, values, { cwd: root, stdio: ['inherit', 2, 2], ...options }).status
 }
 
 /** Goes on as another script on that Node, and ends as it ends. */
