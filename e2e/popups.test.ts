@@ -1,0 +1,82 @@
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { until } from './support/display.ts'
+import { type Program, startProgram } from './support/program.ts'
+
+/** The pickers over a real field: their keys are the display's own, taken and given back. */
+let program: Program
+let field: ReturnType<Page['locator']>
+
+beforeAll(async () => {
+  program = await startProgram({ settings: { language: 'en', theme: 'light' } })
+  const { main, dataFolder } = program
+  await until('the key bindings', () => program.output().includes('key-bindings initialized'))
+  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
+  const insert = database.prepare(
+    "INSERT INTO history (id, original_text, mode, status, duration, word_count, created_at, updated_at, app_version) VALUES (?, ?, 'dictation', 'completed', 1, 1, ?, ?, '1')",
+  )
+  for (const [age, text] of ['newest words', 'older words'].entries()) {
+    insert.run(text, text, Date.now() - age * 60_000, Date.now())
+  }
+  database.close()
+
+  await main.evaluate(() => {
+    const area = document.createElement('textarea')
+    area.id = 'field'
+    area.style.cssText = 'position:fixed;inset:auto 0 0 0;height:80px;z-index:9999'
+    document.body.append(area)
+  })
+  field = main.locator('#field')
+  await field.click()
+})
+afterAll(() => program?.stop())
+
+const isShown = (picker: Page) => picker.locator('#picker.is-shown').count()
+async function openPicker(keys: string, name: string): Promise<Page> {
+  await program.display.press(keys)
+  const picker = await program.popup(name)
+  await until(`the ${name}`, () => isShown(picker))
+  return picker
+}
+async function expectKeysBack(typed: string) {
+  await field.fill('')
+  await program.display.type(typed)
+  await until('the typed text', async () => (await field.inputValue()) === typed)
+}
+
+test('a chosen entry goes into the field that has the focus', async () => {
+  const picker = await openPicker('ctrl+shift+v', 'history-popup')
+  expect(await picker.locator('.row .text').allTextContents()).toEqual(['newest words', 'older words'])
+  await field.fill('')
+  await program.display.press('Down', 'Up', '2')
+  await until('the inserted text', async () => (await field.inputValue()) === 'older words')
+  await expectKeysBack('123')
+})
+
+test('the other picker takes over, and a click elsewhere closes it', async () => {
+  const history = await openPicker('ctrl+shift+v', 'history-popup')
+  const commands = await openPicker('ctrl+shift+c', 'command-popup')
+  expect(await isShown(history)).toBe(0)
+  const corner = await field.evaluate((area) => {
+    const { left, bottom } = area.getBoundingClientRect()
+    return [screenX + left + 20, screenY + bottom - 20].map(String)
+  })
+  await program.display.run('xdotool', 'mousemove', ...corner, 'click', '1')
+  await until('the picker to close', async () => (await isShown(commands)) === 0, 5000)
+  await expectKeysBack('0')
+})
+
+test('a crashed picker gives the keys back and comes again', async () => {
+  const picker = await openPicker('ctrl+shift+v', 'history-popup')
+  const session = await picker.context().newCDPSession(picker)
+  session.send('Page.crash').catch(() => {})
+  await until('the crash', () => program.output().includes('[history-popup] renderer process gone: crashed'))
+  await expectKeysBack('99')
+  await until('a new page', () => program.output().includes('[history-popup] renderer reloaded after crashed'))
+  const again = await openPicker('ctrl+shift+v', 'history-popup')
+  expect(await again.locator('.row').count()).toBe(2)
+  await program.display.press('Escape')
+  await expectKeysBack('5')
+})
