@@ -5,5 +5,7 @@ export default defineConfig({
   resolve: {
     alias: { electron: fileURLToPath(new URL('./desktop-stand-in/electron.ts', import.meta.url)) },
   },
-  test: { include: ['{src,desktop-stand-in,outside,scripts}/**/*.test.{ts,tsx}'] },
+  test: {
+    include: ['{src,desktop-stand-in,outside,scripts}/**/*.test.{ts,tsx}'],
+  },
 })

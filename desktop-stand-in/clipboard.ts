@@ -86,7 +86,7 @@ const clipboardOf = (storeOf: () => ClipboardStore) => ({
 
 export const clipboard = {
   ...clipboardOf(() => store),
-  selection: clipboardOf(() => store.selection ?? store),
+  selection: clipboardOf(() => store.selection ?? store) as Electron.Clipboard,
 }
 
 export type Checked = [Conforms<typeof clipboard, Electron.Clipboard>, Conforms<ClipboardItem, Electron.ClipboardItem>]

@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs'
-import { registerHooks } from 'node:module'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { announceReady, app, beginRun } from './app.ts'
@@ -7,17 +6,13 @@ import { display, startChromium } from './chromium.ts'
 import { makeChromiumPage } from './chromium-page.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 import { makePagesWith } from './page.ts'
+import './register.ts'
 import { followDisplay } from './surrounding-display.ts'
 
 /** Runs the program in a folder as `electron FOLDER` does: `node run.ts FOLDER [ARGUMENTS]`. */
 const [, , folder = '.', ...programArguments] = process.argv
 const appPath = resolve(folder)
 const { main, version } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'))
-
-const standIn = new URL('./electron.ts', import.meta.url).href
-registerHooks({
-  resolve: (name, context, next) => (name === 'electron' ? { url: standIn, shortCircuit: true } : next(name, context)),
-})
 
 process.argv = [process.execPath, appPath, ...programArguments]
 Object.assign(process, { defaultApp: true, type: 'browser' })

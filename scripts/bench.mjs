@@ -1,0 +1,25 @@
+import { spawnSync } from 'node:child_process'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { node, prepareDependencies, prepareSystem, root } from './setup.mjs'
+
+/** `npm run bench`, or `npm run bench -- keys` for bench/keys.bench.ts alone. */
+const wanted = process.argv.slice(2)
+
+prepareDependencies()
+prepareSystem('test')
+
+const files = readdirSync(join(root, 'bench')).filter(
+  (file) => file.endsWith('.bench.ts') && (wanted.length === 0 || wanted.some((name) => file.includes(name))),
+)
+let failed = files.length === 0
+for (const file of files) {
+  console.log(`\n${file.replace('.bench.ts', '')}`)
+  const values = ['--import', './desktop-stand-in/register.ts', `bench/${file}`]
+  const { status } = spawnSync(node(), values, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] })
+  if (status !== 0) {
+    console.error(`${file} failed`)
+    failed = true
+  }
+}
+process.exit(failed ? 1 : 0)

@@ -1,0 +1,91 @@
+import { spawn } from 'node:child_process'
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { root } from './setup.mjs'
+
+/** All that must hold, side by side where it doesn't disturb: `npm test`, and in CI. */
+const folder = mkdtempSync(join(tmpdir(), 'vyra-check-'))
+const environment = {
+  ...process.env,
+  NO_COLOR: '1',
+  PATH: [join(root, 'node_modules/node/bin'), join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
+}
+
+const total = { passed: 0, failed: 0, skipped: 0 }
+const failures = []
+
+function run(command) {
+  const startedAt = performance.now()
+  return new Promise((resolve) => {
+    let output = ''
+    const child = spawn(command, { cwd: root, env: environment, shell: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text))
+    child.on('error', (failure) => resolve({ isRight: false, output: failure.message, seconds: 0 }))
+    child.on('close', (code) =>
+      resolve({ isRight: code === 0, output: output.trim(), seconds: (performance.now() - startedAt) / 1000 }),
+    )
+  })
+}
+
+function tell(name, { isRight, output, seconds }, summary = '') {
+  console.log(`${isRight ? '✓' : '✗'} ${name}${summary}  (${seconds.toFixed(1)} s)`)
+  if (!isRight) {
+    console.log(`${output}\n`)
+    failures.push(name)
+  }
+  return isRight
+}
+
+async function check(name, command) {
+  const outcome = await run(command)
+  total[outcome.isRight ? 'passed' : 'failed']++
+  return tell(name, outcome)
+}
+
+/** Counts the tests from Vitest's own report: a run that ended without one has failed. */
+async function test(name, values) {
+  const report = join(folder, `${name.replaceAll(' ', '-')}.json`)
+  const outcome = await run(`vitest run --reporter=minimal --reporter=json --outputFile.json=${report} ${values}`)
+  let counts
+  try {
+    counts = JSON.parse(readFileSync(report, 'utf8'))
+  } catch {
+    total.failed++
+    return tell(name, { ...outcome, isRight: false })
+  }
+  const { numPassedTests: passed, numFailedTests: failed, numPendingTests: pending, numTodoTests: todo } = counts
+  total.passed += passed
+  // A file that can't even be loaded has no tests to count, and yet fails the run.
+  total.failed += failed || (outcome.isRight ? 0 : 1)
+  total.skipped += pending + todo
+  return tell(name, { ...outcome, isRight: outcome.isRight && failed === 0 }, `: ${passed} passed, ${failed} failed`)
+}
+
+const realms = ['src/shared', 'src/main', 'src/bridge', 'src/pages', '.']
+const types = async () => {
+  for (const realm of realms) await check(`types of ${realm === '.' ? 'tests and tools' : realm}`, `tsc -p ${realm}`)
+}
+
+const startedAt = performance.now()
+const [isBuilt] = await Promise.all([
+  check('build', 'node scripts/build.mjs'),
+  types(),
+  check('lint and format', 'biome ci --colors=off .'),
+  check('catalogues', 'node scripts/check-locales.mjs'),
+  test('unit tests', ''),
+])
+if (isBuilt) {
+  // Alone, because they press real keys and look at real windows.
+  await test('end-to-end tests', '--config e2e/vitest.config.ts')
+} else {
+  total.failed += globSync('e2e/**/*.test.ts', { cwd: root }).length
+  failures.push('end-to-end tests (there is no build to test)')
+}
+rmSync(folder, { recursive: true, force: true })
+
+console.log(`\nAll of it took ${((performance.now() - startedAt) / 1000).toFixed(0)} s`)
+if (failures.length > 0) console.log(`Failed: ${failures.join(', ')}`)
+const skipped = total.skipped > 0 ? `, ${total.skipped} skipped` : ''
+console.log(`${total.passed} passed, ${total.failed} failed${skipped}`)
+process.exit(total.failed > 0 || failures.length > 0 ? 1 : 0)
