@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { getDatabase } from './database.ts'
+import { clearSearchedTable, hasAllFtsTables } from './search-index.ts'
+import { dataFolderPerTest } from './test-folder.ts'
+
+dataFolderPerTest()
+
+const client = () => getDatabase().$client
+const indexed = () =>
+  client().prepare("SELECT row_id || ':' || search_text FROM history_fts ORDER BY row_id").pluck().all()
+const add = (...ids: string[]) => {
+  for (const id of ids) {
+    client().exec(
+      `INSERT INTO history (id, original_text, duration, created_at, updated_at) VALUES ('${id}', '${id}', 1, 1, 1)`,
+    )
+  }
+}
+
+test('search entries follow their rows, also where the row numbers no longer agree', () => {
+  add('a', 'b', 'c', 'd')
+  client().exec("DELETE FROM history WHERE id = 'a'")
+  // Numbers the rows anew, but not their search entries.
+  client().exec('VACUUM')
+  add('e', 'f')
+  client().exec(`UPDATE history SET title = 'T' WHERE id IN ('b', 'e'); UPDATE history SET is_favorite = 1;
+    DELETE FROM history WHERE id = 'c'`)
+  expect(indexed()).toEqual(['b:T\nb\n\n', 'd:\nd\n\n', 'e:T\ne\n\n', 'f:\nf\n\n'])
+
+  expect(client().transaction(() => clearSearchedTable(client(), 'history'))()).toBe(4)
+  add('g')
+  expect(indexed()).toEqual(['g:\ng\n\n'])
+  expect(hasAllFtsTables(client())).toBe(true)
+})
