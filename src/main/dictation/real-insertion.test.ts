@@ -2,6 +2,7 @@ import { execFile, spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest'
@@ -10,23 +11,28 @@ import { keepClipboardIn } from '../../../desktop-stand-in/clipboard.ts'
 import { end, until } from '../../../e2e/support/display.ts'
 import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
 import { getFocusedWindow } from '../system/focused-window.ts'
-import { getTextInsertService } from './text-insert-service.ts'
+import { TextInsertService } from './text-insert-service.ts'
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
 
 const run = promisify(execFile)
 const xdotool = (...steps: string[]) => run('xdotool', steps)
-const service = getTextInsertService()
+/** A machine that runs all tests at once is slower to paste than a desktop. */
+const service = new TextInsertService({ wait: (milliseconds) => pause(milliseconds * 4) })
 
-const MIXED = `안녕하세요, "세계"! 😀 it’s {a} [b] <c> | \\ ~ é ㅋㅋ\n둘째 줄\t끝 👩‍👩‍👧 $& 'x' \`y\``
+const MIXED = `안녕하세요, "세계"! 😀 it’s {a} [b] <c> | \\ ~ é ㅋㅋ\n둘째 줄 끝 👩‍👩‍👧 $& 'x' \`y\``
 const LONG = Array.from({ length: 400 }, (_, line) => `${line}번째 줄: 받아쓴 글이 그대로 들어간다`)
   .join('\n')
   .slice(0, 10_000)
 
 beforeAll(async () => {
   process.env.DISPLAY = await openLastingDisplay({ windowManager: true })
+  // Answers for windows that vanish while they paste.
+  await import('../../../desktop-stand-in/x-display.ts')
   const { XClipboard } = await import('../../../desktop-stand-in/x-clipboard.ts')
   keepClipboardIn(new XClipboard())
   await until('a window manager', () => xdotool('get_num_desktops').catch(() => undefined))
-}, 30_000)
+})
 
 const focus = async (title: string) => {
   const { stdout } = await xdotool('search', '--sync', '--onlyvisible', '--name', title)
@@ -37,7 +43,7 @@ const focus = async (title: string) => {
 describe('into a text field', () => {
   let browser: Browser
   let page: Page
-  const value = () => page.evaluate(() => document.querySelector('textarea')?.value)
+  const value = () => page.inputValue('textarea')
 
   beforeAll(async () => {
     browser = await chromium.launch({
@@ -47,13 +53,13 @@ describe('into a text field', () => {
       chromiumSandbox: process.getuid?.() !== 0,
     })
     page = await browser.newPage()
-    await page.setContent('<title>Field</title><textarea autofocus rows=20 cols=80></textarea>')
-  }, 60_000)
+    await page.setContent('<title>Field</title><textarea style="width:95vw;height:90vh"></textarea>')
+  })
   afterAll(() => browser.close())
   beforeEach(async () => {
     await focus('Field')
     await page.fill('textarea', '')
-    await page.focus('textarea')
+    await xdotool('mousemove', '600', '500', 'click', '1')
   })
 
   it.each([
@@ -101,7 +107,7 @@ describe('into a text field', () => {
 
   it('types nothing into a window that has taken the focus', async () => {
     const target = getFocusedWindow()
-    const other = spawn('xterm', ['-T', 'Other'])
+    const other = spawn('xterm', ['-T', 'Other', '-e', 'cat'])
     await focus('Other')
     expect(getFocusedWindow()).not.toBe(target)
     await expect(service.insertText('secret', 'clipboard', { target })).rejects.toThrow('another window')

@@ -131,7 +131,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const startedAt = performance.now()
     this.emit('insert-started', { text, method })
     try {
-      const used = method === 'clipboard' ? await this.#paste(text, target) : await this.#type(text, target)
+      const source = this.#ports.keyboard.pasteSource?.() ?? 'clipboard'
+      const pastes = method === 'clipboard' || source === 'selection'
+      const used = pastes ? await this.#paste(text, target, source) : await this.#type(text, target)
       return this.#complete(text, used, startedAt, (milliseconds) => {
         logger.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
       })
@@ -148,10 +150,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     return 'keyboard'
   }
 
-  async #paste(text: string, target: number | null): Promise<InsertMethod> {
+  async #paste(text: string, target: number | null, source: PasteSource): Promise<InsertMethod> {
     this.#assertFocus(target)
     const { keyboard, wait } = this.#ports
-    const source = keyboard.pasteSource?.() ?? 'clipboard'
     const clipboard = this.#ports.clipboard(source)
     const plan = planClipboardRestore(await captureClipboard(clipboard))
     if (plan.kind === 'unrestorable') {

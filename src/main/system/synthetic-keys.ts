@@ -87,7 +87,10 @@ export class NutKeyboardPort implements KeyboardPort {
     await this.#library().catch(() => {})
   }
 
-  /** Terminals on an X display don't paste at Ctrl+V; all of them paste the selection at Shift+Insert. */
+  /**
+   * Terminals on an X display don't paste at Ctrl+V; all of them paste the selection at Shift+Insert.
+   * That also stands in for typing there, since they don't say when they have read their keys.
+   */
   pasteSource(): PasteSource {
     return this.#platform === 'linux' && isX11TerminalFocused() ? 'selection' : 'clipboard'
   }

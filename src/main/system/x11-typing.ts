@@ -1,31 +1,41 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { loadForeignFunctions } from './foreign-functions.ts'
+import { openX11Display } from './x11-display.ts'
 
 const RETURN_KEYSYM = 0xff0d
 const TAB_KEYSYM = 0xff09
-/** Keys of a group that are still unread when the next group takes their place would type its characters. */
-const READING_TIME_MS = 40
+/** For programs that can't say when they have read their keys. */
+const READING_TIME_MS = 120
 
 /**
  * Types any text on an X display, whatever the keyboard layout: keys that the layout leaves free get
- * the text's characters, as many at a time as there are such keys.
+ * the text's characters, as many at a time as there are such keys. A program that is still reading the
+ * last ones would find the next characters under them, so each group waits until it has.
  */
 export async function typeOnX11(text: string): Promise<void> {
-  const display = openKeyboard()
+  const keyboard = openKeyboard()
+  const display = openX11Display()
+  const target = display?.focusedWindow() ?? null
+  const catchUp = async () => {
+    keyboard.flush()
+    if (target === null || !(await display?.hasCaughtUp(target))) await pause(READING_TIME_MS)
+  }
   try {
-    const groups = groupByDistinct([...text.replaceAll('\r\n', '\n')], display.freeKeys.length)
-    for (const group of groups) {
-      const keys = new Map([...new Set(group)].map((character, index) => [character, display.freeKeys[index] ?? 0]))
-      for (const [character, key] of keys) display.assign(key, keysymOf(character))
-      display.flush()
-      await pause(READING_TIME_MS / 4)
-      for (const character of group) display.press(keys.get(character) ?? 0)
-      display.flush()
-      await pause(READING_TIME_MS)
+    const characters = [...text.replace(/\r\n?/g, '\n')]
+    for (const group of groupByDistinct(characters, keyboard.freeKeys.length)) {
+      const keys = new Map([...new Set(group)].map((character, index) => [character, keyboard.freeKeys[index] ?? 0]))
+      for (const [character, key] of keys) keyboard.assign(key, keysymOf(character))
+      // Editors know the Enter key by its place.
+      keys.set('\n', keyboard.returnKey)
+      await catchUp()
+      if (display && display.focusedWindow() !== target) throw new Error('another window has taken the focus')
+      for (const character of group) keyboard.press(keys.get(character) ?? 0)
+      await catchUp()
     }
   } finally {
-    for (const key of display.freeKeys) display.assign(key, 0)
-    display.close()
+    for (const key of keyboard.freeKeys) keyboard.assign(key, 0)
+    keyboard.close()
+    display?.close()
   }
 }
 
@@ -45,7 +55,7 @@ function groupByDistinct(characters: readonly string[], limit: number): string[]
 }
 
 function keysymOf(character: string): number {
-  if (character === '\n' || character === '\r') return RETURN_KEYSYM
+  if (character === '\n') return RETURN_KEYSYM
   if (character === '\t') return TAB_KEYSYM
   const codePoint = character.codePointAt(0) ?? 0
   return codePoint < 0x100 ? codePoint : 0x1000000 + codePoint
@@ -77,12 +87,14 @@ function openKeyboard() {
   const width = widths[0] ?? 0
   const syms = Array.from<number | bigint>(foreign.decode(mapping, foreign.array('unsigned long', count * width)))
   x11.func('int XFree(void *data)')(mapping)
+  const returnKey = firstKey + Math.floor(syms.findIndex((sym) => Number(sym) === RETURN_KEYSYM) / width)
   const freeKeys = Array.from({ length: count }, (_, index) => index)
     .filter((index) => syms.slice(index * width, (index + 1) * width).every((sym) => Number(sym) === 0))
     .map((index) => firstKey + index)
 
   return {
     freeKeys,
+    returnKey,
     /** The same sign with and without Shift, so that a held Shift or Caps Lock changes nothing. */
     assign(key: number, keysym: number): void {
       const both = Buffer.alloc(16)

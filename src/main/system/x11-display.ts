@@ -1,0 +1,131 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
+
+const ANY_TYPE = 0
+const CLIENT_MESSAGE = 33
+const EVENT_MASK_ATTRIBUTE = 1 << 11
+const SUBSTRUCTURE_NOTIFY = 1 << 19
+/** What the focus is when it follows the pointer, or is nowhere. */
+const POINTER_ROOT = 1
+
+export type X11Display = NonNullable<ReturnType<typeof openX11Display>>
+type Library = ReturnType<typeof bind>
+let library: Library | undefined
+
+/** A connection for questions about other programs' windows; null where there is no X display. */
+export function openX11Display() {
+  if (process.platform !== 'linux') return null
+  let connection: unknown
+  let xcb: Library
+  try {
+    library ??= bind(loadForeignFunctions())
+    xcb = library
+    connection = xcb.connect(null, null)
+  } catch {
+    return null
+  }
+  if (xcb.hasError(connection)) {
+    xcb.disconnect(connection)
+    return null
+  }
+
+  /** The answer's bytes, or null when the server answered with an error. */
+  const read = (reply: unknown): Buffer | null => {
+    if (!reply) return null
+    const header = Buffer.from(xcb.foreign.decode(reply, xcb.foreign.array('uint8_t', 32)))
+    // Events are as long as their header; only answers say how much follows.
+    const length = header.readUInt8(0) === 1 ? 32 + header.readUInt32LE(4) * 4 : 32
+    const bytes = Buffer.from(xcb.foreign.decode(reply, xcb.foreign.array('uint8_t', length)))
+    xcb.free(reply)
+    return bytes
+  }
+  const treeOf = (window: number) => {
+    const tree = read(xcb.queryTreeReply(connection, xcb.queryTree(connection, window), null))
+    return { root: tree?.readUInt32LE(8) ?? 0, parent: tree?.readUInt32LE(12) ?? 0 }
+  }
+  const atom = (name: string) =>
+    read(xcb.internAtomReply(connection, xcb.internAtom(connection, 0, name.length, name), null))?.readUInt32LE(8) ?? 0
+
+  return {
+    focusedWindow(): number | null {
+      const focus = read(xcb.getInputFocusReply(connection, xcb.getInputFocus(connection), null))?.readUInt32LE(8)
+      return focus && focus > POINTER_ROOT ? focus : null
+    },
+
+    /** Of the nearest window around this one that has it: the focus may be in a part of the program's window. */
+    nearestProperty(window: number, name: string): { window: number; value: Buffer } | null {
+      const property = atom(name)
+      for (let current = window; current !== 0; current = treeOf(current).parent) {
+        const cookie = xcb.getProperty(connection, 0, current, property, ANY_TYPE, 0, 256)
+        const answer = read(xcb.getPropertyReply(connection, cookie, null))
+        if (!answer) return null
+        const bytes = answer.readUInt32LE(16) * (answer.readUInt8(1) / 8)
+        if (bytes > 0) return { window: current, value: answer.subarray(32, 32 + bytes) }
+      }
+      return null
+    },
+
+    /** Waits until the window's program has read all events sent so far; false when it can't be asked. */
+    async hasCaughtUp(focused: number, patienceMs = 2000): Promise<boolean> {
+      const ping = atom('_NET_WM_PING')
+      const protocols = this.nearestProperty(focused, 'WM_PROTOCOLS')
+      if (!protocols?.value.length) return false
+      const known = Array.from({ length: protocols.value.length / 4 }, (_, index) =>
+        protocols.value.readUInt32LE(index * 4),
+      )
+      if (!known.includes(ping)) return false
+
+      const { window } = protocols
+      const mask = Buffer.alloc(4)
+      mask.writeUInt32LE(SUBSTRUCTURE_NOTIFY)
+      xcb.changeAttributes(connection, treeOf(window).root, EVENT_MASK_ATTRIBUTE, mask)
+      const question = Buffer.alloc(32)
+      question.writeUInt8(CLIENT_MESSAGE, 0)
+      question.writeUInt8(32, 1)
+      question.writeUInt32LE(window, 4)
+      question.writeUInt32LE(atom('WM_PROTOCOLS'), 8)
+      const mark = Math.floor(Math.random() * 0x7fff_ffff)
+      for (const [index, value] of [ping, mark, window].entries()) question.writeUInt32LE(value, 12 + index * 4)
+      xcb.sendEvent(connection, 0, window, 0, question)
+      xcb.flush(connection)
+
+      const deadline = Date.now() + patienceMs
+      while (Date.now() < deadline) {
+        for (let event = read(xcb.pollForEvent(connection)); event; event = read(xcb.pollForEvent(connection))) {
+          if ((event.readUInt8(0) & 0x7f) === CLIENT_MESSAGE && event.readUInt32LE(16) === mark) return true
+        }
+        await pause(2)
+      }
+      return false
+    },
+
+    close: () => xcb.disconnect(connection),
+  }
+}
+
+/** XCB, because it hands errors back; the older library ends the process when a window is gone. */
+function bind(foreign: ForeignFunctions) {
+  const xcb = foreign.load('libxcb.so.1')
+  const cookie = foreign.struct({ sequence: 'uint32_t' })
+  const ask = (name: string, ...values: string[]) => xcb.func(name, cookie, ['void *', ...values])
+  const reply = (name: string) => xcb.func(name, 'void *', ['void *', cookie, 'void *'])
+  return {
+    foreign,
+    free: foreign.load('libc.so.6').func('void free(void *pointer)'),
+    connect: xcb.func('void *xcb_connect(const char *name, void *screen)'),
+    hasError: xcb.func('int xcb_connection_has_error(void *connection)'),
+    disconnect: xcb.func('void xcb_disconnect(void *connection)'),
+    flush: xcb.func('int xcb_flush(void *connection)'),
+    pollForEvent: xcb.func('void *xcb_poll_for_event(void *connection)'),
+    internAtom: ask('xcb_intern_atom', 'uint8_t', 'uint16_t', 'const char *'),
+    internAtomReply: reply('xcb_intern_atom_reply'),
+    getInputFocus: ask('xcb_get_input_focus'),
+    getInputFocusReply: reply('xcb_get_input_focus_reply'),
+    queryTree: ask('xcb_query_tree', 'uint32_t'),
+    queryTreeReply: reply('xcb_query_tree_reply'),
+    getProperty: ask('xcb_get_property', 'uint8_t', 'uint32_t', 'uint32_t', 'uint32_t', 'uint32_t', 'uint32_t'),
+    getPropertyReply: reply('xcb_get_property_reply'),
+    changeAttributes: ask('xcb_change_window_attributes', 'uint32_t', 'uint32_t', 'void *'),
+    sendEvent: ask('xcb_send_event', 'uint8_t', 'uint32_t', 'uint32_t', 'void *'),
+  }
+}
