@@ -6,6 +6,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { type Display, end, openDisplay, until } from './display.ts'
 
 const root = join(import.meta.dirname, '../..')
+const PORT_FILE = 'Chromium/DevToolsActivePort'
 
 export interface Options {
   /** Settings as the settings file holds them, such as `{ language: 'en', theme: 'dark' }`. */
@@ -20,6 +21,8 @@ export interface Options {
 }
 
 export interface Program {
+  /** The main process. */
+  pid: number
   dataFolder: string
   display: Display
   /** The main window's page. */
@@ -52,6 +55,8 @@ export async function startProgram(options: Options = {}): Promise<Program> {
       },
     )
 
+  // An earlier run on the same data has left the port that it had.
+  rmSync(join(dataFolder, PORT_FILE), { force: true })
   const child = launch(...(options.args ?? []))
   let printed = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (printed += text))
@@ -75,6 +80,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
           .find((open) => open.url().includes(address)),
       )
     return {
+      pid: child.pid ?? 0,
       dataFolder,
       display,
       main: await page('renderer/index.html'),
@@ -96,7 +102,7 @@ async function connect(dataFolder: string, hasEnded: () => boolean): Promise<Bro
   const port = await until('Chromium', () => {
     if (hasEnded()) throw new Error('It ended at once')
     try {
-      return readFileSync(join(dataFolder, 'Chromium/DevToolsActivePort'), 'utf8').split('\n')[0]
+      return readFileSync(join(dataFolder, PORT_FILE), 'utf8').split('\n')[0]
     } catch {
       return undefined
     }
