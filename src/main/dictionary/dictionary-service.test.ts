@@ -1,0 +1,101 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { request, surroundings } from '../../../desktop-stand-in/steering.ts'
+import { getDatabase } from '../data/database.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+import { getDictionaryService } from './dictionary-service.ts'
+import { registerDictionaryHandlers } from './requests.ts'
+
+const folder = dataFolderPerTest()
+const service = getDictionaryService()
+const total = () => service.list({ page: 0, pageSize: 1 }).total
+
+function importFile(content: string | Uint8Array, format = 'csv') {
+  writeFileSync(folder.path('terms'), content)
+  return service.importDictionary({ filePath: folder.path('terms'), format: format as 'csv' })
+}
+
+test('one word a category, whatever its case', async () => {
+  registerDictionaryHandlers()
+  const { id } = service.add({ word: 'API' })
+  expect(await request('dictionary:add', { word: ' api ' })).toEqual({
+    success: false,
+    error: { code: 721, message: 'Duplicate word: api (existing: API)' },
+  })
+  service.add({ word: 'api', category: 'technical' })
+  expect(service.update({ id, word: 'Api', pronunciation: ' 에이피아이 ' })).toMatchObject({ word: 'Api' })
+  expect(service.update({ id, pronunciation: ' ' })).toMatchObject({ word: 'Api', pronunciation: null })
+  expect(() => service.update({ id, category: 'technical' })).toThrow('Duplicate word: Api (existing: api)')
+  const messageOf = async (verb: string, argument: object) =>
+    (await request(`dictionary:${verb}`, { id: 'none', ...argument })).error.message
+  expect(await messageOf('update', { word: ' ' })).toBe('Dictionary word is empty')
+  expect(await messageOf('update', { word: 'x' })).toBe('Dictionary entry not found: none')
+  expect(await messageOf('delete', {})).toBe('Dictionary entry not found: none')
+  expect(service.search({ query: '%', page: 0, pageSize: 5 }).total).toBe(0)
+})
+
+test('writes the user’s terms as the user does', () => {
+  const terms = [
+    ['GitHub', '깃허브, 깃헙'],
+    ['API', null],
+    ['US$&', '유에스달러/dollar'],
+    ['C++', 'sea plus plus'],
+  ] as const
+  for (const [word, pronunciation] of terms) service.add({ word, pronunciation })
+  const cases = {
+    '깃허브에 올려 줘': 'GitHub에 올려 줘',
+    'rapid api call, Api': 'rapid API call, API',
+    'a DOLLAR, two dollars': 'a US$&, two dollars',
+    'sea plus plus and c++11': 'C++ and C++11',
+    '\u212Aapi 값': '\u212AAPI 값',
+  }
+  for (const [heard, written] of Object.entries(cases)) {
+    expect(service.applyDictionaryCorrections(heard).text).toBe(written)
+  }
+  const [mostUsed] = service.search({ query: '', page: 0, pageSize: 1 }).entries
+  expect(mostUsed).toMatchObject({ word: 'API', usageCount: 2, lastUsedAt: expect.any(Number) })
+})
+
+test('a file is imported whole or refused', async () => {
+  const pushed = vi.spyOn(getCloudSyncService(), 'pushOne')
+  expect(await importFile('\uFEFFword\r\nVyra\r\nVyra\r\nvyra\r\n \r\n""x\r\n')).toEqual({
+    imported: 2,
+    skipped: 2,
+    errors: 0,
+  })
+  expect(pushed).toHaveBeenCalledTimes(2)
+  const refused: [string | Uint8Array, string, RegExp][] = [
+    [Buffer.from('word\n회의', 'utf16le'), 'csv', /^Failed to read .* not UTF-8 text$/],
+    [Buffer.from([0x77, 0x6f, 0x72, 0x64, 0x0a, 0xc8, 0xb8, 0xc0, 0xc7]), 'csv', /^Failed to read .* not UTF-8 text$/],
+    ['Word\nx', 'csv', /^Invalid dictionary file: missing "word" column$/],
+    ['{"entries":[{"word":"a"},{"wo', 'json', /^Invalid dictionary file: /],
+    ['x', 'xml', /^Unsupported dictionary format: xml$/],
+  ]
+  for (const [content, format, message] of refused) await expect(importFile(content, format)).rejects.toThrow(message)
+  expect(total()).toBe(2)
+
+  const rows = Array.from({ length: 100_000 }, (_, index) => `term ${index}`)
+  getDatabase().$client.exec(`CREATE TRIGGER full BEFORE INSERT ON dictionary WHEN new.word = 'term 90000'
+    BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
+  await expect(importFile(['word', ...rows].join('\n'))).rejects.toThrow('disk full')
+  expect(total()).toBe(2)
+  getDatabase().$client.exec('DROP TRIGGER full')
+  expect(await importFile(['word', ...rows].join('\n'))).toMatchObject({ imported: 100_000 })
+}, 30_000)
+
+test('exports to the chosen file, one dialog at a time', async () => {
+  registerDictionaryHandlers()
+  service.add({ word: 'API' })
+  const cancelled = { success: false, error: { code: 723, message: 'Export cancelled' } }
+  const [first, second] = await Promise.all([1, 2].map(() => request('dictionary:export', { format: 'json' })))
+  expect([first, second.error.message]).toEqual([cancelled, 'Export dialog already active'])
+  surroundings.saveDialogAnswer = { canceled: false, filePath: folder.path('out.json') }
+  expect(await request('dictionary:export', { format: 'json' })).toEqual({
+    success: true,
+    data: folder.path('out.json'),
+  })
+  expect(JSON.parse(readFileSync(folder.path('out.json'), 'utf8')).entries).toMatchObject([{ word: 'API' }])
+  const nothing = { success: true, data: { imported: 0, skipped: 0, errors: 0 } }
+  expect(await request('dictionary:import', { filePath: '', format: 'json' })).toEqual(nothing)
+})

@@ -1,0 +1,66 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { getDatabase, openForUser, openLocal } from '../data/database.ts'
+import { importLocalModeData } from '../data/local-mode-import.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+import { isAppRecordingPath, recordingsDir } from './history-deletion.ts'
+import { getHistoryService } from './history-service.ts'
+
+const folder = dataFolderPerTest()
+const service = getHistoryService()
+
+function addRecorded(path: string): string {
+  mkdirSync(recordingsDir(), { recursive: true })
+  writeFileSync(path, 'sound')
+  return service.create({ originalText: 'x', duration: 1, audioLocalPath: path }).id
+}
+const gone = (path: string) => vi.waitFor(() => expect(existsSync(path)).toBe(false))
+
+test('recordings go with their entries, the user’s own files never', async () => {
+  const [own, media] = [join(recordingsDir(), 'a.wav'), folder.path('lecture.mp4')]
+  const pushed = vi.spyOn(getCloudSyncService(), 'pushDelete')
+  const ids = [addRecorded(media), addRecorded(own)]
+  getDatabase().$client.exec("INSERT INTO memo_tags (id, history_id, tag, created_at) VALUES ('t', 'nobody', 'x', 1)")
+  expect(service.delete('nobody')).toBe(false)
+  service.deleteAll()
+  await gone(own)
+  expect(existsSync(media)).toBe(true)
+  expect(getDatabase().$client.prepare('SELECT count(*) FROM memo_tags').pluck().get()).toBe(0)
+  expect(pushed.mock.calls.sort()).toEqual(ids.map((id) => ['history', id]).sort())
+})
+
+test.each([[true], [false]])(
+  'a recording stays while the other side names it (local side first: %s)',
+  async (localFirst) => {
+    const path = join(recordingsDir(), 'a.wav')
+    const id = addRecorded(path)
+    openForUser('ann')
+    importLocalModeData()
+    const sides = [openLocal, () => openForUser('ann')]
+    const [first, second] = localFirst ? sides : sides.reverse()
+    first?.()
+    expect(service.delete(id)).toBe(true)
+    await new Promise((resolve) => setTimeout(resolve, 30))
+    expect(existsSync(path)).toBe(true)
+    second?.()
+    expect(service.delete(id)).toBe(true)
+    await gone(path)
+  },
+)
+
+test('only what lies inside the recordings folder is the program’s', () => {
+  const inside = (path: unknown) => isAppRecordingPath(path as string, '/data/recordings')
+  expect(['/data/recordings/a.wav', '/data/recordings/b/../c.wav'].map(inside)).toEqual([true, true])
+  const others = [
+    '/data/recordings',
+    '/data/recordings/',
+    '/data/recordings/../a.wav',
+    '/data/recordings2/a',
+    ' ',
+    null,
+    5,
+  ]
+  expect(others.filter(inside)).toEqual([])
+})

@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import { request } from '../../../desktop-stand-in/steering.ts'
+import { getDatabase } from '../data/database.ts'
+import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { registerUnifiedSearchHandlers } from './requests.ts'
+import { createUnifiedSearchExcerpt } from './search-text.ts'
+import { getUnifiedSearchService } from './unified-search-service.ts'
+
+dataFolderPerTest()
+
+const search = (query: string, limit?: number) => getUnifiedSearchService().search({ query, limit })
+
+function addRecords(...texts: string[]) {
+  const rows = texts.map((originalText, index) => ({
+    id: originalText.slice(0, 20) + index,
+    originalText,
+    duration: 1,
+    createdAt: index,
+    updatedAt: 1,
+  }))
+  for (let start = 0; start < rows.length; start += 100) {
+    getDatabase()
+      .insert(history)
+      .values(rows.slice(start, start + 100))
+      .run()
+  }
+}
+
+function addMeeting(id: string, startedAt: number, more: { title?: string; rawTranscript?: string; memo?: string }) {
+  const times = { createdAt: 1, updatedAt: 1 }
+  getDatabase()
+    .insert(meetingSessions)
+    .values({ id, startedAt, ...times, ...more })
+    .run()
+  if (more.memo) {
+    const memo = { id, sessionId: id, content: more.memo, timestampMs: 65_000, createdAt: 1 }
+    getDatabase().insert(meetingMemos).values(memo).run()
+  }
+}
+
+test('the same hits with the search tables and without', () => {
+  const texts = [
+    'Quarterly 100% "plan"',
+    'ÄPFEL plan',
+    'äpfel plan',
+    '회의 자료 정리',
+    '값',
+    'ㅋㅋㅋ',
+    '👍🏽 plan',
+    "it's a_b",
+    'axb',
+  ]
+  addRecords(...texts, ...Array(600).fill('plan of a common kind'))
+  addMeeting('m1', 5, { rawTranscript: '[00:10] hello\n[5:07][Kim] the PLAN\nplan again' })
+  addMeeting('m2', 6, { memo: 'plan b' })
+  const queries = [
+    'plan',
+    'Äpfel',
+    'äpfel',
+    '회의 자료',
+    '값',
+    'ㅋㅋㅋ',
+    '👍🏽',
+    'a_b',
+    '0% "',
+    "it's",
+    'an',
+    'of a',
+    'nowhere',
+    'pl\0n',
+    "'--",
+  ]
+  const indexed = queries.map((query) => search(query, 50))
+  getDatabase().$client.exec('DROP TRIGGER trg_meeting_memos_fts_ai; DROP TABLE meeting_memos_fts')
+  expect(queries.map((query) => search(query, 50))).toEqual(indexed)
+  expect(indexed.map(({ total }) => total)).toEqual([606, 1, 1, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0])
+})
+
+test('shows where a match was found, newest first', () => {
+  addRecords('a long story about the budget')
+  addMeeting('m1', 5, { rawTranscript: '[00:10] hello\n[5:07][Kim] the Budget' })
+  addMeeting('m2', 5, { memo: 'budget!' })
+  addMeeting('m3', 9, { title: 'Budget', rawTranscript: '[00:10] hello' })
+  expect(search('  budget ').results).toEqual([
+    { source: 'meeting', id: 'm3', title: 'Budget', excerpt: '[00:10] hello', matchedField: 'title', occurredAt: 9 },
+    {
+      source: 'meeting',
+      id: 'm1',
+      title: null,
+      excerpt: '[05:07] [Kim] the Budget',
+      matchedField: 'transcript',
+      occurredAt: 5,
+    },
+    { source: 'meeting', id: 'm2', title: null, excerpt: '[01:05] budget!', matchedField: 'content', occurredAt: 5 },
+    expect.objectContaining({ source: 'record', excerpt: 'a long story about the budget', matchedField: 'content' }),
+  ])
+  expect([search('budget', 0), search('budget', 2.9)].map(({ results, total }) => [results.length, total])).toEqual([
+    [1, 4],
+    [2, 4],
+  ])
+})
+
+test('an excerpt surrounds the match', () => {
+  const text = `${'a'.repeat(500)}needle${'b'.repeat(494)}`
+  expect(createUnifiedSearchExcerpt(text, 'NEEDLE')).toBe(`…${text.slice(413, 593)}…`)
+  expect(createUnifiedSearchExcerpt(text, 'x')).toBe(`${text.slice(0, 179)}…`)
+  expect(createUnifiedSearchExcerpt(' a \n b ', 'x')).toBe('a b')
+})
+
+test('refuses malformed requests and reports a broken database', async () => {
+  registerUnifiedSearchHandlers()
+  const query = (argument: unknown) => request('unifiedSearch:query', argument)
+  const refusal = (message: string, details?: object) => ({ success: false, error: { code: 802, message, ...details } })
+  expect(await query([])).toEqual(refusal('Unified search parameters are required'))
+  expect(await query({ query: 1 })).toEqual(
+    refusal('Unified search query must be a string', { details: { field: 'query' } }),
+  )
+  for (const limit of ['5', Number.POSITIVE_INFINITY]) {
+    expect(await query({ query: 'x', limit })).toEqual(
+      refusal('Unified search limit must be a finite number', { details: { field: 'limit' } }),
+    )
+  }
+  expect(await query({ query: '  ' })).toEqual({ success: true, data: { query: '', results: [], total: 0 } })
+  getDatabase().$client.exec('DROP TABLE meeting_memos')
+  expect(await query({ query: 'xyz' })).toEqual({
+    success: false,
+    error: { code: 702, message: 'Unified search failed', details: { cause: 'no such table: meeting_memos' } },
+  })
+})
