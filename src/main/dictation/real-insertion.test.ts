@@ -21,7 +21,7 @@ const xdotool = (...steps: string[]) => run('xdotool', steps)
 const service = new TextInsertService({ wait: (milliseconds) => pause(milliseconds * 4) })
 
 const MIXED = `안녕하세요, "세계"! 😀 it’s {a} [b] <c> | \\ ~ é ㅋㅋ\n둘째 줄 끝 👩‍👩‍👧 $& 'x' \`y\``
-const LONG = Array.from({ length: 400 }, (_, line) => `${line}번째 줄: 받아쓴 글이 그대로 들어간다`)
+const LONG = Array.from({ length: 420 }, (_, line) => `${line}번째 줄: 받아쓴 글이 그대로 들어간다`)
   .join('\n')
   .slice(0, 10_000)
 

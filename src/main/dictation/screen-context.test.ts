@@ -1,0 +1,111 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { ClipboardItem, clipboard } from 'electron'
+import { beforeEach, describe, expect, it, onTestFinished, test, vi } from 'vitest'
+import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { RecentWritesBuffer } from './recent-writes-buffer.ts'
+import { isTerminalHost, ScreenContextService } from './screen-context-service.ts'
+import { UiaContextService } from './uia-context-service.ts'
+
+const keys = vi.hoisted(() => ({ areReleased: true }))
+vi.mock('../system/key-state.ts', () => ({ waitForModifiersReleased: async () => keys.areReleased }))
+beforeEach(() => {
+  resetDesktop()
+  keys.areReleased = true
+})
+
+describe('the selected text', () => {
+  const capture = async (selection: string, appName = 'Editor') => {
+    const copy = vi.fn(async () => {
+      if (selection) await clipboard.writeText(selection)
+    })
+    const foreground = { current: async () => ({ appName, windowTitle: 'Notes' }) }
+    const { context } = await new ScreenContextService({ foreground, copy }).captureContext()
+    return { text: context.selectedText, copied: copy.mock.calls.length === 1, after: await clipboard.readText() }
+  }
+
+  it('is copied, and the clipboard comes back', async () => {
+    await clipboard.writeText('mine')
+    expect(await capture('a selection')).toEqual({ text: 'a selection', copied: true, after: 'mine' })
+    expect(await capture(' \n')).toEqual({ text: null, copied: true, after: 'mine' })
+    expect(await capture('')).toEqual({ text: null, copied: true, after: 'mine' })
+  })
+
+  it('is left alone where a copy could do harm', async () => {
+    await clipboard.writeText('mine')
+    const untouched = { text: null, copied: false, after: 'mine' }
+    expect(await capture('x', 'cmd.exe')).toEqual(untouched)
+    keys.areReleased = false
+    expect(await capture('x')).toEqual(untouched)
+    keys.areReleased = true
+    await clipboard.write([new ClipboardItem({ 'text/plain': 'mine', 'x-cells': 'c' })])
+    expect(await capture('x')).toEqual(untouched)
+  })
+})
+
+test('the model is told what is known, and nothing when nothing is', () => {
+  const service = new ScreenContextService()
+  const context = { appName: 'Editor', windowTitle: null, selectedText: null, capturedAt: 0 }
+  expect(service.buildContextPrompt(context)).toBe('[컨텍스트]\n활성 앱: Editor\n')
+  expect(service.buildContextPrompt({ ...context, selectedText: 'a\nb' })).toBe(
+    '[컨텍스트]\n활성 앱: Editor\n선택된 텍스트:\na\nb\n',
+  )
+  expect(service.buildContextPrompt({ ...context, appName: null })).toBe('')
+  expect([isTerminalHost('WindowsTerminal.EXE'), isTerminalHost(null)]).toEqual([true, false])
+})
+
+test('the focused field is read in one request, and left in peace after failures', async () => {
+  let answer: Record<string, unknown> = { available: false }
+  let requests = 0
+  const server = createServer((_, response) => {
+    requests += 1
+    response.end(JSON.stringify(answer))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const service = new UiaContextService(async () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+
+  let now = 0
+  for (const wait of [300, 600, 1200, 2500, 2500]) {
+    expect(await service.getSnapshot(now)).toMatchObject({ available: false, reason: 'unavailable' })
+    expect([service.isAvailable(now + wait - 1), service.isAvailable(now + wait)]).toEqual([false, true])
+    now += wait
+  }
+  answer = {
+    available: true,
+    isPassword: true,
+    isEditable: 'true',
+    text: 'secret',
+    textSource: 'value',
+    caretOffset: 3,
+  }
+  const both = await Promise.all([service.getSnapshot(now), service.getSnapshot(now)])
+  expect(requests).toBe(6)
+  expect(both[0]).toBe(both[1])
+  expect(both[0]).toMatchObject({ isEditable: false, text: '', textSource: 'none', caretOffset: null, capturedAt: now })
+
+  answer = { available: false, reason: 'uiautomation-missing' }
+  await service.getSnapshot(now)
+  expect(await service.getSnapshot(now + 299_999)).toMatchObject({ reason: 'uiautomation-missing' })
+  expect(requests).toBe(7)
+})
+
+test('a field that is suddenly empty was sent', () => {
+  const buffer = new RecentWritesBuffer()
+  const editor = { windowHandle: 1, appName: 'Chat', windowTitle: 'Room' }
+  const observe = (field: string, text: string) => buffer.observe(field, text, editor, 0)?.text ?? null
+  const steps = [
+    ['a', 'hello'],
+    ['a', ''],
+    ['a', 'x'.repeat(1000)],
+    ['b', ''],
+    ['b', 'y'],
+    ['b', ' '],
+    ['b', 'z'.repeat(700)],
+    ['b', 'z'],
+  ] as const
+  expect(steps.map(([field, text]) => observe(field, text))).toEqual([null, 'hello', ...Array(6).fill(null)])
+  expect(buffer.listFor({ ...editor, windowHandle: 2, appName: ' chat' }, 0)).toHaveLength(1)
+  expect(buffer.listFor({ ...editor, windowHandle: 2, windowTitle: 'Other' }, 0)).toEqual([])
+  expect(buffer.listFor(editor, 1_800_001)).toEqual([])
+})

@@ -1,0 +1,140 @@
+import { expect, it, test } from 'vitest'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { KeyboardPort } from '../system/synthetic-keys.ts'
+import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
+import { TextInsertService } from './text-insert-service.ts'
+
+type Formats = Record<string, string | null>
+
+/** A clipboard, a keyboard and a clock that write down what happens to them, in order. */
+function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
+  const steps: string[] = []
+  let contents: Formats = { ...formats }
+  const world = { copies: null as string | null, refusesCustom: false, focused: 1 }
+  const clipboard: ClipboardPort = {
+    read: async () =>
+      new Map(Object.entries(contents).map(([type, text]) => [type, text === null ? null : new Blob([text])])),
+    readText: async () => contents['text/plain'] ?? '',
+    writeText: async (text) => {
+      steps.push(`copy ${text}`)
+      contents = { 'text/plain': text }
+    },
+    write: async (payloads: ReadonlyMap<string, ClipboardPayload>) => {
+      if (world.refusesCustom && [...payloads.keys()].some((type) => type.startsWith('x-'))) throw new Error('refused')
+      const texts = [...payloads].map(async ([type, payload]) => [type, await (payload as Blob).text()])
+      contents = Object.fromEntries(await Promise.all(texts))
+    },
+    clear: () => {
+      contents = {}
+    },
+  }
+  const keyboard: KeyboardPort = {
+    async paste() {
+      steps.push(`paste ${contents['text/plain']}`)
+      if (world.copies !== null) contents = { 'text/plain': world.copies }
+    },
+    type: async (text) => void steps.push(`type ${text}`),
+    backspace: async (count) => void steps.push(`delete ${count}`),
+    commitComposition: async () => void steps.push('space'),
+    ...keys,
+  }
+  const service = new TextInsertService({
+    clipboard: () => clipboard,
+    keyboard,
+    wait: async (milliseconds) => void steps.push(`${milliseconds}`),
+    focusedWindow: () => world.focused,
+  })
+  return { service, steps, world, contents: () => contents }
+}
+
+test.each<[name: string, before: Formats, method: string, after?: Formats]>([
+  ['empty', {}, 'clipboard'],
+  ['text, HTML and a format of its own', { 'text/plain': 'a', 'text/html': '<b>a', 'x-cells': 'c' }, 'clipboard'],
+  ['an unreadable format beside text', { 'text/plain': 'a', 'x-lazy': null }, 'clipboard', { 'text/plain': 'a' }],
+  ['one custom format', { 'x-cells': 'c' }, 'clipboard'],
+  ['copied files', { 'x-files': 'f', 'x-effect': 'move' }, 'keyboard'],
+  ['only what can not be read', { 'x-lazy': null }, 'keyboard'],
+])('a clipboard with %s comes back', async (_, before, method, after = before) => {
+  const { service, steps, contents } = setUp(before)
+  expect(await service.insertText('new')).toMatchObject({ success: true, method, textLength: 3 })
+  expect(contents()).toEqual(after)
+  expect(steps).toEqual(method === 'clipboard' ? ['copy new', '20', 'paste new', '250'] : ['type new'])
+})
+
+it('gives at least text and images back when the system refuses the rest', async () => {
+  const { service, world, contents } = setUp({ 'text/plain': 'a', 'x-cells': 'c' })
+  world.refusesCustom = true
+  await service.insertText('new')
+  expect(contents()).toEqual({ 'text/plain': 'a' })
+})
+
+it('keeps what the user copied meanwhile, and the order of the calls', async () => {
+  const { service, steps, world, contents } = setUp({ 'text/plain': 'before' })
+  const all = [service.insertText('one'), service.insertText('two', 'keyboard'), service.insertText('three')]
+  await Promise.all(all)
+  expect(steps.filter((step) => /paste|type/.test(step))).toEqual(['paste one', 'type two', 'paste three'])
+  expect(contents()).toEqual({ 'text/plain': 'before' })
+  world.copies = 'copied by the user'
+  await service.insertText('four')
+  expect(contents()).toEqual({ 'text/plain': 'copied by the user' })
+})
+
+it('gives the clipboard back after a failure, and goes on with the next insertion', async () => {
+  const failure = new VyraError(ErrorCode.TextInsertKeySimulationFailed, 'part of it')
+  const { service, steps, contents } = setUp(
+    { 'text/plain': 'before' },
+    {
+      paste: async () => {
+        throw failure
+      },
+    },
+  )
+  const next = [service.insertText('one'), service.insertText('two', 'keyboard')]
+  await expect(next[0]).rejects.toBe(failure)
+  await next[1]
+  expect([contents(), steps.at(-1)]).toEqual([{ 'text/plain': 'before' }, 'type two'])
+})
+
+it('pastes nothing when the focus moves while the text waits for its turn', async () => {
+  const { service, steps, world, contents } = setUp({ 'text/plain': 'before' })
+  const insertion = service.insertText('secret')
+  world.focused = 2
+  await expect(insertion).rejects.toMatchObject({ code: ErrorCode.TextInsertFailed })
+  expect([steps, contents()]).toEqual([[], { 'text/plain': 'before' }])
+})
+
+test.each([
+  [3, '20'],
+  [30, '60'],
+  [100, '90'],
+])('after %i deletions it waits %s ms', async (count, wait) => {
+  const { service, steps } = setUp()
+  await service.replaceBeforeCaret(count, 'new', 'keyboard', { commitComposition: true })
+  expect(steps).toEqual(['space', '15', `delete ${count + 1}`, wait, 'type new'])
+})
+
+it('replaces in one batch, or not at all when that is asked for', async () => {
+  const batches: unknown[] = []
+  let accepts = true
+  const { service, steps } = setUp(
+    {},
+    {
+      replaceBeforeCaret: async (...batch) => {
+        batches.push(batch)
+        return accepts
+      },
+    },
+  )
+  const replace = (options = {}) => service.replaceBeforeCaret(2, 'ab', 'keyboard', options)
+  expect(await replace()).toMatchObject({ success: true, textLength: 2 })
+  accepts = false
+  expect(await replace({ requireAtomic: true })).toEqual({
+    success: false,
+    method: 'keyboard',
+    textLength: 0,
+    durationMs: 0,
+  })
+  const answers = [true, false]
+  expect(await replace({ canApply: () => answers.shift() })).toMatchObject({ success: false })
+  expect([batches.length, steps]).toEqual([3, []])
+})
