@@ -11,6 +11,8 @@ const common = { configFile: false, root, logLevel: 'warn' }
 function buildMain(folder) {
   return build({
     ...common,
+    // Loaded file by file it costs seconds and 100 MB: each of its files has the whole package description read again.
+    ssr: { noExternal: ['drizzle-orm'] },
     build: {
       ssr: true,
       outDir: join(folder, 'main'),
