@@ -1,21 +1,11 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { delimiter, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { app } from './app.ts'
 import type { BrowserWindow } from './browser-window.ts'
+import { chromiumPath } from './chromium-path.ts'
 
 type Display = typeof import('./x-display.ts')
-
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
-
-export function chromiumPath(): string {
-  const named = process.env.CHROMIUM_PATH
-  if (named) return named
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
-  if (!found) throw new Error('No Chromium on the search path. Install it, or name it in CHROMIUM_PATH.')
-  return found
-}
 
 /** Only where there is an X display are windows more than pages. */
 export const display: Display | undefined = process.env.DISPLAY ? await import('./x-display.ts') : undefined

@@ -4,7 +4,7 @@ import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
-import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { onPlainEscape } from './plain-escape.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 
@@ -24,7 +24,7 @@ export function initZaredMode(): void {
   dictation.on('insert-failed', ({ text }) => tip.onInsertFailed(text))
   dictation.on('text-inserted', () => tip.onTextInserted())
 
-  shutdown.register({ name: 'zared-escape-hook', dispose: acquireGlobalInputHook() })
+  shutdown.register({ name: 'zared-escape-hook', dispose: tryAcquireGlobalInputHook() })
   onPlainEscape(() => dictation.requestEscape())
 
   dictation.on('session-started', () => {

@@ -5,7 +5,7 @@ import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getForegroundWindowInfo, getLastNativeInputTick } from '../system/foreground-window.ts'
-import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { getInputTelemetryService, getPersonalGraphService } from '../unavailable/typing-observation.ts'
@@ -54,7 +54,7 @@ export function initInputIntelligence(): void {
   presentSuggestions()
   followSuggestionKeys()
 
-  acquireGlobalInputHook()
+  tryAcquireGlobalInputHook()
   trackModifierKeys()
   onPlainEscape(() => {
     if (suggestions.isOverlayOrCaptureActive) suggestions.dismiss('dismissed')

@@ -48,6 +48,7 @@ const listeners: { [Name in HookEventName]: Set<(event: HookEvents[Name]) => voi
 let library: HookLibrary | undefined
 let references = 0
 let running = false
+let hasAskedForAccess = false
 
 /**
  * Hears every key and button of the desktop, in order, while someone holds a reference to the hook.
@@ -79,6 +80,16 @@ export function acquireGlobalInputHook(): () => void {
     released = true
     references -= 1
     if (references === 0 && running) stopHook()
+  }
+}
+
+/** For features that work without it: their listeners hear events as soon as another consumer starts the hook. */
+export function tryAcquireGlobalInputHook(): () => void {
+  try {
+    return acquireGlobalInputHook()
+  } catch (thrown) {
+    logger.warn(`Going on without the global input hook: ${causeOf(thrown)}`)
+    return () => {}
   }
 }
 
@@ -120,8 +131,10 @@ function deliver<Name extends HookEventName>(name: Name, event: HookEvents[Name]
  * is looked at first, and refused with an error that can be caught.
  */
 function assertHookCanStart(): void {
-  if (process.platform === 'darwin' && !systemPreferences.isTrustedAccessibilityClient(true)) {
-    throw new Error('Accessibility access is not granted')
+  if (process.platform === 'darwin') {
+    const mayAsk = !hasAskedForAccess
+    hasAskedForAccess = true
+    if (!systemPreferences.isTrustedAccessibilityClient(mayAsk)) throw new Error('Accessibility access is not granted')
   }
   if (process.platform === 'linux') assertDisplayCanRecord()
 }

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf } from '../../shared/errors.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
-import { acquireGlobalInputHook, onGlobalInput } from './global-input-hook.ts'
+import { onGlobalInput, tryAcquireGlobalInputHook } from './global-input-hook.ts'
 import { getLogger } from './logger.ts'
 
 /** Shift, Ctrl and Alt of either side, left and right Win. */
@@ -32,8 +32,8 @@ export function isAnyChordKeyPhysicallyDown(): boolean | null {
 /** Follows the modifiers for as long as the process lives; a press before this call isn't seen. */
 export function trackModifierKeys(): void {
   if (trackingAttached) return
-  acquireGlobalInputHook()
   trackingAttached = true
+  tryAcquireGlobalInputHook()
   onGlobalInput('keydown', ({ keycode }) => {
     if (MODIFIER_KEYCODES.has(keycode)) trackedModifiers.add(keycode)
   })

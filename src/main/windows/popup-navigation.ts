@@ -10,7 +10,7 @@ import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getAudioCaptureService } from '../speech/audio-capture-service.ts'
-import { acquireGlobalInputHook, onGlobalInput } from '../system/global-input-hook.ts'
+import { onGlobalInput, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getLogger } from '../system/logger.ts'
 import { PopupNavigationController } from './popup-navigation-controller.ts'
 import { reapplyThemeToAllPopups } from './popup-window-factory.ts'
@@ -57,7 +57,7 @@ export function initPopupWindows(): void {
     if (controller.owner === kind) controller.dismiss(kind)
   })
 
-  const releaseHook = acquireGlobalInputHook()
+  const releaseHook = tryAcquireGlobalInputHook()
   const stopHearingClicks = onGlobalInput('mousedown', ({ x, y }) => {
     if (controller.owner) controller.handlePointerDown(screenGeometry().toDip({ x, y, width: 0, height: 0 }))
   })
