@@ -7,6 +7,7 @@ import { ShellEvent } from './event.ts'
 import { ipcMain } from './ipc.ts'
 import type { Page } from './page.ts'
 import { type FromPage, pageScript, type ToPage } from './page-script.ts'
+import { cutToPaintedArea } from './see-through.ts'
 import { nativeTheme } from './system.ts'
 import type { WebContents } from './web-contents.ts'
 import { decode, encode } from './wire.ts'
@@ -36,6 +37,7 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
   let current: Body | undefined
   let isClosed = false
   let isShown = false
+  let stopCutting = () => {}
   /** A navigation that the main process asked for; all others are the page's own. */
   let isAsked = false
   let steps: Promise<unknown> = Promise.resolve()
@@ -80,6 +82,10 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
     session.on('Fetch.requestPaused', (request) => void judgeNavigation(opened, request))
     await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
     followPage(opened)
+    // A middle grey shows least at the edges of rounded corners, over light and dark.
+    if (options.transparent) {
+      await session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 120, g: 128, b: 150 } })
+    }
     await page.emulateMedia({ colorScheme: nativeTheme.shouldUseDarkColors ? 'dark' : 'light' })
 
     if (window && display) {
@@ -233,8 +239,11 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
     picture: async (area) => (await getBody()).page.screenshot({ clip: area, omitBackground: true }),
     show(isActivated) {
       isShown = true
-      then(({ window }) => {
+      then(({ page, window }) => {
         if (!window || !display) return
+        const { cutWindow } = display
+        stopCutting()
+        if (options.transparent) stopCutting = cutToPaintedArea(page, (rows) => cutWindow(window, rows))
         display.placeWindow(window, owner.getBounds())
         display.showWindow(window)
         display.placeWindow(window, owner.getBounds())
@@ -243,7 +252,10 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
     },
     hide() {
       isShown = false
-      then(({ window }) => window && display?.hideWindow(window))
+      then(({ window }) => {
+        stopCutting()
+        if (window) display?.hideWindow(window)
+      })
     },
     focus: () => then(({ window }) => window && isShown && display?.focusWindow(window)),
     minimize: () => then(({ window }) => window && display?.minimizeWindow(window)),
@@ -253,6 +265,7 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
     letMouseThrough: (isThrough) => then(({ window }) => window && display?.letMouseThrough(window, isThrough)),
     close() {
       isClosed = true
+      stopCutting()
       nativeTheme.removeListener('updated', repaintTheme)
       current?.page.close().catch(() => {})
     },

@@ -68,6 +68,7 @@ const combineMask = extensions.func(
 
 const OVERRIDE_REDIRECT = 1 << 9
 const REVERT_TO_PARENT = 2
+const VISIBLE_SHAPE = 0
 const INPUT_SHAPE = 2
 
 // A window may vanish between two calls. The library's own answer to that would end the process.
@@ -199,5 +200,11 @@ export function removeFrame(window: number): void {
 export function letMouseThrough(window: number, isThrough: boolean): void {
   if (isThrough) combineShape(display, window, INPUT_SHAPE, 0, 0, null, 0, 0, 0)
   else combineMask(display, window, INPUT_SHAPE, 0, 0, 0, 0)
+  settle()
+}
+
+/** Leaves of a window only these rectangles, each as x, y, width and height. */
+export function cutWindow(window: number, rectangles: [number, number, number, number][]): void {
+  combineShape(display, window, VISIBLE_SHAPE, 0, 0, Int16Array.from(rectangles.flat()), rectangles.length, 0, 0)
   settle()
 }

@@ -40,7 +40,7 @@ if (steps.length === 0) {
 const folder = mkdtempSync(join(tmpdir(), 'vyra-look-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
 copyFileSync(join(root, 'package.json'), join(folder, 'package.json'))
-symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))
+for (const name of ['node_modules', 'src']) symlinkSync(join(root, name), join(folder, name))
 await buildInto(join(folder, 'dist')).catch((failure) => {
   console.error(failure.message)
   process.exit(1)
