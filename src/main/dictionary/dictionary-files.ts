@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { desc } from 'drizzle-orm'
+import { desc, getTableColumns, sql } from 'drizzle-orm'
 import { app, dialog, type FileFilter, type SaveDialogOptions } from 'electron'
 import {
+  type DictionaryImportRow,
   type DictionaryRecord,
   parseDictionaryFile,
   serializeDictionary,
@@ -102,14 +103,15 @@ async function readText(path: string): Promise<string> {
 }
 
 function importRecords(records: DictionaryRecord[]): DictionaryImportOutcome {
-  const database = getDatabase()
   const now = Date.now()
   const outcome = { imported: 0, skipped: 0, errors: 0 }
-  const known = new Set(database.select().from(dictionary).all().map(identityOf))
+  const stored = { category: dictionary.category, word: dictionary.word }
+  const known = new Set(getDatabase().select(stored).from(dictionary).all().map(identityOf))
+  const insert = prepareInsert()
   for (const record of records) {
     const row = toDictionaryImportRow(record, now)
     if (!row.ok) outcome.errors++
-    else if (known.has(identityOf(row.value)) || !insert({ ...row.value, id: randomUUID() })) outcome.skipped++
+    else if (known.has(identityOf(row.value)) || !insert(row.value)) outcome.skipped++
     else {
       outcome.imported++
       known.add(identityOf(row.value))
@@ -118,16 +120,26 @@ function importRecords(records: DictionaryRecord[]): DictionaryImportOutcome {
   return outcome
 }
 
-function insert(entry: DictionaryEntry): boolean {
-  try {
-    getDatabase().insert(dictionary).values(entry).run()
-  } catch (thrown) {
-    // Anything but a duplicate, a full disk for one, ends the import and undoes it.
-    if (isUniqueConstraintViolation(thrown)) return false
-    throw thrown
+/** Prepared once: that is most of the work of an insert, and files have thousands of rows. */
+function prepareInsert(): (row: DictionaryImportRow) => boolean {
+  const columns = Object.keys(getTableColumns(dictionary)) as (keyof DictionaryEntry)[]
+  const placeholders = Object.fromEntries(columns.map((column) => [column, sql.placeholder(column)]))
+  const statement = getDatabase()
+    .insert(dictionary)
+    .values(placeholders as never)
+    .prepare()
+  return (row) => {
+    const id = randomUUID()
+    try {
+      statement.run({ ...row, id })
+    } catch (thrown) {
+      // Anything but a duplicate, a full disk for one, ends the import and undoes it.
+      if (isUniqueConstraintViolation(thrown)) return false
+      throw thrown
+    }
+    getCloudSyncService().pushOne('dictionary', id)
+    return true
   }
-  getCloudSyncService().pushOne('dictionary', entry.id)
-  return true
 }
 
 function identityOf({ category, word }: Pick<DictionaryEntry, 'category' | 'word'>): string {
