@@ -1,10 +1,4 @@
-import { registerHooks } from 'node:module'
 import { openLastingDisplay } from '../e2e/support/lasting-display.ts'
-
-const standIn = new URL('../desktop-stand-in/electron.ts', import.meta.url).href
-registerHooks({
-  resolve: (name, context, next) => (name === 'electron' ? { url: standIn, shortCircuit: true } : next(name, context)),
-})
 
 const PRESSES = 100_000
 
