@@ -11,7 +11,11 @@ import { applySchema } from './schema.ts'
 
 export const LOCAL_USER_ID = LOCAL_SCOPE_ID
 
-/** Typed queries over the tables of tables.ts; `$client` takes plain SQL on the same connection. */
+/**
+ * Typed queries over the tables of tables.ts; `$client` takes plain SQL on the same connection. A write that
+ * answers its rows ends in `returning().all()`: `get()` stops before the commit, and a full disk would pass
+ * for success.
+ */
 export type AccountDatabase = BetterSQLite3Database & { $client: Connection.Database }
 
 interface OpenDatabase {

@@ -64,12 +64,14 @@ function add(input: NewDictionaryEntry): DictionaryEntry {
   const category = input.category ?? 'user'
   refuseDuplicate(draft.word, category)
   const now = Date.now()
-  const entry = refusingDuplicate(draft.word, () =>
-    getDatabase()
-      .insert(dictionary)
-      .values({ ...draft, id: randomUUID(), category, createdAt: now, updatedAt: now })
-      .returning()
-      .get(),
+  const [entry] = refusingDuplicate(
+    draft.word,
+    () =>
+      getDatabase()
+        .insert(dictionary)
+        .values({ ...draft, id: randomUUID(), category, createdAt: now, updatedAt: now })
+        .returning()
+        .all() as [DictionaryEntry],
   )
   log.info(`Dictionary entry added: "${entry.word}"`)
   announceChange(entry.id)
@@ -84,13 +86,13 @@ function update({ id, ...changes }: DictionaryUpdate): DictionaryEntry | undefin
   if (patch.word !== undefined || patch.category !== undefined) {
     refuseDuplicate(word, patch.category ?? stored.category, id)
   }
-  const entry = refusingDuplicate(word, () =>
+  const [entry] = refusingDuplicate(word, () =>
     getDatabase()
       .update(dictionary)
       .set({ ...patch, updatedAt: Date.now() })
       .where(eq(dictionary.id, id))
       .returning()
-      .get(),
+      .all(),
   )
   announceChange(id)
   return entry

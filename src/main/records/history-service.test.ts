@@ -28,6 +28,12 @@ test('an entry is kept although its totals can’t be', () => {
   ])
 })
 
+test('an entry that can’t be committed isn’t reported as kept', () => {
+  getDatabase().$client.exec(`CREATE TABLE late (id REFERENCES stats (id) DEFERRABLE INITIALLY DEFERRED);
+    CREATE TRIGGER late AFTER INSERT ON history BEGIN INSERT INTO late VALUES (9); END`)
+  expect(() => add('lost')).toThrow('FOREIGN KEY constraint failed')
+})
+
 test('what a user types is looked for as it stands', () => {
   const texts = [
     '100% sure',

@@ -57,11 +57,11 @@ export function getHistoryService(): HistoryService {
 
 function create(input: NewHistoryEntry): HistoryEntry {
   const now = Date.now()
-  const entry = getDatabase()
+  const [entry] = getDatabase()
     .insert(history)
     .values({ ...input, id: randomUUID(), title: null, summaryText: null, createdAt: now, updatedAt: now })
     .returning()
-    .get()
+    .all() as [HistoryEntry]
   try {
     addToTotals(entry, now)
   } catch (thrown) {
@@ -141,12 +141,12 @@ function update(patch: HistoryUpdate): HistoryEntry | undefined {
 }
 
 function change(id: string, values: Partial<typeof history.$inferInsert>): HistoryEntry | undefined {
-  const changed = getDatabase()
+  const [changed] = getDatabase()
     .update(history)
     .set({ ...values, updatedAt: Date.now() })
     .where(eq(history.id, id))
     .returning()
-    .get()
+    .all()
   if (changed) getCloudSyncService().pushOne('history', id)
   return changed
 }

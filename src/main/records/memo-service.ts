@@ -40,12 +40,12 @@ function getTagsForEntry(historyId: string): MemoTag[] {
 function addTag(historyId: string, tag: string): MemoTag {
   refuseUnusable(tag)
   const normalized = normalizeMemoTag(tag)
-  const added = getDatabase()
+  const [added] = getDatabase()
     .insert(memoTags)
     .values({ id: randomUUID(), historyId, tag: normalized, createdAt: Date.now() })
     .onConflictDoNothing({ target: [memoTags.historyId, memoTags.tag] })
     .returning()
-    .get()
+    .all()
   if (!added) {
     const message = `Tag "${normalized}" already exists for history ${historyId}`
     throw new VyraError(ErrorCode.MemoTagDuplicate, message)

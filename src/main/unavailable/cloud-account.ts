@@ -133,21 +133,6 @@ export function createCloudSttGateway(
   }
 }
 
-const AUDIO_MIME_TYPES: Record<string, string> = {
-  '.wav': 'audio/wav',
-  '.webm': 'audio/webm',
-  '.mp3': 'audio/mpeg',
-  '.m4a': 'audio/x-m4a',
-  '.aac': 'audio/aac',
-  '.ogg': 'audio/ogg',
-  '.flac': 'audio/flac',
-  '.mp4': 'video/mp4',
-  '.mov': 'video/quicktime',
-}
-export function audioMimeType(filePath: string): string | undefined {
-  return AUDIO_MIME_TYPES[/\.[^./\\]*$/.exec(filePath)?.[0].toLowerCase() ?? '']
-}
-
 export function registerCloudSyncHandlers(): void {
   const failure = { code: ErrorCode.LLMProcessingFailed, keepsCode: true }
   handle('cloudSync:getState', () => getCloudSyncService().getState())
