@@ -7,5 +7,9 @@ export default defineConfig({
   },
   test: {
     include: ['{src,desktop-stand-in,outside,scripts}/**/*.test.{ts,tsx}'],
+    // Many tests start real processes: a busy machine must not fail them.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    silent: 'passed-only',
   },
 })
