@@ -86,23 +86,33 @@ function areDependenciesCurrent() {
 }
 
 export function prepareDependencies() {
-  if (areDependenciesCurrent() && existsSync(node())) return
-  console.error('Installing dependencies …')
-  const npm = process.env.npm_execpath
-  const values = ['ci', '--no-audit', '--no-fund']
-  const status = npm
-    ? run(process.execPath, [npm, ...values])
-    : run(isWindows ? 'npm.cmd' : 'npm', values, { shell: isWindows })
-  if (status !== 0) process.exit(status ?? 1)
+  if (!areDependenciesCurrent()) {
+    console.log('Installing dependencies …')
+    // All native parts come ready inside their packages, so that no compiler and no script is needed.
+    if (npm('ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error') !== 0) process.exit(1)
+  }
+  if (existsSync(ownNode)) return
+  // The one exception fetches the Node for this system.
+  run(process.execPath, ['installArchSpecificPackage.js'], { cwd: join(root, 'node_modules/node'), stdio: 'ignore' })
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
+  if (existsSync(ownNode) || major > 22 || (major === 22 && minor >= 18)) return
+  console.error('The npm package "node" has no build for this system. Install Node 24 and try again.')
+  process.exit(1)
 }
 
-/** The Node that the program is written for; it comes with the dependencies. */
-export function node() {
-  return join(root, 'node_modules', 'node', 'bin', isWindows ? 'node.exe' : 'node')
+function npm(...values) {
+  const program = process.env.npm_execpath
+  if (program) return run(process.execPath, [program, ...values])
+  return run(isWindows ? 'npm.cmd' : 'npm', values, { shell: isWindows })
 }
+
+const ownNode = join(root, 'node_modules/node/bin', isWindows ? 'node.exe' : 'node')
+
+/** The Node that the program is written for comes with the dependencies. */
+export const node = () => (existsSync(ownNode) ? ownNode : process.execPath)
 
 function run(program, values, options = {}) {
-  return spawnSync(program, values, { cwd: root, stdio: ['inherit', 2, 2], ...options }).status
+  return spawnSync(program, values, { cwd: root, stdio: 'inherit', ...options }).status
 }
 
 /** Goes on as another script on that Node, and ends as it ends. */
