@@ -1,0 +1,45 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { ZaredSession } from '../../shared/dictation/session.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getZaredModeService } from '../dictation/dictation-services.ts'
+import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
+import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
+import { initZaredMode } from './dictation-wiring.ts'
+
+vi.mock('../system/global-input-hook.ts', () => ({
+  acquireGlobalInputHook: () => () => {},
+  tryAcquireGlobalInputHook: () => () => {},
+  onGlobalInput: () => () => {},
+}))
+
+const dictation = getZaredModeService()
+const session = { id: 'one', transcription: 'hello', startedAt: Date.now() } as ZaredSession
+const play = vi.spyOn(getSoundEffectService(), 'play')
+const endTip = vi.spyOn(RecordingTipPresenter.prototype, 'onSessionEnded')
+const showError = vi.spyOn(RecordingTipPresenter.prototype, 'onError')
+
+beforeAll(() => {
+  initInMemoryConfig()
+  initZaredMode()
+})
+beforeEach(() => void vi.clearAllMocks())
+
+test.each([
+  ['too-short', []],
+  ['user', [['cancel']]],
+] as const)('a dictation cancelled as %s', (reason, sounds) => {
+  dictation.emit('session-cancelled', { session, reason })
+  expect(play.mock.calls).toEqual(sounds)
+  expect(endTip).toHaveBeenCalledOnce()
+})
+
+test('a warning is silent; a history that cannot be written is heard and shown like any error', async () => {
+  dictation.emit('error', { error: new VyraError(ErrorCode.UnknownError, 'note'), session, severity: 'warning' })
+  expect(play).not.toHaveBeenCalled()
+
+  // No database is open here.
+  dictation.emit('session-completed', { session, finalText: 'hello', audioPath: null, willInsert: false })
+  await vi.waitFor(() => expect(play.mock.calls).toEqual([['recording-stop'], ['error']]))
+  expect(showError).toHaveBeenLastCalledWith(expect.any(String), undefined, ErrorCode.DBOpenFailed)
+})

@@ -1,0 +1,118 @@
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { getTextInsertService } from '../dictation/text-insert-service.ts'
+import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import type { HookKeyEvent } from '../system/global-input-hook.ts'
+import { getInputTelemetryService } from '../unavailable/typing-observation.ts'
+import { getSuggestionService } from '../unavailable/typing-suggestions.ts'
+import type { TypoCorrectionDeps, TypoCorrectionService } from '../unavailable/typo-correction.ts'
+import { initInputIntelligence } from './typing-wiring.ts'
+
+const ESCAPE = 1
+const keyListeners = vi.hoisted((): ((event: HookKeyEvent) => void)[] => [])
+vi.mock('../system/global-input-hook.ts', () => ({
+  acquireGlobalInputHook: () => () => {},
+  tryAcquireGlobalInputHook: () => () => {},
+  onGlobalInput(name: string, listener: (event: HookKeyEvent) => void) {
+    if (name === 'keydown') keyListeners.push(listener)
+    return () => {}
+  },
+}))
+
+const created = vi.hoisted(() => ({}) as { ports: TypoCorrectionDeps; service: TypoCorrectionService })
+vi.mock('../unavailable/typo-correction.ts', async (importOriginal) => {
+  const original = await importOriginal<typeof import('../unavailable/typo-correction.ts')>()
+  const initTypoCorrectionService = (ports: TypoCorrectionDeps) =>
+    Object.assign(created, { ports, service: original.initTypoCorrectionService(ports) }).service
+  return { ...original, initTypoCorrectionService }
+})
+
+const observer = getInputTelemetryService()
+const suggestions = getSuggestionService()
+const context = { prefix: 'hello' } as TypedContext
+const show = (isShown: boolean) =>
+  Object.assign(suggestions, { isPresentationActive: isShown, isOverlayOrCaptureActive: isShown })
+
+beforeAll(() => {
+  initInMemoryConfig()
+  initInputIntelligence()
+})
+afterEach(() => {
+  show(false)
+  vi.restoreAllMocks()
+})
+
+test('suggestions see a text only when correction has nothing to do with it', () => {
+  const correct = vi.spyOn(created.service, 'handleTypingContext')
+  const suggest = vi.spyOn(suggestions, 'handleTypingContext')
+  for (const answer of ['correcting', 'checking'] as const) {
+    correct.mockReturnValueOnce(answer)
+    observer.emit('typed-context', context)
+  }
+  expect(suggest).not.toHaveBeenCalled()
+
+  created.service.emit('settled', { context })
+  observer.emit('typed-context', context)
+  expect(suggest.mock.calls).toEqual([[context], [context]])
+})
+
+test('what is shown goes with a correction and with a plain Escape; nothing shown is left alone', () => {
+  const dismiss = vi.spyOn(suggestions, 'dismiss')
+  const correct = () => created.service.emit('corrected', { corrections: [], appName: null })
+  const press = (modifiers: Partial<HookKeyEvent> = {}) => {
+    for (const listener of keyListeners) listener({ keycode: ESCAPE, ...modifiers } as HookKeyEvent)
+  }
+  correct()
+  press()
+  show(true)
+  press({ ctrlKey: true })
+  expect(dismiss).not.toHaveBeenCalled()
+  correct()
+  press()
+  expect(dismiss.mock.calls).toEqual([['stale'], ['dismissed']])
+})
+
+test('the suggestion keys are taken while there is something to choose, and act on their press', () => {
+  const keys = getKeyBindingService()
+  const capture = vi.spyOn(keys, 'setSuggestionCaptureActive')
+  show(true)
+  suggestions.emit('updated', {} as SuggestionState)
+  show(false)
+  suggestions.emit('cleared', { reason: 'dismissed' })
+  expect(capture.mock.calls).toEqual([[true], [false]])
+
+  const accept = vi.spyOn(suggestions, 'accept')
+  const trigger = (type: 'pressed' | 'released') =>
+    keys.emit('triggered', { actionId: 'suggestion-accept-word', type } as never)
+  trigger('released')
+  expect(accept).not.toHaveBeenCalled()
+  trigger('pressed')
+  expect(accept.mock.calls).toEqual([[undefined, { wordOnly: true }]])
+})
+
+test.each([
+  ['keyboard', [[9], [5]]],
+  ['clipboard', [[9]]],
+] as const)('a correction typed by %s announces its own keys last', async (method, announced) => {
+  configSet('insertMethod', method)
+  vi.spyOn(observer, 'currentTerminalPrefixLength').mockReturnValueOnce(10).mockReturnValue(12)
+  const expectKeys = vi.spyOn(observer, 'expectProgrammaticKeys')
+  const replaced = vi.spyOn(observer, 'applyProgrammaticReplacement')
+  const replace = vi.spyOn(getTextInsertService(), 'replaceBeforeCaret')
+  replace.mockImplementation(async (_count, text, usedMethod, options) => {
+    expect(usedMethod).toBe(method)
+    options?.beforeApply?.()
+    return { success: true, method: usedMethod ?? 'clipboard', textLength: text.length, durationMs: 1 }
+  })
+
+  const beforeApply = () => created.ports.expectProgrammaticKeys(9)
+  expect(await created.ports.replaceBeforeCaret(3, 'the', { commitComposition: true, beforeApply })).toBe(true)
+  expect(expectKeys.mock.calls).toEqual(announced)
+  expect(replaced.mock.calls).toEqual([[3, 'the', 12]])
+
+  replace.mockResolvedValue({ success: false, method, textLength: 0, durationMs: 0 })
+  expect(await created.ports.replaceBeforeCaret(3, 'the')).toBe(false)
+  expect(replaced).toHaveBeenCalledTimes(1)
+})
