@@ -1,6 +1,6 @@
 /**
  * Records a file in the microphone's place: writes its audio to standard output at the pace of
- * speech, then silence, until it is killed. It takes the recorder's arguments and needs none of them.
+ * speech, then silence, until it is killed, and says when the silence begins. It takes the recorder's arguments and needs none of them.
  * Removing the file unplugs the microphone.
  */
 import { execFileSync } from 'node:child_process'
@@ -21,6 +21,7 @@ if (!existsSync(file)) {
 const audio = readAudio(file)
 const began = performance.now()
 let written = 0
+let isSilent = false
 
 process.stdout.on('error', () => process.exit(0))
 setInterval(() => {
@@ -30,11 +31,14 @@ setInterval(() => {
   }
   const due = ((performance.now() - began) / 1000) * BYTES_PER_SECOND * speed
   for (; written + CHUNK_BYTES <= due; written += CHUNK_BYTES) process.stdout.write(chunkAt(written))
+  if (isSilent || written < audio.length) return
+  isSilent = true
+  process.stderr.write('The recording has been played\n')
 }, 10)
 
 function chunkAt(offset: number): Buffer {
   const chunk = Buffer.alloc(CHUNK_BYTES)
-  audio.copy(chunk, 0, offset, offset + CHUNK_BYTES)
+  audio.subarray(offset, offset + CHUNK_BYTES).copy(chunk)
   return chunk
 }
 

@@ -64,6 +64,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   /** A load that overtook an unload would lose its model again. */
   private unloading: Promise<void> = Promise.resolve()
   private finalsRunning = 0
+  /** Tells a load whether the engine that it loaded into still runs. */
+  private engineExits = 0
   private disposed = false
   private errorReported = false
   private idleTimer: NodeJS.Timeout | undefined
@@ -289,7 +291,9 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     try {
       await this.supervisor.ready()
       await this.unloading
+      const { engineExits } = this
       await this.loadModel(modelId, 'primary')
+      if (engineExits !== this.engineExits) throw engineGone()
       this.primaryModel = modelId
       this.primaryReady = true
       this.setState(this.finalsRunning > 0 ? 'transcribing' : 'ready')
@@ -319,7 +323,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   private async send(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
     if (!this.supervisor.isHealthy) {
-      throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, 'Sidecar 프로세스가 실행 중이 아닙니다')
+      throw engineGone()
     }
     clearTimeout(this.idleTimer)
     const isFinal = options.partial !== true
@@ -397,6 +401,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   }
 
   private onEngineExit(): void {
+    this.engineExits++
     clearTimeout(this.idleTimer)
     this.primaryReady = false
     this.auxModel = null
@@ -461,4 +466,8 @@ export function getLocalSTTService(): LocalSTTService {
 
 export async function disposeLocalSTTServiceIfStarted(): Promise<void> {
   await service?.dispose()
+}
+
+function engineGone(): VyraError {
+  return new VyraError(ErrorCode.STTSidecarCommunicationFailed, 'Sidecar 프로세스가 실행 중이 아닙니다')
 }
