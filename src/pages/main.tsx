@@ -1,6 +1,7 @@
 import '@mantine/core/styles.layer.css'
 import 'overlayscrollbars/overlayscrollbars.css'
 import './ui/global.css'
+import './ui/library.css'
 import { createRoot } from 'react-dom/client'
 import { App } from './shell/app.tsx'
 

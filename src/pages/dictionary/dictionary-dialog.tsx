@@ -60,7 +60,13 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
   }
 
   return (
-    <Modal opened onClose={onClose} centered title={t(entry ? 'dictionary.editTitle' : 'dictionary.addTitle')}>
+    <Modal
+      opened
+      onClose={onClose}
+      centered
+      title={t(entry ? 'dictionary.editTitle' : 'dictionary.addTitle')}
+      closeButtonProps={{ 'aria-label': t('common.close') }}
+    >
       <form onSubmit={save} className={classes.dialogFields}>
         <TextInput
           data-autofocus
@@ -88,7 +94,7 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
         )}
         <div className={classes.dialogButtons}>
           <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
-          <PhysicalButton type="submit" tone="accent" disabled={isSaving || !word.trim()}>
+          <PhysicalButton type="submit" tone="accent" busy={isSaving} disabled={!word.trim()}>
             {t(isSaving ? 'common.saving' : 'common.save')}
           </PhysicalButton>
         </div>

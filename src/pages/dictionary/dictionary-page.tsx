@@ -101,7 +101,7 @@ export function DictionaryPage() {
       )}
       {dictionary.page + 1 < dictionary.totalPages && visible.length > 0 && (
         <div className={classes.more}>
-          <PhysicalButton disabled={dictionary.isLoadingMore} onClick={() => void loadMore()}>
+          <PhysicalButton busy={dictionary.isLoadingMore} onClick={() => void loadMore()}>
             {dictionary.isLoadingMore ? t('common.loading') : t('tools.loadMore', { shown: visible.length, total })}
           </PhysicalButton>
         </div>
@@ -138,16 +138,18 @@ function DictionaryRow({ entry, onEdit, onDelete }: DictionaryRowProps) {
         )}
       </span>
       <span className={classes.meta}>{t(`mobile.dictionary.category.${category}`)}</span>
-      <Tooltip label={t('common.edit')}>
-        <ActionIcon variant="subtle" aria-label={t('tools.editItem', { name: word })} onClick={onEdit}>
-          <IconPencil size={16} />
-        </ActionIcon>
-      </Tooltip>
-      <Tooltip label={t('common.delete')}>
-        <ActionIcon variant="subtle" aria-label={t('tools.deleteItem', { name: word })} onClick={onDelete}>
-          <IconTrash size={16} />
-        </ActionIcon>
-      </Tooltip>
+      <span className={classes.rowActions}>
+        <Tooltip label={t('common.edit')}>
+          <ActionIcon variant="subtle" aria-label={t('tools.editItem', { name: word })} onClick={onEdit}>
+            <IconPencil size={16} />
+          </ActionIcon>
+        </Tooltip>
+        <Tooltip label={t('common.delete')}>
+          <ActionIcon variant="subtle" aria-label={t('tools.deleteItem', { name: word })} onClick={onDelete}>
+            <IconTrash size={16} />
+          </ActionIcon>
+        </Tooltip>
+      </span>
     </ToolRow>
   )
 }

@@ -10,12 +10,13 @@ import {
   IconTag,
   IconTrash,
 } from '@tabler/icons-react'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { formatDuration } from '../shell/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useFocusReturn } from '../ui/use-focus-return.ts'
 import { useEntryTags } from './entry-tags.ts'
 import { HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
 import type { RecordOperations } from './record-operations.ts'
@@ -37,6 +38,8 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
   const [showOriginal, setShowOriginal] = useState(false)
   const [isEditing, setIsEditing] = useState(false)
   const [isTypingTag, setIsTypingTag] = useState(false)
+  const tagButton = useFocusReturn(isTypingTag)
+  const editButton = useFocusReturn(isEditing)
   const entryTags = useEntryTags(entry.id, operations.onTagsChanged)
   const primary = recordPrimaryText(entry)
   const original = recordOriginalText(entry)
@@ -88,23 +91,25 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
           />
         )}
         {entry.duration > 0 && <PlayButton historyId={entry.id} />}
-        <MetaLine entry={entry} />
-        <IconAction
-          label={t(entry.isFavorite ? 'history.unfavorite' : 'history.favorite')}
-          pressed={entry.isFavorite}
-          onClick={() => operations.onToggleFavorite(entry)}
-        >
-          {entry.isFavorite ? <IconStarFilled size={16} /> : <IconStar size={16} />}
-        </IconAction>
-        <IconAction label={t('memo.addTag')} onClick={() => setIsTypingTag(true)}>
-          <IconTag size={16} />
-        </IconAction>
-        <IconAction label={t('common.edit')} onClick={() => setIsEditing(true)}>
-          <IconPencil size={16} />
-        </IconAction>
-        <IconAction label={t('common.delete')} danger onClick={() => operations.onDelete(entry)}>
-          <IconTrash size={16} />
-        </IconAction>
+        <span className={classes.aside}>
+          <MetaLine entry={entry} />
+          <IconAction
+            label={t(entry.isFavorite ? 'history.unfavorite' : 'history.favorite')}
+            pressed={entry.isFavorite}
+            onClick={() => operations.onToggleFavorite(entry)}
+          >
+            {entry.isFavorite ? <IconStarFilled size={16} /> : <IconStar size={16} />}
+          </IconAction>
+          <IconAction ref={tagButton} label={t('memo.addTag')} onClick={() => setIsTypingTag(true)}>
+            <IconTag size={16} />
+          </IconAction>
+          <IconAction ref={editButton} label={t('common.edit')} onClick={() => setIsEditing(true)}>
+            <IconPencil size={16} />
+          </IconAction>
+          <IconAction label={t('common.delete')} danger onClick={() => operations.onDelete(entry)}>
+            <IconTrash size={16} />
+          </IconAction>
+        </span>
       </div>
     </section>
   )
@@ -117,6 +122,7 @@ const Caption = ({ children }: { children: ReactNode }) => (
 )
 
 interface IconActionProps {
+  ref?: Ref<HTMLButtonElement>
   label: string
   pressed?: boolean
   danger?: boolean
@@ -124,10 +130,11 @@ interface IconActionProps {
   children: ReactNode
 }
 
-function IconAction({ label, pressed, danger, onClick, children }: IconActionProps) {
+function IconAction({ ref, label, pressed, danger, onClick, children }: IconActionProps) {
   return (
     <Tooltip label={label}>
       <button
+        ref={ref}
         type="button"
         aria-label={label}
         aria-pressed={pressed}
@@ -193,7 +200,7 @@ function PlayButton({ historyId }: { historyId: string }) {
         tone={isUnavailable ? 'danger' : 'glass'}
         aria-label={hint}
         aria-pressed={isPlaying}
-        disabled={state === 'loading'}
+        busy={state === 'loading'}
         leftSection={isPlaying ? <IconPlayerStop size={15} /> : <IconPlayerPlay size={15} />}
         onClick={toggle}
       >
@@ -223,9 +230,11 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
   const [title, setTitle] = useState(entry.title ?? '')
   const [text, setText] = useState(() => recordPrimaryText(entry))
   const [isSaving, setIsSaving] = useState(false)
+  const field = entry.polishedText?.trim() ? 'polishedText' : 'originalText'
+  const textArea = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => textArea.current?.focus(), [])
   const save = async () => {
     setIsSaving(true)
-    const field = entry.polishedText?.trim() ? 'polishedText' : 'originalText'
     // Null crosses the bridge and clears the title; a missing field would leave it.
     const isSaved = await onUpdate(entry, { title: title.trim() || null, [field]: text })
     setIsSaving(false)
@@ -240,8 +249,8 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
         onChange={(event) => setTitle(event.currentTarget.value)}
       />
       <Textarea
-        data-autofocus
-        aria-label={t('records.section.original')}
+        ref={textArea}
+        aria-label={t(field === 'polishedText' ? 'records.section.polished' : 'records.section.original')}
         autosize
         minRows={3}
         maxRows={20}
@@ -249,10 +258,10 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
         onChange={(event) => setText(event.currentTarget.value)}
       />
       <div className={classes.editButtons}>
-        <PhysicalButton size="sm" disabled={isSaving} onClick={onClose}>
+        <PhysicalButton size="sm" busy={isSaving} onClick={onClose}>
           {t('common.cancel')}
         </PhysicalButton>
-        <PhysicalButton size="sm" tone="accent" disabled={isSaving || !text.trim()} onClick={() => void save()}>
+        <PhysicalButton size="sm" tone="accent" busy={isSaving} disabled={!text.trim()} onClick={() => void save()}>
           {t('common.save')}
         </PhysicalButton>
       </div>

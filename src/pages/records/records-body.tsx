@@ -1,6 +1,7 @@
 import { Skeleton } from '@mantine/core'
 import { IconAlertTriangle, IconSearchOff } from '@tabler/icons-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { memo, type ReactNode, useEffect, useRef } from 'react'
+import type { HistoryEntry } from '../../shared/records/types.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
 import { formatClockTime, formatDayLabel } from '../shell/formatters.ts'
@@ -28,7 +29,8 @@ interface RecordsBodyProps {
   onResetFilters: () => void
 }
 
-export function RecordsBody(props: RecordsBodyProps) {
+/** Drawn only when the records change, not with every letter typed into the search. */
+export const RecordsBody = memo(function RecordsBody(props: RecordsBodyProps) {
   const { state, list, groups, isEmpty } = props
   const { t, locale } = useI18n()
   if (state.status === 'loading') return <LoadingRows />
@@ -47,32 +49,58 @@ export function RecordsBody(props: RecordsBodyProps) {
   return (
     <>
       {groups.map((group) => (
-        <section key={group.key} aria-label={dayHeading(group.ts, t, locale)}>
-          <div className={classes.dayHead}>
-            <PhosphorText variant="label" component="h2" style={{ color: 'var(--vy-text-secondary)' }}>
-              {dayHeading(group.ts, t, locale)}
-            </PhosphorText>
-            <PhosphorText variant="micro">{t('history.count', { count: group.entries.length })}</PhosphorText>
-          </div>
-          <ul className={classes.cards}>
-            {group.entries.map((entry) => (
-              <HistoryEntryCard
-                key={entry.id}
-                entry={entry}
-                timeLabel={formatClockTime(entry.createdAt, locale)}
-                expanded={props.expandedId === entry.id}
-                activeTag={props.activeTag}
-                onToggleExpanded={props.onToggleExpanded}
-                operations={props.operations}
-              />
-            ))}
-          </ul>
-        </section>
+        <DaySection
+          key={group.key}
+          entries={group.entries}
+          heading={dayHeading(group.ts, t, locale)}
+          expandedId={group.entries.some(({ id }) => id === props.expandedId) ? props.expandedId : null}
+          activeTag={props.activeTag}
+          operations={props.operations}
+          onToggleExpanded={props.onToggleExpanded}
+        />
       ))}
       <ListFooter state={state} onLoadMore={() => void list.loadMore()} />
     </>
   )
+})
+
+interface DaySectionProps
+  extends Pick<RecordsBodyProps, 'activeTag' | 'expandedId' | 'operations' | 'onToggleExpanded'> {
+  heading: string
+  entries: readonly HistoryEntry[]
 }
+
+/** A day whose records are the same objects as before stays as it is, so that a page more costs only its own rows. */
+const DaySection = memo(
+  function DaySection({ heading, entries, expandedId, ...card }: DaySectionProps) {
+    const { t, locale } = useI18n()
+    return (
+      <section aria-label={heading}>
+        <div className={classes.dayHead}>
+          <PhosphorText variant="label" component="h2" style={{ color: 'var(--vy-text-secondary)' }}>
+            {heading}
+          </PhosphorText>
+          <PhosphorText variant="micro">{t('history.count', { count: entries.length })}</PhosphorText>
+        </div>
+        <ul className={classes.cards}>
+          {entries.map((entry) => (
+            <HistoryEntryCard
+              key={entry.id}
+              entry={entry}
+              timeLabel={formatClockTime(entry.createdAt, locale)}
+              expanded={expandedId === entry.id}
+              {...card}
+            />
+          ))}
+        </ul>
+      </section>
+    )
+  },
+  ({ entries: before, ...old }, { entries, ...next }) =>
+    before.length === entries.length &&
+    before.every((entry, index) => entry === entries[index]) &&
+    (Object.keys(next) as (keyof typeof next)[]).every((name) => old[name] === next[name]),
+)
 
 function dayHeading(timestamp: number, t: I18n['t'], locale: string): string {
   const kind = recordDayKind(timestamp, Date.now())
@@ -82,7 +110,7 @@ function dayHeading(timestamp: number, t: I18n['t'], locale: string): string {
   return new Date(timestamp).toLocaleDateString(locale, options)
 }
 
-const SmallButton = (props: { disabled?: boolean; onClick: () => void; children: ReactNode }) => (
+const SmallButton = (props: { busy?: boolean; onClick: () => void; children: ReactNode }) => (
   <PhysicalButton size="sm" {...props} />
 )
 
@@ -133,7 +161,7 @@ function NoResults({ state, list, isFilterActive, onResetFilters }: RecordsBodyP
       action={
         <div className={classes.emptyActions}>
           {hasMore && (
-            <SmallButton disabled={state.loadingMore} onClick={() => void list.loadMore()}>
+            <SmallButton busy={state.loadingMore} onClick={() => void list.loadMore()}>
               {t(state.loadingMore ? 'records.loadingMore' : 'records.searchOlder')}
             </SmallButton>
           )}
@@ -157,7 +185,8 @@ function ListFooter({ state, onLoadMore }: { state: RecordsListState; onLoadMore
     if (!footer.current || !hasMore || loadingMore || loadMoreFailed) return
     const observer = new IntersectionObserver(
       (changes) => changes.some((change) => change.isIntersecting) && latest.current(),
-      { rootMargin: '240px 0px' },
+      // The page scrolls inside the window, where a margin of the window's own doesn't reach.
+      { scrollMargin: '240px 0px' },
     )
     observer.observe(footer.current)
     return () => observer.disconnect()
@@ -168,7 +197,7 @@ function ListFooter({ state, onLoadMore }: { state: RecordsListState; onLoadMore
   return (
     <div ref={footer} className={classes.footer}>
       {loadMoreFailed && <span role="alert">{t('records.loadMoreError')}</span>}
-      <SmallButton disabled={loadingMore} onClick={onLoadMore}>
+      <SmallButton busy={loadingMore} onClick={onLoadMore}>
         {t(label)}
       </SmallButton>
       <PhosphorText variant="meta">

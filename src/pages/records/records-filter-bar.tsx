@@ -40,11 +40,13 @@ export function RecordsFilterBar(props: RecordsFilterBarProps) {
             {t(MODE_LABELS[mode])}
           </FilterChip>
         ))}
-        <span aria-hidden="true" className={classes.chipDivider} />
-        <FilterChip pressed={filter.favoritesOnly} onClick={() => onChange({ favoritesOnly: !filter.favoritesOnly })}>
-          {filter.favoritesOnly ? <IconStarFilled size={13} /> : <IconStar size={13} />}
-          {t('records.filter.favorites')}
-        </FilterChip>
+        <span className={classes.chipPair}>
+          <span aria-hidden="true" className={classes.chipDivider} />
+          <FilterChip pressed={filter.favoritesOnly} onClick={() => onChange({ favoritesOnly: !filter.favoritesOnly })}>
+            {filter.favoritesOnly ? <IconStarFilled size={13} /> : <IconStar size={13} />}
+            {t('records.filter.favorites')}
+          </FilterChip>
+        </span>
         {isActive && (
           <button type="button" className={classes.link} onClick={onReset}>
             {t('records.filter.clear')}

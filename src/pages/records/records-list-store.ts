@@ -111,9 +111,10 @@ export class RecordsListStore {
   /** Fetches a record that no loaded page holds. Answers whether it is in the list now. */
   async ensureRecord(id: string): Promise<boolean> {
     if (this.#state.entries.some((entry) => entry.id === id)) return true
-    const generation = this.#generation
+    const source = this.#source
     const record = await this.#port.fetchById(id).catch(() => null)
-    if (!record || generation !== this.#generation) return false
+    // A reload meanwhile changes nothing about this record; another source does.
+    if (!record || source !== this.#source) return false
     this.#pinned = mergeRecords(this.#pinned, [record])
     this.#publish({ entries: mergeRecords(this.#state.entries, [record]) })
     return true

@@ -63,10 +63,11 @@ export function HistoryPage() {
   }, [queryInput])
 
   const toggleExpanded = useCallback((id: string) => setExpandedId((before) => (before === id ? null : id)), [])
-  const resetFilters = (query = '') => {
+  const search = useCallback((query: string) => {
     setQueryInput(query)
     setFilter({ ...EMPTY_RECORDS_FILTER, query })
-  }
+  }, [])
+  const resetFilters = useCallback(() => search(''), [search])
   const toggleTag = (tag: string) => setFilter((before) => ({ ...before, tag: before.tag === tag ? null : tag }))
 
   const { operations, hidden } = useRecordOperations({
@@ -79,7 +80,7 @@ export function HistoryPage() {
 
   useRouteRequest('records', ({ query, recordId }) => {
     if (!query && !recordId) return
-    resetFilters(query)
+    search(query ?? '')
     if (recordId) {
       setExpandedId(recordId)
       setTargetId(recordId)
@@ -125,7 +126,7 @@ export function HistoryPage() {
         action={
           <>
             <Tooltip label={t('records.exportHint')} multiline maw={320}>
-              <PhysicalButton disabled={records.isExporting} onClick={records.start}>
+              <PhysicalButton busy={records.isExporting} onClick={records.start}>
                 {t('memo.export')}
               </PhysicalButton>
             </Tooltip>
@@ -163,7 +164,7 @@ export function HistoryPage() {
           onQueryChange={setQueryInput}
           onChange={(change) => setFilter((before) => ({ ...before, ...change }))}
           onToggleTag={toggleTag}
-          onReset={() => resetFilters()}
+          onReset={resetFilters}
         />
       )}
       <RecordsBody
@@ -176,7 +177,7 @@ export function HistoryPage() {
         expandedId={expandedId}
         operations={operations}
         onToggleExpanded={toggleExpanded}
-        onResetFilters={() => resetFilters()}
+        onResetFilters={resetFilters}
       />
     </div>
   )

@@ -1,8 +1,8 @@
-import { useCallback, useMemo, useRef, useState } from 'react'
+import { type RefObject, useEffect, useMemo, useRef } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
-import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { useDeferredDelete } from '../tools/deferred-delete.ts'
 import { useNotify } from '../ui/notices.tsx'
 import type { RecordOperations } from './record-operations.ts'
 import type { RecordsListStore } from './records-list-store.ts'
@@ -16,37 +16,25 @@ interface Page {
   onDeleted: () => void
 }
 
+/** A deletion may end after its page was left and another was opened. */
+let openPage: RefObject<{ page: Page }> | null = null
+
 /** What the cards can do to a record. The object stays the same for the life of the page. */
 export function useRecordOperations(page: Page): { operations: RecordOperations; hidden: ReadonlySet<string> } {
   const { t } = useI18n()
   const notify = useNotify()
-  const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set())
-  const latest = useRef({ page, t, notify })
-  latest.current = { page, t, notify }
-
-  const show = useCallback((id: string) => {
-    setHidden((before) => {
-      const next = new Set(before)
-      next.delete(id)
-      return next
-    })
+  const { hidden, remove } = useDeferredDelete()
+  const latest = useRef({ page, t, notify, remove })
+  latest.current = { page, t, notify, remove }
+  useEffect(() => {
+    openPage = latest
+    return () => {
+      openPage = null
+    }
   }, [])
 
   const operations = useMemo<RecordOperations>(() => {
     const fail = (key: string) => latest.current.notify({ message: latest.current.t(key), severity: 'error' })
-
-    const commitDelete = async ({ id }: HistoryEntry) => {
-      const answer = await desktopApi.history.delete({ id }).catch(() => null)
-      // Deleted meanwhile in another way is deleted all the same.
-      const isGone = answer?.success || answer?.error.code === ErrorCode.HistoryNotFound
-      if (isGone) {
-        latest.current.page.list.remove(id)
-        latest.current.page.onDeleted()
-      } else {
-        fail('records.deleteFailed')
-      }
-      show(id)
-    }
 
     return {
       async onCopy(text) {
@@ -58,13 +46,20 @@ export function useRecordOperations(page: Page): { operations: RecordOperations;
           return false
         }
       },
-      onDelete(entry) {
-        setHidden((before) => new Set(before).add(entry.id))
-        latest.current.page.onHidden(entry.id)
-        latest.current.notify({
-          message: latest.current.t('common.deleted'),
-          action: { label: latest.current.t('common.undo'), onClick: () => show(entry.id) },
-          onExpire: () => void commitDelete(entry),
+      onDelete({ id }) {
+        latest.current.page.onHidden(id)
+        latest.current.remove({
+          id,
+          failure: latest.current.t('records.deleteFailed'),
+          async commit() {
+            const answer = await desktopApi.history.delete({ id })
+            // Deleted meanwhile in another way is deleted all the same.
+            return answer.success || answer.error.code === ErrorCode.HistoryNotFound
+          },
+          onCommitted() {
+            openPage?.current.page.list.remove(id)
+            openPage?.current.page.onDeleted()
+          },
         })
       },
       async onToggleFavorite({ id, isFavorite }) {
@@ -87,7 +82,7 @@ export function useRecordOperations(page: Page): { operations: RecordOperations;
       onTagClick: (tag) => latest.current.page.onTagClick(tag),
       onTagsChanged: () => latest.current.page.onTagsChanged(),
     }
-  }, [show])
+  }, [])
 
   return { operations, hidden }
 }

@@ -23,7 +23,7 @@ export function useRecordsList(source: RecordsSource) {
   const publish = useRef<(state: ReturnType<RecordsListStore['getState']>) => void>(() => undefined)
   store.current ??= new RecordsListStore(shellRecordsPort, (state) => publish.current(state))
   const list = store.current
-  const [state, setState] = useState(list.getState)
+  const [state, setState] = useState(() => list.getState())
   publish.current = setState
 
   const latestSource = useRef(source)

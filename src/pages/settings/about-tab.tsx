@@ -40,7 +40,8 @@ function UpdateSection() {
         control={() => (
           <PhysicalButton
             tone={action === 'download' || action === 'install' ? 'accent' : 'glass'}
-            disabled={busy || !action}
+            busy={busy}
+            disabled={!action}
             onClick={() => action && requests[action]()}
           >
             {t(`update.action.${action ?? 'check'}`)}

@@ -1,5 +1,4 @@
-import { Switch } from '@mantine/core'
-import { useMemo } from 'react'
+import { useId, useMemo } from 'react'
 import {
   findActionSpec,
   KEYBINDING_ACTIONS,
@@ -11,7 +10,7 @@ import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { KeyBindingField } from './key-binding-field.tsx'
-import { RowSelect, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import { RowSelect, RowSwitch, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
 import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
 
@@ -60,6 +59,7 @@ interface GeneralSettingsTabProps {
 export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
   const { config, bindings, keybindingEnabled, onToggleKeybinding, onLanguageChange, onUpdateConfig } = props
   const { t, locale } = useI18n()
+  const switchLabelId = useId()
   const issues = useMemo(() => (bindings ? auditKeyBindingMap(bindings) : []), [bindings])
 
   return (
@@ -68,11 +68,10 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
         title={t('settings.shortcuts')}
         description={<BindingAudit issues={issues} />}
         action={
-          // biome-ignore lint/a11y/noLabelWithoutControl: the switch inside is the control
-          <label className={classes.switchWithText}>
-            {t('keybinding.ui.globalEnabled')}
-            <Switch checked={keybindingEnabled} onChange={(event) => onToggleKeybinding(event.currentTarget.checked)} />
-          </label>
+          <span className={classes.switchWithText}>
+            <span id={switchLabelId}>{t('keybinding.ui.globalEnabled')}</span>
+            <RowSwitch labelId={switchLabelId} checked={keybindingEnabled} onChange={onToggleKeybinding} />
+          </span>
         }
       >
         {ACTION_GROUPS.map(([group, label]) => (

@@ -40,7 +40,14 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
     onClose()
   }
   return (
-    <Modal opened onClose={onClose} centered size="md" title={t('keybinding.ui.pickerTitle')}>
+    <Modal
+      opened
+      onClose={onClose}
+      centered
+      size="md"
+      title={t('keybinding.ui.pickerTitle')}
+      closeButtonProps={{ 'aria-label': t('common.close') }}
+    >
       <SegmentControl<Mode>
         ariaLabel={t('keybinding.ui.pickerTitle')}
         value={mode}

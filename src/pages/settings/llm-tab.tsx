@@ -131,11 +131,11 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
         control={() => (
           <>
             {status && !isConnected && (
-              <PhysicalButton disabled={server.isStarting} onClick={server.start}>
+              <PhysicalButton busy={server.isStarting} onClick={server.start}>
                 {t(server.isStarting ? 'settings.llm.startingOllama' : 'settings.llm.startOllama')}
               </PhysicalButton>
             )}
-            <PhysicalButton disabled={server.isChecking} onClick={server.refresh}>
+            <PhysicalButton busy={server.isChecking} onClick={server.refresh}>
               {t('settings.llm.checkConnection')}
             </PhysicalButton>
           </>

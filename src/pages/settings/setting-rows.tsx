@@ -86,7 +86,12 @@ interface RowSwitchProps {
 
 export function RowSwitch({ labelId, checked, onChange }: RowSwitchProps) {
   return (
-    <Switch aria-labelledby={labelId} checked={checked} onChange={(event) => onChange(event.currentTarget.checked)} />
+    <Switch
+      withThumbIndicator={false}
+      aria-labelledby={labelId}
+      checked={checked}
+      onChange={(event) => onChange(event.currentTarget.checked)}
+    />
   )
 }
 
@@ -118,7 +123,8 @@ export function RowSelect({ labelId, data, onChange, ...others }: RowSelectProps
       data={[...data]}
       allowDeselect={false}
       withCheckIcon={false}
-      comboboxProps={{ shadow: 'md' }}
+      maxDropdownHeight={300}
+      comboboxProps={{ width: 'max-content', position: 'bottom-end' }}
       onChange={(value) => value !== null && onChange(value)}
     />
   )

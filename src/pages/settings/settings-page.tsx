@@ -3,6 +3,7 @@ import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
 import type { SettingsTabId } from '../shell/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { walkTabs } from '../ui/tab-keys.ts'
 import { AboutSettingsTab } from './about-tab.tsx'
 import { AudioSettingsTab } from './audio-tab.tsx'
 import { GeneralSettingsTab } from './general-tab.tsx'
@@ -81,22 +82,31 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
 
   return (
     <div className={classes.page}>
-      <div role="tablist" aria-labelledby={headingId} aria-orientation="vertical" className={classes.tabs}>
+      <div className={classes.side}>
         <PhosphorText variant="title" component="h1" id={headingId}>
           {t('settings.title')}
         </PhosphorText>
-        {TABS.map((id) => (
-          <button
-            key={id}
-            type="button"
-            role="tab"
-            aria-selected={id === active}
-            className={classes.tab}
-            onClick={() => setTab(id)}
-          >
-            {t(TAB_LABELS[id] ?? '')}
-          </button>
-        ))}
+        <div
+          role="tablist"
+          aria-labelledby={headingId}
+          aria-orientation="vertical"
+          className={classes.tabs}
+          onKeyDown={walkTabs}
+        >
+          {TABS.map((id) => (
+            <button
+              key={id}
+              type="button"
+              role="tab"
+              aria-selected={id === active}
+              tabIndex={id === active ? 0 : -1}
+              className={classes.tab}
+              onClick={() => setTab(id)}
+            >
+              {t(TAB_LABELS[id] ?? '')}
+            </button>
+          ))}
+        </div>
       </div>
       <div role="tabpanel" aria-label={t(TAB_LABELS[active] ?? '')}>
         <PhosphorText variant="title" component="h2">

@@ -118,7 +118,7 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
               }
             />
           )}
-          <PhysicalButton disabled={isTesting || !config} onClick={test}>
+          <PhysicalButton busy={isTesting} disabled={!config} onClick={test}>
             {t(isTesting ? 'settings.stt.testing' : 'settings.stt.testConnection')}
           </PhysicalButton>
         </>
@@ -182,7 +182,7 @@ function ModelDownload({ model, engine }: { model: WhisperModelInfo; engine: Spe
       </SettingNote>
       <PhysicalButton
         mt={10}
-        disabled={running !== null}
+        busy={running !== null}
         leftSection={running && <Loader size={14} />}
         onClick={() => downloadModel(model.id)}
       >

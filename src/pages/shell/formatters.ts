@@ -5,6 +5,18 @@ function dateOf(timestamp: number): Date | null {
   return Number.isFinite(timestamp) && !Number.isNaN(date.getTime()) ? date : null
 }
 
+/** Making a formatter takes longer than a hundred uses of it, and lists need thousands. */
+const formats = new Map<string, Intl.DateTimeFormat>()
+
+function formatWith(timestamp: number, locale: string, options: Intl.DateTimeFormatOptions): string {
+  const date = dateOf(timestamp)
+  if (!date) return ''
+  const name = `${locale} ${Object.values(options)}`
+  const format = formats.get(name) ?? new Intl.DateTimeFormat(locale, options)
+  formats.set(name, format)
+  return format.format(date)
+}
+
 const unitText = (value: number, unit: 'hour' | 'minute', locale: string) =>
   new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value)
 
@@ -17,11 +29,11 @@ export function formatDurationLong(ms: number, locale: string): string {
 }
 
 export function formatClockTime(timestamp: number, locale: string): string {
-  return dateOf(timestamp)?.toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' }) ?? ''
+  return formatWith(timestamp, locale, { hour: 'numeric', minute: '2-digit' })
 }
 
 export function formatDayLabel(timestamp: number, locale: string): string {
-  return dateOf(timestamp)?.toLocaleDateString(locale, { month: 'long', day: 'numeric', weekday: 'short' }) ?? ''
+  return formatWith(timestamp, locale, { month: 'long', day: 'numeric', weekday: 'short' })
 }
 
 /** The local calendar day as "YYYY-MM-DD", by which lists are grouped. */

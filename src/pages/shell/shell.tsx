@@ -4,6 +4,7 @@ import { HomePage } from '../home/home-page.tsx'
 import { isTypingTarget } from '../ui/typing-target.ts'
 import { hasPage } from './availability.ts'
 import { useAppNavigation, useRouteRequest } from './navigation.tsx'
+import { PageBoundary } from './page-boundary.tsx'
 import { PAGES, SettingsPage } from './pages.ts'
 import { type AppRoute, DEFAULT_SETTINGS_TAB, PRIMARY_ROUTES, type SettingsTabId } from './routes.ts'
 import classes from './shell.module.css'
@@ -13,7 +14,7 @@ import { VoiceAlert } from './voice-alert.tsx'
 import { OPEN_MODEL_GUIDE_EVENT, OPEN_SETTINGS_EVENT, openModelGuide, readOpenSettingsTab } from './window-events.ts'
 
 export function Shell() {
-  const { route, navigate, back } = useAppNavigation()
+  const { route, seq, navigate, back } = useAppNavigation()
   const [settingsTab, setSettingsTab] = useState<SettingsTabId>(DEFAULT_SETTINGS_TAB)
   const content = useRef<OverlayScrollbarsComponentRef>(null)
 
@@ -62,9 +63,11 @@ export function Shell() {
           className={classes.content}
           options={{ scrollbars: { theme: 'os-theme-vyra', autoHide: 'move', autoHideDelay: 800, clickScroll: true } }}
         >
-          <Suspense fallback={null}>
-            <CurrentPage route={route} settingsTab={settingsTab} onCloseSettings={back} />
-          </Suspense>
+          <PageBoundary seq={seq}>
+            <Suspense fallback={null}>
+              <CurrentPage route={route} settingsTab={settingsTab} onCloseSettings={back} />
+            </Suspense>
+          </PageBoundary>
         </OverlayScrollbarsComponent>
       </div>
       <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />

@@ -1,11 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { NoticeBar } from '../ui/notices.tsx'
+import { InNoticeStack, NoticeBar } from '../ui/notices.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { presentError, settingsTabOf } from './error-presentation.ts'
 import type { SettingsTabId } from './routes.ts'
-import classes from './shell.module.css'
 
 const SHOWN_MS = 6000
 
@@ -53,21 +52,23 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
   if (!alert) return null
   const { text, severity, settingsTab } = alert
   return (
-    <div ref={box} className={classes.voiceAlert}>
-      <NoticeBar severity={severity} onClose={() => setAlert(null)}>
-        {text}
-        {settingsTab && (
-          <PhysicalButton
-            size="sm"
-            onClick={() => {
-              setAlert(null)
-              onOpenSettings(settingsTab)
-            }}
-          >
-            {t('nav.settings')}
-          </PhysicalButton>
-        )}
-      </NoticeBar>
-    </div>
+    <InNoticeStack>
+      <div ref={box}>
+        <NoticeBar severity={severity} onClose={() => setAlert(null)}>
+          {text}
+          {settingsTab && (
+            <PhysicalButton
+              size="sm"
+              onClick={() => {
+                setAlert(null)
+                onOpenSettings(settingsTab)
+              }}
+            >
+              {t('nav.settings')}
+            </PhysicalButton>
+          )}
+        </NoticeBar>
+      </div>
+    </InNoticeStack>
   )
 }

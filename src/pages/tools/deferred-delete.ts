@@ -40,6 +40,8 @@ export function withoutHidden<Item extends { id: string }>(
 export interface DeferredDeleteRequest {
   id: string
   message?: string
+  /** What is said when it fails and the item comes back. */
+  failure?: string
   /** Answers whether the main process really deleted it. */
   commit: () => Promise<boolean>
   onCommitted?: () => void
@@ -51,7 +53,7 @@ export function useDeferredDelete() {
   const notify = useNotify()
   const hidden = useSyncExternalStore(subscribeDeferredHidden, deferredHiddenSnapshot)
 
-  const remove = ({ id, message, commit, onCommitted }: DeferredDeleteRequest) => {
+  const remove = ({ id, message, failure, commit, onCommitted }: DeferredDeleteRequest) => {
     hideDeferred(id)
     notify({
       message: message ?? t('common.deleted'),
@@ -62,7 +64,7 @@ export function useDeferredDelete() {
           return
         }
         revealDeferred(id)
-        notify({ message: t('tools.deleteFailed'), severity: 'error' })
+        notify({ message: failure ?? t('tools.deleteFailed'), severity: 'error' })
       },
     })
   }

@@ -1,8 +1,7 @@
-import { Modal } from '@mantine/core'
+import { FocusTrap, Modal } from '@mantine/core'
 import type { ReactNode } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './page.module.css'
-import { PhosphorText } from './phosphor-text.tsx'
 import { PhysicalButton } from './physical-button.tsx'
 
 interface ConfirmDialogProps {
@@ -37,11 +36,10 @@ export function ConfirmDialog({
       withCloseButton={false}
       closeOnClickOutside={!busy}
       closeOnEscape={!busy}
-      aria-labelledby="confirm-dialog-title"
+      id="confirm-dialog"
+      title={title}
     >
-      <PhosphorText variant="heading" component="h2" id="confirm-dialog-title">
-        {title}
-      </PhosphorText>
+      {destructive && <FocusTrap.InitialFocus />}
       {body && <div className={classes.dialogBody}>{body}</div>}
       <div className={classes.dialogActions}>
         <PhysicalButton onClick={onClose} disabled={busy}>

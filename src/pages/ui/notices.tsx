@@ -1,5 +1,15 @@
 import { IconAlertTriangle, IconCircleCheck, IconCircleX, IconInfoCircle, IconX } from '@tabler/icons-react'
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './page.module.css'
 import { PhysicalButton } from './physical-button.tsx'
@@ -19,6 +29,7 @@ export interface NotifyOptions {
 export type Notify = (options: NotifyOptions) => void
 
 const NotifyContext = createContext<Notify | null>(null)
+const NoticeStackContext = createContext<HTMLElement | null>(null)
 
 export function useNotify(): Notify {
   const notify = useContext(NotifyContext)
@@ -26,9 +37,15 @@ export function useNotify(): Notify {
   return notify
 }
 
+interface ShownNotice extends NotifyOptions {
+  key: number
+  position: ListPosition | null
+}
+
 /** Shows one notice at a time. A new notice ends the one before it, as if its time had run out. */
 export function NotifyProvider({ children }: { children: ReactNode }) {
-  const [shown, setShown] = useState<(NotifyOptions & { key: number }) | null>(null)
+  const [shown, setShown] = useState<ShownNotice | null>(null)
+  const [stack, setStack] = useState<HTMLElement | null>(null)
   const pending = useRef<NotifyOptions | null>(null)
   const lastKey = useRef(0)
 
@@ -43,7 +60,7 @@ export function NotifyProvider({ children }: { children: ReactNode }) {
       settle(true)
       lastKey.current += 1
       pending.current = options
-      setShown({ ...options, key: lastKey.current })
+      setShown({ ...options, key: lastKey.current, position: keyboardPosition() })
     },
     [settle],
   )
@@ -59,33 +76,42 @@ export function NotifyProvider({ children }: { children: ReactNode }) {
 
   return (
     <NotifyContext.Provider value={notify}>
-      {children}
-      {shown && (
-        <Notice
-          key={shown.key}
-          notice={shown}
-          onAction={() => {
-            const action = shown.action
-            settle(false)
-            setShown((current) => (current?.key === shown.key ? null : current))
-            action?.onClick()
-          }}
-          onClose={() => close(shown.key)}
-        />
-      )}
+      <NoticeStackContext.Provider value={stack}>{children}</NoticeStackContext.Provider>
+      <div ref={setStack} aria-live="polite" className={classes.notices}>
+        {shown && (
+          <Notice
+            key={shown.key}
+            notice={shown}
+            onAction={() => {
+              const action = shown.action
+              settle(false)
+              setShown((current) => (current?.key === shown.key ? null : current))
+              action?.onClick()
+            }}
+            onClose={() => close(shown.key)}
+          />
+        )}
+      </div>
     </NotifyContext.Provider>
   )
 }
 
+/** Puts something else that speaks up above the notice, so that neither covers the other. */
+export function InNoticeStack({ children }: { children: ReactNode }) {
+  const stack = useContext(NoticeStackContext)
+  return stack && createPortal(children, stack)
+}
+
 interface NoticeProps {
-  notice: NotifyOptions
+  notice: ShownNotice
   onAction: () => void
   onClose: () => void
 }
 
 function Notice({ notice, onAction, onClose }: NoticeProps) {
-  const { severity, action, message } = notice
+  const { severity, action, message, position } = notice
   const duration = notice.duration ?? (severity === 'error' ? 8000 : 5000)
+  const actionButton = useRef<HTMLButtonElement>(null)
   const latestClose = useRef(onClose)
   latestClose.current = onClose
   useEffect(() => {
@@ -93,16 +119,39 @@ function Notice({ notice, onAction, onClose }: NoticeProps) {
     return () => clearTimeout(timer)
   }, [duration])
 
+  // The item under the keyboard's focus is gone: the way back is next, then its neighbour in the list.
+  useLayoutEffect(() => {
+    const button = actionButton.current
+    if (!button || !position || position.item.isConnected) return
+    button.focus()
+    return () => {
+      if (document.activeElement === button) position.neighbour?.focus()
+    }
+  }, [position])
+
   return (
     <NoticeBar severity={severity} onClose={onClose}>
       {message}
       {action && (
-        <PhysicalButton size="sm" tone="ghost" className={classes.noticeAction} onClick={onAction}>
+        <PhysicalButton ref={actionButton} size="sm" tone="ghost" className={classes.noticeAction} onClick={onAction}>
           {action.label}
         </PhysicalButton>
       )}
     </NoticeBar>
   )
+}
+
+interface ListPosition {
+  item: HTMLElement
+  neighbour: HTMLElement | null | undefined
+}
+
+/** The list item that someone at the keyboard is in; null for the mouse. */
+function keyboardPosition(): ListPosition | null {
+  const item = document.activeElement?.matches(':focus-visible') && document.activeElement.closest('li')
+  if (!item) return null
+  const neighbour = item.nextElementSibling ?? item.previousElementSibling
+  return { item, neighbour: neighbour?.querySelector('button') }
 }
 
 const ICONS: Record<Severity, typeof IconInfoCircle> = {
@@ -122,9 +171,8 @@ interface NoticeBarProps {
 export function NoticeBar({ severity, onClose, children }: NoticeBarProps) {
   const { t } = useI18n()
   const Icon = severity && ICONS[severity]
-  const role = useMemo(() => (severity === 'error' ? 'alert' : 'status'), [severity])
   return (
-    <div role={role} className={classes.notice} data-severity={severity}>
+    <div role={severity === 'error' ? 'alert' : undefined} className={classes.notice} data-severity={severity}>
       {Icon && <Icon size={18} aria-hidden="true" className={classes.noticeIcon} />}
       <div className={classes.noticeText}>{children}</div>
       <button type="button" className={classes.noticeClose} aria-label={t('common.close')} onClick={onClose}>

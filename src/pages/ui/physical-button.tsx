@@ -11,6 +11,8 @@ export interface PhysicalButtonProps
   selected?: boolean
   tone?: ButtonTone
   trailingIcon?: ReactNode
+  /** At work: it does nothing more, but keeps the focus of someone who pressed it with a key. */
+  busy?: boolean
   children?: ReactNode
 }
 
@@ -18,15 +20,19 @@ export function PhysicalButton({
   selected = false,
   tone = 'glass',
   trailingIcon,
+  busy = false,
   className,
   children,
   size = 'md',
+  onClick,
   ...others
 }: PhysicalButtonProps) {
   return (
     <Button
       {...others}
       size={size}
+      aria-disabled={busy || undefined}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
       variant="unstyled"
       data-tone={selected ? 'accent' : tone}
       data-size={size}

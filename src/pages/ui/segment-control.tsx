@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
+import { walkTabs } from './tab-keys.ts'
 import { clickOnEnterOrSpace } from './tactile-badge.tsx'
 import classes from './ui.module.css'
 
@@ -29,7 +30,14 @@ export function SegmentControl<Value extends string>({
   style,
 }: SegmentControlProps<Value>) {
   return (
-    <div role="tablist" aria-label={ariaLabel} className={classes.segments} data-size={size} style={style}>
+    <div
+      role="tablist"
+      aria-label={ariaLabel}
+      className={classes.segments}
+      data-size={size}
+      style={style}
+      onKeyDown={walkTabs}
+    >
       {(options ?? items ?? []).map((option) => {
         const selected = option.value === value
         return (
