@@ -15,6 +15,8 @@ export interface AnswerPlan {
   tokenDelayMs?: number
   /** Reports an error in the middle of the stream, after this many pieces. */
   errorAfter?: number
+  /** Says that the answer was cut for want of room. */
+  isCut?: boolean
   /** Ends the stream without the frame that says that it is complete. */
   omitLastFrame?: boolean
   /** Never answers. */

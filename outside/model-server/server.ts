@@ -117,14 +117,18 @@ async function answer(exchange: Exchange): Promise<void> {
       }
       const isChat = path === '/api/chat'
       const reply = replyTo(question, plan)
-      if (body.stream === false) return sendJson(response, { ...ollamaPiece(reply, isChat), ...lastFrame(body.model) })
+      if (body.stream === false)
+        return sendJson(response, { ...ollamaPiece(reply, isChat), ...lastFrame(body.model, plan) })
       const frames = piecesOf(reply).map((piece) => ({ ...ollamaPiece(piece, isChat), done: false }))
-      return sendLines(exchange, frames, { ...ollamaPiece('', isChat), ...lastFrame(body.model) })
+      return sendLines(exchange, frames, { ...ollamaPiece('', isChat), ...lastFrame(body.model, plan) })
     }
     case '/functions/v1/llm-proxy': {
       if (!isSignedIn) return sendJson(response, { error: 'Unauthorized' }, 401)
       const reply = replyTo(question, plan)
-      if (!body.stream) return sendJson(response, { content: [{ type: 'text', text: reply }] })
+      if (!body.stream) {
+        const stopReason = plan.isCut ? 'max_tokens' : 'end_turn'
+        return sendJson(response, { content: [{ type: 'text', text: reply }], stop_reason: stopReason })
+      }
       const events = piecesOf(reply).map((text) => ({
         type: 'content_block_delta',
         delta: { type: 'text_delta', text },
@@ -157,11 +161,11 @@ function ollamaPiece(text: string, isChat: boolean): object {
   return isChat ? { message: { role: 'assistant', content: text } } : { response: text }
 }
 
-function lastFrame(model: string): object {
+function lastFrame(model: string, { isCut }: AnswerPlan): object {
   return {
     model,
     done: true,
-    done_reason: 'stop',
+    done_reason: isCut ? 'length' : 'stop',
     prompt_eval_count: 12,
     prompt_eval_duration: 3 * NANOSECONDS,
     eval_count: 34,

@@ -11,8 +11,8 @@ interface ListItem {
 interface PresetListOptions<Item extends ListItem> {
   /** The list's file name without its ending. */
   name: string
-  /** As messages name it: "Template". */
-  label: string
+  /** What the log says before the cause. */
+  failures: { open: string; save: string }
   presets: () => Item[]
   readLegacy: () => Item[] | undefined
   factory?: CollectionFactory
@@ -63,7 +63,7 @@ export class PresetList<Item extends ListItem> {
     try {
       this.#store.save(this.#items)
     } catch (thrown) {
-      log.warn(`${this.#options.label} save failed: ${causeOf(thrown)}`)
+      log.warn(`${this.#options.failures.save}: ${causeOf(thrown)}`)
     }
   }
 
@@ -79,7 +79,7 @@ export class PresetList<Item extends ListItem> {
     try {
       return this.#store.open(currentAccountScope())
     } catch (thrown) {
-      log.warn(`${this.#options.label} store open failed: ${causeOf(thrown)}`)
+      log.warn(`${this.#options.failures.open}: ${causeOf(thrown)}`)
       return null
     }
   }

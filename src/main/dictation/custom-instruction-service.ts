@@ -143,7 +143,7 @@ export class CustomInstructionService {
   #load(): void {
     const list = new PresetList<CustomInstruction>({
       name: 'custom-instructions',
-      label: 'Instruction',
+      failures: { open: 'Failed to load instructions', save: 'Failed to save instructions' },
       presets: () => createBuiltinInstructions(Date.now()),
       readLegacy: readLegacyInstructions,
       factory: this.#factory,

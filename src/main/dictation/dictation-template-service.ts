@@ -62,7 +62,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     this.#output = options.output ?? textInsertTemplateOutputPort
     this.#templates = new PresetList({
       name: 'dictation-templates',
-      label: 'Template',
+      failures: { open: 'Template store open failed', save: 'Template save failed' },
       presets: builtinTemplates,
       readLegacy: () => readLegacyList<DictationTemplate>('dictation-templates'),
       factory: options.factory,

@@ -1,4 +1,4 @@
-import type { ByteReader } from './ollama-stream.ts'
+import { type ByteReader, readLines } from './byte-lines.ts'
 
 /** The reply ended before its end, or the provider reported an error in the middle of it. */
 export class AnthropicStreamError extends Error {
@@ -26,20 +26,12 @@ const END: Interpretation = { kind: 'end' }
 
 /** The text pieces of an event stream. The caller ends the reader. */
 export async function* parseAnthropicSSE(reader: ByteReader): AsyncGenerator<string, void, void> {
-  const decoder = new TextDecoder()
-  let unfinished = ''
-  for (;;) {
-    const { done, value } = await reader.read()
-    const lines = decoder.decode(value, { stream: !done }).split('\n')
-    lines[0] = unfinished + lines[0]
-    unfinished = done ? '' : (lines.pop() ?? '')
-    for (const line of lines) {
-      const interpreted = interpretLine(line)
-      if (interpreted.kind === 'end') return
-      if (interpreted.kind === 'piece') yield interpreted.text
-    }
-    if (done) throw new AnthropicStreamError('incomplete', 'Anthropic stream ended before message_stop')
+  for await (const line of readLines(reader)) {
+    const interpreted = interpretLine(line)
+    if (interpreted.kind === 'end') return
+    if (interpreted.kind === 'piece') yield interpreted.text
   }
+  throw new AnthropicStreamError('incomplete', 'Anthropic stream ended before message_stop')
 }
 
 function interpretLine(line: string): Interpretation {

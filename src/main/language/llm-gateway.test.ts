@@ -100,6 +100,15 @@ test('serves a call locally when the cloud cannot, and says why', async () => {
   expect(fallbacks).toHaveLength(2)
 })
 
+test('refuses a processed text that lacks its end', async () => {
+  server.plan(PROXY, { reply: 'half', isCut: true })
+  server.plan(LOCAL, { reply: 'half', isCut: true })
+  await expect(gateway.processText('x', 'refine', undefined, undefined, hooks)).rejects.toEqual(
+    failure(ErrorCode.LLMProcessingFailed, 'Local LLM cut the text off before its end'),
+  )
+  expect(fallbacks).toEqual(['Premium call failed: Premium LLM cut the text off before its end'])
+})
+
 test('never runs a stopped or late call again locally', async () => {
   server.plan(PROXY, { hang: true }, { hang: true })
   await expect(gateway.processText('x', 'refine', undefined, undefined, { ...hooks, timeoutMs: 30 })).rejects.toEqual(

@@ -4,16 +4,11 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { toChatRequest, toRoleMessages } from '../../shared/language/chat-request.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { patientFetch } from '../system/http-client.ts'
+import type { ByteReader } from './byte-lines.ts'
 import { getLocalModelId, getOllamaServerUrl, LocalModelServer, log, ollamaEndpoint } from './local-model-server.ts'
 import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
 import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts'
-import {
-  type ByteReader,
-  type OllamaFrame,
-  parseOllamaFrame,
-  readNdjsonLines,
-  stripReasoningBlocks,
-} from './ollama-stream.ts'
+import { type OllamaFrame, parseOllamaFrame, readNdjsonLines, stripReasoningBlocks } from './ollama-stream.ts'
 import { resolveSystemPrompt, SUGGESTION_NO_THINK_PREFIX } from './prompts.ts'
 import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
 
@@ -35,36 +30,7 @@ export class LocalLLMService extends LocalModelServer {
   readonly residency = new ModelResidencyLedger()
 
   async generate(prompt: string, options: LlmGenerateOptions = {}): Promise<LlmGenerateResult> {
-    this._requireServer('Ollama 서버에 연결할 수 없습니다')
-    const model = options.model ?? getLocalModelId()
-    const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
-    const settings = inferenceOptions(options, GENERATE)
-    const call = this._calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs))
-    try {
-      const response = await post('generate', call.signal, {
-        model,
-        prompt,
-        system: options.systemPrompt,
-        stream: false,
-        keep_alive: keepAlive,
-        think: false,
-        options: settings,
-      })
-      if (!response.ok) {
-        discard(response)
-        const status = `${response.status}: ${response.statusText}`
-        throw new VyraError(ErrorCode.LLMProcessingFailed, `Ollama responded with ${status}`)
-      }
-      const reply = (await response.json()) as OllamaFrame
-      this.residency.noteRequest(model, keepAlive, Date.now())
-      const result = describeResult(reply, textOf(reply.response), model)
-      this.emit('complete', { result })
-      return result
-    } catch (thrown) {
-      throw toRequestError(thrown, call, 'LLM generation failed')
-    } finally {
-      call.close()
-    }
+    return (await this._generate(prompt, options)).result
   }
 
   /** Nothing is sent before the first piece is asked for; a consumer that stops early ends the request. */
@@ -132,9 +98,14 @@ export class LocalLLMService extends LocalModelServer {
     const { signal, timeoutMs } = options
     if (signal?.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM processing was cancelled')
     const systemPrompt = `${SUGGESTION_NO_THINK_PREFIX}\n${resolveSystemPrompt(action, targetLanguage, customPrompt)}`
-    const processed = stripReasoningBlocks((await this.generate(text, { systemPrompt, signal, timeoutMs })).text)
-    if (processed) return processed
-    throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
+    const { result, isCut } = await this._generate(text, { systemPrompt, signal, timeoutMs })
+    const processed = stripReasoningBlocks(result.text)
+    if (!processed) {
+      throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
+    }
+    // It takes the place of the user's own text, whose end must not go missing unnoticed.
+    if (isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM cut the text off before its end')
+    return processed
   }
 
   /** Frees the memory of the models that we had loaded; those of other programs stay. */
@@ -154,6 +125,42 @@ export class LocalLLMService extends LocalModelServer {
 
   private _requireServer(message: string): void {
     if (!this.isAvailable()) throw new VyraError(ErrorCode.LLMServerUnreachable, message)
+  }
+
+  private async _generate(
+    prompt: string,
+    options: LlmGenerateOptions,
+  ): Promise<{ result: LlmGenerateResult; isCut: boolean }> {
+    this._requireServer('Ollama 서버에 연결할 수 없습니다')
+    const model = options.model ?? getLocalModelId()
+    const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
+    const settings = inferenceOptions(options, GENERATE)
+    const call = this._calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs))
+    try {
+      const response = await post('generate', call.signal, {
+        model,
+        prompt,
+        system: options.systemPrompt,
+        stream: false,
+        keep_alive: keepAlive,
+        think: false,
+        options: settings,
+      })
+      if (!response.ok) {
+        discard(response)
+        const status = `${response.status}: ${response.statusText}`
+        throw new VyraError(ErrorCode.LLMProcessingFailed, `Ollama responded with ${status}`)
+      }
+      const reply = (await response.json()) as OllamaFrame
+      this.residency.noteRequest(model, keepAlive, Date.now())
+      const result = describeResult(reply, textOf(reply.response), model)
+      this.emit('complete', { result })
+      return { result, isCut: reply.done_reason === 'length' }
+    } catch (thrown) {
+      throw toRequestError(thrown, call, 'LLM generation failed')
+    } finally {
+      call.close()
+    }
   }
 
   private async *_frames(
@@ -181,6 +188,7 @@ export class LocalLLMService extends LocalModelServer {
         yield frame
         if (isComplete) return
       }
+      call.signal.throwIfAborted()
     } catch (thrown) {
       throw toRequestError(thrown, call, texts.failed)
     } finally {

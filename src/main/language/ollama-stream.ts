@@ -1,12 +1,10 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-
-export interface ByteReader {
-  read(): Promise<{ done: boolean; value?: Uint8Array }>
-  cancel(): Promise<void>
-}
+import { type ByteReader, readLines } from './byte-lines.ts'
 
 export interface OllamaFrame {
   done?: boolean
+  /** "length" where the answer was cut for want of room. */
+  done_reason?: string
   response?: unknown
   message?: { content?: unknown }
   model?: string
@@ -18,19 +16,9 @@ export interface OllamaFrame {
   total_duration?: number
 }
 
-/** The text's lines that aren't blank; the last one may lack its line break. The caller ends the reader. */
+/** The caller ends the reader. */
 export async function* readNdjsonLines(reader: ByteReader): AsyncGenerator<string, void, void> {
-  const decoder = new TextDecoder()
-  let unfinished = ''
-  for (;;) {
-    const { done, value } = await reader.read()
-    const lines = decoder.decode(value, { stream: !done }).split('\n')
-    lines[0] = unfinished + lines[0]
-    unfinished = lines.pop() ?? ''
-    for (const line of lines) if (line.trim() !== '') yield line
-    if (done) break
-  }
-  if (unfinished.trim() !== '') yield unfinished.trim()
+  for await (const line of readLines(reader)) if (line.trim() !== '') yield line
 }
 
 export function parseOllamaFrame(line: string): OllamaFrame {

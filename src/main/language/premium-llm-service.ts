@@ -10,8 +10,8 @@ import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { getLogger } from '../system/logger.ts'
 import { type CloudSyncCredentials, cloudSyncCredentials } from '../unavailable/cloud-account.ts'
 import { AnthropicStreamError, parseAnthropicSSE } from './anthropic-stream.ts'
+import type { ByteReader } from './byte-lines.ts'
 import { type ModelCall, ModelCalls, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
-import type { ByteReader } from './ollama-stream.ts'
 import { resolveSystemPrompt } from './prompts.ts'
 import type { ChatStream, LlmGenerateOptions, TextCallOptions } from './types.ts'
 
@@ -31,6 +31,7 @@ interface ProxyRequest {
 
 interface ProxyReply {
   content: { type?: string; text?: string }[] | null
+  stop_reason?: string
 }
 
 /** Hosted models behind the cloud backend's function, for whoever is signed in to the cloud account. */
@@ -56,12 +57,16 @@ export class PremiumLLMService {
   ): Promise<string> {
     this._requireSignIn()
     const system = resolveSystemPrompt(action, targetLanguage, customPrompt)
-    return this._askOnce(text, { ...options, systemPrompt: system }, 'Premium LLM returned empty content')
+    const answer = await this._askOnce(text, { ...options, systemPrompt: system }, 'Premium LLM returned empty content')
+    // It takes the place of the user's own text, whose end must not go missing unnoticed.
+    if (answer.isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Premium LLM cut the text off before its end')
+    return answer.text
   }
 
   async generate(text: string, options: LlmGenerateOptions = {}): Promise<{ text: string }> {
     this._requireSignIn()
-    return { text: await this._askOnce(text, options, 'Premium LLM generate returned empty content') }
+    const { text: reply } = await this._askOnce(text, options, 'Premium LLM generate returned empty content')
+    return { text: reply }
   }
 
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
@@ -117,7 +122,11 @@ export class PremiumLLMService {
     }
   }
 
-  private async _askOnce(text: string, options: LlmGenerateOptions, emptyMessage: string): Promise<string> {
+  private async _askOnce(
+    text: string,
+    options: LlmGenerateOptions,
+    emptyMessage: string,
+  ): Promise<{ text: string; isCut: boolean }> {
     const { systemPrompt: system, signal } = options
     requireWithinLimits(system, text)
     const request: ProxyRequest = {
@@ -129,9 +138,10 @@ export class PremiumLLMService {
     const call = this._calls.begin(signal, resolveTimeoutMs(options.timeoutMs, DEFAULT_CHAT_TIMEOUT_MS))
     try {
       call.signal.throwIfAborted()
-      const reply = firstText(await this._invokeProxy(request, call.signal)).trim()
-      if (!reply) throw new VyraError(ErrorCode.LLMProcessingFailed, emptyMessage)
-      return reply
+      const reply = await this._invokeProxy(request, call.signal)
+      const answer = firstText(reply).trim()
+      if (!answer) throw new VyraError(ErrorCode.LLMProcessingFailed, emptyMessage)
+      return { text: answer, isCut: reply.stop_reason === 'max_tokens' }
     } catch (thrown) {
       throw toChatError(thrown, call)
     } finally {
@@ -197,7 +207,8 @@ function classifyProxyError(message: string): VyraError {
   if (/401|Unauthorized|auth/.test(message)) {
     return new VyraError(ErrorCode.LLMServerUnreachable, `인증 실패: ${message}`)
   }
-  if (message.includes('429')) return new VyraError(ErrorCode.LLMProcessingFailed, `요청이 거부되었습니다: ${message}`)
+  if (message.includes('429'))
+    return new VyraError(ErrorCode.LLMProcessingFailed, `프록시가 요청을 거부했습니다: ${message}`)
   if (/model_not_allowed|403/.test(message)) {
     return new VyraError(ErrorCode.LLMInvalidAction, `모델 권한 없음: ${message}`)
   }

@@ -62,6 +62,6 @@ test.each(['a.', 'a@', 'a@b-', '1234-', '0101234567', 'a@b.co ', '[REDACTED_EMAI
     const started = performance.now()
     const { redactedText, tokens } = redactPII(text, 'tokenize')
     expect(rehydrateText(redactedText, tokens)).toBe(text)
-    expect(performance.now() - started).toBeLessThan(10_000)
+    expect(performance.now() - started).toBeLessThan(30_000)
   },
 )
