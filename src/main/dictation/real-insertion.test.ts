@@ -11,6 +11,8 @@ import { keepClipboardIn } from '../../../desktop-stand-in/clipboard.ts'
 import { end, until } from '../../../e2e/support/display.ts'
 import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
 import { getFocusedWindow } from '../system/focused-window.ts'
+import { trackModifierKeys } from '../system/key-state.ts'
+import { ScreenContextService } from './screen-context-service.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
@@ -96,6 +98,33 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('theirs')
   })
 
+  it('reads the selected text, and the clipboard comes back', async () => {
+    await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
+    await page.fill('textarea', 'a selection')
+    await xdotool('key', 'ctrl+a')
+    expect(await new ScreenContextService().captureSelectedText()).toBe('a selection')
+    expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
+  })
+
+  it('keeps the text on the clipboard for an application that is busy', async () => {
+    await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
+    const pid = Number((await xdotool('getactivewindow', 'getwindowpid')).stdout)
+    process.kill(pid, 'SIGSTOP')
+    setTimeout(() => process.kill(pid, 'SIGCONT'), 1500)
+    await new TextInsertService().insertText('late')
+    await until('the paste', async () => (await value()) || undefined)
+    expect(await value()).toBe('late')
+    expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
+  })
+
+  it('waits for a shortcut that is still held', async () => {
+    trackModifierKeys()
+    await xdotool('keydown', '108')
+    setTimeout(() => void xdotool('keyup', '108'), 500)
+    await service.insertText('held')
+    expect(await value()).toBe('held')
+  })
+
   it('types any text with keys, and replaces before the caret', async () => {
     await service.insertText(MIXED, 'keyboard')
     await until('all of it', async () => (await value())?.length === MIXED.length || undefined)
@@ -126,6 +155,7 @@ test.each([
   const terminal = spawn('xterm', ['-u8', '-T', 'Terminal', '-e', `stty raw -echo; cat > ${file}`])
   await focus('Terminal')
   await until('the terminal', () => vi.waitFor(() => readFileSync(file, 'utf8') === ''))
+  expect(await new ScreenContextService().captureSelectedText()).toBeNull()
   await service.insertText(text, method)
   const typed = () => readFileSync(file, 'utf8').replaceAll('\r', '\n')
   await until('the text', () => typed().length >= text.length || undefined).catch(() => {})

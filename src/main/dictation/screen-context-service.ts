@@ -3,11 +3,13 @@ import type { ScreenContextCapture } from '../../shared/dictation/screen-context
 import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
+import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
 import { createDefaultForegroundWindowPort, type ForegroundWindowPort } from '../system/foreground-application.ts'
 import { waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { sendWin32CopyChord } from '../system/send-input.ts'
 import { loadLibrary, prepareAutomation } from '../system/synthetic-keys.ts'
+import { isX11TerminalFocused } from '../system/x11-focus.ts'
 import {
   applyClipboardRestore,
   captureClipboard,
@@ -125,16 +127,21 @@ export class ScreenContextService {
   }
 
   async #copySelection(appName: string | null): Promise<string | null> {
+    const target = getFocusedWindow()
     if (!(await waitForModifiersReleased(MODIFIER_RELEASE_TIMEOUT_MS))) {
       logger.info('Selected text capture skipped: modifier keys still held')
       return null
     }
-    if (isTerminalHost(appName)) {
+    if (isTerminalHost(appName) || isX11TerminalFocused()) {
       logger.info(`Selected text capture skipped: terminal host (${appName ?? 'unknown'})`)
       return null
     }
     // An insertion at the same time would put our text where the selection is expected.
-    return getTextInsertService().runExclusive(() => this.#copyThroughClipboard())
+    return getTextInsertService().runExclusive(async () => {
+      if (getFocusedWindow() === target) return this.#copyThroughClipboard()
+      logger.info('Selected text capture skipped: another window has taken the focus')
+      return null
+    })
   }
 
   async #copyThroughClipboard(): Promise<string | null> {
@@ -148,6 +155,8 @@ export class ScreenContextService {
     try {
       clipboard.clear()
       await this.#ports.copy()
+      // A busy application would copy after the restore, and the user's clipboard would be gone.
+      await focusedWindowCaughtUp()
       await pause(COPY_TIME_MS)
       selection = await clipboard.readText()
       await applyClipboardRestore(clipboard, plan)

@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
-import { getFocusedWindow } from '../system/focused-window.ts'
+import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
+import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
 import {
@@ -50,6 +51,10 @@ export interface TextInsertPorts {
   keyboard: KeyboardPort
   wait(milliseconds: number): Promise<void>
   focusedWindow(): number | null
+  /** Resolves when the focused application has got to the keys sent so far. */
+  caughtUp(): Promise<void>
+  /** False when the user doesn't let them go. */
+  modifiersReleased(): Promise<boolean>
 }
 
 type InsertEvents = {
@@ -81,6 +86,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       keyboard: new NutKeyboardPort(),
       wait: (milliseconds) => pause(milliseconds),
       focusedWindow: getFocusedWindow,
+      caughtUp: focusedWindowCaughtUp,
+      modifiersReleased: () => waitForModifiersReleased(PASTE_RELEASE_WAIT_MS),
       ...ports,
     }
   }
@@ -131,6 +138,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const startedAt = performance.now()
     this.emit('insert-started', { text, method })
     try {
+      // A shortcut still held would make another one of the paste, which then pastes nothing.
+      if (!(await this.#ports.modifiersReleased())) {
+        throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: a modifier key is still held')
+      }
       const source = this.#ports.keyboard.pasteSource?.() ?? 'clipboard'
       const pastes = method === 'clipboard' || source === 'selection'
       const used = pastes ? await this.#paste(text, target, source) : await this.#type(text, target)
@@ -165,7 +176,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       await wait(BEFORE_PASTE_MS)
       this.#assertFocus(target)
       await keyboard.paste(source)
-      await wait(BEFORE_RESTORE_MS)
+      await this.#untilPasted()
       await this.#restoreIfOurs(clipboard, plan, text)
     } catch (thrown) {
       await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
@@ -174,6 +185,20 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       throw thrown
     }
     return 'clipboard'
+  }
+
+  /** An application that is busy pastes late, and would find what is restored. */
+  async #untilPasted(): Promise<void> {
+    const { caughtUp, wait } = this.#ports
+    let hasCaughtUp = false
+    const finish = () => {
+      hasCaughtUp = true
+    }
+    const catchingUp = caughtUp().then(finish, finish)
+    await wait(BEFORE_RESTORE_MS)
+    if (hasCaughtUp) return
+    await catchingUp
+    await wait(BEFORE_RESTORE_MS)
   }
 
   /** What the user copied in the meantime stays. */
@@ -198,7 +223,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const skipped: InsertResult = { success: false, method, textLength: 0, durationMs: 0 }
     const mayApply = () => this.#hasFocus(target) && (options.canApply?.() ?? true)
     const { commitComposition = false } = options
-    if (!mayApply()) return skipped
+    // Ctrl would make each deletion take a whole word.
+    if (!(await this.#ports.modifiersReleased()) || !mayApply()) return skipped
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()
       options.beforeApply?.()

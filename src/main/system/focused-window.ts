@@ -1,5 +1,8 @@
-import { getForegroundWindowInfo } from './foreground-window.ts'
-import { x11FocusedWindow } from './x11-focus.ts'
+import { foregroundWindowAnswers, getForegroundWindowInfo } from './foreground-window.ts'
+import { x11FocusCaughtUp, x11FocusedWindow } from './x11-focus.ts'
+
+/** After this time the program counts as hung. */
+const PATIENCE_MS = 5000
 
 /**
  * Tells one focused window from another, so that nothing is typed into a window that has meanwhile
@@ -7,4 +10,9 @@ import { x11FocusedWindow } from './x11-focus.ts'
  */
 export function getFocusedWindow(): number | null {
   return process.platform === 'win32' ? (getForegroundWindowInfo()?.hwnd ?? null) : x11FocusedWindow()
+}
+
+/** Resolves when the focused window's program gets to its input; at once where it can't be asked. */
+export function focusedWindowCaughtUp(): Promise<void> {
+  return process.platform === 'win32' ? foregroundWindowAnswers(PATIENCE_MS) : x11FocusCaughtUp(PATIENCE_MS)
 }

@@ -17,9 +17,11 @@ export interface ForegroundWindowInfo {
 const logger = getLogger('win32-foreground')
 
 const PROCESS_QUERY_LIMITED_INFORMATION = 0x1000
+const WM_NULL = 0
 const WM_IME_CONTROL = 0x283
 const IMC_GETCONVERSIONMODE = 1
 const IME_CMODE_NATIVE = 1
+const SMTO_NORMAL = 0
 const SMTO_ABORTIFHUNG = 2
 const TITLE_LENGTH = 512
 const PATH_LENGTH = 1024
@@ -59,6 +61,16 @@ export function getForegroundWindowInfo(): ForegroundWindowInfo | null {
     logger.warn(`포그라운드 창 조회 실패: ${causeOf(thrown)}`)
     return null
   }
+}
+
+/** Resolves when the foreground window takes messages; the question waits on a thread of its own. */
+export async function foregroundWindowAnswers(patienceMs: number): Promise<void> {
+  const windows = bindWindows()
+  const window = windows?.getForegroundWindow()
+  if (!windows || !window) return
+  await new Promise<void>((resolve) => {
+    windows.sendMessageTimeout.async(window, WM_NULL, 0, 0, SMTO_NORMAL, patienceMs, [0], () => resolve())
+  })
 }
 
 /** Whether the focused window's input method writes Hangul now; null when this can't be told. */

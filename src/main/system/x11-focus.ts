@@ -31,6 +31,14 @@ export function x11FocusedWindow(): number | null {
   return ask((display) => display.focusedWindow())
 }
 
+/** Resolves when the focused window's program has read its newest input, or can't be asked. */
+export async function x11FocusCaughtUp(patienceMs: number): Promise<void> {
+  const display = openX11Display()
+  const window = display?.focusedWindow()
+  if (window) await display?.hasCaughtUp(window, patienceMs)
+  display?.close()
+}
+
 export function isX11TerminalFocused(): boolean {
   const classes = ask((display) => {
     const window = display.focusedWindow()
