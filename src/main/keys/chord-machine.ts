@@ -80,6 +80,10 @@ export class ChordStateMachine {
     return this.#entries.size
   }
 
+  isHeld(binding: KeyBinding): boolean {
+    return this.#held.has(bindingKey(binding))
+  }
+
   setBindings(bindings: readonly ChordBinding[]): void {
     this.reset()
     const entries = new Map<string, ChordEntry[]>()

@@ -36,7 +36,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     debug: (text) => logger.debug(text),
   })
   readonly #altGr = new AltGrPressDetector()
-  readonly #accelerators = new SystemAccelerators((event) => this.#publish(event))
+  readonly #accelerators = new SystemAccelerators({
+    isHeld: (binding) => this.#machine.isHeld(binding),
+    onMissedPress: (event) => this.#publish(event),
+  })
   #bindings: ChordBinding[] = []
   #releases: (() => void)[] = []
   #running = false

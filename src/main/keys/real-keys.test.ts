@@ -152,6 +152,15 @@ describe('on a display', () => {
     expect(pressShortcut('Control+Alt+Return')).toBe(true)
     await heard(1)
     expect(summary()).toEqual(['suggestion-accept pressed false'])
+
+    events = []
+    await keys('keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'Return')
+    await heard(1)
+    await keys('sleep', '0.3')
+    expect(pressShortcut('Control+Alt+Return')).toBe(true)
+    await keys('sleep', '0.1', 'keyup', 'Return', 'keyup', 'alt', 'keyup', 'ctrl')
+    await heard(2)
+    expect(summary()).toEqual(['suggestion-accept pressed false', 'suggestion-accept released false'])
     configSet('suggestionEnabled', false)
     expect(pressShortcut('Control+Alt+Return')).toBe(false)
   })

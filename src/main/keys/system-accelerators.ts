@@ -1,5 +1,6 @@
 import { globalShortcut } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
+import type { KeyBinding } from '../../shared/keys/binding.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import {
@@ -16,13 +17,19 @@ const logger = getLogger('KeyBindingService')
 const FALLBACK_DELAY_MS = 25
 const RECENT_PRESS_MS = 250
 
+interface AcceleratorPorts {
+  /** Whether the hook has delivered a press of this binding and no release yet. */
+  isHeld(binding: KeyBinding): boolean
+  onMissedPress(event: KeyBindingTriggerEvent): void
+}
+
 /**
  * What the system itself is told of the shortcuts: combinations to keep from other applications, on
  * macOS always, elsewhere while a suggestion is on the screen. The actions come through the hook all
  * the same. Only what was registered here is ever unregistered.
  */
 export class SystemAccelerators {
-  readonly #onMissedPress: (event: KeyBindingTriggerEvent) => void
+  readonly #ports: AcceleratorPorts
   #bindings: readonly ActionBinding[] = []
   #captureWanted = false
   readonly #reserved = new Set<string>()
@@ -30,8 +37,8 @@ export class SystemAccelerators {
   readonly #lastPressedAt = new Map<string, number>()
   readonly #fallbackTimers = new Set<NodeJS.Timeout>()
 
-  constructor(onMissedPress: (event: KeyBindingTriggerEvent) => void) {
-    this.#onMissedPress = onMissedPress
+  constructor(ports: AcceleratorPorts) {
+    this.#ports = ports
   }
 
   /** Registers anew for these bindings; none unregister everything. */
@@ -98,9 +105,11 @@ export class SystemAccelerators {
       const now = Date.now()
       for (const { actionId, binding } of this.#bindings) {
         if (bindingToAccelerator(binding, process.platform) !== accelerator) continue
+        // Some systems report the key again and again while it is held.
+        if (this.#ports.isHeld(binding)) continue
         if (now - (this.#lastPressedAt.get(actionId) ?? 0) <= RECENT_PRESS_MS) continue
         logger.info(`제안 단축키 OS 캡처 폴백 발동: ${actionId} (${accelerator})`)
-        this.#onMissedPress({
+        this.#ports.onMissedPress({
           actionId,
           type: 'pressed',
           isDoublePress: false,

@@ -76,7 +76,7 @@ function isHeld(readPhysicalState: KeyStateReader): boolean {
 }
 
 function isAnyKeyDown(vks: readonly number[]): boolean | null {
-  getAsyncKeyState ??= bindKeyState()
+  if (getAsyncKeyState === undefined) getAsyncKeyState = bindKeyState()
   if (getAsyncKeyState === null) return null
   const read = getAsyncKeyState
   try {
