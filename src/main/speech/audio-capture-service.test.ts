@@ -23,6 +23,9 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
+/** A busy machine starts a recorder slowly. */
+const until = (condition: () => boolean) => vi.waitUntil(condition, 10_000)
+
 function observe(recorder: string): void {
   capture = new AudioCaptureService(() => recorder)
   events = []
@@ -55,10 +58,10 @@ test('several users share one recorder, which runs until the last one stops', as
   const levels: number[] = []
   capture.on('audio-level', ({ level }) => levels.push(level))
   await Promise.all([capture.start(), capture.start()])
-  await vi.waitUntil(() => heard.length >= 4)
+  await until(() => heard.length >= 4)
   await capture.stop()
   expect([capture.state, ...events]).toEqual(['capturing', 'started'])
-  await vi.waitUntil(() => levels.some((level) => level > 0))
+  await until(() => levels.some((level) => level > 0))
   await capture.stop()
   expect([capture.state, ...events]).toEqual(['idle', 'started', 'stopped manual'])
   expect(heard.slice(0, 4).map((frame) => frame.length)).toEqual([1920, 1920, 1920, 1920])
@@ -69,21 +72,21 @@ test('several users share one recorder, which runs until the last one stops', as
 test('a start while the last user is stopping keeps the recording going without a gap', async () => {
   observeMicrophone(Buffer.alloc(64_000, 1))
   await capture.start()
-  await vi.waitUntil(() => heard.length > 0)
+  await until(() => heard.length > 0)
   const stopping = capture.stop()
   await capture.start()
   await stopping
   const before = heard.length
-  await vi.waitUntil(() => heard.length > before)
+  await until(() => heard.length > before)
   expect([capture.state, ...events]).toEqual(['capturing', 'started'])
 })
 
 test('an unplugged microphone ends the capture for everybody, and the next start gets a new one', async () => {
   const file = observeMicrophone(Buffer.alloc(64_000, 1))
   const lease = await capture.acquire()
-  await vi.waitUntil(() => heard.length > 0)
+  await until(() => heard.length > 0)
   rmSync(file)
-  await vi.waitUntil(() => events.length === 3)
+  await until(() => events.length === 3)
   expect(events).toEqual(['started', `error ${ErrorCode.AudioCaptureFailed}`, 'stopped device-lost'])
   writeFileSync(file, pcmToWav(Buffer.alloc(64_000, 1)))
   await capture.start()
@@ -92,14 +95,14 @@ test('an unplugged microphone ends the capture for everybody, and the next start
 })
 
 test('what the recorder delivered last still arrives, in whole samples', async () => {
-  observeProgram('head -c 5001 /dev/zero; sleep 0.3')
+  observeProgram('head -c 5001 /dev/zero; exec sleep 5')
   await capture.start()
-  await vi.waitUntil(() => heard.length === 2)
+  await until(() => heard.length === 2)
   await capture.stop()
   expect(heard.map((frame) => frame.length)).toEqual([1920, 1920, 1160])
   observeProgram('head -c 1921 /dev/zero')
   await capture.start()
-  await vi.waitUntil(() => capture.state === 'error')
+  await until(() => capture.state === 'error')
   expect(heard.map((frame) => frame.length)).toEqual([1920])
 })
 
@@ -118,7 +121,7 @@ test('a recorder that is missing or can’t run is reported, and holds nothing',
 test('a disposal during a stop leaves nothing behind', async () => {
   observeProgram('cat /dev/zero | head -c 3840; exec sleep 5')
   await capture.start()
-  await vi.waitUntil(() => heard.length === 2)
+  await until(() => heard.length === 2)
   const stopping = capture.stop()
   capture.dispose()
   await stopping

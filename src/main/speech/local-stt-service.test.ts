@@ -7,7 +7,10 @@ import type { EngineScript } from '../../../outside/speech-engine/script.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
+import { getSidecarCommand } from '../system/paths.ts'
 import { LocalSTTService } from './local-stt-service.ts'
+import { getRuntimeFileHolders } from './runtime-file-holders.ts'
+import { getRuntimeProvisioner } from './runtime-provisioner.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
 
 const SPEECH = Buffer.alloc(32_000, 1)
@@ -71,26 +74,26 @@ test('an engine that keeps crashing is given up, says so, and can be started aga
   supervisor.on('crashed', ({ delayMs }) => crashes.push(delayMs))
   await service.ensureSidecar()
   for (let crash = 0; crash < 4; crash++) {
-    await vi.waitUntil(() => supervisor.isHealthy, 5_000)
+    await vi.waitUntil(() => supervisor.isHealthy, 10_000)
     script({ faults: [{ path: '/uia/focus', kind: 'crash' }] })
     await fetch(`${service.sidecarBaseUrl}/uia/focus`).catch(() => {})
-    await vi.waitUntil(() => !supervisor.isHealthy)
+    await vi.waitUntil(() => !supervisor.isHealthy, 10_000)
   }
-  await vi.waitUntil(() => gaveUp.mock.calls.length > 0)
+  await vi.waitUntil(() => gaveUp.mock.calls.length > 0, 10_000)
   expect(gaveUp.mock.calls).toEqual([[ErrorCode.STTSidecarCrashed]])
   expect(crashes).toEqual([100, 200, 300])
   expect([supervisor.state, service.getStatus().engineState]).toEqual(['stopped', 'error'])
   installModel('tiny')
   script({ text: 'again' })
   expect(await service.transcribe(SPEECH)).toMatchObject({ text: 'again' })
-}, 20_000)
+}, 60_000)
 
 test('a model in use is never unloaded, even when one of two transcriptions has ended', async () => {
   installModel('tiny')
   await service.initialize()
   script({ text: 'slow', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 400 }] })
   const slow = service.transcribe(SPEECH)
-  await vi.waitUntil(() => service.state === 'transcribing')
+  await vi.waitUntil(() => service.state === 'transcribing', 10_000)
   await new Promise((resolve) => setTimeout(resolve, 100))
   await service.transcribe(SPEECH)
   await service.releasePrimaryModel()
@@ -110,6 +113,25 @@ test('captions bring their own model, again when the engine has lost it', async 
   expect(await service.transcribe(SPEECH, { modelId: 'base' })).toMatchObject({ text: 'hello' })
   script({ faults: [{ path: '/transcribe', kind: 'refuse', status: 409, body: 'gone', stays: true }] })
   await expect(service.transcribe(SPEECH, { modelId: 'base' })).rejects.toThrow('전사 실패 (HTTP 409): gone')
+})
+
+test('a reinstallation stops the engine and starts it again, but never under a transcription', async () => {
+  await service.dispose()
+  installModel('tiny')
+  const resolveLaunch = async () => ({ ...getSidecarCommand(), source: 'provisioned' as const })
+  supervisor = new SidecarSupervisor({ basePort: 19_100, healthIntervalMs: 50, resolveLaunch })
+  service = new LocalSTTService(supervisor)
+  await service.initialize()
+  const replaceFiles = () => getRuntimeFileHolders().releaseUnder(getRuntimeProvisioner().componentDir('sidecar'))
+  script({ text: 'hello', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 300 }] })
+  const running = service.transcribe(SPEECH)
+  await expect(replaceFiles()).rejects.toThrow('전사가 진행 중입니다')
+  await running
+  const resume = await replaceFiles()
+  const waiting = service.transcribe(SPEECH)
+  expect([supervisor.state, supervisor.restartCount]).toEqual(['stopped', 0])
+  await resume()
+  expect(await waiting).toMatchObject({ text: 'hello' })
 })
 
 test('a fallback that may not download fails at once where nothing is installed', async () => {

@@ -15,7 +15,6 @@ import { getRuntimeProvisioner } from './runtime-provisioner.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
 import {
-  ENGINE_REQUEST_TIMEOUT_MS,
   type ModelSlot,
   readTranscription,
   requestLoad,
@@ -24,10 +23,7 @@ import {
 } from './speech-engine-client.ts'
 import { SpeechModelDownloads } from './speech-model-download.ts'
 import { isModelOnDisk, MODEL_CATALOG } from './speech-models.ts'
-import { transcriptionTimeoutMs } from './wav.ts'
 
-const SIDECAR_TRANSCRIBE_MS_PER_AUDIO_SECOND = 3_000
-const SIDECAR_PARTIAL_TIMEOUT_MS = 15_000
 /** A loaded model takes gigabytes, so an unused one is given back. */
 const IDLE_MODEL_UNLOAD_MS = 900_000
 
@@ -69,6 +65,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   private disposed = false
   private errorReported = false
   private idleTimer: NodeJS.Timeout | undefined
+  private readonly unregisterHolder: () => void
 
   constructor(supervisor: SidecarSupervisor = new SidecarSupervisor()) {
     super()
@@ -88,7 +85,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     })
     const provisioner = getRuntimeProvisioner()
     provisioner.on('progress', (progress) => this.emit('runtime-progress', progress))
-    getRuntimeFileHolders().register(provisioner.componentDir('sidecar'), {
+    this.unregisterHolder = getRuntimeFileHolders().register(provisioner.componentDir('sidecar'), {
       name: 'LocalSTTService',
       release: () => this.releaseEngineFiles(),
     })
@@ -253,6 +250,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     log.info('LocalSTTService dispose 시작')
     clearTimeout(this.idleTimer)
     this.downloads.close()
+    this.unregisterHolder()
     this.load = null
     this.primaryReady = false
     this.auxModel = null
@@ -362,19 +360,10 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     const { modelId } = options
     for (let mayReload = modelId !== undefined; ; mayReload = false) {
       const began = Date.now()
-      const reply = await requestTranscription(this.supervisor.baseUrl, {
-        pcm,
-        language: options.language ?? configGet('sttLanguage'),
-        vadFilter: options.vadFilter ?? isFinal,
+      const reply = await requestTranscription(this.supervisor.baseUrl, pcm, {
+        ...options,
         partial: !isFinal,
-        initialPrompt: options.initialPrompt,
         modelId: modelId === this.primaryModel ? undefined : modelId,
-        timeoutMs: isFinal
-          ? transcriptionTimeoutMs(pcm.length, {
-              floorMs: ENGINE_REQUEST_TIMEOUT_MS,
-              perAudioSecondMs: SIDECAR_TRANSCRIBE_MS_PER_AUDIO_SECOND,
-            })
-          : SIDECAR_PARTIAL_TIMEOUT_MS,
       })
       if (reply.status === 409 && mayReload && modelId) {
         await reply.body?.cancel()

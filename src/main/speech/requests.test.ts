@@ -38,18 +38,23 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
-const levels = () => messagesTo(window).filter(({ channel }) => channel === 'audio:testLevel')
+const levels = () =>
+  messagesTo(window).flatMap(({ channel, values }) =>
+    channel === 'audio:testLevel' ? (values as { level: number; done: boolean }[]) : [],
+  )
+const until = (condition: () => boolean) => vi.waitUntil(condition, 10_000)
 
 test('the latest microphone test wins, shows the level, and holds the microphone no longer than it runs', async () => {
-  const capture = getAudioCaptureService()
   const answers = await Promise.all([
+    request('audio:testDevice', { durationMs: 50 }),
     request('audio:testDevice', { durationMs: 60_000 }),
-    request('audio:testDevice', { durationMs: 700 }),
   ])
   expect(answers).toMatchObject([{ data: { hasAudio: false } }, { data: { hasAudio: true } }])
-  await vi.waitUntil(() => levels().some(({ values }) => (values[0] as { done: boolean }).done), 3_000)
-  expect(levels().map(({ values }) => (values[0] as { level: number }).level)).toContainEqual(expect.closeTo(0.8236, 3))
-  await vi.waitUntil(() => capture.state === 'idle')
+  await until(() => levels().some(({ level }) => level > 0))
+  expect(levels().at(-1)).toEqual({ level: expect.closeTo(0.8236, 3), done: false })
+  await request('audio:testDevice', { durationMs: 50 })
+  await until(() => levels().some(({ done }) => done))
+  expect(getAudioCaptureService().state).toBe('idle')
 })
 
 test('a microphone test beside a recording leaves the recording alone', async () => {
@@ -57,7 +62,7 @@ test('a microphone test beside a recording leaves the recording alone', async ()
   await capture.start()
   await request('audio:testDevice', {})
   expect(await request('audio:stopTest')).toEqual({ success: true })
-  expect(levels().at(-1)?.values).toEqual([{ level: 0, done: true }])
+  expect(levels().at(-1)).toEqual({ level: 0, done: true })
   expect(capture.state).toBe('capturing')
   await capture.stop()
   expect(capture.state).toBe('idle')

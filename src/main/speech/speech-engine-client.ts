@@ -1,23 +1,18 @@
 import { randomUUID } from 'node:crypto'
 import type { Response } from 'undici'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import type { TranscriptionResult } from '../../shared/speech/types.ts'
+import type { STTTranscribeOptions, TranscriptionResult } from '../../shared/speech/types.ts'
+import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
+import { transcriptionTimeoutMs } from './wav.ts'
 
-export const ENGINE_REQUEST_TIMEOUT_MS = 120_000
+/** For a load or an unload, and the least that a final transcription gets. */
+const ENGINE_REQUEST_TIMEOUT_MS = 120_000
+const TRANSCRIBE_MS_PER_AUDIO_SECOND = 3_000
+const PARTIAL_TIMEOUT_MS = 15_000
 
 /** The engine holds one model in each. */
 export type ModelSlot = 'primary' | 'aux'
-
-export interface EngineTranscription {
-  pcm: Uint8Array
-  language: string
-  vadFilter: boolean
-  partial: boolean
-  initialPrompt?: string
-  modelId?: string
-  timeoutMs: number
-}
 
 export function postToEngine(
   baseUrl: string,
@@ -49,18 +44,24 @@ export async function requestUnload(baseUrl: string, slot: ModelSlot): Promise<n
   return reply.ok ? null : reply.status
 }
 
-export function requestTranscription(baseUrl: string, request: EngineTranscription): Promise<Response> {
+export function requestTranscription(
+  baseUrl: string,
+  pcm: Uint8Array,
+  options: STTTranscribeOptions,
+): Promise<Response> {
+  const { partial = false, initialPrompt, modelId } = options
   const fields: [name: string, value: string][] = [
-    ['language', request.language],
-    ['vad_filter', String(request.vadFilter)],
-    ['partial', String(request.partial)],
+    ['language', options.language ?? configGet('sttLanguage')],
+    ['vad_filter', String(options.vadFilter ?? !partial)],
+    ['partial', String(partial)],
   ]
-  if (request.initialPrompt) fields.push(['initial_prompt', request.initialPrompt])
-  if (request.modelId) fields.push(['model_id', request.modelId])
+  if (initialPrompt) fields.push(['initial_prompt', initialPrompt])
+  if (modelId) fields.push(['model_id', modelId])
+  const limits = { floorMs: ENGINE_REQUEST_TIMEOUT_MS, perAudioSecondMs: TRANSCRIBE_MS_PER_AUDIO_SECOND }
   return patientFetch(`${baseUrl}/transcribe`, {
     method: 'POST',
-    signal: AbortSignal.timeout(request.timeoutMs),
-    ...audioForm(request.pcm, fields),
+    signal: AbortSignal.timeout(partial ? PARTIAL_TIMEOUT_MS : transcriptionTimeoutMs(pcm.length, limits)),
+    ...audioForm(pcm, fields),
   })
 }
 
