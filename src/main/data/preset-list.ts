@@ -1,12 +1,12 @@
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { currentAccountScope, onAccountScopeChanged } from './account-scope.ts'
-import { AccountScopedList, type CollectionFactory, shellStoreCollectionFactory } from './account-scoped-list.ts'
-
-interface ListItem {
-  id: string
-  isBuiltin: boolean
-}
+import {
+  AccountScopedList,
+  type CollectionFactory,
+  type ListItem,
+  shellStoreCollectionFactory,
+} from './account-scoped-list.ts'
 
 interface PresetListOptions<Item extends ListItem> {
   /** The list's file name without its ending. */
