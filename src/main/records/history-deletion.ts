@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import Connection from 'better-sqlite3'
 import { eq, inArray, sql } from 'drizzle-orm'
 import { app } from 'electron'
@@ -19,12 +20,16 @@ export interface DeletionResult {
   ids: string[]
 }
 
-interface FoundEntry {
-  id: string
-  path: string | null
+/** An entry's recording stands at the same place as its id. */
+interface FoundEntries {
+  ids: string[]
+  paths: (string | null)[]
 }
 
 const log = getLogger('HistoryDeletion')
+
+/** Recordings that are looked at in one go, so that clearing years of history holds nothing else up. */
+const BATCH = 1000
 
 /**
  * Removes entries of the open database with their tags, and afterwards their recordings. It tells the
@@ -36,13 +41,17 @@ export function deleteHistoryLocally(
   alongside?: (result: DeletionResult) => void,
 ): DeletionResult {
   if (target !== 'all' && target.ids.length === 0) return { deleted: 0, ids: [] }
-  const { found, result } = getDatabase().transaction(() => {
-    const found = findEntries(target)
-    const result = { deleted: deleteEntries(target, found), ids: found.map(({ id }) => id) }
-    alongside?.(result)
-    return { found, result }
+  const { paths, ...result } = getDatabase().transaction(() => {
+    const { ids, paths } = findEntries(target)
+    const deleted = deleteEntries(target, ids)
+    alongside?.({ deleted, ids })
+    return { deleted, ids, paths }
   })
-  if (result.deleted > 0) void removeRecordingFiles(unsharedRecordings(found))
+  if (result.deleted > 0) {
+    removeRecordings({ ids: result.ids, paths }).catch((thrown) => {
+      log.warn(`Recordings kept, because another account may still need them: ${causeOf(thrown)}`)
+    })
+  }
   return result
 }
 
@@ -77,49 +86,52 @@ export async function removeRecordingFiles(paths: readonly (string | null | unde
   return removed
 }
 
-/** As one parameter, because a statement takes only so many. */
-function listed(ids: readonly string[]) {
-  return sql`(SELECT value FROM json_each(${JSON.stringify(ids)}))`
+/** As plain lists: for a long history, a row object for each entry takes longer than the deletion. */
+function findEntries(target: DeletionTarget): FoundEntries {
+  const [condition, values] =
+    target === 'all' ? ['', []] : ['WHERE id IN (SELECT value FROM json_each(?))', [JSON.stringify(target.ids)]]
+  const read = (column: string) =>
+    getDatabase()
+      .$client.prepare(`SELECT ${column} FROM history ${condition} ORDER BY rowid`)
+      .pluck()
+      .all(...values)
+  return { ids: read('id') as string[], paths: read('audio_local_path') as (string | null)[] }
 }
 
-function findEntries(target: DeletionTarget): FoundEntry[] {
-  return getDatabase()
-    .select({ id: history.id, path: history.audioLocalPath })
-    .from(history)
-    .where(target === 'all' ? undefined : inArray(history.id, listed(target.ids)))
-    .all()
-}
-
-function deleteEntries(target: DeletionTarget, found: FoundEntry[]): number {
+function deleteEntries(target: DeletionTarget, found: readonly string[]): number {
   const database = getDatabase()
   if (target === 'all') {
     database.delete(memoTags).run()
     return clearSearchedTable(database.$client, 'history')
   }
-  const ids = listed(found.map(({ id }) => id))
+  // As one parameter, because a statement takes only so many.
+  const ids = sql`(SELECT value FROM json_each(${JSON.stringify(found)}))`
   database.delete(memoTags).where(inArray(memoTags.historyId, ids)).run()
   return database.delete(history).where(inArray(history.id, ids)).run().changes
+}
+
+async function removeRecordings({ ids, paths }: FoundEntries): Promise<void> {
+  const recordings = paths.flatMap((path, index) => (path ? [{ id: ids[index] ?? '', path }] : []))
+  if (recordings.length === 0) return
+  const sharing = sharingDatabasePath()
+  for (let start = 0; start < recordings.length; start += BATCH) {
+    await removeRecordingFiles(unshared(recordings.slice(start, start + BATCH), sharing))
+    await setImmediate()
+  }
 }
 
 /**
  * An account that took over the local mode's entries shares their recordings with it: a file goes only
  * when neither of the two names it any more.
  */
-function unsharedRecordings(found: FoundEntry[]): string[] {
-  const own = found.filter((entry): entry is { id: string; path: string } => isAppRecordingPath(entry.path))
-  if (own.length === 0) return []
-  let other: Connection.Database | undefined
+function unshared(recordings: { id: string; path: string }[], sharing: string | undefined): string[] {
+  if (!sharing || !existsSync(sharing)) return recordings.map(({ path }) => path)
+  const other = new Connection(sharing, { readonly: true })
   try {
-    const otherPath = sharingDatabasePath()
-    if (!otherPath || !existsSync(otherPath)) return own.map(({ path }) => path)
-    other = new Connection(otherPath, { readonly: true })
     const namedByOther = other.prepare<[string, string]>('SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?')
-    return own.filter(({ id, path }) => !namedByOther.get(id, path)).map(({ path }) => path)
-  } catch (thrown) {
-    log.warn(`Recordings kept, because another account may still need them: ${causeOf(thrown)}`)
-    return []
+    return recordings.filter(({ id, path }) => !namedByOther.get(id, path)).map(({ path }) => path)
   } finally {
-    other?.close()
+    other.close()
   }
 }
 

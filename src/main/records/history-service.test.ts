@@ -107,6 +107,11 @@ test('the statistics count completed entries, by days of this machine', () => {
   expect(service.getStats()).toEqual({ ...total, ...today, streakDays: 3 })
   vi.setSystemTime(new Date('2024-03-15T08:00:00'))
   expect(service.getStats()).toMatchObject({ todaySessionCount: 0, streakDays: 3 })
+  // Made while the clock was wrong.
+  vi.setSystemTime(new Date('2030-01-01T08:00:00'))
+  add('x')
+  vi.setSystemTime(new Date('2024-03-15T08:00:00'))
+  expect(service.getStats().streakDays).toBe(3)
   vi.useRealTimers()
   expect(computeStreakDays(['2024-03-12'], new Date('2024-03-14T08:00:00'))).toBe(0)
 })

@@ -30,7 +30,7 @@ export function readHistoryStats(now = new Date()): HistoryStatsSummary {
     todayRecordingTimeMs: today.seconds * 1000,
     todayWordCount: today.words,
     todaySessionCount: today.sessions,
-    streakDays: computeStreakDays(recentCompletedDays(), now),
+    streakDays: computeStreakDays(recentCompletedDays(now), now),
   }
 }
 
@@ -44,10 +44,10 @@ function totals(condition: SQL | undefined): { sessions: number; seconds: number
 }
 
 /**
- * Newest first, up to the first gap, which ends any streak. It leaps from day to day along the index,
+ * From today back to the first gap, which ends any streak. It leaps from day to day along the index,
  * because dating every entry takes half a second.
  */
-function* recentCompletedDays(): Generator<string> {
+function* recentCompletedDays(now: Date): Generator<string> {
   const latest = getDatabase()
     .select({ createdAt: history.createdAt })
     .from(history)
@@ -55,7 +55,7 @@ function* recentCompletedDays(): Generator<string> {
     .orderBy(desc(history.createdAt))
     .limit(1)
     .prepare()
-  let entry = latest.get({ before: Number.MAX_SAFE_INTEGER })
+  let entry = latest.get({ before: new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1).getTime() })
   while (entry) {
     const day = startOfDay(new Date(entry.createdAt))
     yield localDayKey(day)
