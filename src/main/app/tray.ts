@@ -10,7 +10,9 @@ let tray: Tray | undefined
 
 export function createTray(): void {
   const iconPath = getAppIconPath()
-  tray = new Tray(iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty())
+  const icon = iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty()
+  // The menu bar of macOS shows an image in its full size.
+  tray = new Tray(process.platform === 'darwin' ? icon.resize({ height: 18 }) : icon)
   tray.setToolTip('Vyra Zared')
   tray.setContextMenu(
     Menu.buildFromTemplate([
