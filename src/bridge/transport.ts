@@ -8,7 +8,10 @@ export const transport: BridgeTransport = {
   subscribe(channel, listener) {
     const withoutEvent = (_event: IpcRendererEvent, ...values: unknown[]) => listener(...values)
     ipcRenderer.on(channel, withoutEvent)
-    return () => ipcRenderer.removeListener(channel, withoutEvent)
+    return () => {
+      // An answer would cross to the page, and this one is the channel mechanism itself.
+      ipcRenderer.removeListener(channel, withoutEvent)
+    }
   },
   pathForFile: (file) => {
     try {
