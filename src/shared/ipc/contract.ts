@@ -83,18 +83,24 @@ type UpperSnake<Text extends string> = Text extends `${infer First}${infer Rest}
       : `${Uppercase<First>}${UpperSnake<Rest>}`
     : `_${First}${UpperSnake<Rest>}`
   : ''
-type VerbOf<Name> = Name extends `${string}:${infer Verb}` ? UpperSnake<Verb> : never
+type KeyOf<Name> = Name extends 'meetingSummary:progress'
+  ? 'SUMMARY_PROGRESS'
+  : Name extends `${string}:${infer Verb}`
+    ? UpperSnake<Verb>
+    : never
 
 /** The names alone, by area and verb: `IPC_CHANNELS.CONFIG.GET_ALL` is "config:getAll". */
 export const IPC_CHANNELS = Object.fromEntries(
   Object.entries(CONTRACT).map(([area, channels]) => [
     area,
-    Object.fromEntries(Object.keys(channels).map((name) => [upperSnake(name.slice(name.indexOf(':') + 1)), name])),
+    Object.fromEntries(Object.keys(channels).map((name) => [keyOf(name), name])),
   ]),
-) as { [Area in keyof Areas]: { [Name in keyof Areas[Area] as VerbOf<Name>]: Name } }
+) as { [Area in keyof Areas]: { [Name in keyof Areas[Area] as KeyOf<Name>]: Name } }
 
-function upperSnake(verb: string): string {
-  return verb
+function keyOf(name: string): string {
+  if (name === 'meetingSummary:progress') return 'SUMMARY_PROGRESS'
+  return name
+    .slice(name.indexOf(':') + 1)
     .replace(/[:-]/g, '_')
     .replace(/([A-Z])/g, '_$1')
     .toUpperCase()
