@@ -31,6 +31,9 @@ test('windows hear of a written setting once, and of no language change or reset
 test('an unknown key answers nothing, a malformed request a failure', async () => {
   expect(await request('config:get', { key: 'toString' })).toEqual({ success: true })
   expect(await request('config:get')).toMatchObject({ success: false, error: { code: 800 } })
+  configSet('language', 'en')
+  expect(await request('config:reset', 'theme')).toMatchObject({ success: false, error: { code: 804 } })
+  expect(await request('config:getLanguage')).toEqual({ success: true, data: 'en' })
   expect(await request('config:set', { key: 'x', value: 1n })).toMatchObject({
     success: false,
     error: { code: 801, message: expect.stringContaining('Failed to write config key x: ') },

@@ -13,7 +13,7 @@ export function registerConfigHandlers(): void {
     message: ({ key }) => `Failed to write config key ${key}`,
   })
   handle('config:getAll', () => configGetAll())
-  handle('config:reset', (request) => configReset(request?.key), {
+  handle('config:reset', (request) => configReset(keyToReset(request)), {
     code: ErrorCode.ConfigResetFailed,
     message: 'Failed to reset config',
   })
@@ -21,6 +21,14 @@ export function registerConfigHandlers(): void {
   handle('config:setTheme', ({ theme }) => setAndTell('theme', requiredText(theme, 'theme')))
   handle('config:getLanguage', () => configGet('language'))
   handle('config:setLanguage', ({ language }) => configSet('language', requiredText(language, 'language')))
+}
+
+/** Only a request that names no key resets everything: a malformed one must not cost the user all settings. */
+function keyToReset(request: unknown): string | undefined {
+  if (request === undefined || request === null) return undefined
+  if (typeof request !== 'object') throw new TypeError('The request must be a record')
+  const { key } = request as { key?: unknown }
+  return key === undefined ? undefined : requiredText(key, 'key')
 }
 
 /** The windows hear of a write once, however often its effects write the same key again. */
