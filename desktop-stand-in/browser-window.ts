@@ -14,6 +14,13 @@ let focused: BrowserWindow | null = null
 
 type Level = Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]
 
+/** As Electron does, which takes -0 for one as well. */
+export function refuseFractions(bounds: Partial<Rectangle>): void {
+  for (const length of Object.values(bounds)) {
+    if (!Number.isInteger(length) || Object.is(length, -0)) throw new TypeError('Error processing argument at index 0')
+  }
+}
+
 export class BrowserWindow extends EventEmitter {
   readonly id = ++lastId
   readonly options: BrowserWindowConstructorOptions
@@ -213,6 +220,7 @@ export class BrowserWindow extends EventEmitter {
 
   setBounds(bounds: Partial<Rectangle>): void {
     this.#ask('setBounds', bounds)
+    refuseFractions(bounds)
     this.#place({ ...this.#bounds, ...bounds })
   }
 

@@ -4,7 +4,7 @@ import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
 import { type DipPoint, placeNearCursor, type Rectangle, type Size } from '../../shared/popups/placement.ts'
 import { sendToPopupWindow } from './popup-messages.ts'
 import { createPopupWindow, type PopupWindowSpec } from './popup-window-factory.ts'
-import { screenGeometry } from './screen-geometry.ts'
+import { inWholePixels, screenGeometry } from './screen-geometry.ts'
 
 /** A popup that is made on first use and again after its window was destroyed; in between it is only hidden. */
 export interface Popup {
@@ -62,7 +62,6 @@ export function placePopupNearCursor(
   setPopupBounds(window, { ...position, ...size })
 }
 
-/** The shell refuses fractions. */
-export function setPopupBounds(window: BrowserWindow, { x, y, width, height }: Rectangle): void {
-  window.setBounds({ x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) })
+export function setPopupBounds(window: BrowserWindow, bounds: Rectangle): void {
+  window.setBounds(inWholePixels(bounds))
 }

@@ -2,7 +2,13 @@ import { type Screen, screen } from 'electron'
 import { asDipPoint, asDipRect, type Rectangle, type ScreenGeometryPort } from '../../shared/popups/placement.ts'
 
 type ScreenFacility = Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint'> &
-  Partial<Pick<Screen, 'screenToDipRect' | 'screenToDipPoint'>>
+  Partial<Pick<Screen, 'screenToDipRect'>>
+
+/** The shell refuses fractions, which accessibility readings do have, and also the -0 that rounding makes of some. */
+export function inWholePixels({ x, y, width, height }: Rectangle): Rectangle {
+  const whole = (length: number) => Math.round(length) + 0
+  return { x: whole(x), y: whole(y), width: whole(width), height: whole(height) }
+}
 
 /** Only Windows reports other programs' positions in physical pixels that need converting. */
 export function createShellScreenGeometry(
@@ -12,10 +18,9 @@ export function createShellScreenGeometry(
   const converts = platform === 'win32' && typeof screenFacility.screenToDipRect === 'function'
   return {
     toDip({ x, y, width, height }: Rectangle) {
-      if (!converts || !screenFacility.screenToDipRect) return asDipRect({ x, y, width, height })
-      // The shell refuses fractions, which accessibility readings do have.
-      const [left, top, wide, high] = [x, y, width, height].map(Math.round) as [number, number, number, number]
-      return asDipRect(screenFacility.screenToDipRect(null, { x: left, y: top, width: wide, height: high }))
+      const physical = { x, y, width, height }
+      if (!converts || !screenFacility.screenToDipRect) return asDipRect(physical)
+      return asDipRect(screenFacility.screenToDipRect(null, inWholePixels(physical)))
     },
     workAreaNear: (point) => asDipRect(screenFacility.getDisplayNearestPoint(point).workArea),
     cursor: () => asDipPoint(screenFacility.getCursorScreenPoint()),

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { app, type BrowserWindow } from 'electron'
 
 /** The built pages: `index.html` for the main window, `popups/<name>/index.html` for each popup. */
@@ -19,6 +20,7 @@ export function pageServerAddress(): string | undefined {
 /** Takes a path within the pages folder; how the load went is heard from the window's own events. */
 export function loadWindowPage(window: BrowserWindow, page: string): void {
   const server = pageServerAddress()
-  const loading = server ? window.loadURL(new URL(page, server).href) : window.loadFile(join(windowPagesFolder(), page))
-  loading.catch(() => {})
+  // Not by `loadFile`, which takes a "%" in a folder's name for an escape.
+  const address = server ? new URL(page, server) : pathToFileURL(join(windowPagesFolder(), page))
+  window.loadURL(address.href).catch(() => {})
 }
