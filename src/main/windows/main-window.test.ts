@@ -66,12 +66,17 @@ test('closing hides it to the tray, or quits where the user wants that', () => {
   expect(callsOf('app.quit')).toHaveLength(1)
 })
 
-test('a page that crashed is there again when the window is asked for', () => {
+test('a page that crashed comes back by itself, and after a second crash when the window is asked for', async () => {
   const window = createMainWindow()
-  crashPage(window)
   const reload = vi.spyOn(window.webContents, 'reload')
-  showMainWindow()
+  crashPage(window)
+  await vi.advanceTimersByTimeAsync(100)
   expect(reload).toHaveBeenCalledOnce()
+  crashPage(window)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(reload).toHaveBeenCalledOnce()
+  showMainWindow()
+  expect(reload).toHaveBeenCalledTimes(2)
 })
 
 test('links open outside, and nothing but the program’s own pages opens inside', () => {

@@ -6,6 +6,7 @@ import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { getMainWindow, setMainWindow } from './main-window-reference.ts'
+import { recoverPopupRenderer } from './popup-window-factory.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
 import { bridgeScriptPath, loadWindowPage } from './window-pages.ts'
 
@@ -43,6 +44,11 @@ export function createMainWindow(): BrowserWindow {
   window.webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
     logger.info(`[Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),
   )
+  window.webContents.on('render-process-gone', (_event, { reason, exitCode }) => {
+    logger.error(`Main window renderer process gone: ${reason} (exitCode=${exitCode})`)
+    // Its title bar has gone with it, so that a visible window would stay blank and in the way.
+    setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
+  })
   hardenWindowContents(window)
   loadWindowPage(window, 'index.html')
   window.center()

@@ -41,6 +41,7 @@ test('a crashed page comes back with its theme and what was sent meanwhile, but 
   crashPage(window)
   sendToPopupWindow(window, 'zared:audioLevel', { level: 1 })
   expect(levelsOf(window)).toEqual([])
+  await new Promise((resolve) => setImmediate(resolve))
   await finishLoading(window)
   expect(levelsOf(window)).toEqual([1])
   expect(callsOf('WebContents.insertCSS')).toHaveLength(2)

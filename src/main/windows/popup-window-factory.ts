@@ -95,7 +95,9 @@ export function hookPopupDiagnostics(window: BrowserWindow, name: string): void 
   )
   webContents.on('render-process-gone', (_event, { reason, exitCode }) => {
     logger.error(`[${name}] renderer process gone: ${reason} (exitCode=${exitCode})`)
-    recoverPopupRenderer(window, name, reason)
+    holdPopupMessages(window)
+    // The shell is still clearing the lost page away.
+    setImmediate(() => recoverPopupRenderer(window, name, reason))
   })
 }
 
