@@ -13,7 +13,10 @@ export function launchedAtLogin(args: readonly string[] = process.argv): boolean
 
 /** Windows reports a registration only when it is asked with the arguments that it was made with. */
 function loginItemArgs(): string[] {
-  return app.isPackaged ? [AUTOSTART_ARG] : [app.getAppPath(), AUTOSTART_ARG]
+  if (app.isPackaged) return [AUTOSTART_ARG]
+  // They are joined to one command line as they are.
+  const folder = process.platform === 'win32' ? `"${app.getAppPath()}"` : app.getAppPath()
+  return [folder, AUTOSTART_ARG]
 }
 
 class AutoLaunchService {
