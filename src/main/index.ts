@@ -1,9 +1,11 @@
 import { resolve } from 'node:path'
 import { app } from 'electron'
+import { AUTOSTART_ARG } from './app/auto-launch.ts'
 import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
 import { applyAppIdentity } from './app/identity.ts'
-import { getLogger, writeLogLine } from './system/logger.ts'
+import { getIsQuitting } from './app/lifecycle.ts'
+import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
 import { runUpdateDialogPreview } from './unavailable/updates.ts'
 import { showMainWindow } from './windows/main-window.ts'
 
@@ -11,6 +13,7 @@ const UPDATE_DIALOG_PREVIEW_ARG = '--preview-update-dialogs'
 const SECOND_INSTANCE_RAISE_MS = 500
 
 applyAppIdentity(app)
+initLoggerService()
 app.disableHardwareAcceleration()
 app.commandLine.appendSwitch('disable-gpu')
 
@@ -47,6 +50,11 @@ function registerProtocol() {
 
 function followShell() {
   app.on('second-instance', (_event, args) => {
+    if (getIsQuitting()) {
+      // Somebody wants the program again while it is still ending.
+      app.relaunch({ args: process.argv.slice(1).filter((value) => value !== AUTOSTART_ARG) })
+      return
+    }
     raise(showMainWindow())
     const link = findDeepLink(args)
     if (link) void handleDeepLink(link)
