@@ -1,0 +1,73 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Display, openDisplay, until } from './display.ts'
+import { type Options, type Program, startProgram } from './program.ts'
+import { openTextWindow, type TextWindow } from './text-window.ts'
+
+export interface Dictation {
+  program: Program
+  display: Display
+  /** The window that has the focus, of another program. */
+  window: TextWindow
+  /** Holds the real dictation key while the recording plays from its start to its end. */
+  speak(): Promise<void>
+  /** Waits for a new line of the program's log. */
+  logged(line: RegExp, patience?: number): Promise<RegExpExecArray>
+  stop(): Promise<void>
+}
+
+/** The default key of dictation, as the X display names it. */
+export const DICTATION_KEY = 'Alt_R'
+
+/** The program beside a text window, with a recording in the microphone's place and a speech model installed. */
+export async function startDictation(recording: string, options: Options = {}): Promise<Dictation> {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-dictation-'))
+  mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
+  writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
+  const ends: (() => unknown)[] = [() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })]
+  const stop = async () => {
+    for (const end of ends.splice(0).reverse()) await end()
+  }
+  try {
+    const display = await openDisplay()
+    ends.push(() => display.stop())
+    const window = await openTextWindow(display)
+    ends.push(() => window.close())
+    const program = await startProgram({
+      // As at login, when its main window leaves the focus alone.
+      args: ['--autostart'],
+      ...options,
+      dataFolder,
+      display,
+      settings: { defaultLLMAction: 'none', language: 'en', onboardingCompleted: true, ...options.settings },
+      environment: { MICROPHONE_WAV: recording, ...options.environment },
+    })
+    ends.push(() => program.stop())
+    await until('the main window', () => program.output().includes('Main window shown'))
+    await until('the dictation key', () => program.output().includes('zared-mode initialized'))
+    await window.focus()
+
+    let read = program.output().length
+    const logged = async (line: RegExp, patience?: number) => {
+      const found = await until(`${line}`, () => line.exec(program.output().slice(read)) ?? undefined, patience)
+      read += found.index + found[0].length
+      return found
+    }
+    return {
+      program,
+      display,
+      window,
+      logged,
+      async speak() {
+        await display.run('xdotool', 'keydown', DICTATION_KEY)
+        await logged(/The recording has been played/, 3_600_000)
+        await display.run('xdotool', 'keyup', DICTATION_KEY)
+      },
+      stop,
+    }
+  } catch (failure) {
+    await stop()
+    throw failure
+  }
+}
