@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { app } from 'electron'
+import { causeOf } from '../shared/errors.ts'
 import { AUTOSTART_ARG } from './app/auto-launch.ts'
 import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
@@ -33,9 +34,12 @@ function keepRunningAfterExceptions() {
   // A console that was closed must not end the program.
   process.stdout.on('error', () => {})
   process.stderr.on('error', () => {})
-  process.on('uncaughtException', (error) => {
-    if (!String(error?.message).includes('EPIPE')) writeLogLine('error', 'Uncaught:', [error])
-  })
+  const report = (thrown: unknown) => {
+    if (!causeOf(thrown).includes('EPIPE')) writeLogLine('error', 'Uncaught:', [thrown])
+  }
+  process.on('uncaughtException', report)
+  // Plain Node hands these to the former, the shell's only warns on the console.
+  process.on('unhandledRejection', report)
 }
 
 /** An unpackaged program is started by the shell's own runner, which needs to be told the folder. */
