@@ -45,6 +45,8 @@ hear('result:show', ({ autoHideMs }) => {
   isVisible = true
   panel.classList.add('is-visible')
   countdown.start(typeof autoHideMs === 'number' ? autoHideMs : AUTO_HIDE_MS)
+  // It may have come up under the resting mouse.
+  if (panel.matches(':hover')) countdown.pause()
 })
 
 panel.addEventListener('mouseenter', () => countdown.pause())
