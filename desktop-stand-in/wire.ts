@@ -17,6 +17,7 @@ export function encode(value: unknown): string {
     if (typeof item === 'number' && !Number.isFinite(item)) return { $: 'number', v: String(item) }
     if (typeof item === 'function' || typeof item === 'symbol') throw new Error('An object could not be cloned.')
     if (typeof item !== 'object' || item === null) return item
+    if (item instanceof Event) throw new Error('An object could not be cloned.')
     if (Array.isArray(item)) return item.map(pack)
     if (item instanceof Date) return { $: 'date', v: item.getTime() }
     if (item instanceof Map) return { $: 'map', v: [...item].map(pack) }
