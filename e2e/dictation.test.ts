@@ -1,0 +1,127 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { EngineScript } from '../outside/speech-engine/script.ts'
+import type { HistoryEntry } from '../src/shared/records/types.ts'
+import { DICTATION_KEY, type Dictation, startDictation } from './support/dictation.ts'
+import { until } from './support/display.ts'
+import { openTextWindow } from './support/text-window.ts'
+
+const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+/** Set it to a folder to look at the pictures that this takes. */
+const pictures = process.env.PICTURES
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-script-'))
+const scriptFile = join(folder, 'engine.json')
+const engine = (script: EngineScript) => writeFileSync(scriptFile, JSON.stringify(script))
+
+let dictation: Dictation
+beforeAll(async () => {
+  if (pictures) mkdirSync(pictures, { recursive: true })
+  engine({})
+  dictation = await startDictation(SPEECH, { environment: { SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '3' } })
+})
+afterAll(async () => {
+  await dictation?.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+beforeEach(async () => {
+  engine({ text: 'These words were spoken.' })
+  await dictation.window.focus()
+  await dictation.window.clear()
+})
+afterEach(async ({ task }) => {
+  await press('keyup', DICTATION_KEY)
+  if (task.result?.state === 'fail') console.log(dictation.program.output().split('\n').slice(-40).join('\n'))
+})
+
+const press = (...steps: string[]) => dictation.display.run('xdotool', ...steps)
+const tipState = async () => (await dictation.program.popup('recording-tip')).getAttribute('#tip', 'data-state')
+const tipIs = (state: string) => until(`the tip to be ${state}`, async () => (await tipState()) === state)
+const picture = async (name: string) => {
+  if (pictures) await dictation.display.screenshot(join(pictures, `${name}.png`))
+}
+async function newestRecord(): Promise<HistoryEntry> {
+  const answer = (await dictation.program.main.evaluate('desktopApi.history.getAll({ pageSize: 1 })')) as {
+    data: { entries: HistoryEntry[] }
+  }
+  return answer.data.entries[0] as HistoryEntry
+}
+
+test('human speech becomes text where the cursor is, and a record with its recording', async () => {
+  engine({})
+  const { display, window } = dictation
+  await display.run('sh', '-c', 'printf mine | xclip -selection clipboard > /dev/null 2>&1')
+  await press('keydown', DICTATION_KEY)
+  await tipIs('recording')
+  await dictation.logged(/The recording has been played/)
+  await picture('recording')
+  await press('keyup', DICTATION_KEY)
+  await tipIs('thinking')
+  await picture('thinking')
+  const text = await until('the text', window.text)
+  await tipIs('done')
+  await picture('done')
+
+  expect(text).toMatch(/he might even have been made/)
+  const record = await newestRecord()
+  expect(record).toMatchObject({ originalText: text, status: 'completed', mode: 'dictation' })
+  expect(existsSync(record.audioLocalPath ?? '')).toBe(true)
+  await dictation.logged(/Text inserted/)
+  expect(await display.run('xclip', '-selection', 'clipboard', '-o')).toBe('mine')
+})
+
+test('a double press records without a held key, until the next press', async () => {
+  const { window } = dictation
+  await press('key', '--delay', '40', DICTATION_KEY, DICTATION_KEY)
+  await dictation.logged(/mode: hands-free/)
+  await dictation.logged(/The recording has been played/)
+  expect(await tipState()).toBe('recording')
+  await press('key', DICTATION_KEY)
+  expect(await until('the text', window.text)).toBe('These words were spoken.')
+})
+
+test.each(['recording', 'thinking'])('Escape while %s ends it without a word', async (state) => {
+  engine({ text: 'Never', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 2000 }] })
+  await press('key', '--delay', '40', DICTATION_KEY, DICTATION_KEY)
+  await dictation.logged(/The recording has been played/)
+  if (state === 'thinking') await press('key', DICTATION_KEY)
+  await tipIs(state)
+  await press('key', 'Escape')
+  await dictation.logged(/Session cancelled: user/)
+  await new Promise((resolve) => setTimeout(resolve, 2500))
+  expect(await dictation.window.text()).toBe('')
+  expect((await newestRecord()).originalText).not.toBe('Never')
+})
+
+test('when the engine dies, what was said is kept as a failed record, and the next dictation works', async () => {
+  engine({ text: 'Lost?', faults: [{ path: '/transcribe', kind: 'crash', stays: true }] })
+  await dictation.speak()
+  await tipIs('error')
+  await picture('error')
+  const record = await until('the failed record', async () => {
+    const newest = await newestRecord()
+    return newest.status === 'error' ? newest : undefined
+  })
+  expect(existsSync(record.audioLocalPath ?? '')).toBe(true)
+  expect(await dictation.window.text()).toBe('')
+
+  engine({ text: 'Back again.' })
+  await dictation.speak()
+  expect(await until('the text', dictation.window.text)).toBe('Back again.')
+})
+
+test('text whose window lost the focus is offered and typed nowhere', async () => {
+  const { display, window, program } = dictation
+  engine({ text: 'Only for the letter.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 3000 }] })
+  await dictation.speak()
+  const other = await openTextWindow(display, 'Chat')
+  await other.focus()
+  const popup = await program.popup('result-popup')
+  await until('the offered text', async () => (await popup.textContent('#text')) === 'Only for the letter.')
+  await until('the popup', () => popup.locator('#result.is-visible').count())
+  await picture('offered')
+  expect([await window.text(), await other.text()]).toEqual(['', ''])
+  await other.close()
+})
