@@ -1,6 +1,6 @@
 import { Skeleton } from '@mantine/core'
 import { IconAlertTriangle, IconSearchOff } from '@tabler/icons-react'
-import { memo, type ReactNode, useEffect, useRef } from 'react'
+import { type CSSProperties, memo, type ReactNode, useEffect, useRef } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
@@ -13,7 +13,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { HistoryEntryCard } from './history-entry-card.tsx'
 import type { RecordOperations } from './record-operations.ts'
 import classes from './records.module.css'
-import { type DayGroup, recordDayKind } from './records-filter.ts'
+import { type DayGroup, groupRecordsByDay, recordDayKind } from './records-filter.ts'
 import { hasMoreRecords, type RecordsListState, type RecordsListStore } from './records-list-store.ts'
 
 interface RecordsBodyProps {
@@ -48,52 +48,60 @@ export const RecordsBody = memo(function RecordsBody(props: RecordsBodyProps) {
   if (groups.length === 0) return <NoResults {...props} />
   return (
     <>
-      {groups.map((group) => (
-        <DaySection
-          key={group.key}
-          entries={group.entries}
-          heading={dayHeading(group.ts, t, locale)}
-          expandedId={group.entries.some(({ id }) => id === props.expandedId) ? props.expandedId : null}
-          activeTag={props.activeTag}
-          operations={props.operations}
-          onToggleExpanded={props.onToggleExpanded}
-        />
+      {groups.map(({ key, ts, entries }) => (
+        <section key={key} aria-label={dayHeading(ts, t, locale)}>
+          <div className={classes.dayHead}>
+            <PhosphorText variant="label" component="h2" style={{ color: 'var(--vy-text-secondary)' }}>
+              {dayHeading(ts, t, locale)}
+            </PhosphorText>
+            <PhosphorText variant="micro">{t('history.count', { count: entries.length })}</PhosphorText>
+          </div>
+          {byQuarterOfDay(entries).map((quarter) => (
+            <RecordRows
+              key={quarter.key}
+              entries={quarter.entries}
+              expandedId={quarter.entries.some(({ id }) => id === props.expandedId) ? props.expandedId : null}
+              activeTag={props.activeTag}
+              operations={props.operations}
+              onToggleExpanded={props.onToggleExpanded}
+            />
+          ))}
+        </section>
       ))}
       <ListFooter state={state} onLoadMore={() => void list.loadMore()} />
     </>
   )
 })
 
-interface DaySectionProps
+/**
+ * A day in up to four lists, so that the browser can leave out those that are far from the view. A record
+ * stays in its list whatever comes before or after it, and so keeps what is being typed into it.
+ */
+function byQuarterOfDay(entries: readonly HistoryEntry[]): DayGroup[] {
+  return groupRecordsByDay(entries, (timestamp) => String(Math.floor(new Date(timestamp).getHours() / 6)))
+}
+
+interface RecordRowsProps
   extends Pick<RecordsBodyProps, 'activeTag' | 'expandedId' | 'operations' | 'onToggleExpanded'> {
-  heading: string
   entries: readonly HistoryEntry[]
 }
 
-/** A day whose records are the same objects as before stays as it is, so that a page more costs only its own rows. */
-const DaySection = memo(
-  function DaySection({ heading, entries, expandedId, ...card }: DaySectionProps) {
-    const { t, locale } = useI18n()
+/** Rows whose records are the same objects as before stay as they are: another page costs only its own rows. */
+const RecordRows = memo(
+  function RecordRows({ entries, expandedId, ...card }: RecordRowsProps) {
+    const { locale } = useI18n()
     return (
-      <section aria-label={heading}>
-        <div className={classes.dayHead}>
-          <PhosphorText variant="label" component="h2" style={{ color: 'var(--vy-text-secondary)' }}>
-            {heading}
-          </PhosphorText>
-          <PhosphorText variant="micro">{t('history.count', { count: entries.length })}</PhosphorText>
-        </div>
-        <ul className={classes.cards}>
-          {entries.map((entry) => (
-            <HistoryEntryCard
-              key={entry.id}
-              entry={entry}
-              timeLabel={formatClockTime(entry.createdAt, locale)}
-              expanded={expandedId === entry.id}
-              {...card}
-            />
-          ))}
-        </ul>
-      </section>
+      <ul className={classes.cards} style={{ '--records': entries.length } as CSSProperties}>
+        {entries.map((entry) => (
+          <HistoryEntryCard
+            key={entry.id}
+            entry={entry}
+            timeLabel={formatClockTime(entry.createdAt, locale)}
+            expanded={expandedId === entry.id}
+            {...card}
+          />
+        ))}
+      </ul>
     )
   },
   ({ entries: before, ...old }, { entries, ...next }) =>

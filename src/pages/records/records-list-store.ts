@@ -151,7 +151,7 @@ export class RecordsListStore {
 
   #publishRange(page: HistoryListPage, loadedPages: number): void {
     this.#pagesShifted = false
-    const entries = mergeRecords(this.#pinned, page.entries)
+    const entries = keepUnchanged(this.#state.entries, mergeRecords(this.#pinned, page.entries))
     this.#publish({
       entries,
       total: page.total,
@@ -166,6 +166,16 @@ export class RecordsListStore {
     this.#state = { ...this.#state, ...change }
     this.#onChange(this.#state)
   }
+}
+
+/** A record that was read again without a change stays the object it was, so that its row isn't drawn again. */
+function keepUnchanged(before: readonly HistoryEntry[], entries: readonly HistoryEntry[]): readonly HistoryEntry[] {
+  const known = new Map(before.map((entry) => [entry.id, entry]))
+  return entries.map((entry) => {
+    const old = known.get(entry.id)
+    const isSame = old && (Object.keys(entry) as (keyof HistoryEntry)[]).every((field) => old[field] === entry[field])
+    return isSame ? old : entry
+  })
 }
 
 /** Each id once, the incoming value winning, newest first. */

@@ -1,3 +1,4 @@
+import type { PartialOptions } from 'overlayscrollbars'
 import { OverlayScrollbarsComponent, type OverlayScrollbarsComponentRef } from 'overlayscrollbars-react'
 import { Suspense, useEffect, useRef, useState } from 'react'
 import { HomePage } from '../home/home-page.tsx'
@@ -12,6 +13,15 @@ import { AppSidebar } from './sidebar.tsx'
 import { TitleBar } from './title-bar.tsx'
 import { VoiceAlert } from './voice-alert.tsx'
 import { OPEN_MODEL_GUIDE_EVENT, OPEN_SETTINGS_EVENT, openModelGuide, readOpenSettingsTab } from './window-events.ts'
+
+/** The scrollbar measures the page when it grows: once in a while is enough, and its text never changes direction. */
+const SCROLLING: PartialOptions = {
+  scrollbars: { theme: 'os-theme-vyra', autoHide: 'move', autoHideDelay: 800, clickScroll: true },
+  update: {
+    debounce: { mutation: [100, 300], resize: [100, 300], event: 33, env: 222 },
+    flowDirectionStyles: () => ({}),
+  },
+}
 
 export function Shell() {
   const { route, seq, navigate, back } = useAppNavigation()
@@ -56,13 +66,7 @@ export function Shell() {
       <TitleBar />
       <div className={classes.row}>
         <AppSidebar onOpenOllamaGuide={openModelGuide} />
-        <OverlayScrollbarsComponent
-          ref={content}
-          element="main"
-          defer
-          className={classes.content}
-          options={{ scrollbars: { theme: 'os-theme-vyra', autoHide: 'move', autoHideDelay: 800, clickScroll: true } }}
-        >
+        <OverlayScrollbarsComponent ref={content} element="main" defer className={classes.content} options={SCROLLING}>
           <PageBoundary seq={seq}>
             <Suspense fallback={null}>
               <CurrentPage route={route} settingsTab={settingsTab} onCloseSettings={back} />
