@@ -1,0 +1,187 @@
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { type Dictation, startDictation } from './support/dictation.ts'
+import { until } from './support/display.ts'
+
+const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+const folder = mkdtempSync(join(tmpdir(), 'vyra-window-'))
+const scriptFile = join(folder, 'engine.json')
+const hears = (text: string) => writeFileSync(scriptFile, JSON.stringify({ text }))
+
+let dictation: Dictation
+let main: Page
+beforeAll(async () => {
+  hears('')
+  dictation = await startDictation(SPEECH, { environment: { SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '3' } })
+  main = dictation.program.main
+  main.setDefaultTimeout(10_000)
+})
+afterAll(async () => {
+  await dictation?.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+beforeEach(async () => {
+  for (const page of ['Home', 'Records']) await main.locator('nav').getByRole('button', { name: page }).click()
+})
+
+const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true })
+const row = (text: string) => main.locator('[data-record-id]', { hasText: text })
+const storedTexts = () =>
+  main.evaluate(async () => {
+    const { desktopApi } = globalThis as unknown as {
+      desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi
+    }
+    const answer = await desktopApi.history.getAll({ page: 0, pageSize: 50 })
+    return answer.success ? answer.data.entries.map((entry) => entry.originalText) : []
+  })
+
+async function dictate(text: string): Promise<void> {
+  hears(text)
+  await dictation.window.focus()
+  await dictation.speak()
+  await row(text).waitFor()
+}
+
+/** Types Hangul as an input method does: Enter ends the syllable before it is a key of the page. */
+async function composeAndEnter(text: string): Promise<void> {
+  const session = await main.context().newCDPSession(main)
+  await session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
+  await session.send('Input.insertText', { text })
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+  await session.detach()
+}
+
+test('a dictation is in the open records at once, to be edited, tagged, found, played and exported', async () => {
+  await main.getByText('No records yet').waitFor()
+  await dictate('Call the dentist on Friday')
+
+  await row('dentist').click()
+  await button('Edit').click()
+  await main.getByPlaceholder('Title', { exact: true }).fill('Dentist')
+  await main.getByRole('textbox', { name: 'Original' }).fill('Call the dentist on Monday')
+  await button('Save').click()
+  await row('Dentist Call the dentist on Monday').waitFor()
+
+  await button('Add tag').click()
+  await composeAndEnter('병원')
+  expect(await main.getByRole('textbox', { name: 'Add tag' }).inputValue()).toBe('병원')
+  await main.keyboard.press('Enter')
+  await button('#병원').waitFor()
+
+  await button('Play recording').click()
+  await button('Stop playback').waitFor()
+  await button('Stop playback').click()
+
+  await dictate('Buy milk')
+  await main.getByRole('searchbox').pressSequentially('monday', { delay: 20 })
+  await until('only the match', async () => (await main.locator('[data-record-id]').count()) === 1)
+  await row('Dentist').waitFor()
+  await button('Export as Markdown').click()
+  const notice = await main.getByText('Saved as Markdown').textContent()
+  const exported = readFileSync(notice?.split(': ')[1] ?? '', 'utf8')
+  expect(exported).toContain('## #병원')
+  expect(exported).not.toContain('milk')
+})
+
+test('a deletion can be undone until its notice ends, whatever ends it', async () => {
+  await dictate('First to go')
+  await dictate('Second to go')
+  const remove = async (text: string) => {
+    await row(text).click()
+    await button('Delete').click()
+    await row(text).waitFor({ state: 'detached' })
+  }
+  await remove('First to go')
+  await button('Undo').click()
+  await row('First to go').waitFor()
+  await remove('First to go')
+  expect(await storedTexts()).toContain('First to go')
+  await remove('Second to go')
+  await until('the first deletion', async () => !(await storedTexts()).includes('First to go'))
+  expect(await storedTexts()).toContain('Second to go')
+  await button('Undo').click()
+  await row('Second to go').waitFor()
+})
+
+test('another dictation key is recorded with the real key and works at once', async () => {
+  const { display, window } = dictation
+  await button('Settings').click()
+  await button('Remove Right Alt').first().click()
+  await button('Dictation — Add').click()
+  await main.getByText('Press the key or mouse button you want').waitFor()
+  await display.run('xdotool', 'search', '--name', '^Vyra Zared$', 'windowactivate', '--sync')
+  await display.press('F8')
+  await button('Save').click()
+  await main.getByText('F8', { exact: true }).waitFor()
+
+  hears('With the new key.')
+  await window.focus()
+  await window.clear()
+  await display.run('xdotool', 'keydown', 'F8')
+  await dictation.logged(/The recording has been played/)
+  await display.run('xdotool', 'keyup', 'F8')
+  expect(await until('the text', window.text)).toBe('With the new key.')
+  await button('Dictation — Reset to Default').click()
+  await button('Remove F8').waitFor({ state: 'detached' })
+})
+
+test('a key goes to its own provider only', async () => {
+  const received: Record<string, string[]> = { openai: [], groq: [] }
+  const servers = Object.values(received).map((keys) =>
+    createServer((request, response) => {
+      keys.push(request.headers.authorization ?? '')
+      response.end('{"data":[]}')
+    }).listen(0, '127.0.0.1'),
+  )
+  await Promise.all(servers.map((server) => once(server, 'listening')))
+  const addresses = servers.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+
+  await button('Settings').click()
+  await main.getByRole('tab', { name: 'STT' }).click()
+  const choose = async (name: string) => {
+    await main.getByRole('combobox', { name: 'Engine' }).click()
+    await main.getByRole('option', { name }).click()
+  }
+  const key = main.getByRole('textbox', { name: 'API key' })
+  await choose('OpenAI Whisper')
+  await button('Show').click()
+  await key.fill('key-of-openai')
+  await main.getByRole('textbox', { name: 'API endpoint URL' }).fill(addresses[0] ?? '')
+  await choose('Groq Whisper LPU')
+  expect(await key.inputValue()).toBe('')
+  await key.fill('key-of-groq')
+  await main.getByRole('textbox', { name: 'API endpoint URL' }).fill(addresses[1] ?? '')
+  for (const [id, name] of Object.entries({ openai: 'OpenAI Whisper', groq: 'Groq Whisper LPU' })) {
+    await choose(name)
+    await button('Test connection').click()
+    await until(`the test of ${name}`, () => received[id]?.length)
+  }
+  expect(received).toEqual({ openai: ['Bearer key-of-openai'], groq: ['Bearer key-of-groq'] })
+  await choose('Local Whisper')
+  for (const server of servers) server.close()
+})
+
+test('theme and language change everywhere at once', async () => {
+  const background = () => main.evaluate(() => getComputedStyle(document.body).backgroundColor)
+  await button('Settings').click()
+  const choose = async (field: string, option: string) => {
+    await main.getByRole('combobox', { name: field }).click()
+    await main.getByRole('option', { name: option, exact: true }).click()
+  }
+  await choose('Theme', 'Light')
+  await until('light', async () => (await background()) === 'rgb(242, 245, 251)')
+  await choose('Theme', 'Dark')
+  await until('dark', async () => (await background()) === 'rgb(10, 14, 28)')
+  await choose('Language', '한국어')
+  await main.locator('nav').getByRole('button', { name: '기록' }).click()
+  await main.getByRole('heading', { name: '기록', level: 1 }).waitFor()
+  expect(await main.evaluate(() => document.documentElement.lang)).toBe('ko')
+})
