@@ -6,6 +6,7 @@ export default defineConfig({
     alias: { electron: fileURLToPath(new URL('./desktop-stand-in/electron.ts', import.meta.url)) },
   },
   test: {
+    setupFiles: ['scripts/patient-tests.ts'],
     include: ['{src,desktop-stand-in,outside,scripts}/**/*.test.{ts,tsx}'],
     // Many tests start real processes: a busy machine must not fail them.
     testTimeout: 60_000,

@@ -29,7 +29,12 @@ interface Body {
 export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowConstructorOptions): Page {
   const contents = owner.webContents as Electron.WebContents & WebContents
   const secret = crypto.randomUUID().replaceAll('-', '')
-  const settings = { binding: `call${secret}`, event: `tell${secret}`, platform: process.platform }
+  const settings = {
+    binding: `call${secret}`,
+    event: `tell${secret}`,
+    files: `files${secret}`,
+    platform: process.platform,
+  }
   const preload = options.webPreferences?.preload
   const isPassive = options.focusable === false
 
@@ -37,6 +42,8 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
   let current: Body | undefined
   let isClosed = false
   let isShown = false
+  /** Where in the window the person holds it while moving it. */
+  let grip = { x: 0, y: 0 }
   let stopCutting = () => {}
   /** A navigation that the main process asked for; all others are the page's own. */
   let isAsked = false
@@ -147,6 +154,8 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
         )
         return tell(session, { kind: 'answer', id, ...answer })
       }
+      case 'files':
+        return tell(session, { kind: 'answer', id: message.id, value: await pathsOfFiles(session, message.count) })
       case 'open':
         contents.openHandler?.({
           url: message.target,
@@ -156,9 +165,25 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
           referrer: { url: '', policy: 'default' },
         })
         return
+      case 'drag': {
+        const { x, y } = owner.getBounds()
+        if (message.isStart) grip = { x: message.x - x, y: message.y - y }
+        else if (!owner.isMaximized()) owner.setPosition(message.x - grip.x, message.y - grip.y)
+        return
+      }
       case 'resize':
         if (display && isShown) owner.noteBounds(message.bounds)
     }
+  }
+
+  async function pathsOfFiles(session: CDPSession, count: number): Promise<string[]> {
+    const paths: string[] = []
+    for (let index = 0; index < count; index++) {
+      const { result } = await session.send('Runtime.evaluate', { expression: `${settings.files}[${index}]` })
+      const info = result.objectId && (await session.send('DOM.getFileInfo', { objectId: result.objectId }))
+      paths.push(info ? info.path : '')
+    }
+    return paths
   }
 
   async function tell(session: CDPSession, message: ToPage): Promise<void> {

@@ -4,6 +4,8 @@ export type FromPage =
   | { kind: 'request'; id: number; channel: string; values: unknown[]; url: string }
   | { kind: 'message'; channel: string; values: unknown[]; url: string }
   | { kind: 'open'; target: string }
+  | { kind: 'drag'; x: number; y: number; isStart: boolean }
+  | { kind: 'files'; id: number; count: number }
   | { kind: 'resize'; bounds: { x: number; y: number; width: number; height: number } }
 
 export type ToPage =
@@ -14,6 +16,7 @@ interface Settings {
   /** Names that the page's own code can't guess. */
   binding: string
   event: string
+  files: string
   platform: string
 }
 
@@ -67,8 +70,48 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
     exposeInMainWorld: (key: string, api: unknown) =>
       Object.defineProperty(global, key, { value: api, enumerable: true }),
   }
-  // Chromium tells no page where a file lies, so that a dropped file has only its name here.
-  const webUtils = { getPathForFile: (file: File & { path?: string }) => file.path ?? '' }
+  const keyOf = ({ name, size, lastModified }: File) => `${name}/${size}/${lastModified}`
+  const paths = new Map<string, string>()
+  const webUtils = { getPathForFile: (file: File) => paths.get(keyOf(file)) ?? '' }
+
+  /**
+   * Chromium tells its debugger where a file lies, but no page, and takes its time. So the page gets
+   * its files a moment later, by an event that looks like the first.
+   */
+  const learnPaths = async (files: File[]) => {
+    global[settings.files] = files
+    const found = await new Promise<string[]>((resolve) => {
+      const id = ++lastId
+      waiting.set(id, ({ value }) => resolve(value as string[]))
+      post({ kind: 'files', id, count: files.length })
+    })
+    delete global[settings.files]
+    for (const [index, file] of files.entries()) paths.set(keyOf(file), found[index] ?? '')
+  }
+  const hold = (event: Event, files: FileList | null | undefined, again: (files: File[]) => Event) => {
+    if (!event.isTrusted || !files?.length) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const { target } = event
+    const kept = [...files]
+    learnPaths(kept).then(() => target?.dispatchEvent(again(kept)))
+  }
+  addEventListener(
+    'change',
+    (event) => hold(event, (event.target as HTMLInputElement).files, () => new Event('change', { bubbles: true })),
+    true,
+  )
+  addEventListener(
+    'drop',
+    (event) =>
+      hold(event, event.dataTransfer?.files, (files) => {
+        const dataTransfer = new DataTransfer()
+        for (const file of files) dataTransfer.items.add(file)
+        const { clientX, clientY } = event
+        return new DragEvent('drop', { bubbles: true, cancelable: true, clientX, clientY, dataTransfer })
+      }),
+    true,
+  )
 
   window.open = (target) => {
     post({ kind: 'open', target: new URL(String(target ?? 'about:blank'), location.href).href })
@@ -83,6 +126,23 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
   }
   addEventListener('click', openLink)
   addEventListener('auxclick', openLink)
+
+  // The title bar that the page draws itself moves the window.
+  let isDragging = false
+  const isHandle = (element: Element | null): boolean => {
+    const region = element && getComputedStyle(element).getPropertyValue('-webkit-app-region')
+    return region === 'drag' || (element !== null && region !== 'no-drag' && isHandle(element.parentElement))
+  }
+  const drag = ({ screenX: x, screenY: y }: MouseEvent) => post({ kind: 'drag', x, y, isStart: !isDragging })
+  addEventListener('mousedown', (event) => {
+    if (event.button !== 0 || !isHandle(event.target as Element)) return
+    drag(event)
+    isDragging = true
+  })
+  addEventListener('mousemove', (event) => {
+    isDragging &&= event.buttons === 1
+    if (isDragging) drag(event)
+  })
   addEventListener('resize', () =>
     post({ kind: 'resize', bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight } }),
   )

@@ -71,12 +71,12 @@ const startedAt = performance.now()
 const [isBuilt] = await Promise.all([
   check('build', 'node scripts/build.mjs'),
   types(),
-  check('lint and format', 'biome ci --colors=off .'),
+  check('lint and format', 'biome ci --colors=off --diagnostic-level=error .'),
   check('catalogues', 'node scripts/check-locales.mjs'),
-  test('unit tests', ''),
 ])
+// Many of them keep to the clock, so that nothing else may run beside them.
+await test('unit tests', '')
 if (isBuilt) {
-  // Alone, because they press real keys and look at real windows.
   await test('end-to-end tests', '--config e2e/vitest.config.ts')
 } else {
   total.failed += globSync('e2e/**/*.test.ts', { cwd: root }).length

@@ -40,6 +40,7 @@ const FOR_TESTS = [
   { debian: ['xvfb'], isThere: () => command('Xvfb') },
   { debian: ['openbox'], isThere: () => command('openbox') },
   { debian: ['xdotool'], isThere: () => command('xdotool') },
+  { debian: ['xterm'], isThere: () => command('xterm') },
   { debian: ['imagemagick'], isThere: () => command('import') },
   { debian: ['pocketsphinx-testdata'], isThere: () => existsSync('/usr/share/pocketsphinx/test/data') },
   { debian: ['fonts-noto-cjk'], isThere: () => Boolean(output('fc-list', ':lang=ko')?.trim()) },
@@ -63,7 +64,8 @@ export function prepareSystem(purpose) {
   }
   console.error(`These system packages are missing: ${missing().join(' ')}`)
   console.error(`On Debian or Ubuntu: sudo apt-get install ${missing().join(' ')}`)
-  process.exit(1)
+  // Without the others the program starts, and says itself what it can't do.
+  if (purpose === 'test' || !FOR_WINDOWS[0].isThere()) process.exit(1)
 }
 
 function readLock(path) {
