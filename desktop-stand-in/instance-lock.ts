@@ -1,4 +1,14 @@
-import { mkdirSync, openSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import koffi from 'koffi'
 
@@ -27,6 +37,7 @@ export function takeInstanceLock(dataFolder: string, own: SecondStart, onSecond:
   }
   for (const left of readdirSync(folder)) rmSync(join(folder, left), { force: true })
   watch(folder, () => {
+    if (!existsSync(folder)) return
     for (const name of readdirSync(folder).sort()) {
       if (!name.endsWith('.json')) continue
       const path = join(folder, name)
