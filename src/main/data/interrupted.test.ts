@@ -24,6 +24,11 @@ function addEntries(connection: Connection.Database) {
   for (let id = 0; id < ROWS; id++) add.run(String(id))
 }
 
+const addTags = () =>
+  getDatabase().$client.exec(
+    "INSERT INTO memo_tags (id, history_id, tag, created_at) SELECT id, id, 'x', 1 FROM history",
+  )
+
 /**
  * Checks what a process that is killed would leave behind: before each statement of an operation
  * and at its end. That is what the files hold at that moment; the index of the log is made anew from the log.
@@ -35,8 +40,8 @@ async function interruptEverywhere(operation: () => unknown, check: () => void):
     cpSync(folder.path('users'), `${moment}/users`, { recursive: true, filter: (path) => !path.endsWith('-shm') })
     moments.push(moment)
   }
-  const statements = Object.getPrototypeOf(getDatabase().$client.prepare('SELECT 1')) as Connection.Statement
-  const spies = [captureBefore(Connection.prototype as Connection.Database, 'exec'), captureBefore(statements, 'run')]
+  const statements = Object.getPrototypeOf(getDatabase().$client.prepare('SELECT 1'))
+  const spies = [captureBefore(Connection.prototype, 'exec'), captureBefore(statements, 'run')]
   try {
     await operation()
   } finally {
@@ -50,15 +55,13 @@ async function interruptEverywhere(operation: () => unknown, check: () => void):
   }
   return moments.length
 
-  function captureBefore<Target extends object>(target: Target, method: keyof Target) {
-    const original = target[method] as (...values: unknown[]) => unknown
-    return vi.spyOn(target as Record<keyof Target, typeof original>, method as never).mockImplementation(function (
-      this: unknown,
-      ...values: unknown[]
-    ) {
+  function captureBefore(target: object, method: string) {
+    const calls = target as Record<string, (...values: unknown[]) => unknown>
+    const original = calls[method]
+    return vi.spyOn(calls, method).mockImplementation(function (this: unknown, ...values) {
       capture()
-      return original.apply(this, values)
-    } as never)
+      return original?.apply(this, values)
+    })
   }
 }
 
@@ -81,9 +84,7 @@ test('opening an early database: the next start finds every entry and completes 
 
 test('clearing the history: all of it is there or none', async () => {
   addEntries(getDatabase().$client)
-  getDatabase().$client.exec(
-    "INSERT INTO memo_tags (id, history_id, tag, created_at) SELECT id, id, 'x', 1 FROM history",
-  )
+  addTags()
   const outcomes = new Set<number>()
   const moments = await interruptEverywhere(
     () => deleteHistoryLocally('all'),
@@ -100,11 +101,13 @@ test('clearing the history: all of it is there or none', async () => {
 
 test('taking over the local entries: they are copied whole, and to one account', async () => {
   addEntries(getDatabase().$client)
+  addTags()
   openForUser('ann')
   const outcomes = new Set<string>()
   const moments = await interruptEverywhere(importLocalModeData, () => {
     openForUser('ann')
     const taken = count('history')
+    expect(count('memo_tags')).toBe(taken)
     openForUser('bob')
     importLocalModeData()
     const takenByBob = count('history')

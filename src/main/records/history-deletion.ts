@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import Connection from 'better-sqlite3'
-import { eq, inArray, sql } from 'drizzle-orm'
+import { eq, inArray, type SQL, sql } from 'drizzle-orm'
 import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
@@ -20,10 +20,9 @@ export interface DeletionResult {
   ids: string[]
 }
 
-/** An entry's recording stands at the same place as its id. */
-interface FoundEntries {
-  ids: string[]
-  paths: (string | null)[]
+interface FoundEntry {
+  id: string
+  path: string | null
 }
 
 const log = getLogger('HistoryDeletion')
@@ -41,14 +40,15 @@ export function deleteHistoryLocally(
   alongside?: (result: DeletionResult) => void,
 ): DeletionResult {
   if (target !== 'all' && target.ids.length === 0) return { deleted: 0, ids: [] }
-  const { paths, ...result } = getDatabase().transaction(() => {
-    const { ids, paths } = findEntries(target)
-    const deleted = deleteEntries(target, ids)
-    alongside?.({ deleted, ids })
-    return { deleted, ids, paths }
+  const { found, result } = getDatabase().transaction(() => {
+    const found = findEntries(target)
+    const ids = found.map(({ id }) => id)
+    const result = { deleted: deleteEntries(target, ids), ids }
+    alongside?.(result)
+    return { found, result }
   })
   if (result.deleted > 0) {
-    removeRecordings({ ids: result.ids, paths }).catch((thrown) => {
+    removeRecordings(found).catch((thrown) => {
       log.warn(`Recordings kept, because another account may still need them: ${causeOf(thrown)}`)
     })
   }
@@ -86,16 +86,17 @@ export async function removeRecordingFiles(paths: readonly (string | null | unde
   return removed
 }
 
-/** As plain lists: for a long history, a row object for each entry takes longer than the deletion. */
-function findEntries(target: DeletionTarget): FoundEntries {
-  const [condition, values] =
-    target === 'all' ? ['', []] : ['WHERE id IN (SELECT value FROM json_each(?))', [JSON.stringify(target.ids)]]
-  const read = (column: string) =>
-    getDatabase()
-      .$client.prepare(`SELECT ${column} FROM history ${condition} ORDER BY rowid`)
-      .pluck()
-      .all(...values)
-  return { ids: read('id') as string[], paths: read('audio_local_path') as (string | null)[] }
+function findEntries(target: DeletionTarget): FoundEntry[] {
+  return getDatabase()
+    .select({ id: history.id, path: history.audioLocalPath })
+    .from(history)
+    .where(target === 'all' ? undefined : inArray(history.id, listed(target.ids)))
+    .all()
+}
+
+/** As one parameter, because a statement takes only so many. */
+function listed(ids: readonly string[]): SQL {
+  return sql`(SELECT value FROM json_each(${JSON.stringify(ids)}))`
 }
 
 function deleteEntries(target: DeletionTarget, found: readonly string[]): number {
@@ -104,14 +105,13 @@ function deleteEntries(target: DeletionTarget, found: readonly string[]): number
     database.delete(memoTags).run()
     return clearSearchedTable(database.$client, 'history')
   }
-  // As one parameter, because a statement takes only so many.
-  const ids = sql`(SELECT value FROM json_each(${JSON.stringify(found)}))`
+  const ids = listed(found)
   database.delete(memoTags).where(inArray(memoTags.historyId, ids)).run()
   return database.delete(history).where(inArray(history.id, ids)).run().changes
 }
 
-async function removeRecordings({ ids, paths }: FoundEntries): Promise<void> {
-  const recordings = paths.flatMap((path, index) => (path ? [{ id: ids[index] ?? '', path }] : []))
+async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
+  const recordings = found.filter(({ path }) => path)
   if (recordings.length === 0) return
   const sharing = sharingDatabasePath()
   for (let start = 0; start < recordings.length; start += BATCH) {
@@ -124,11 +124,13 @@ async function removeRecordings({ ids, paths }: FoundEntries): Promise<void> {
  * An account that took over the local mode's entries shares their recordings with it: a file goes only
  * when neither of the two names it any more.
  */
-function unshared(recordings: { id: string; path: string }[], sharing: string | undefined): string[] {
+function unshared(recordings: readonly FoundEntry[], sharing: string | undefined): (string | null)[] {
   if (!sharing || !existsSync(sharing)) return recordings.map(({ path }) => path)
   const other = new Connection(sharing, { readonly: true })
   try {
-    const namedByOther = other.prepare<[string, string]>('SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?')
+    const namedByOther = other.prepare<[string, string | null]>(
+      'SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?',
+    )
     return recordings.filter(({ id, path }) => !namedByOther.get(id, path)).map(({ path }) => path)
   } finally {
     other.close()
