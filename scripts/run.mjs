@@ -18,11 +18,21 @@ const environment = { NODE_ENV: 'production', ...process.env }
 delete environment.ELECTRON_RUN_AS_NODE
 
 if (usesElectron) {
-  // Downloads the binary if it isn't there yet.
-  const electron = createRequire(import.meta.url)('electron')
+  const electron = findElectron()
   const forRoot = process.platform === 'linux' && process.getuid() === 0 ? ['--no-sandbox'] : []
   endWith(spawn(electron, [...forRoot, root, ...values], { stdio: 'inherit', env: environment }))
 } else {
   const standIn = join(root, 'desktop-stand-in/run.ts')
   endWith(spawn(process.execPath, [standIn, root, ...values], { stdio: 'inherit', env: environment }))
+}
+
+/** Downloads the binary if it isn't there yet. */
+function findElectron() {
+  try {
+    return createRequire(import.meta.url)('electron')
+  } catch (failure) {
+    console.error(failure.message)
+    console.error('Electron could not be downloaded. Check the connection and try again.')
+    process.exit(1)
+  }
 }

@@ -1,5 +1,6 @@
 import { continueWith, prepareDependencies, prepareSystem } from './setup.mjs'
 
 prepareDependencies()
-prepareSystem('start')
+// Electron brings what its windows need.
+if (!process.argv.includes('--electron')) prepareSystem('start')
 continueWith('run.mjs', process.argv.slice(2))
