@@ -36,7 +36,7 @@ export class ChainService {
     const now = Date.now()
     const chain = { id: randomUUID(), name: requireName(name), steps, createdAt: now, updatedAt: now }
     this.#replace([...this.#chains, chain])
-    log.info(`Chain created: "${chain.name}" (${steps.length} steps)`)
+    log.info(`Chain created: ${chain.id} (${steps.length} steps)`)
     return chain
   }
 
@@ -49,14 +49,14 @@ export class ChainService {
       updatedAt: Date.now(),
     }
     this.#replace(this.#chains.map((other) => (other === chain ? changed : other)))
-    log.info(`Chain updated: "${changed.name}"`)
+    log.info(`Chain updated: ${changed.id}`)
     return changed
   }
 
   delete(id: string): void {
     const chain = this.#require(id)
     this.#replace(this.#chains.filter((other) => other !== chain))
-    log.info(`Chain deleted: "${chain.name}"`)
+    log.info(`Chain deleted: ${chain.id}`)
   }
 
   async execute(chainId: string, inputText: string): Promise<ChainResult> {
@@ -70,7 +70,7 @@ export class ChainService {
     const started = Date.now()
     const targetLanguage = resolveTargetLanguage()
     const result: ChainResult = { chainId, finalText: inputText, steps: [], totalDurationMs: 0 }
-    log.info(`Executing chain "${name}" (${total} steps) with input length ${inputText.length}`)
+    log.info(`Executing chain ${chainId} (${total} steps) with input length ${inputText.length}`)
     try {
       for (const [index, { instructionId, inputSource }] of steps.entries()) {
         const currentStep = index + 1
@@ -96,13 +96,13 @@ export class ChainService {
         }
         const durationMs = Date.now() - stepStarted
         result.steps.push({ instructionId, output: result.finalText, durationMs })
-        log.info(`Chain step ${currentStep}/${total} ("${instruction.name}") completed in ${durationMs}ms`)
+        log.info(`Chain step ${currentStep}/${total} completed in ${durationMs}ms`)
       }
     } finally {
       if (this.#run === run) this.#run = null
     }
     result.totalDurationMs = Date.now() - started
-    log.info(`Chain "${name}" completed in ${result.totalDurationMs}ms`)
+    log.info(`Chain ${chainId} completed in ${result.totalDurationMs}ms`)
     return result
   }
 

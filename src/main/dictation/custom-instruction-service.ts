@@ -56,7 +56,7 @@ export class CustomInstructionService {
     }
     this.#replace([...this.#items, created])
     getCloudSyncService().pushOne(OWN, created.id)
-    log.info(`Custom instruction created: "${created.name}"`)
+    log.info(`Custom instruction created: ${created.id}`)
     return created
   }
 

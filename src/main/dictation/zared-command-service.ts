@@ -75,7 +75,7 @@ export class ZaredCommandService {
     const found = findRuleMatch(text, this.#rules)
     if (!found) return { matched: false, ruleId: null, instructionId: null, cleanedText: text, matchedKeyword: null }
     const { rule, keyword, cleanedText } = found
-    log.info(`Zared command matched: rule=${rule.id} keyword="${keyword}" instruction=${rule.instructionId}`)
+    log.info(`Zared command matched: rule=${rule.id} instruction=${rule.instructionId}`)
     return { matched: true, ruleId: rule.id, instructionId: rule.instructionId, cleanedText, matchedKeyword: keyword }
   }
 

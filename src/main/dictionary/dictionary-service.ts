@@ -73,7 +73,7 @@ function add(input: NewDictionaryEntry): DictionaryEntry {
         .returning()
         .all() as [DictionaryEntry],
   )
-  log.info(`Dictionary entry added: "${entry.word}"`)
+  log.info(`Dictionary entry added: ${entry.id}`)
   announceChange(entry.id)
   return entry
 }

@@ -37,7 +37,7 @@ function storeTitle(id: string, title: string): boolean {
   const database = getDatabase()
   const untitled = and(eq(history.id, id), isNull(history.title))
   if (database.update(history).set({ title, updatedAt: Date.now() }).where(untitled).run().changes > 0) {
-    log.info(`Auto title generated: ${id} → "${title}"`)
+    log.info(`Auto title generated: ${id} (${title.length} characters)`)
     getCloudSyncService().pushOne('history', id)
     return true
   }

@@ -51,7 +51,7 @@ function addTag(historyId: string, tag: string): MemoTag {
     throw new VyraError(ErrorCode.MemoTagDuplicate, message)
   }
   getCloudSyncService().pushOne('memo_tags', memoTagKey(historyId, normalized))
-  log.info(`Tag added: "${normalized}" → history ${historyId}`)
+  log.info(`Tag added to history ${historyId}`)
   return added
 }
 
@@ -71,7 +71,7 @@ function removeTag(historyId: string, tag: string): void {
     throw new VyraError(ErrorCode.MemoTagNotFound, `Tag "${normalized}" not found for history ${historyId}`)
   }
   getCloudSyncService().pushDelete('memo_tags', memoTagKey(historyId, normalized))
-  log.info(`Tag removed: "${normalized}" from history ${historyId}`)
+  log.info(`Tag removed from history ${historyId}`)
 }
 
 function getAllTags(): MemoTagCount[] {

@@ -113,7 +113,7 @@ export function createPopupNavigationController(): PopupNavigationController {
 function applyCommandSelection({ id, name }: CommandChoice): void {
   configSet('activeInstructionId', id)
   configSet('defaultLLMAction', id ? 'custom' : 'none')
-  logger.info(id ? `Active command set: ${name} (${id})` : 'Active command cleared (none)')
+  logger.info(id ? `Active command set: ${id}` : 'Active command cleared (none)')
   safeSendToRenderer('app:dataChanged', { type: 'command-changed', activeId: id })
 }
 
