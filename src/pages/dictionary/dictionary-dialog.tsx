@@ -6,6 +6,7 @@ import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { toolClasses as classes } from '../tools/tool-list.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useFocusBefore } from '../ui/use-focus-return.ts'
 
 /** The main process checks the same limits. */
 const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 }
@@ -34,6 +35,7 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const inFlight = useRef(false)
+  useFocusBefore()
 
   const save = async (event: FormEvent) => {
     event.preventDefault()

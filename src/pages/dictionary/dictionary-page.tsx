@@ -2,6 +2,7 @@ import { ActionIcon, Menu, Tooltip } from '@mantine/core'
 import { IconChevronDown, IconPencil, IconPlus, IconTrash } from '@tabler/icons-react'
 import { useEffect, useRef, useState } from 'react'
 import type { DictionaryEntry, DictionaryFormat } from '../../shared/dictionary/types.ts'
+import { ErrorCode } from '../../shared/error-codes.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useDeferredDelete, withoutHidden } from '../tools/deferred-delete.ts'
@@ -41,7 +42,11 @@ export function DictionaryPage() {
     remove({
       id,
       message: t('tools.dictionary.deleted', { word }),
-      commit: async () => (await desktopApi.dictionary.delete({ id })).success,
+      async commit() {
+        const answer = await desktopApi.dictionary.delete({ id })
+        // Another device may have deleted it first.
+        return answer.success || answer.error.code === ErrorCode.DictionaryNotFound
+      },
       onCommitted: () => void reload(),
     })
   const loadMore = async () => {

@@ -49,13 +49,26 @@ test("a late answer never replaces the newer question's", async () => {
 test('a record fetched by itself outlives reloads until it is forgotten', async () => {
   const { store } = server(30)
   await store.setSource({ kind: 'all' })
-  expect(await store.ensureRecord('r3')).toBe(true)
+  const [found] = await Promise.all([store.ensureRecord('r3'), store.reload()])
+  expect(found).toBe(true)
   expect(await store.ensureRecord('unknown')).toBe(false)
   await store.reload()
   expect(ids(store).at(-1)).toBe(3)
   store.forgetPinned()
   await store.reload()
   expect(ids(store)).not.toContain(3)
+})
+
+test('a record that was read again without a change stays the same object, whose row need not be drawn', async () => {
+  const { port, store } = server(3)
+  await store.setSource({ kind: 'all' })
+  const before = store.getState().entries
+  const entries = [{ ...record(4) }, { ...record(3), title: 'New' }, { ...record(2) }]
+  port.fetchPage.mockResolvedValueOnce({ entries, total: 3 } as HistoryListPage)
+  await store.reload()
+  const after = store.getState().entries
+  expect(after).toEqual(entries)
+  expect(after.map((entry) => before.includes(entry))).toEqual([false, false, true])
 })
 
 test('a failed reload keeps the list; a failed first page says so', async () => {

@@ -8,6 +8,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SegmentControl } from '../ui/segment-control.tsx'
+import { useFocusBefore } from '../ui/use-focus-return.ts'
 import { KeyCatalogList, type ListChoice, NO_MODIFIERS } from './key-catalog-list.tsx'
 import { useKeyRecorder } from './key-recorder.ts'
 import classes from './settings.module.css'
@@ -28,6 +29,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
   const [choice, setChoice] = useState<ListChoice>({ entry: null, modifiers: NO_MODIFIERS })
   const recorder = useKeyRecorder(mode === 'record')
   useCapturePause()
+  useFocusBefore()
 
   const { entry, modifiers } = choice
   const listed = entry && normalizeBinding({ device: entry.device, code: entry.code, ...modifiers })
@@ -43,6 +45,8 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
     <Modal
       opened
       onClose={onClose}
+      // Until something is recorded, Escape is a key like any other.
+      closeOnEscape={mode === 'list' || recorder.recorded !== null}
       centered
       size="md"
       title={t('keybinding.ui.pickerTitle')}

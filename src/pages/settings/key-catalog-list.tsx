@@ -1,5 +1,5 @@
 import { TextInput } from '@mantine/core'
-import { Fragment, useMemo, useState } from 'react'
+import { Fragment, type KeyboardEvent, useMemo, useState } from 'react'
 import { type KeyBinding, kb, MODIFIER_FLAGS, type ModifierFlag, VK } from '../../shared/keys/binding.ts'
 import { KEY_CATALOG, KEY_CATALOG_GROUP_LABEL_KEYS, type KeyCatalogEntry } from '../../shared/keys/catalog.ts'
 import { formatBindingSegments } from '../../shared/keys/display.ts'
@@ -43,6 +43,9 @@ export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListPr
   )
   const found = useMemo(() => searchKeyCatalog(query, translated), [query, translated])
 
+  const selectable = found.filter(({ disabledReasonKey }) => !disabledReasonKey)
+  const entrance = selectable.find((entry) => entry === chosen) ?? selectable[0]
+
   return (
     <>
       <div className={classes.modifiers}>
@@ -71,7 +74,13 @@ export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListPr
         value={query}
         onChange={(event) => setQuery(event.currentTarget.value)}
       />
-      <div role="listbox" aria-label={t('keybinding.ui.tabList')} className={classes.keyList}>
+      <div
+        role="listbox"
+        aria-label={t('keybinding.ui.tabList')}
+        tabIndex={-1}
+        className={classes.keyList}
+        onKeyDown={walkOptions}
+      >
         {found.length === 0 && <div className={classes.keyGroup}>{t('keybinding.ui.searchEmpty')}</div>}
         {found.map((entry, index) => (
           <Fragment key={idOf(entry)}>
@@ -83,7 +92,8 @@ export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListPr
             <KeyOption
               entry={entry}
               name={translated[idOf(entry)]}
-              selected={chosen !== null && idOf(chosen) === idOf(entry)}
+              selected={entry === chosen}
+              isEntrance={entry === entrance}
               onChoose={() => onChange({ entry, modifiers })}
             />
           </Fragment>
@@ -93,15 +103,25 @@ export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListPr
   )
 }
 
+function walkOptions(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+  event.preventDefault()
+  const options = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="option"]:enabled')]
+  const index = options.indexOf(event.target as HTMLElement)
+  options[index + (event.key === 'ArrowDown' ? 1 : -1)]?.focus()
+}
+
 interface KeyOptionProps {
   entry: KeyCatalogEntry
   /** The key's name in the window's language, where it has one. */
   name: string | undefined
   selected: boolean
+  /** The one that the Tab key reaches; the arrow keys go on from there. */
+  isEntrance: boolean
   onChoose: () => void
 }
 
-function KeyOption({ entry, name, selected, onChoose }: KeyOptionProps) {
+function KeyOption({ entry, name, selected, isEntrance, onChoose }: KeyOptionProps) {
   const { t } = useI18n()
   const cap = name ?? (getPlatform() === 'darwin' ? entry.macLabel : undefined) ?? entry.label
   return (
@@ -109,6 +129,7 @@ function KeyOption({ entry, name, selected, onChoose }: KeyOptionProps) {
       type="button"
       role="option"
       aria-selected={selected}
+      tabIndex={isEntrance ? 0 : -1}
       disabled={entry.disabledReasonKey !== undefined}
       className={classes.keyOption}
       onClick={onChoose}

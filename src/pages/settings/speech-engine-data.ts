@@ -17,7 +17,7 @@ export function useSpeechEngine() {
   const [downloadError, setDownloadError] = useState<{ modelId: string; message: string } | null>(null)
   const [components, setComponents] = useState<readonly RuntimeComponentStatus[]>([])
   const [install, setInstall] = useState<Progress<RuntimeComponent> | null>(null)
-  const [installFailed, setInstallFailed] = useState<RuntimeComponent | null>(null)
+  const [installError, setInstallError] = useState<{ component: RuntimeComponent; message: string } | null>(null)
 
   const loadModels = useCallback(() => {
     desktopApi.stt.getModels().then(
@@ -75,10 +75,12 @@ export function useSpeechEngine() {
     )
 
   const installComponent = async (component: RuntimeComponent) => {
-    setInstallFailed(null)
+    setInstallError(null)
     setInstall({ id: component, percent: 0 })
     const answer = await desktopApi.runtime.ensure({ component }).catch(() => null)
-    if (!answer?.success) setInstallFailed(component)
+    if (!answer?.success) {
+      setInstallError({ component, message: answer?.error.message || t('fileTranscription.error.unknown') })
+    }
     setInstall(null)
     loadComponents()
   }
@@ -90,7 +92,7 @@ export function useSpeechEngine() {
     downloadModel,
     components,
     install,
-    installFailed,
+    installError,
     installComponent: (component: RuntimeComponent) => void installComponent(component),
   }
 }

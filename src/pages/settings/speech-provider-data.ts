@@ -14,6 +14,7 @@ export function useSpeechProvider(stored: string | undefined) {
   const [testResult, setTestResult] = useState<STTConnectionTestResult | null>(null)
   const latestActive = useRef(active)
   latestActive.current = active
+  const hasChosen = useRef(false)
 
   useEffect(() => {
     let live = true
@@ -22,7 +23,9 @@ export function useSpeechProvider(stored: string | undefined) {
       () => undefined,
     )
     desktopApi.stt.getActiveProvider().then(
-      (answer) => live && answer.success && answer.data && setActive(answer.data),
+      (answer) => {
+        if (live && !hasChosen.current && answer.success && answer.data) setActive(answer.data)
+      },
       () => undefined,
     )
     return () => {
@@ -32,6 +35,7 @@ export function useSpeechProvider(stored: string | undefined) {
 
   useEffect(() => {
     let live = true
+    setRecord(null)
     setTestResult(null)
     setIsTesting(false)
     desktopApi.stt.getProviderConfig({ provider: active }).then(
@@ -46,6 +50,7 @@ export function useSpeechProvider(stored: string | undefined) {
   const config = record?.provider === active ? record.config : null
 
   const choose = (provider: string) => {
+    hasChosen.current = true
     setActive(provider)
     desktopApi.stt.setProvider({ provider }).catch(() => undefined)
   }

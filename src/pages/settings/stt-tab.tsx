@@ -216,7 +216,11 @@ function ComponentRow({ status, engine }: { status: RuntimeComponentStatus; engi
           </PhysicalButton>
         )
       }
-    />
+    >
+      {!progress && engine.installError?.component === component && (
+        <SettingNote tone="danger">{engine.installError.message}</SettingNote>
+      )}
+    </SettingRow>
   )
 }
 

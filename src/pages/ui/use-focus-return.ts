@@ -10,3 +10,13 @@ export function useFocusReturn(isOpen: boolean): RefObject<HTMLButtonElement | n
   }, [isOpen])
   return opener
 }
+
+/** For a dialog that exists only while it is open: the focus goes back to where it was before. */
+export function useFocusBefore(): void {
+  useEffect(() => {
+    const before = document.activeElement
+    return () => {
+      if (before instanceof HTMLElement) before.focus()
+    }
+  }, [])
+}
