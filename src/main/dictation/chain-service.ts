@@ -60,7 +60,7 @@ export class ChainService {
   }
 
   async execute(chainId: string, inputText: string): Promise<ChainResult> {
-    const { name, steps } = this.#require(chainId)
+    const { steps } = this.#require(chainId)
     const total = steps.length
     if (total === 0) throw new VyraError(ErrorCode.ChainExecutionFailed, 'Chain has no steps')
     this.#run?.abort()

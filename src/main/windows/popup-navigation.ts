@@ -110,7 +110,7 @@ export function createPopupNavigationController(): PopupNavigationController {
   })
 }
 
-function applyCommandSelection({ id, name }: CommandChoice): void {
+function applyCommandSelection({ id }: CommandChoice): void {
   configSet('activeInstructionId', id)
   configSet('defaultLLMAction', id ? 'custom' : 'none')
   logger.info(id ? `Active command set: ${id}` : 'Active command cleared (none)')
