@@ -1,10 +1,4 @@
-import { registerHooks } from 'node:module'
 import { startModelServer } from '../outside/model-server/server.ts'
-
-const standIn = new URL('../desktop-stand-in/electron.ts', import.meta.url).href
-registerHooks({
-  resolve: (name, context, next) => (name === 'electron' ? { url: standIn, shortCircuit: true } : next(name, context)),
-})
 
 const { correctLearnedTerms, replaceDictionaryTerms } = await import('../src/shared/dictation/transcript-correction.ts')
 const { buildTranscriptGlossary } = await import('../src/shared/dictation/transcript-glossary.ts')

@@ -1,12 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { registerHooks } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-
-const standIn = new URL('../desktop-stand-in/electron.ts', import.meta.url).href
-registerHooks({
-  resolve: (name, context, next) => (name === 'electron' ? { url: standIn, shortCircuit: true } : next(name, context)),
-})
 
 const HOUR_BYTES = 3600 * 32_000
 const PREVIEW_BYTES = 7.5 * 32_000

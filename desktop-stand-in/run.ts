@@ -12,7 +12,7 @@ import { followDisplay } from './surrounding-display.ts'
 /** Runs the program in a folder as `electron FOLDER` does: `node run.ts FOLDER [ARGUMENTS]`. */
 const [, , folder = '.', ...programArguments] = process.argv
 const appPath = resolve(folder)
-const { main, version } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'))
+const { name, productName = name, main, version } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'))
 
 process.argv = [process.execPath, appPath, ...programArguments]
 Object.assign(process, { defaultApp: true, type: 'browser' })
@@ -26,6 +26,7 @@ beginRun({
       app.emit('second-instance', {}, second.argv, second.folder, second.data),
     ),
 })
+app.setName(productName)
 const dataFolder = app.commandLine.getSwitchValue('user-data-dir')
 if (dataFolder) app.setPath('userData', resolve(dataFolder))
 

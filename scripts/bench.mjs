@@ -16,9 +16,16 @@ let failed = files.length === 0
 for (const file of files) {
   console.log(`\n${file.replace('.bench.ts', '')}`)
   const values = ['--import', './desktop-stand-in/register.ts', `bench/${file}`]
-  const { status } = spawnSync(node(), values, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] })
+  const { status, stdout, stderr } = spawnSync(node(), values, {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    encoding: 'utf8',
+    maxBuffer: 2 ** 28,
+  })
+  // The measured code logs as it always does.
+  console.log(stdout.replace(/^\[[\d:.]+\] \[\w+\] .*\n/gm, '').trim())
   if (status !== 0) {
-    console.error(`${file} failed`)
+    console.error(`${stderr}\n${file} failed`)
     failed = true
   }
 }
