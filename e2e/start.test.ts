@@ -1,4 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
@@ -7,11 +9,15 @@ const english: Record<string, string> = JSON.parse(
   readFileSync(new URL('../src/locales/en.json', import.meta.url), 'utf8'),
 )
 
+const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-start-'))
 let program: Program
 beforeAll(async () => {
-  program = await startProgram({ settings: { language: 'en' } })
+  program = await startProgram({ dataFolder, settings: { language: 'en' } })
 })
-afterAll(() => program?.stop())
+afterAll(async () => {
+  await program?.stop()
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+})
 
 test('the first window shows texts of the chosen language, on the display', async () => {
   const { main, display } = program
@@ -32,7 +38,30 @@ test('a reloaded page reaches the main process again', async () => {
   expect(await main.evaluate('desktopApi.config.getAll()')).toMatchObject({ success: true, data: { language: 'en' } })
 })
 
-test('a polite end disposes everything and answers 0', async () => {
+test('credentials are used, and stand in no file and no log line', async () => {
+  const { main } = program
+  await main.evaluate(`(async () => {
+    await desktopApi.config.set({ key: 'authToken', value: 'secret-login' })
+    await desktopApi.config.set({ key: 'hfToken', value: 'secret-speakers' })
+    const { data } = await desktopApi.config.getAll()
+    const providers = Object.entries(data.sttProviderConfigs).map(([id, provider]) => [
+      id,
+      { ...provider, apiKey: 'secret-' + id, baseUrl: 'http://127.0.0.1:9' },
+    ])
+    await desktopApi.config.set({ key: 'sttProviderConfigs', value: Object.fromEntries(providers) })
+    for (const [id] of providers) await desktopApi.stt.testConnection({ provider: id, apiKey: 'secret-' + id, baseUrl: 'http://127.0.0.1:9' })
+  })()`)
+  expect(await main.evaluate('desktopApi.config.get({ key: "hfToken" })')).toMatchObject({ data: 'secret-speakers' })
   expect(await program.stop()).toBe(0)
+
+  const entries = readdirSync(dataFolder, { recursive: true, withFileTypes: true })
+  const files = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
+  const holding = files.filter((path) => readFileSync(path).includes('secret-'))
+  expect(files.length).toBeGreaterThan(10)
+  expect(holding).toEqual([])
+  expect(program.output()).not.toContain('secret-')
+})
+
+test('a polite end disposed everything', () => {
   expect(program.output()).toContain('failed=-, timedOut=-')
 })
