@@ -1,8 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
-import { createServer } from 'node:net'
 import type { Readable } from 'node:stream'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { LOOPBACK_HOST } from '../../shared/loopback.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarCommand, type SidecarLaunch } from '../system/paths.ts'
 import { getRuntimeProvisioner } from './runtime-provisioner.ts'
@@ -31,14 +29,6 @@ export function isSidecarLaunchAvailableOffline(): boolean {
   }
 }
 
-/** The first port from `start` upward that can be bound on the loopback address. */
-export async function findFreeLoopbackPort(start: number, attempts: number): Promise<number> {
-  for (let port = start; port < start + attempts; port++) {
-    if (await canBind(port)) return port
-  }
-  throw new VyraError(ErrorCode.STTSidecarSpawnFailed, `Free port not found in range ${start}~${start + attempts - 1}`)
-}
-
 export function spawnFailureError(error: NodeJS.ErrnoException, launch: SidecarLaunch): VyraError {
   const message =
     error.code === 'ENOENT'
@@ -63,17 +53,6 @@ const MISSING_HINTS: Record<SidecarLaunch['source'], string> = {
 
 function isNotInstalled(thrown: unknown): boolean {
   return thrown instanceof VyraError && thrown.code === ErrorCode.STTEngineNotInstalled
-}
-
-function canBind(port: number): Promise<boolean> {
-  return new Promise((resolve, reject) => {
-    const server = createServer()
-    server.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code === 'EADDRINUSE' || error.code === 'EACCES') resolve(false)
-      else reject(new VyraError(ErrorCode.STTSidecarSpawnFailed, `Port probe failed: ${error.message}`))
-    })
-    server.listen(port, LOOPBACK_HOST, () => server.close(() => resolve(true)))
-  })
 }
 
 function forwardLines(stream: Readable | null, write: (line: string) => void): void {

@@ -5,7 +5,8 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarBaseUrl, getWhisperModelsDir, type SidecarLaunch } from '../system/paths.ts'
-import { findFreeLoopbackPort, pipeSidecarLogs, resolveSidecarLaunch, spawnFailureError } from './sidecar-launch.ts'
+import { findFreeLoopbackPort } from './free-port.ts'
+import { pipeSidecarLogs, resolveSidecarLaunch, spawnFailureError } from './sidecar-launch.ts'
 
 export const SIDECAR_BASE_PORT = 18_765
 const PORT_PROBE_ATTEMPTS = 20
