@@ -24,6 +24,11 @@ const changeProperty = library.func(
 )
 
 const EVENT_BYTES = 192
+/**
+ * Whoever pastes asks many times in a row, and waits for each answer. Chromium misses answers that come at
+ * once, before it waits for them: a millisecond later is soon enough.
+ */
+const QUESTIONS_APART_MS = 20
 const SELECTION_CLEAR = 29
 const SELECTION_REQUEST = 30
 const SELECTION_NOTIFY = 31
@@ -68,6 +73,7 @@ export class XClipboard implements ClipboardStore {
   readonly selection: XClipboard | undefined
   #own: Map<string, Buffer> | undefined
   #watch: NodeJS.Timeout | undefined
+  #lastQuestion = 0
 
   constructor(name: 'clipboard' | 'primary' = 'clipboard') {
     this.#name = name
@@ -106,13 +112,26 @@ export class XClipboard implements ClipboardStore {
       const event = Buffer.alloc(EVENT_BYTES)
       nextEvent(this.#display, event)
       const type = event.readInt32LE(0)
-      if (type === SELECTION_REQUEST) this.#answer(event)
+      if (type === SELECTION_REQUEST) {
+        this.#answer(event)
+        if (!this.#isAsked()) setTimeout(() => this.#serveOn(), 1)
+        this.#lastQuestion = performance.now()
+      }
       if (type === SELECTION_CLEAR) {
         this.#own = undefined
         clearInterval(this.#watch)
         this.#watch = undefined
       }
     }
+  }
+
+  #isAsked(): boolean {
+    return performance.now() - this.#lastQuestion < QUESTIONS_APART_MS
+  }
+
+  #serveOn(): void {
+    this.#serve()
+    if (this.#isAsked()) setTimeout(() => this.#serveOn(), 1)
   }
 
   #answer(request: Buffer): void {
