@@ -19,7 +19,6 @@ if (!existsSync(file)) {
   process.exit(2)
 }
 const audio = readAudio(file)
-const began = performance.now()
 let written = 0
 let isSilent = false
 
@@ -29,7 +28,8 @@ setInterval(() => {
     process.stderr.write('The input device is gone\n')
     process.exit(1)
   }
-  const due = ((performance.now() - began) / 1000) * BYTES_PER_SECOND * speed
+  // Counted from the start of this process: a real recorder listens at once.
+  const due = (performance.now() / 1000) * BYTES_PER_SECOND * speed
   for (; written + CHUNK_BYTES <= due; written += CHUNK_BYTES) process.stdout.write(chunkAt(written))
   if (isSilent || written < audio.length) return
   isSilent = true
