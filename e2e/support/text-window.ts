@@ -10,8 +10,8 @@ export interface TextWindow {
   /** Gives its text field the focus, as a click does. */
   focus(): Promise<void>
   text(): Promise<string>
-  /** The times, in milliseconds since the epoch, at which the text changed. */
-  changes(): Promise<number[]>
+  /** When the text last changed and the right Alt key was last released, in milliseconds since the epoch. */
+  times(): Promise<{ changed: number; released: number }>
   clear(): Promise<void>
   close(): Promise<void>
 }
@@ -19,7 +19,9 @@ export interface TextWindow {
 const page = (title: string) => `<!doctype html><title>${title}</title>
 <style>html, body { height: 100%; margin: 0 } textarea { box-sizing: border-box; width: 100%; height: 100%; padding: 24px; border: 0; outline: 0; resize: none; font: 20px/1.5 sans-serif }</style>
 <textarea autofocus spellcheck="false"></textarea>
-<script>const changes = []; document.querySelector('textarea').addEventListener('input', () => changes.push(Date.now()))</script>`
+<script>const times = { changed: 0, released: 0 }
+document.querySelector('textarea').addEventListener('input', () => { times.changed = performance.timeOrigin + performance.now() })
+document.addEventListener('keyup', ({ code }) => { if (code === 'AltRight') times.released = performance.timeOrigin + performance.now() })</script>`
 
 export async function openTextWindow(display: Display, title = 'Letter'): Promise<TextWindow> {
   const profile = mkdtempSync(join(tmpdir(), 'text-window-'))
@@ -40,9 +42,12 @@ export async function openTextWindow(display: Display, title = 'Letter'): Promis
   const opened = await until('the text window', () => context.pages()[0])
   const field = opened.locator('textarea')
   await field.waitFor()
-  const [window = ''] = (
-    await display.run('xdotool', 'search', '--sync', '--onlyvisible', '--name', `^${title}$`)
-  ).split('\n')
+  // The search fails when some other window vanishes under it.
+  const window = await until(
+    `the window "${title}"`,
+    async () =>
+      (await display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '')).split('\n')[0],
+  )
 
   return {
     async focus() {
@@ -50,11 +55,8 @@ export async function openTextWindow(display: Display, title = 'Letter'): Promis
       await field.focus()
     },
     text: () => field.inputValue(),
-    changes: () => opened.evaluate('changes') as Promise<number[]>,
-    clear: async () => {
-      await field.fill('')
-      await opened.evaluate('changes.length = 0')
-    },
+    times: () => opened.evaluate('times'),
+    clear: () => field.fill(''),
     async close() {
       await context.close()
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 })

@@ -176,6 +176,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       await wait(BEFORE_PASTE_MS)
       this.#assertFocus(target)
       await keyboard.paste(source)
+      logger.debug('Paste keys sent')
       await this.#untilPasted()
       await this.#restoreIfOurs(clipboard, plan, text)
     } catch (thrown) {

@@ -8,8 +8,18 @@ const log = getLogger('NativeWavPlayer')
 /** The path reaches the script through the environment, so that no character in it is read as script. */
 const WINDOWS_SCRIPT = '(New-Object Media.SoundPlayer $env:VYRA_SOUND_PATH).PlaySync()'
 
+/**
+ * Starting a process holds this one up for some milliseconds. The recorder that a sound announces and
+ * the paste that follows one come first.
+ */
+const HEAD_START_MS = 8
+
 /** Hands a file to the operating system's player and never waits for it. */
 export function playWavNative(filePath: string): void {
+  setTimeout(startPlayer, HEAD_START_MS, filePath)
+}
+
+function startPlayer(filePath: string): void {
   try {
     if (!existsSync(filePath)) return
     if (process.platform === 'win32') {
