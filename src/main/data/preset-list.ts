@@ -32,6 +32,8 @@ export class PresetList<Item extends ListItem> {
   readonly #options: PresetListOptions<Item>
   readonly #store: AccountScopedList<Item>
   #items: Item[] = []
+  /** Whether the account's list was read, and so may be written over. */
+  #isRead = false
 
   constructor(options: PresetListOptions<Item>) {
     this.#options = options
@@ -59,7 +61,7 @@ export class PresetList<Item extends ListItem> {
 
   replace(items: readonly Item[]): void {
     this.#items = [...items]
-    if (this.#store.scopeId !== currentAccountScope() && !this.#openLate()) return
+    if (!this.#isRead && !this.#openLate()) return
     try {
       this.#store.save(this.#items)
     } catch (thrown) {
@@ -76,8 +78,11 @@ export class PresetList<Item extends ListItem> {
 
   /** The stored items, nothing where none were stored, null where they can't be read. */
   #open(): Item[] | undefined | null {
+    this.#isRead = false
     try {
-      return this.#store.open(currentAccountScope())
+      const stored = this.#store.open(currentAccountScope())
+      this.#isRead = true
+      return stored
     } catch (thrown) {
       log.warn(`${this.#options.failures.open}: ${causeOf(thrown)}`)
       return null

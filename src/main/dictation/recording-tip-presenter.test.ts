@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getI18n } from '../texts/translator.ts'
+import { RecordingTipPresenter, type RecordingTipView } from './recording-tip-presenter.ts'
+import { resolveRecordingTipErrorMessage } from './recording-tip-view.ts'
+
+let tip: RecordingTipPresenter
+/** What the user sees change, with the time since the start. */
+let seen: string[]
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  seen = []
+  const see = (name: string) => () => void seen.push(`${Date.now()} ${name}`)
+  const view: RecordingTipView = {
+    showRecording: see('recording'),
+    hide: see('hidden'),
+    showThinking: see('thinking'),
+    showDone: see('done'),
+    showError: see('error'),
+    sendAudioLevel: see('level'),
+    sendPartialTranscript: see('partial'),
+    showResult: see('result'),
+  }
+  tip = new RecordingTipPresenter(view)
+})
+afterEach(() => vi.useRealTimers())
+
+type Step = number | ((presenter: RecordingTipPresenter) => void)
+const fail: Step = (presenter) => presenter.onError('broken', undefined, 1)
+const insertable: Step = (presenter) => presenter.onSessionCompleted(true)
+
+test.each<[string, Step[], string[]]>([
+  [
+    'an inserted dictation says so and goes',
+    [(p) => p.onPhase('recording'), 500, (p) => p.onPhase('thinking'), insertable, 100, (p) => p.onTextInserted()],
+    ['0 recording', '500 thinking', '600 done', '1300 hidden'],
+  ],
+  ['without insertion it goes at once', [(p) => p.onSessionCompleted(false), (p) => p.onTextInserted()], ['0 hidden']],
+  [
+    'a failed insertion offers the text instead',
+    [insertable, 100, (p) => p.onInsertFailed('text')],
+    ['100 hidden', '100 result'],
+  ],
+  [
+    'an insertion that never reports back is not waited for',
+    [insertable, 6000, (p) => p.onTextInserted(), (p) => p.onInsertFailed('text')],
+    ['5000 hidden', '6000 result'],
+  ],
+  ['an error stays to be read, each from its own start', [fail, 2000, fail], ['0 error', '2000 error', '5000 hidden']],
+  [
+    'an old error does not hide the next recording',
+    [fail, 1000, (p) => p.onSessionStarted(), (p) => p.onPhase('recording')],
+    ['0 error', '1000 recording'],
+  ],
+  ['a warning changes nothing', [(p) => p.onError('no model', 'warning', 300)], []],
+  ['nothing comes after the end of the program', [fail, (p) => p.dispose()], ['0 error']],
+])('%s', (_what, steps, expected) => {
+  for (const step of steps) {
+    if (typeof step === 'number') vi.advanceTimersByTime(step)
+    else step(tip)
+  }
+  vi.advanceTimersByTime(20_000)
+  expect(seen).toEqual(expected)
+})
+
+test('a known failure is told in the language of the user, any other in its own words', () => {
+  const { t } = getI18n('en')
+  expect(resolveRecordingTipErrorMessage(420, 'raw', t)).toMatch(/^Couldn't open the microphone/)
+  expect(resolveRecordingTipErrorMessage(762, 'raw', t)).toBe('raw')
+})
