@@ -5,6 +5,7 @@ import type { ZaredActionHistoryEntry, ZaredActionPlan } from '../../shared/acti
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getMainWindow } from '../windows/main-window-reference.ts'
 import {
@@ -32,17 +33,38 @@ export interface ActionPorts {
   confirm(plan: ZaredActionPlan): Promise<boolean>
 }
 
+interface Question {
+  title: string
+  open: [message: string, confirm: string]
+  run: [message: string, confirm: string]
+  cancel: string
+}
+const KOREAN: Question = {
+  title: '음성 명령 확인',
+  open: ['이 파일을 열까요?', '열기'],
+  run: ['이 명령을 실행할까요?', '실행'],
+  cancel: '취소',
+}
+const ENGLISH: Question = {
+  title: 'Confirm voice command',
+  open: ['Open this file?', 'Open'],
+  run: ['Run this command?', 'Run'],
+  cancel: 'Cancel',
+}
+
 const realPorts: ActionPorts = {
   generate: async (text) =>
     (await getLlmGateway().generate(text, { systemPrompt: ACTION_SYSTEM_PROMPT, temperature: 0.1 })).text,
   steps: ACTION_STEPS,
   async confirm(plan) {
+    const texts = configGet('language') === 'ko' ? KOREAN : ENGLISH
+    const [message, confirm] = plan.action === 'open_file' ? texts.open : texts.run
     const options = {
       type: 'warning' as const,
-      title: '음성 명령 확인',
-      message: plan.action === 'open_file' ? '이 파일을 열까요?' : '이 명령을 실행할까요?',
+      title: texts.title,
+      message,
       detail: [plan.target, plan.description].filter(Boolean).join('\n\n'),
-      buttons: ['취소', plan.action === 'open_file' ? '열기' : '실행'],
+      buttons: [texts.cancel, confirm],
       defaultId: 0,
       cancelId: 0,
       noLink: true,
@@ -62,8 +84,7 @@ export class ZaredActionService extends EventEmitter<ActionEvents> {
   constructor(ports: ActionPorts = realPorts) {
     super()
     this.#ports = ports
-    // Without a listener of its own an "error" event would throw and be reported a second time.
-    this.on('error', () => undefined)
+    this.#listenToErrors()
   }
 
   isEnabled = (): boolean => this.#enabled
@@ -80,6 +101,12 @@ export class ZaredActionService extends EventEmitter<ActionEvents> {
 
   dispose(): void {
     this.removeAllListeners()
+    this.#listenToErrors()
+  }
+
+  /** An "error" event that nobody listens to would throw, and be reported a second time. */
+  #listenToErrors(): void {
+    this.on('error', () => undefined)
   }
 
   /** Throws only where a preset fails; a failure on the model's way reaches the window as an event. */
