@@ -4,9 +4,11 @@ import { startDictation } from '../e2e/support/dictation.ts'
 import { buildIfChanged } from './build.mjs'
 
 /** Dictates a recording into a text window and prints what arrived there. */
-const [file] = process.argv.slice(2)
-if (!file || !existsSync(file)) {
-  console.error(file ? `There is no file ${file}` : 'Usage: npm run dictate -- FILE.wav')
+const [name] = process.argv.slice(2)
+// npm runs this in the program's folder, wherever it was called.
+const file = resolve(process.env.INIT_CWD ?? '.', name ?? '')
+if (!name || !existsSync(file)) {
+  console.error(name ? `There is no file ${file}` : 'Usage: npm run dictate -- FILE.wav')
   process.exit(2)
 }
 
@@ -22,13 +24,13 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
 
 try {
   await buildIfChanged()
-  dictation = await startDictation(resolve(file), { environment: { MICROPHONE_SPEED: SPEED } })
+  dictation = await startDictation(file, { environment: { MICROPHONE_SPEED: SPEED } })
   await dictation.speak()
-  const [outcome, failure] = await dictation.logged(
-    /Text inserted|Text insert failed.*|Session cancelled.*|ZaredMode error \[\d+\]: (.*)/,
+  const [outcome] = await dictation.logged(
+    /Text inserted|Text insert failed.*|Session cancelled.*|ZaredMode error.*/,
     3_600_000,
   )
-  if (outcome !== 'Text inserted') throw new Error(failure ?? outcome)
+  if (outcome !== 'Text inserted') throw new Error(outcome)
   process.stdout.write(`${await dictation.window.text()}\n`)
 } catch (failure) {
   console.error(failure.message)

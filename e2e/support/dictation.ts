@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { type Display, openDisplay, until } from './display.ts'
 import { type Options, type Program, startProgram } from './program.ts'
 import { openTextWindow, type TextWindow } from './text-window.ts'
@@ -61,8 +62,13 @@ export async function startDictation(recording: string, options: Options = {}): 
       logged,
       async speak() {
         await display.run('xdotool', 'keydown', DICTATION_KEY)
-        await logged(/The recording has been played/, 3_600_000)
+        const [[line]] = await Promise.all([
+          logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
+          // Anything shorter counts as a slip of the finger.
+          pause(1000),
+        ])
         await display.run('xdotool', 'keyup', DICTATION_KEY)
+        if (line.startsWith('ZaredMode error')) throw new Error(line)
       },
       stop,
     }
