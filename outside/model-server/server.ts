@@ -7,7 +7,7 @@ import { type AnswerPlan, embed, type ModelQuestion, piecesOf, replyTo } from '.
 // biome-ignore lint/suspicious/noExplicitAny: bodies come from any client and are only read loosely
 type Body = Record<string, any>
 
-export interface RecordedRequest {
+interface RecordedRequest {
   method: string
   path: string
   headers: IncomingMessage['headers']

@@ -43,8 +43,6 @@ export function ipcSuccess(data?: unknown): IPCSuccess<unknown> {
   return data === undefined ? ({ success: true } as IPCSuccess<unknown>) : { success: true, data }
 }
 
-export const ok = ipcSuccess
-
 export function ipcError(code: number, message: string, details?: ErrorDetails): IPCFailure {
   return { success: false, error: serialize(code, message, details) }
 }

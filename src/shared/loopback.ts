@@ -3,7 +3,7 @@
  * where the speech engine doesn't listen.
  */
 export const LOOPBACK_HOST = '127.0.0.1'
-export const LOOPBACK_HOSTNAMES: readonly string[] = ['localhost', 'localhost.']
+const LOOPBACK_HOSTNAMES: readonly string[] = ['localhost', 'localhost.']
 
 export function loopbackUrl(port: number, protocol = 'http'): string {
   return `${protocol}://${LOOPBACK_HOST}:${port}`

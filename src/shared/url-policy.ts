@@ -1,5 +1,5 @@
 /** The only schemes that are handed to the operating system. */
-export const DEFAULT_EXTERNAL_SCHEMES = ['https:', 'mailto:']
+const DEFAULT_EXTERNAL_SCHEMES = ['https:', 'mailto:']
 /** Stands for the program's own page files in a list of origins. */
 export const FILE_ORIGIN = 'file://'
 
@@ -13,7 +13,7 @@ export function parse(text: unknown): URL | undefined {
 }
 
 /** Refuses what could leave a folder, also when it hides behind percent escapes. */
-export function decodedSegments(path: string): string[] | undefined {
+function decodedSegments(path: string): string[] | undefined {
   let decoded: string
   try {
     decoded = decodeURIComponent(path)
@@ -25,7 +25,7 @@ export function decodedSegments(path: string): string[] | undefined {
   return segments.some((segment) => segment === '.' || segment === '..') ? undefined : segments
 }
 
-export function isWindowsDrivePath(segments: string[]): boolean {
+function isWindowsDrivePath(segments: string[]): boolean {
   return /^[a-z]:$/i.test(segments[1] ?? '')
 }
 

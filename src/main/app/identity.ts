@@ -1,7 +1,7 @@
 import type { App } from 'electron'
 
 /** Names the per-user data folder and the single-instance lock. */
-export const APP_NAME = 'vyra-voice'
+const APP_NAME = 'vyra-voice'
 /** The installer registers the program under the same id; the taskbar groups its windows by it. */
 const APP_USER_MODEL_ID = 'com.vyra.voice'
 

@@ -1,11 +1,11 @@
 import { type Column, or, type SQL, sql } from 'drizzle-orm'
 
 /** "%" and "_" that a user types are to match themselves. */
-export function escapeLikePattern(text: string): string {
+function escapeLikePattern(text: string): string {
   return text.replace(/[\\%_]/g, '\\$&')
 }
 
-export function containsPattern(text: string): string {
+function containsPattern(text: string): string {
   return `%${escapeLikePattern(text)}%`
 }
 

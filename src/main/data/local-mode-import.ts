@@ -22,7 +22,7 @@ export interface LocalModeImport {
 const log = getLogger('database')
 
 /** What the user made, and nothing that belongs to this device. */
-export const IMPORTABLE_TABLES = [
+const IMPORTABLE_TABLES = [
   'history',
   'dictionary',
   'memo_tags',

@@ -63,7 +63,7 @@ function migrate(connection: Connection): void {
 }
 
 /** A column that can't be added is tried again at the next open; the database opens without it. */
-export function addColumnIfMissing(connection: Connection, table: string, column: string, definition: string): void {
+function addColumnIfMissing(connection: Connection, table: string, column: string, definition: string): void {
   attempt(`${table}.${column} migration check failed`, () => addColumn(connection, table, column, definition))
 }
 

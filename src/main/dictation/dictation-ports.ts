@@ -33,7 +33,7 @@ export interface DictationText {
   matchCommand(text: string, always: boolean): CommandMatch | null | Promise<CommandMatch | null>
 }
 
-export interface CommandMatch {
+interface CommandMatch {
   instructionId: string
   cleanedText: string
 }
@@ -44,14 +44,14 @@ export interface DictationLanguage {
   process(route: Exclude<ZaredLlmRoute, { kind: 'insert-raw' }>, input: string, signal: AbortSignal): Promise<string>
 }
 
-export interface DictationScreen {
+interface DictationScreen {
   isEnabled(): boolean
   windowContext(): Promise<ScreenContext>
   selectedText(): Promise<string | null>
   buildPrompt(context: ScreenContext): string
 }
 
-export interface DictationOutput {
+interface DictationOutput {
   isAutomatic(): boolean
   /** The window that has the focus now; the text must not end up in another. */
   focusedWindow(): number | null

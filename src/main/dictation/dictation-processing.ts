@@ -116,7 +116,7 @@ async function runModel(
   }
 }
 
-export function mergeContext(
+function mergeContext(
   recorded: ScreenContext | null,
   window: ScreenContext | null,
   selectedText: string | null,

@@ -9,7 +9,7 @@ import { routeCompletedZaredText } from './voice-text-routing.ts'
 
 const log = getLogger('zared-persist')
 
-export async function persistCompletedZaredSession(
+async function persistCompletedZaredSession(
   session: ZaredSession,
   finalText: string,
   audioPath: string | null,

@@ -21,7 +21,7 @@ import { dictionary, personalPhrases } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
 /** Newly learned phrases reach the glossary after this; a change of the dictionary does at once. */
-export const GLOSSARY_TTL_MS = 15_000
+const GLOSSARY_TTL_MS = 15_000
 
 const log = getLogger('TranscriptGlossaryService')
 

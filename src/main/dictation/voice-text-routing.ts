@@ -3,7 +3,7 @@ import { getLogger } from '../system/logger.ts'
 
 const MAX_CLAIMED_SESSIONS = 32
 
-export interface ZaredText {
+interface ZaredText {
   sessionId: string
   text: string
 }

@@ -28,7 +28,7 @@ export interface ZaredCommandStore {
   saveEnabled(enabled: boolean): void
 }
 
-export const configZaredCommandStore: ZaredCommandStore = {
+const configZaredCommandStore: ZaredCommandStore = {
   loadRules: () => configGet('zaredCommandRules'),
   saveRules: (rules) => configSet('zaredCommandRules', rules),
   loadEnabled: () => configGet('zaredCommandsEnabled'),

@@ -66,7 +66,7 @@ export const VK_TO_UIOHOOK: ReadonlyMap<number, number> = new Map([
 /** With a Korean layout, Windows reports the right Alt key as the Hangul key, under this code. */
 const HANGUL_KEY = 0x70
 
-export const UIOHOOK_TO_VK: ReadonlyMap<number, number> = new Map([
+const UIOHOOK_TO_VK: ReadonlyMap<number, number> = new Map([
   ...[...VK_TO_UIOHOOK].map(([vk, code]): [number, number] => [code, vk]),
   [HANGUL_KEY, VK.AltRight],
   // Keys of the keypad that have a code of their own act as the main ones.

@@ -1,6 +1,6 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 
-export type AbortCause = 'timeout' | 'cancelled'
+type AbortCause = 'timeout' | 'cancelled'
 
 /** One request in flight. The first cause that stops it is the one its caller hears of. */
 export interface ModelCall {

@@ -1,7 +1,7 @@
 import type { KeepAlive } from './types.ts'
 
 /** The server's own choice, assumed where a request says nothing that can be read. */
-export const OLLAMA_DEFAULT_KEEP_ALIVE_MS = 300_000
+const OLLAMA_DEFAULT_KEEP_ALIVE_MS = 300_000
 /** What requests of ours ask for unless their caller says otherwise ("10m"). */
 export const LOCAL_LLM_KEEP_ALIVE_MS = 600_000
 export const LOCAL_LLM_KEEP_ALIVE = '10m'

@@ -4,9 +4,9 @@ import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('llm-prompts')
 
-export const DEFAULT_TARGET_LANGUAGE = 'English'
+const DEFAULT_TARGET_LANGUAGE = 'English'
 /** Serves a custom action without a prompt, and actions that have none of their own. */
-export const CUSTOM_FALLBACK_ACTION = 'refine'
+const CUSTOM_FALLBACK_ACTION = 'refine'
 /** First line of a system prompt for the local server: reasoning models then answer without thinking aloud. */
 export const SUGGESTION_NO_THINK_PREFIX = '/no_think'
 

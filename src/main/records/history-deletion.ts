@@ -72,7 +72,7 @@ export function isAppRecordingPath(path: string | null | undefined, folder = rec
   return file.startsWith(prefix) && file.length > prefix.length
 }
 
-export async function removeRecordingFiles(paths: readonly (string | null | undefined)[]): Promise<number> {
+async function removeRecordingFiles(paths: readonly (string | null | undefined)[]): Promise<number> {
   let removed = 0
   for (const path of paths) {
     if (!isAppRecordingPath(path)) continue

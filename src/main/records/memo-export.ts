@@ -41,7 +41,7 @@ export function exportMarkdown(request: MemoExportRequest = {}): string {
   return path
 }
 
-export function buildMemoExportFileName(tag: string | undefined, time: number): string {
+function buildMemoExportFileName(tag: string | undefined, time: number): string {
   return ['memo', tag && sanitizeMemoExportTag(tag), `${time}.md`].filter(Boolean).join('_')
 }
 
@@ -61,7 +61,7 @@ export function sanitizeMemoExportTag(tag: string): string {
     .replace(/[._]+$/, '')
 }
 
-export function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
+function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
   const lines = [`# Zared Memo Export — ${localDayKey(now)}`, '']
   if (rows.length === 0) lines.push('No memo entries found.')
   for (const [tag, tagged] of Map.groupBy(rows, (row) => row.tag)) {

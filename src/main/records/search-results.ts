@@ -49,7 +49,7 @@ export function meetingResult(meeting: FoundMeeting, memo: FoundMemo | undefined
 }
 
 /** The first line whose text or speaker matches, written as in the transcript. */
-export function findMatchingTranscriptSegmentSnippet(
+function findMatchingTranscriptSegmentSnippet(
   transcript: string | null | undefined,
   query: string,
 ): string | undefined {
@@ -60,7 +60,7 @@ export function findMatchingTranscriptSegmentSnippet(
   return undefined
 }
 
-export function formatMemoSnippet({ timestampMs, content }: FoundMemo): string {
+function formatMemoSnippet({ timestampMs, content }: FoundMemo): string {
   return `[${formatTranscriptTimestamp(timestampMs)}] ${content}`
 }
 

@@ -15,7 +15,7 @@ import { buildSoxRecordArgs } from './recorder-command.ts'
 import { secureWipeAudioChunks, secureZeroBuffer } from './secure-memory.ts'
 
 /** 60 ms of audio. */
-export const FRAME_SIZE_BYTES = (AUDIO_FORMAT.SAMPLE_RATE * AUDIO_FORMAT.BYTES_PER_SAMPLE * 60) / 1000
+const FRAME_SIZE_BYTES = (AUDIO_FORMAT.SAMPLE_RATE * AUDIO_FORMAT.BYTES_PER_SAMPLE * 60) / 1000
 /** The recorder still holds this much when a stop is asked for. */
 const TAIL_WAIT_MS = 80
 

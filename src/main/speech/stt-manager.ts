@@ -18,7 +18,7 @@ import type { STTDriver } from './drivers/driver.ts'
 import { getLocalSTTService, type LocalSTTService } from './local-stt-service.ts'
 
 /** Dictation's one action queue must not hang on a stalled fallback. */
-export const LOCAL_FALLBACK_TIMEOUT_MS = 180_000
+const LOCAL_FALLBACK_TIMEOUT_MS = 180_000
 
 /** The local engine would hear the same silence, or the user has given up. */
 const NON_RECOVERABLE_CODES: readonly number[] = [
@@ -172,16 +172,12 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   }
 }
 
-export function isRecoverableByLocalFallback(failure: unknown): boolean {
+function isRecoverableByLocalFallback(failure: unknown): boolean {
   return !(failure instanceof VyraError && NON_RECOVERABLE_CODES.includes(failure.code))
 }
 
 /** The losing promise goes on; its result is dropped. */
-export async function withTimeout<Result>(
-  promise: Promise<Result>,
-  milliseconds: number,
-  message: string,
-): Promise<Result> {
+async function withTimeout<Result>(promise: Promise<Result>, milliseconds: number, message: string): Promise<Result> {
   const { promise: expired, reject } = Promise.withResolvers<never>()
   const timer = setTimeout(() => reject(new VyraError(ErrorCode.STTTranscriptionTimeout, message)), milliseconds)
   try {

@@ -4,7 +4,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { getForegroundWindowInfo } from './foreground-window.ts'
 import { getLogger } from './logger.ts'
 
-export interface ForegroundApplication {
+interface ForegroundApplication {
   appName: string | null
   windowTitle: string | null
 }
@@ -39,7 +39,7 @@ export function createDefaultForegroundWindowPort(platform: NodeJS.Platform = pr
   }
 }
 
-export function createWin32ForegroundWindowPort(): ForegroundWindowPort {
+function createWin32ForegroundWindowPort(): ForegroundWindowPort {
   return {
     async current() {
       const info = getForegroundWindowInfo()
@@ -48,7 +48,7 @@ export function createWin32ForegroundWindowPort(): ForegroundWindowPort {
   }
 }
 
-export function createDarwinForegroundWindowPort(): ForegroundWindowPort {
+function createDarwinForegroundWindowPort(): ForegroundWindowPort {
   return {
     async current() {
       try {
@@ -66,7 +66,7 @@ export function createDarwinForegroundWindowPort(): ForegroundWindowPort {
   }
 }
 
-export function createNullForegroundWindowPort(): ForegroundWindowPort {
+function createNullForegroundWindowPort(): ForegroundWindowPort {
   return { current: async () => ({ appName: null, windowTitle: null }) }
 }
 

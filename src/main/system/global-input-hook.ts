@@ -15,7 +15,7 @@ export interface HookKeyEvent {
   metaKey: boolean
 }
 
-export interface HookMouseEvent extends Omit<HookKeyEvent, 'keycode'> {
+interface HookMouseEvent extends Omit<HookKeyEvent, 'keycode'> {
   button: unknown
   /** Physical screen pixels. */
   x: number

@@ -21,11 +21,11 @@ const trackedModifiers = new Set<number>()
 let trackingAttached = false
 let getAsyncKeyState: ((vk: number) => number) | null | undefined
 
-export function isAnyModifierPhysicallyDown(): boolean | null {
+function isAnyModifierPhysicallyDown(): boolean | null {
   return isAnyKeyDown(MODIFIER_VKS)
 }
 
-export function isAnyChordKeyPhysicallyDown(): boolean | null {
+function isAnyChordKeyPhysicallyDown(): boolean | null {
   return isAnyKeyDown([...MODIFIER_VKS, ...CHORD_KEY_VKS])
 }
 

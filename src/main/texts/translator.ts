@@ -20,14 +20,14 @@ const CATALOG_FOLDERS = ['locales', '../../src/locales', '../../locales']
 
 const localeCache = new Map<LocaleCode, LocaleCatalog>()
 
-export function resolveLocaleFilePath(locale: string): string | undefined {
+function resolveLocaleFilePath(locale: string): string | undefined {
   return CATALOG_FOLDERS.map((folder) => join(import.meta.dirname, folder, `${locale}.json`)).find((path) =>
     existsSync(path),
   )
 }
 
 /** Empty when the file is missing; it is looked for again next time. */
-export function loadLocaleSync(wanted: string): LocaleCatalog {
+function loadLocaleSync(wanted: string): LocaleCatalog {
   const locale = isValidLocale(wanted) ? wanted : DEFAULT_LOCALE
   const cached = localeCache.get(locale)
   if (cached) return cached

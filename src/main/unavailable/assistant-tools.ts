@@ -1,4 +1,3 @@
-import type { Database } from 'better-sqlite3'
 import { ErrorCode } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
 import { refuse } from './refuse.ts'
@@ -7,9 +6,6 @@ import { refuse } from './refuse.ts'
 export function initScreenOcr(): () => void {
   return () => {}
 }
-
-/** The knowledge base isn't part of this version and caches nothing. */
-export function invalidateEmbeddedChunksCache(_database?: Database): void {}
 
 export function registerRAGHandlers(): void {
   handle('rag:getDocuments', () => [])

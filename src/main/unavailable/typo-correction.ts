@@ -16,7 +16,7 @@ export interface TypoProposer {
   ): Promise<TypoReplacementPlan | null>
 }
 
-export interface ReplaceBeforeCaretOptions {
+interface ReplaceBeforeCaretOptions {
   commitComposition?: boolean
   canApply?: () => boolean
   requireAtomic?: boolean

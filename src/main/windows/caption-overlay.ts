@@ -32,7 +32,7 @@ const overlay = definePopup(
 let drag: { timer: NodeJS.Timeout; offset: Point; startedAt: number } | undefined
 
 /** At the bottom of the primary display. */
-export function defaultCaptionOverlayBounds(): Rectangle {
+function defaultCaptionOverlayBounds(): Rectangle {
   const area = screen.getPrimaryDisplay().workArea
   const width = Math.round(area.width * SHARE_OF_WIDTH)
   return {

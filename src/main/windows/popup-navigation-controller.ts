@@ -3,7 +3,7 @@ import type { CommandChoice, PickerKey } from '../../shared/popups/payloads.ts'
 import type { Point } from '../../shared/popups/placement.ts'
 import type { PickerKind } from './window-manager.ts'
 
-export interface PopupNavigationWindowPort {
+interface PopupNavigationWindowPort {
   /** Fetches the items and shows the picker. */
   show(): void
   hide(): void

@@ -78,14 +78,14 @@ export function initPopupWindows(): void {
   setupPopupIPC(controller)
 }
 
-export function setupPopupIPC(controller: PopupNavigationController): void {
+function setupPopupIPC(controller: PopupNavigationController): void {
   listen('history:itemSelected', ({ text }) => controller.selectHistoryItem(text))
   listen('history:popupDismissed', () => controller.dismiss('history'))
   listen('command:selected', ({ id, name }) => controller.selectCommand({ id, name }))
   listen('command:dismissed', () => controller.dismiss('command'))
 }
 
-export function createPopupNavigationController(): PopupNavigationController {
+function createPopupNavigationController(): PopupNavigationController {
   return new PopupNavigationController({
     windows: {
       history: {
@@ -118,7 +118,7 @@ function applyCommandSelection({ id }: CommandChoice): void {
 }
 
 /** Takes a point in device-independent pixels. */
-export function windowContains(window: BrowserWindow | undefined, point: Point): boolean {
+function windowContains(window: BrowserWindow | undefined, point: Point): boolean {
   if (!window) return false
   const { x, y, width, height } = window.getBounds()
   return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height

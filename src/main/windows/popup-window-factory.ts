@@ -19,7 +19,7 @@ export interface PopupWindowSpec {
   onClosed: () => void
 }
 
-export type PopupName =
+type PopupName =
   | 'recording-tip'
   | 'result-popup'
   | 'history-popup'
@@ -31,13 +31,13 @@ export type PopupName =
 export type TopmostLevel = Parameters<BrowserWindow['setAlwaysOnTop']>[1]
 
 /** A page that crashes again within this time would only go on crashing. */
-export const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000
+const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000
 
 const logger = getLogger('PopupWindow')
 const livePopups = new Set<BrowserWindow>()
 const lastPopupReloadAt = new WeakMap<BrowserWindow, number>()
 
-export function buildPopupWindowOptions(
+function buildPopupWindowOptions(
   spec: Pick<PopupWindowSpec, 'bounds' | 'transparent' | 'focusable' | 'backgroundThrottling'>,
   bridgeScript: string,
 ): BrowserWindowConstructorOptions {
@@ -75,7 +75,7 @@ export function createPopupWindow(spec: PopupWindowSpec): BrowserWindow {
   return window
 }
 
-export function attachPopupLifecycle(window: BrowserWindow, name: string): void {
+function attachPopupLifecycle(window: BrowserWindow, name: string): void {
   hookPopupDiagnostics(window, name)
   window.webContents.on('did-start-loading', () => holdPopupMessages(window))
   window.webContents.on('did-finish-load', () => {
@@ -85,7 +85,7 @@ export function attachPopupLifecycle(window: BrowserWindow, name: string): void 
 }
 
 /** Popup pages have no log of their own: without these lines a broken one would leave no trace. */
-export function hookPopupDiagnostics(window: BrowserWindow, name: string): void {
+function hookPopupDiagnostics(window: BrowserWindow, name: string): void {
   const { webContents } = window
   webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
     logger.info(`[${name}] [Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),

@@ -11,7 +11,7 @@ export function inWholePixels({ x, y, width, height }: Rectangle): Rectangle {
 }
 
 /** Only Windows reports other programs' positions in physical pixels that need converting. */
-export function createShellScreenGeometry(
+function createShellScreenGeometry(
   screenFacility: ScreenFacility,
   platform: NodeJS.Platform = process.platform,
 ): ScreenGeometryPort {

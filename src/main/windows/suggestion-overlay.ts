@@ -72,7 +72,7 @@ export function applySuggestionOverlayConfig(): void {
   if (window) applyMouseMode(window)
 }
 
-export function buildSuggestionKeyHints(): SuggestionKeyHints {
+function buildSuggestionKeyHints(): SuggestionKeyHints {
   const platform: BindingPlatform =
     process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
   return suggestionKeyHints(loadKeyBindings(), platform)

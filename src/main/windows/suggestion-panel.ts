@@ -13,7 +13,7 @@ const CORRECTION_HEIGHT = 30
 const FOOTER_HEIGHT = 50
 const PAGE_SIZE = 3
 
-export function suggestionPanelHeight(
+function suggestionPanelHeight(
   candidateCount: number,
   activeIndex: number,
   generating: boolean,

@@ -14,12 +14,12 @@ import { pageServerAddress, windowPagesFolder } from './window-pages.ts'
 
 const logger = getLogger('WindowContentsHardening')
 
-export function appOrigins(): string[] {
+function appOrigins(): string[] {
   const pageServer = parse(pageServerAddress())
   return pageServer ? [FILE_ORIGIN, pageServer.origin] : [FILE_ORIGIN]
 }
 
-export function appRendererFileRoot(): string {
+function appRendererFileRoot(): string {
   return `${pathToFileURL(windowPagesFolder()).href}/`
 }
 
@@ -34,7 +34,7 @@ export function isTrustedIpcSender(event: { senderFrame?: { url: string } | null
   return typeof url === 'string' && isAppOrigin(url, appOrigins(), appRendererFileRoot())
 }
 
-export function isAllowedAppNavigation(url: string): boolean {
+function isAllowedAppNavigation(url: string): boolean {
   return isAppNavigationTarget(url, appOrigins(), appRendererFileRoot())
 }
 
@@ -48,7 +48,7 @@ export async function openExternalSafe(url: string): Promise<boolean> {
   return true
 }
 
-export function openExternalInBackground(url: string): void {
+function openExternalInBackground(url: string): void {
   openExternalSafe(url).catch((failure) =>
     // The system's message may repeat the address.
     logger.warn(`openExternal failed: ${causeOf(failure).replaceAll(url, redact(url))}`),

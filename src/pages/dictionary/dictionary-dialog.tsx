@@ -17,7 +17,7 @@ const SAVE_ERRORS: Record<number, string> = {
   [ErrorCode.DictionaryImportInvalidFormat]: 'validation',
 }
 
-export function dictionarySaveErrorKey(code: number | undefined): string {
+function dictionarySaveErrorKey(code: number | undefined): string {
   return `mobile.dictionary.error.${SAVE_ERRORS[code ?? 0] ?? 'server'}`
 }
 

@@ -1,6 +1,6 @@
 import { ErrorCode } from '../../shared/error-codes.ts'
 
-export const SUPPORTED_EXTENSIONS = [
+const SUPPORTED_EXTENSIONS = [
   '.mp3',
   '.wav',
   '.m4a',

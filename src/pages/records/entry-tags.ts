@@ -14,7 +14,7 @@ export interface TagFailure {
   tag: string
 }
 
-export async function addEntryTag(memo: MemoPort, historyId: string, input: string): Promise<EntryTagOutcome> {
+async function addEntryTag(memo: MemoPort, historyId: string, input: string): Promise<EntryTagOutcome> {
   const tag = input.trim()
   const problem = validateMemoTag(tag)
   if (problem) return problem === 'empty' ? { status: 'empty' } : { status: 'too-long', tag }

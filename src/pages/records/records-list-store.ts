@@ -13,7 +13,7 @@ export interface RecordsListState {
   loadMoreFailed: boolean
 }
 
-export const INITIAL_RECORDS_STATE: RecordsListState = {
+const INITIAL_RECORDS_STATE: RecordsListState = {
   entries: [],
   total: 0,
   loadedPages: 0,

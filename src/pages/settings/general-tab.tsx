@@ -5,7 +5,7 @@ import {
   type KeyBindingActionGroup,
   type KeyBindingMap,
 } from '../../shared/keys/actions.ts'
-import type { LocaleCode } from '../../shared/texts/lookup.ts'
+import { LOCALE_META, type LocaleCode } from '../../shared/texts/lookup.ts'
 import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -29,22 +29,6 @@ const THEMES = {
   catppuccin: 'catppuccin',
   dracula: 'dracula',
 }
-
-/** Each locale by its own name for its language. */
-export const LOCALE_META: readonly { code: LocaleCode; name: string }[] = [
-  { code: 'ko', name: '한국어' },
-  { code: 'en', name: 'English' },
-  { code: 'ja', name: '日本語' },
-  { code: 'zh', name: '简体中文' },
-  { code: 'zh-TW', name: '繁體中文' },
-  { code: 'es', name: 'Español' },
-  { code: 'fr', name: 'Français' },
-  { code: 'de', name: 'Deutsch' },
-  { code: 'pt', name: 'Português' },
-  { code: 'ru', name: 'Русский' },
-  { code: 'vi', name: 'Tiếng Việt' },
-  { code: 'th', name: 'ไทย' },
-]
 
 interface GeneralSettingsTabProps {
   config: SettingsCopy
@@ -103,7 +87,7 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
             <RowSelect
               labelId={labelId}
               value={locale}
-              data={LOCALE_META.map(({ code, name }) => ({ value: code, label: name }))}
+              data={LOCALE_META.map(({ code, nativeName }) => ({ value: code, label: nativeName }))}
               onChange={(code) => onLanguageChange(code as LocaleCode)}
             />
           )}

@@ -27,7 +27,7 @@ const PAIRED_KEYS: Record<number, readonly [left: number, right: number]> = {
 }
 const RIGHT_HAND_KEY = 2
 
-export function resolveKeyCode(event: Pick<KeyboardEvent, 'keyCode' | 'which' | 'location'>): number {
+function resolveKeyCode(event: Pick<KeyboardEvent, 'keyCode' | 'which' | 'location'>): number {
   const code = event.keyCode || event.which
   return PAIRED_KEYS[code]?.[event.location === RIGHT_HAND_KEY ? 1 : 0] ?? code
 }
@@ -39,7 +39,7 @@ function modifiersOf(event: Pick<MouseEvent, 'ctrlKey' | 'altKey' | 'shiftKey' |
 }
 
 /** The first held key that is no modifier is the main key; among modifiers alone it is the last one. */
-export function buildBinding(codes: readonly number[], modifiers: Modifiers): KeyBinding {
+function buildBinding(codes: readonly number[], modifiers: Modifiers): KeyBinding {
   const code = codes.find((held) => !isModifierKeyCode(held)) ?? codes.at(-1) ?? 0
   return normalizeBinding({ device: 'keyboard', code, ...modifiers })
 }

@@ -35,7 +35,7 @@ export function presentError({
   return { category: 'processing', messageKey: null, recoveries: [] }
 }
 
-export function normalizeErrorCode(code: number | string | null | undefined): number | null {
+function normalizeErrorCode(code: number | string | null | undefined): number | null {
   if (code === null || code === undefined || code === '') return null
   const number = Number(code)
   return Number.isInteger(number) ? number : null
@@ -53,7 +53,7 @@ const STT_ENGINE_CODES: readonly number[] = [
 ]
 const COLLISION_CODES: readonly number[] = [ErrorCode.MeetingAlreadyRecording, ErrorCode.CaptionAlreadyActive]
 
-export function presentZaredError(code: number | null, severity: 'error' | 'warning'): ErrorPresentation {
+function presentZaredError(code: number | null, severity: 'error' | 'warning'): ErrorPresentation {
   if (code === ErrorCode.STTModelNotFound) {
     return { category: 'sttModelMissing', messageKey: MESSAGE_KEY.modelMissing, recoveries: [OPEN_STT_SETTINGS] }
   }
@@ -73,12 +73,12 @@ export function presentZaredError(code: number | null, severity: 'error' | 'warn
 
 type StartCategory = 'processing' | 'collision' | 'stt' | 'audio' | 'general'
 
-export function presentMeetingStartError(code: number | null, message: string): ErrorPresentation {
+function presentMeetingStartError(code: number | null, message: string): ErrorPresentation {
   const category = classifyStartCode(code) ?? classifyStartMessage(message)
   return { category, messageKey: null, recoveries: startRecoveries(category) }
 }
 
-export function classifyStartCode(code: number | null): StartCategory | null {
+function classifyStartCode(code: number | null): StartCategory | null {
   if (code === null) return null
   if (code === ErrorCode.MeetingProcessingFailed) return 'processing'
   if (COLLISION_CODES.includes(code)) return 'collision'
@@ -93,12 +93,12 @@ const START_WORDS: readonly (readonly [StartCategory, readonly string[]])[] = [
   ['audio', ['audio', 'mic', '장치', 'sox']],
 ]
 
-export function classifyStartMessage(message: string): StartCategory {
+function classifyStartMessage(message: string): StartCategory {
   const text = message.toLowerCase()
   return START_WORDS.find(([, words]) => words.some((word) => text.includes(word)))?.[0] ?? 'general'
 }
 
-export function startRecoveries(category: StartCategory): readonly Recovery[] {
+function startRecoveries(category: StartCategory): readonly Recovery[] {
   if (category === 'stt') return [OPEN_STT_SETTINGS, FORCE_RESTART]
   if (category === 'audio') return [OPEN_AUDIO_SETTINGS, FORCE_RESTART]
   return category === 'processing' ? [] : [FORCE_RESTART]

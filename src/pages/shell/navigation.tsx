@@ -3,7 +3,7 @@ import type { AppRoute, RouteParams } from './routes.ts'
 
 const BACK_STACK_LIMIT = 20
 
-export interface NavigationState {
+interface NavigationState {
   route: AppRoute
   params: RouteParams
   /** Rises with every step, also when the route stays, so that a page sees each request once. */
@@ -13,7 +13,7 @@ export interface NavigationState {
 
 type Step = { route: AppRoute; params: RouteParams } | 'back'
 
-export function navigationReducer(state: NavigationState, step: Step): NavigationState {
+function navigationReducer(state: NavigationState, step: Step): NavigationState {
   const seq = state.seq + 1
   if (step === 'back') {
     return { route: state.backStack.at(-1) ?? 'home', params: {}, seq, backStack: state.backStack.slice(0, -1) }

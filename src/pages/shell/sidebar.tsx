@@ -90,7 +90,7 @@ interface NavButtonProps {
   onClick: () => void
 }
 
-export function NavButton({ active, icon, label, trailing, shortcut, onClick }: NavButtonProps) {
+function NavButton({ active, icon, label, trailing, shortcut, onClick }: NavButtonProps) {
   const button = (
     <button type="button" className={classes.navButton} aria-current={active ? 'page' : undefined} onClick={onClick}>
       <span aria-hidden="true" className={classes.navIcon}>
@@ -108,7 +108,7 @@ export function NavButton({ active, icon, label, trailing, shortcut, onClick }: 
   )
 }
 
-export function GroupLabel({ children }: { children: ReactNode }) {
+function GroupLabel({ children }: { children: ReactNode }) {
   return (
     <PhosphorText variant="label" component="div" className={classes.groupLabel}>
       {children}
@@ -116,7 +116,7 @@ export function GroupLabel({ children }: { children: ReactNode }) {
   )
 }
 
-export function StatusLine({ onOpenGuide }: { onOpenGuide: () => void }) {
+function StatusLine({ onOpenGuide }: { onOpenGuide: () => void }) {
   const { t } = useI18n()
   const connection = useModelServerStatus()
   return (

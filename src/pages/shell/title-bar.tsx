@@ -65,7 +65,7 @@ interface ControlButtonProps {
   children: ReactNode
 }
 
-export function ControlButton({ label, danger = false, onClick, children }: ControlButtonProps) {
+function ControlButton({ label, danger = false, onClick, children }: ControlButtonProps) {
   return (
     <button
       type="button"

@@ -13,19 +13,19 @@ function replaceHidden(change: (ids: Set<string>) => boolean): void {
   for (const listener of [...listeners]) listener()
 }
 
-export function hideDeferred(id: string): void {
+function hideDeferred(id: string): void {
   replaceHidden((ids) => !ids.has(id) && Boolean(ids.add(id)))
 }
 
-export function revealDeferred(id: string): void {
+function revealDeferred(id: string): void {
   replaceHidden((ids) => ids.delete(id))
 }
 
-export function deferredHiddenSnapshot(): ReadonlySet<string> {
+function deferredHiddenSnapshot(): ReadonlySet<string> {
   return hiddenIds
 }
 
-export function subscribeDeferredHidden(listener: () => void): () => void {
+function subscribeDeferredHidden(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }

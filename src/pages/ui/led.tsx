@@ -1,7 +1,7 @@
 import { vyraPalette } from './tokens.ts'
 import classes from './ui.module.css'
 
-export const LED_COLORS = {
+const LED_COLORS = {
   amber: vyraPalette.accent.main,
   green: vyraPalette.status.success,
   red: vyraPalette.status.danger,

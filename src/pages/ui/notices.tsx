@@ -14,7 +14,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import classes from './page.module.css'
 import { PhysicalButton } from './physical-button.tsx'
 
-export type Severity = 'success' | 'info' | 'warning' | 'error'
+type Severity = 'success' | 'info' | 'warning' | 'error'
 
 export interface NotifyOptions {
   message: string

@@ -3,7 +3,7 @@ import { walkTabs } from './tab-keys.ts'
 import { clickOnEnterOrSpace } from './tactile-badge.tsx'
 import classes from './ui.module.css'
 
-export interface SegmentOption<Value extends string> {
+interface SegmentOption<Value extends string> {
   value: Value
   label: ReactNode
   icon?: ReactNode

@@ -12,7 +12,7 @@ export interface TranscriptCorrection {
   corrections: TermCorrection[]
 }
 
-export interface VocabularyCandidate {
+interface VocabularyCandidate {
   word: string
   count: number
   lower: string
@@ -20,18 +20,13 @@ export interface VocabularyCandidate {
   chars: string[]
 }
 
-export interface VocabularyIndex {
+interface VocabularyIndex {
   byLength: Map<number, VocabularyCandidate[]>
   known: Set<string>
 }
 
 /** Only these are ever corrected by their spelling; Hangul words resemble one another too much. */
 const IDENTIFIER_TOKEN = /^[A-Za-z][A-Za-z0-9]{3,}$/
-
-/** A word of ASCII letters never matches inside another; Hangul does, because particles follow it without a gap. */
-export function buildTokenRegex(token: string): RegExp {
-  return new RegExp(tokenSource(token), 'giu')
-}
 
 /** Writes the dictionary's words where one of their variants was heard. */
 export function replaceDictionaryTerms(
@@ -59,7 +54,7 @@ export function replaceDictionaryTerms(
 }
 
 /** The most frequent identifier that is one slip away; none where two are equally frequent. */
-export function bestCandidate(token: string, index: VocabularyIndex): VocabularyCandidate | undefined {
+function bestCandidate(token: string, index: VocabularyIndex): VocabularyCandidate | undefined {
   const lower = token.toLowerCase()
   const chars = [...lower]
   let best: VocabularyCandidate | undefined
@@ -98,7 +93,7 @@ export function correctLearnedTerms(text: string, glossary: TranscriptGlossary):
 const indexes = new WeakMap<TranscriptGlossary, VocabularyIndex>()
 
 /** Made once for each glossary. */
-export function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
+function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
   const known = indexes.get(glossary)
   if (known) return known
   const index: VocabularyIndex = { byLength: new Map(), known: new Set() }
@@ -134,6 +129,7 @@ function replaceVariant(
   return hasChanged ? replaced : text
 }
 
+/** A word of ASCII letters never matches inside another; Hangul does, because particles follow it without a gap. */
 function tokenSource(token: string): string {
   const start = /^[A-Za-z0-9]/.test(token) ? '(?<![A-Za-z0-9])' : ''
   const end = /[A-Za-z0-9]$/.test(token) ? '(?![A-Za-z0-9])' : ''

@@ -27,7 +27,6 @@ const CODES_BY_MESSAGE = {
 } as const
 
 export type VoiceErrorId = keyof typeof CODES_BY_MESSAGE
-export type VoiceErrorKey = `zared.error.${VoiceErrorId}`
 
 const IDS = Object.keys(CODES_BY_MESSAGE) as VoiceErrorId[]
 

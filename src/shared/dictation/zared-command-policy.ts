@@ -30,7 +30,7 @@ export interface ZaredCommandRuleMatch {
 }
 
 /** By instruction, in order of priority. They are commands, never bare nouns, which occur in any dictation. */
-export const DEFAULT_ZARED_COMMAND_KEYWORDS: Readonly<Record<string, readonly string[]>> = {
+const DEFAULT_ZARED_COMMAND_KEYWORDS: Readonly<Record<string, readonly string[]>> = {
   'builtin-translate': [
     '영어로 번역해 주세요',
     '영어로 번역해주세요',
@@ -49,7 +49,7 @@ export const DEFAULT_ZARED_COMMAND_KEYWORDS: Readonly<Record<string, readonly st
 }
 
 /** What earlier versions stored as their defaults. */
-export const LEGACY_DEFAULT_KEYWORDS: Readonly<Record<string, readonly string[]>> = {
+const LEGACY_DEFAULT_KEYWORDS: Readonly<Record<string, readonly string[]>> = {
   'builtin-translate': ['번역해줘', '번역', '영어로', 'translate'],
   'builtin-summarize': ['요약해줘', '요약', 'summarize'],
   'builtin-formal': ['다듬어줘', '다듬기', 'polish'],
@@ -96,7 +96,7 @@ export function buildDefaultRules(createId: () => string): ZaredCommandRule[] {
   }))
 }
 
-export function isUntouchedLegacyDefault({ instructionId, keywords }: ZaredCommandRule): boolean {
+function isUntouchedLegacyDefault({ instructionId, keywords }: ZaredCommandRule): boolean {
   const legacy = Object.hasOwn(LEGACY_DEFAULT_KEYWORDS, instructionId) && LEGACY_DEFAULT_KEYWORDS[instructionId]
   if (!legacy || keywords.length !== legacy.length) return false
   return keywords.every(({ keyword, matchMode }, index) => keyword === legacy[index] && matchMode === 'prefix')

@@ -1,9 +1,9 @@
 const BYTE_ORDER_MARK = '\uFEFF'
 
 /** A spreadsheet would run a text that begins so as a formula. */
-export const DANGEROUS_CSV_FORMULA_PREFIX = /^[=+\-@]/
+const DANGEROUS_CSV_FORMULA_PREFIX = /^[=+\-@]/
 
-export function csvCell(value: string | number): string {
+function csvCell(value: string | number): string {
   const text = typeof value === 'string' && DANGEROUS_CSV_FORMULA_PREFIX.test(value) ? `'${value}` : String(value)
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }

@@ -3,7 +3,6 @@ import { type Validated, validateDictionaryDraft } from './policy.ts'
 import { DICTIONARY_CATEGORIES, type DictionaryCategory, type DictionaryEntry, type DictionaryFormat } from './types.ts'
 
 const CSV_COLUMNS = ['word', 'pronunciation', 'category', 'usageCount', 'createdAt', 'updatedAt'] as const
-export const DICTIONARY_CSV_HEADER = CSV_COLUMNS.join(',')
 
 /** One entry as a file gives it, whatever its values are. */
 export type DictionaryRecord = Record<string, unknown>

@@ -2,7 +2,7 @@ import { ErrorCode, VyraError } from '../errors.ts'
 import type { DictionaryCategory, DictionaryUpdate } from './types.ts'
 
 /** In code points, after trimming. The cloud backend refuses more. */
-export const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 } as const
+const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 } as const
 
 export type DictionaryProblem =
   { reason: 'empty-word' } | { reason: 'too-long'; field: keyof typeof DICTIONARY_LIMITS; max: number }
@@ -18,12 +18,12 @@ export interface DictionaryPatch extends Partial<DictionaryDraft> {
   category?: DictionaryCategory
 }
 
-export function normalizeDictionaryWord(word: string): string | null {
+function normalizeDictionaryWord(word: string): string | null {
   return word.trim() || null
 }
 
 /** Undefined leaves a stored pronunciation as it is, null clears it. */
-export function normalizeDictionaryPronunciation(pronunciation: string | null | undefined): string | null | undefined {
+function normalizeDictionaryPronunciation(pronunciation: string | null | undefined): string | null | undefined {
   return pronunciation === undefined ? undefined : pronunciation?.trim() || null
 }
 
@@ -44,7 +44,7 @@ export function findDictionaryIdentityConflict<Candidate extends { id: string; w
   return undefined
 }
 
-export function dictionaryLengthProblem(
+function dictionaryLengthProblem(
   field: keyof typeof DICTIONARY_LIMITS,
   value: string | null | undefined,
 ): DictionaryProblem | null {

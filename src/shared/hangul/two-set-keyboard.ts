@@ -7,15 +7,15 @@ export const KEY_TO_JAMO: ReadonlyMap<string, string> = pairs(
 )
 
 /** Two vowels that make a compound one. */
-export const VOWEL_COMBINE: ReadonlyMap<string, string> = pairs('ㅗㅏㅘ ㅗㅐㅙ ㅗㅣㅚ ㅜㅓㅝ ㅜㅔㅞ ㅜㅣㅟ ㅡㅣㅢ')
+const VOWEL_COMBINE: ReadonlyMap<string, string> = pairs('ㅗㅏㅘ ㅗㅐㅙ ㅗㅣㅚ ㅜㅓㅝ ㅜㅔㅞ ㅜㅣㅟ ㅡㅣㅢ')
 
 /** Two consonants that make a compound final. */
-export const FINAL_COMBINE: ReadonlyMap<string, string> = pairs(
+const FINAL_COMBINE: ReadonlyMap<string, string> = pairs(
   'ㄱㅅㄳ ㄴㅈㄵ ㄴㅎㄶ ㄹㄱㄺ ㄹㅁㄻ ㄹㅂㄼ ㄹㅅㄽ ㄹㅌㄾ ㄹㅍㄿ ㄹㅎㅀ ㅂㅅㅄ',
 )
 
 /** Consonants that never end a syllable. */
-export const NOT_FINAL: ReadonlySet<string> = new Set('ㄸㅃㅉ')
+const NOT_FINAL: ReadonlySet<string> = new Set('ㄸㅃㅉ')
 
 const singleKeys = new Map([...KEY_TO_JAMO].map(([key, jamo]) => [jamo, key]))
 

@@ -1,7 +1,7 @@
 import { decomposeHangul, HANGUL_ANY, LATIN_LETTER } from './jamo.ts'
 
 /** Letters and digits of any script with the two apostrophes, so that "don't" is one word. */
-export const WORD_PATTERN = /[\p{L}\p{N}'\u2019]+/gu
+const WORD_PATTERN = /[\p{L}\p{N}'\u2019]+/gu
 
 export interface WordToken {
   text: string

@@ -20,7 +20,7 @@ export interface InstructionDraft {
   icon?: string
 }
 
-export type InstructionField = 'name' | 'description' | 'prompt'
+type InstructionField = 'name' | 'description' | 'prompt'
 
 export interface InstructionProblem {
   field: InstructionField

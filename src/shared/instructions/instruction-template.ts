@@ -1,8 +1,8 @@
 /** A name in double braces, taken exactly as written, blanks included. */
-export const PLACEHOLDER_PATTERN = /\{\{([^{}]+)\}\}/g
-export const INSTRUCTION_TEXT_PLACEHOLDER = '{{text}}'
-export const INSTRUCTION_USER_PROMPT_PLACEHOLDER = '{{userPrompt}}'
-export const KNOWN_PLACEHOLDERS: readonly string[] = ['text', 'userPrompt', 'targetLanguage']
+const PLACEHOLDER_PATTERN = /\{\{([^{}]+)\}\}/g
+const INSTRUCTION_TEXT_PLACEHOLDER = '{{text}}'
+const INSTRUCTION_USER_PROMPT_PLACEHOLDER = '{{userPrompt}}'
+const KNOWN_PLACEHOLDERS: readonly string[] = ['text', 'userPrompt', 'targetLanguage']
 
 export interface InstructionVariables {
   text: string
@@ -10,7 +10,7 @@ export interface InstructionVariables {
   targetLanguage?: string
 }
 
-export type InstructionUserSlot = 'text' | 'userPrompt' | null
+type InstructionUserSlot = 'text' | 'userPrompt' | null
 
 export interface RenderedInstruction {
   /** Absent when the template itself says where the user's text goes. */
@@ -35,20 +35,20 @@ export function renderInstruction(prompt: string, variables: InstructionVariable
     : { system: filled, user: variables.text, userSlot, unresolved }
 }
 
-export function detectUserSlot(prompt: string): InstructionUserSlot {
+function detectUserSlot(prompt: string): InstructionUserSlot {
   if (prompt.includes(INSTRUCTION_TEXT_PLACEHOLDER)) return 'text'
   return prompt.includes(INSTRUCTION_USER_PROMPT_PLACEHOLDER) ? 'userPrompt' : null
 }
 
 /** One pass: what a value contains is never interpreted. */
-export function fillInstructionPlaceholders(prompt: string, variables: InstructionVariables): string {
+function fillInstructionPlaceholders(prompt: string, variables: InstructionVariables): string {
   return prompt.replace(PLACEHOLDER_PATTERN, (placeholder, name: string) => {
     if (name === 'text' || name === 'userPrompt') return variables.text
     return name === 'targetLanguage' ? (variables.targetLanguage ?? 'English') : placeholder
   })
 }
 
-export function findUnresolvedPlaceholders(prompt: string): string[] {
+function findUnresolvedPlaceholders(prompt: string): string[] {
   const names = Array.from(prompt.matchAll(PLACEHOLDER_PATTERN), (match) => match[1] ?? '')
   return [...new Set(names)].filter((name) => !KNOWN_PLACEHOLDERS.includes(name))
 }

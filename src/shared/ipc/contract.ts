@@ -20,7 +20,7 @@ import { updatesChannels } from './channels/updates.ts'
  * Every channel between the main process and the pages, by area. The typed request handlers, the
  * broadcasts and both bridges are made from this table: a new request is one line in its area's file.
  */
-export const CONTRACT = {
+const CONTRACT = {
   ...appChannels,
   ...captionsChannels,
   ...cloudChannels,
@@ -68,7 +68,7 @@ export type Values<Payload> = [Payload] extends [void]
     ? [payload?: Payload]
     : [payload: Payload]
 
-export type UnionToIntersection<Union> = (Union extends unknown ? (value: Union) => void : never) extends (
+type UnionToIntersection<Union> = (Union extends unknown ? (value: Union) => void : never) extends (
   value: infer Intersection,
 ) => void
   ? Intersection

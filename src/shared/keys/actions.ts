@@ -71,7 +71,7 @@ export const KEYBINDING_ACTIONS: readonly KeyBindingActionSpec[] = Object.freeze
   action('suggestion-dismiss', 'input', VK.Backspace, ['ctrl', 'alt']),
 ])
 
-export const ACTION_INDEX: ReadonlyMap<string, KeyBindingActionSpec> = new Map(
+const ACTION_INDEX: ReadonlyMap<string, KeyBindingActionSpec> = new Map(
   KEYBINDING_ACTIONS.map((spec) => [spec.id, spec]),
 )
 

@@ -89,14 +89,12 @@ const OWN_FLAGS = new Map<number, ModifierFlag>([
   [VK.MetaRight, 'meta'],
 ])
 
-export const MODIFIER_VK_CODES: ReadonlySet<number> = new Set(OWN_FLAGS.keys())
-
 export function isModifierKeyCode(code: number): boolean {
   return OWN_FLAGS.has(code)
 }
 
 /** The flag that holding this key turns on. */
-export function selfModifierOf(code: number): ModifierFlag | undefined {
+function selfModifierOf(code: number): ModifierFlag | undefined {
   return OWN_FLAGS.get(code)
 }
 

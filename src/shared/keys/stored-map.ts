@@ -1,7 +1,7 @@
 import { KEYBINDING_ACTIONS, type KeyBindingActionId, type KeyBindingMap } from './actions.ts'
 import { bindingKey, type KeyBinding, MODIFIER_FLAGS, normalizeBinding } from './binding.ts'
 
-export interface DecodedBindingList {
+interface DecodedBindingList {
   bindings: KeyBinding[]
   /** "normalized": usable, but not stored in this form; "repaired": nothing usable, so the defaults. */
   state: 'intact' | 'normalized' | 'repaired'
@@ -26,7 +26,7 @@ export function isKeyBinding(value: unknown): value is KeyBinding {
 }
 
 /** The usable bindings in canonical form, each once. */
-export function parseBindingList(value: unknown): KeyBinding[] {
+function parseBindingList(value: unknown): KeyBinding[] {
   if (!Array.isArray(value)) return []
   const distinct = new Map<string, KeyBinding>()
   for (const item of value) {
@@ -37,7 +37,7 @@ export function parseBindingList(value: unknown): KeyBinding[] {
   return [...distinct.values()]
 }
 
-export function decodeBindingList(stored: unknown, fallback: readonly KeyBinding[]): DecodedBindingList {
+function decodeBindingList(stored: unknown, fallback: readonly KeyBinding[]): DecodedBindingList {
   if (Array.isArray(stored) && stored.length === 0) return { bindings: [], state: 'intact' }
   const bindings = parseBindingList(stored)
   if (!Array.isArray(stored) || bindings.length === 0) {

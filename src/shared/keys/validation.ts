@@ -19,7 +19,7 @@ export const RESERVED_COMBOS: readonly KeyBinding[] = Object.freeze([
   kb(VK.Delete, { ctrl: true, alt: true }),
 ])
 
-export const RESERVED_KEYS: ReadonlySet<string> = new Set(RESERVED_COMBOS.map(bindingKey))
+const RESERVED_KEYS: ReadonlySet<string> = new Set(RESERVED_COMBOS.map(bindingKey))
 
 /** The one rule by which recording, picking, storing and the audit decide. */
 export function validateBinding(given: KeyBinding): BindingValidation {

@@ -6,7 +6,7 @@ export interface RoleMessage {
   content: string
 }
 
-export type LlmConnectionState = 'connected' | 'connecting' | 'disconnected'
+type LlmConnectionState = 'connected' | 'connecting' | 'disconnected'
 
 export interface LlmServerStatus {
   /** "connecting" means that the server answers and is generating. */
@@ -58,7 +58,7 @@ export interface LlmProcessResult {
   tokenCount: number
 }
 
-export type AppUsageMode = 'online' | 'local'
+type AppUsageMode = 'online' | 'local'
 
 export interface PremiumLlmStatus {
   isAvailable: boolean

@@ -2,7 +2,7 @@ export const HISTORY_MODES = ['dictation', 'translate', 'command', 'caption', 'f
 export type HistoryMode = (typeof HISTORY_MODES)[number]
 
 export const HISTORY_STATUSES = ['completed', 'cancelled', 'error'] as const
-export type HistoryStatus = (typeof HISTORY_STATUSES)[number]
+type HistoryStatus = (typeof HISTORY_STATUSES)[number]
 
 /** One finished dictation, caption run or file transcription. Times are milliseconds since the epoch. */
 export interface HistoryEntry {

@@ -1,9 +1,9 @@
 import { createDefaultBindingMap, type KeyBindingMap } from '../keys/actions.ts'
 import { SERVICE_ADDRESSES } from './service-addresses.ts'
 
-export type SttProviderId = 'local' | 'vyra-cloud' | 'openai' | 'groq' | 'deepgram' | 'assemblyai' | 'google' | 'custom'
+type SttProviderId = 'local' | 'vyra-cloud' | 'openai' | 'groq' | 'deepgram' | 'assemblyai' | 'google' | 'custom'
 
-export interface SttProviderConfig {
+interface SttProviderConfig {
   modelId: string
   apiKey?: string
   baseUrl?: string

@@ -10,7 +10,7 @@ export interface AudioTestAnswer {
   hasAudio: boolean
 }
 
-export interface TranscriptionSegment {
+interface TranscriptionSegment {
   text: string
   /** Seconds from the start of the audio. */
   start: number

@@ -11,7 +11,7 @@ export interface SupportDiagnostics {
   recentErrors: SupportErrorEntry[]
 }
 
-export interface SupportErrorEntry {
+interface SupportErrorEntry {
   message: string
   [field: string]: unknown
 }

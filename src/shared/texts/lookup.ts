@@ -1,6 +1,6 @@
 export const LOCALE_CODES = ['ko', 'en', 'ja', 'zh', 'zh-TW', 'es', 'fr', 'de', 'pt', 'ru', 'vi', 'th'] as const
 export type LocaleCode = (typeof LOCALE_CODES)[number]
-export const LOCALE_CODE_SET: ReadonlySet<unknown> = new Set(LOCALE_CODES)
+const LOCALE_CODE_SET: ReadonlySet<unknown> = new Set(LOCALE_CODES)
 
 /** Each language by its own name for itself, in the order of the language list. */
 export const LOCALE_META: readonly { code: LocaleCode; nativeName: string }[] = [

@@ -1,9 +1,6 @@
 export const THEME_KEYS = ['dark', 'light', 'nord', 'solarized', 'catppuccin', 'dracula'] as const
 export type ThemeKey = (typeof THEME_KEYS)[number]
 
-/** The setting `theme`: a theme of its own, or whatever the operating system shows. */
-export type ThemeMode = 'auto' | 'system' | ThemeKey
-
 export function isThemeKey(value: unknown): value is ThemeKey {
   return (THEME_KEYS as readonly unknown[]).includes(value)
 }

@@ -5,7 +5,7 @@ import { RAW } from './tokens.ts'
 const WAVE_BARS = [1, 2, 3, 4, 5, 6, 7, 8, 9]
 
 /** Names that only popup pages use. */
-export function popupAliases(themeKey: ThemeKey): CssVariables {
+function popupAliases(themeKey: ThemeKey): CssVariables {
   const raw = RAW[themeKey]
   return {
     '--vy-bg-tip': raw.bg.card,

@@ -11,7 +11,7 @@ function solidFill(colour: string): string {
   return `linear-gradient(${colour}, ${colour})`
 }
 
-export function deriveRaw({ bg, text, border, accent, elevation }: BasePalette) {
+function deriveRaw({ bg, text, border, accent, elevation }: BasePalette) {
   return {
     bg: { ...bg, chassis: bg.card, crtBezel: bg.inset, crtGlass: bg.inset },
     text: {

@@ -1,5 +1,5 @@
 /** Their screen reads as the focused field, so that output would pass for typed text. */
-export const TERMINAL_APPS: readonly string[] = [
+const TERMINAL_APPS: readonly string[] = [
   'WindowsTerminal',
   'wt',
   'OpenConsole',

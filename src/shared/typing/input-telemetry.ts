@@ -14,7 +14,7 @@ const ACTIVITY_COUNTERS = [
 
 export type InputActivityBucket = Record<(typeof ACTIVITY_COUNTERS)[number], number>
 
-export function emptyActivityBucket(): InputActivityBucket {
+function emptyActivityBucket(): InputActivityBucket {
   return Object.fromEntries(ACTIVITY_COUNTERS.map((counter) => [counter, 0])) as InputActivityBucket
 }
 

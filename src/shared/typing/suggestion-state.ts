@@ -17,7 +17,7 @@ export interface SuggestionProvenance {
   appPhraseCount: number
 }
 
-export type SuggestionNotice = 'no-suggestion'
+type SuggestionNotice = 'no-suggestion'
 
 export interface SuggestionState {
   candidates: SuggestionCandidate[]

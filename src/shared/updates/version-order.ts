@@ -9,7 +9,7 @@ export interface ParsedVersion {
 
 export type Order = -1 | 0 | 1
 
-export const UPDATE_CHANNELS = ['latest', 'beta', 'alpha'] as const
+const UPDATE_CHANNELS = ['latest', 'beta', 'alpha'] as const
 export type UpdateChannel = (typeof UPDATE_CHANNELS)[number]
 
 const VERSION = /^v?(\d+)\.(\d+)\.(\d+)(?:-([\dA-Za-z.-]+))?(?:\+[\dA-Za-z.-]+)?$/
@@ -39,7 +39,7 @@ export function compareVersions(a: unknown, b: unknown): Order | undefined {
   )
 }
 
-export function comparePrerelease(left: ParsedVersion['prerelease'], right: ParsedVersion['prerelease']): Order {
+function comparePrerelease(left: ParsedVersion['prerelease'], right: ParsedVersion['prerelease']): Order {
   if (left.length === 0 || right.length === 0) return compare(right.length, left.length)
   for (let index = 0; ; index++) {
     const a = left[index]
@@ -49,10 +49,6 @@ export function comparePrerelease(left: ParsedVersion['prerelease'], right: Pars
     if (typeof a === typeof b) return compare(a, b)
     return typeof a === 'number' ? -1 : 1
   }
-}
-
-export function majorOf(value: unknown): number | undefined {
-  return parseVersion(value)?.major
 }
 
 export function isUpdateChannel(value: unknown): value is UpdateChannel {
