@@ -18,7 +18,7 @@ initLoggerService()
 app.disableHardwareAcceleration()
 app.commandLine.appendSwitch('disable-gpu')
 
-const logger = getLogger('deep-link')
+const log = getLogger('deep-link')
 const isPreview = process.argv.includes(UPDATE_DIALOG_PREVIEW_ARG)
 
 keepRunningAfterExceptions()
@@ -26,7 +26,7 @@ if (!isPreview) registerProtocol()
 if (isPreview || app.requestSingleInstanceLock()) {
   followShell()
 } else {
-  logger.info('Another instance is already running. Existing window focused.')
+  log.info('Another instance is already running. Existing window focused.')
   app.exit(0)
 }
 
@@ -85,8 +85,8 @@ async function previewUpdateDialogs() {
   try {
     await runUpdateDialogPreview()
     app.quit()
-  } catch (failure) {
-    writeLogLine('error', 'Update dialog preview failed:', [failure])
+  } catch (thrown) {
+    writeLogLine('error', 'Update dialog preview failed:', [thrown])
     app.exit(1)
   }
 }

@@ -4,7 +4,7 @@ import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 
 export const AUTOSTART_ARG = '--autostart'
-const logger = getLogger('AutoLaunchService')
+const log = getLogger('AutoLaunchService')
 
 /** Whether the system started the program at login, so that it keeps in the background. */
 export function launchedAtLogin(args: readonly string[] = process.argv): boolean {
@@ -28,9 +28,9 @@ class AutoLaunchService {
     try {
       app.setLoginItemSettings({ openAtLogin: enabled, args: loginItemArgs() })
       configSet('autoLaunch', enabled)
-      logger.info(`Auto launch ${enabled ? 'enabled' : 'disabled'}`)
-    } catch (failure) {
-      logger.error(`Failed to set auto launch: ${causeOf(failure)}`)
+      log.info(`Auto launch ${enabled ? 'enabled' : 'disabled'}`)
+    } catch (thrown) {
+      log.error(`Failed to set auto launch: ${causeOf(thrown)}`)
     }
   }
 
@@ -38,7 +38,7 @@ class AutoLaunchService {
     const wanted = configGet('autoLaunch')
     const registered = this.isEnabled()
     if (wanted === registered) return
-    logger.info(`Syncing auto launch: config=${wanted}, os=${registered} → setting to ${wanted}`)
+    log.info(`Syncing auto launch: config=${wanted}, os=${registered} → setting to ${wanted}`)
     this.setEnabled(wanted)
   }
 }

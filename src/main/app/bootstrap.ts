@@ -4,7 +4,7 @@ import { getLogger } from '../system/logger.ts'
 import { setupLifecycle } from './lifecycle.ts'
 import { registerCoreShutdownSteps, STARTUP_STEPS, type StartupStep } from './startup-steps.ts'
 
-const logger = getLogger('bootstrap')
+const log = getLogger('bootstrap')
 
 /** Starts the services one after another. Without a critical one the program ends; without another it goes on. */
 export async function bootstrap(steps: readonly StartupStep[] = STARTUP_STEPS): Promise<void> {
@@ -13,11 +13,11 @@ export async function bootstrap(steps: readonly StartupStep[] = STARTUP_STEPS): 
   for (const { name, critical, start } of steps) {
     try {
       await start()
-      logger.info(`[bootstrap] ${name} initialized`)
-    } catch (failure) {
-      logger.error(`[bootstrap] ${name} failed:`, failure)
+      log.info(`[bootstrap] ${name} initialized`)
+    } catch (thrown) {
+      log.error(`[bootstrap] ${name} failed:`, thrown)
       if (critical) {
-        dialog.showErrorBox('VYRA-ZARED 초기화 실패', `${name}: ${causeOf(failure)}`)
+        dialog.showErrorBox('VYRA-ZARED 초기화 실패', `${name}: ${causeOf(thrown)}`)
         app.quit()
         return
       }

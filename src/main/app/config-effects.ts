@@ -42,8 +42,8 @@ export class ConfigEffects {
     for (const effect of effects) {
       try {
         effect(value, previousValue)
-      } catch (error) {
-        this.#ports.onError?.(key, error)
+      } catch (thrown) {
+        this.#ports.onError?.(key, thrown)
       }
     }
   }

@@ -5,7 +5,7 @@ import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 export const PROTOCOL = 'vyra-voice'
 const SIGN_IN_HOST = 'auth-callback'
 
-const logger = getLogger('deep-link')
+const log = getLogger('deep-link')
 
 export function findDeepLink(args: readonly string[]): string | undefined {
   return args.find((argument) => argument.startsWith(`${PROTOCOL}://`))
@@ -16,26 +16,26 @@ export async function handleDeepLink(link: string): Promise<void> {
   let url: URL
   try {
     url = new URL(link)
-  } catch (failure) {
+  } catch (thrown) {
     // The error object itself repeats the whole link.
-    logger.error(`Failed to parse deep link URL: ${causeOf(failure)}`)
+    log.error(`Failed to parse deep link URL: ${causeOf(thrown)}`)
     return
   }
   const query = url.searchParams
   const fragment = new URLSearchParams(url.hash.slice(1))
   const has = (part: string) => (part.length > 1 ? 'yes' : 'no')
-  logger.info(
+  log.info(
     `Deep link received: ${url.protocol}//${url.host}${url.pathname} (query=${has(url.search)}, fragment=${has(url.hash)})`,
   )
   if (url.host !== SIGN_IN_HOST) {
-    logger.warn(`Unknown deep link host: "${url.host}" (expected '${SIGN_IN_HOST}')`)
+    log.warn(`Unknown deep link host: "${url.host}" (expected '${SIGN_IN_HOST}')`)
     return
   }
 
   const error = query.get('error') ?? fragment.get('error')
   if (error) {
     const description = query.get('error_description') ?? fragment.get('error_description') ?? '(no description)'
-    logger.error(`Supabase OAuth returned error: ${error} — ${description}`)
+    log.error(`Supabase OAuth returned error: ${error} — ${description}`)
     return
   }
 
@@ -43,24 +43,24 @@ export async function handleDeepLink(link: string): Promise<void> {
   const refreshToken = fragment.get('refresh_token')
   const code = query.get('code')
   if (accessToken && refreshToken) {
-    logger.info('Implicit flow tokens detected, calling handleAuthTokens()')
+    log.info('Implicit flow tokens detected, calling handleAuthTokens()')
     await completeSignIn('handleAuthTokens', [accessToken, refreshToken], () =>
       getCloudSyncService().handleAuthTokens({ accessToken, refreshToken }),
     )
   } else if (code) {
-    logger.info('PKCE flow code detected, calling handleAuthCallback()')
+    log.info('PKCE flow code detected, calling handleAuthCallback()')
     await completeSignIn('handleAuthCallback', [code], () => getCloudSyncService().handleAuthCallback(code))
   } else {
-    logger.warn('auth-callback deep link had neither access_token (implicit) nor code (PKCE). Ignoring.')
+    log.warn('auth-callback deep link had neither access_token (implicit) nor code (PKCE). Ignoring.')
   }
 }
 
 async function completeSignIn(operation: string, secrets: string[], signIn: () => Promise<void>) {
   try {
     await signIn()
-    logger.info(`${operation} completed successfully`)
-  } catch (failure) {
-    const message = secrets.reduce((text, secret) => text.replaceAll(secret, '…'), causeOf(failure))
-    logger.error(`${operation} failed: ${message}`)
+    log.info(`${operation} completed successfully`)
+  } catch (thrown) {
+    const message = secrets.reduce((text, secret) => text.replaceAll(secret, '…'), causeOf(thrown))
+    log.error(`${operation} failed: ${message}`)
   }
 }

@@ -8,7 +8,7 @@ const SHUTDOWN_TIMEOUT_MS = 4000
 /** Closing a window asks its page first, and a page that hangs never answers. */
 const WINDOW_CLOSE_TIMEOUT_MS = 1000
 
-const logger = getLogger('lifecycle')
+const log = getLogger('lifecycle')
 let isQuitting = false
 let isInstalled = false
 let isShutdownComplete = false
@@ -29,7 +29,7 @@ export function setupLifecycle(): void {
 
   let windowTimer: NodeJS.Timeout | undefined
   app.on('before-quit', () => {
-    logger.info('[lifecycle] before-quit')
+    log.info('[lifecycle] before-quit')
     isQuitting = true
     windowTimer ??= setTimeout(destroyRemainingWindows, WINDOW_CLOSE_TIMEOUT_MS)
   })
@@ -38,7 +38,7 @@ export function setupLifecycle(): void {
     clearTimeout(windowTimer)
     if (isShutdownComplete) return
     event.preventDefault()
-    logger.info('[lifecycle] will-quit — disposing registered resources')
+    log.info('[lifecycle] will-quit — disposing registered resources')
     void disposeResources().finally(() => {
       isShutdownComplete = true
       app.quit()
@@ -50,16 +50,16 @@ async function disposeResources() {
   try {
     const { completed, failed, timedOut } = await getShutdownRegistry().disposeAll(SHUTDOWN_TIMEOUT_MS)
     const names = (list: string[]) => list.join(',') || '-'
-    logger.info(
+    log.info(
       `[lifecycle] shutdown: completed=${completed.length}, failed=${names(failed)}, timedOut=${names(timedOut)}`,
     )
-  } catch (error) {
-    logger.warn('[lifecycle] shutdown registry failed:', error)
+  } catch (thrown) {
+    log.warn('[lifecycle] shutdown registry failed:', thrown)
   }
   try {
-    if (getConfigService()) logger.info('[lifecycle] config flush complete')
-  } catch (error) {
-    logger.warn('[lifecycle] config flush failed:', error)
+    if (getConfigService()) log.info('[lifecycle] config flush complete')
+  } catch (thrown) {
+    log.warn('[lifecycle] config flush failed:', thrown)
   }
 }
 

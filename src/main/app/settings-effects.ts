@@ -8,7 +8,7 @@ import { getAutoLaunchService } from './auto-launch.ts'
 import { type ConfigEffect, ConfigEffects } from './config-effects.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 
-const logger = getLogger('bootstrap')
+const log = getLogger('bootstrap')
 const reapplyTheme = () => reapplyThemeToAllPopups()
 const applyObservation = () => getInputTelemetryService().applyConfig()
 
@@ -25,7 +25,7 @@ const EFFECTS: [ConfigKey, ConfigEffect][] = [
 export function initConfigEffects(): void {
   const effects = new ConfigEffects({
     subscribe: onConfigChanged,
-    onError: (key, error) => logger.warn(`[config-effects] ${key} 적용 실패: ${causeOf(error)}`),
+    onError: (key, error) => log.warn(`[config-effects] ${key} 적용 실패: ${causeOf(error)}`),
   })
   for (const [key, effect] of EFFECTS) effects.register(key, effect)
   effects.start()

@@ -54,8 +54,8 @@ export class ShutdownRegistry {
     let completion: unknown
     try {
       completion = dispose()
-    } catch (error) {
-      this.#report(name, error)
+    } catch (thrown) {
+      this.#report(name, thrown)
       return 'failed'
     }
     const outcome = Promise.resolve(completion).then(

@@ -20,14 +20,14 @@ export function openStartupDatabase(ports: StartupDatabasePorts): OpenedDatabase
   let accountUserId: string | null = null
   try {
     accountUserId = ports.storedAccountUserId()
-  } catch (failure) {
-    ports.warn(`Stored account lookup failed: ${causeOf(failure)}`)
+  } catch (thrown) {
+    ports.warn(`Stored account lookup failed: ${causeOf(thrown)}`)
   }
   if (accountUserId) {
     try {
       return { ...ports.openForUser(accountUserId), accountUserId }
-    } catch (failure) {
-      ports.warn(`Account DB open failed at startup — falling back to local mode: ${causeOf(failure)}`)
+    } catch (thrown) {
+      ports.warn(`Account DB open failed at startup — falling back to local mode: ${causeOf(thrown)}`)
     }
   }
   return ports.openLocal()

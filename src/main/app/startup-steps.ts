@@ -37,7 +37,7 @@ export interface StartupStep {
   start(): unknown
 }
 
-const logger = getLogger('bootstrap')
+const log = getLogger('bootstrap')
 const step = (name: string, start: () => unknown): StartupStep => ({ name, critical: false, start })
 const criticalStep = (name: string, start: () => unknown): StartupStep => ({ name, critical: true, start })
 
@@ -103,24 +103,22 @@ function openDatabase() {
     storedAccountUserId: () => getCloudSyncService().peekStoredAccountUserId(),
     openForUser,
     openLocal,
-    warn: (text) => logger.warn(`[bootstrap] ${text}`),
+    warn: (text) => log.warn(`[bootstrap] ${text}`),
   })
-  logger.info(
-    `[bootstrap] ${accountUserId ? 'account' : 'local'} database opened: ${dbPath} (created=${String(created)})`,
-  )
+  log.info(`[bootstrap] ${accountUserId ? 'account' : 'local'} database opened: ${dbPath} (created=${String(created)})`)
 }
 
 function warmUpSpeechEngine() {
   const provider = configGet('sttProvider') || 'local'
   if (provider !== 'local') {
-    logger.info(`[bootstrap] skipping local STT warmup (active provider: ${provider})`)
+    log.info(`[bootstrap] skipping local STT warmup (active provider: ${provider})`)
     return
   }
-  const warn = (failure: unknown) => logger.warn('STT warmup scheduling failed:', failure)
+  const warn = (failure: unknown) => log.warn('STT warmup scheduling failed:', failure)
   try {
     getSTTManager().warmUpLocal().catch(warn)
-  } catch (failure) {
-    warn(failure)
+  } catch (thrown) {
+    warn(thrown)
   }
 }
 
@@ -129,15 +127,15 @@ function summariseCaptionSessions() {
     const summaries = getMeetingSummaryService()
     getCaptionService().on('session-saved', (session) => {
       if (isMeetingActive()) {
-        logger.info('Skipping auto meeting summary: meeting mode active')
+        log.info('Skipping auto meeting summary: meeting mode active')
         return
       }
       summaries
         .onCaptionSessionSaved(session)
-        .catch((failure: unknown) => logger.warn('Auto meeting summary failed:', failure))
+        .catch((failure: unknown) => log.warn('Auto meeting summary failed:', failure))
     })
-  } catch (failure) {
-    logger.warn('Meeting summary wiring failed:', failure)
+  } catch (thrown) {
+    log.warn('Meeting summary wiring failed:', thrown)
   }
 }
 
@@ -153,7 +151,7 @@ async function restoreCloudSession() {
   await getCloudSyncService().init()
   try {
     getMeetingModeService().recoverInterruptedSessions()
-  } catch (failure) {
-    logger.warn('Interrupted meeting recovery failed:', failure)
+  } catch (thrown) {
+    log.warn('Interrupted meeting recovery failed:', thrown)
   }
 }

@@ -4,7 +4,7 @@ import { getAppIconPath } from '../system/paths.ts'
 import { showMainWindow } from '../windows/main-window.ts'
 import { setIsQuitting } from './lifecycle.ts'
 
-const logger = getLogger('TrayManager')
+const log = getLogger('TrayManager')
 /** Held here, because a tray that nothing refers to is collected and its icon vanishes. */
 let tray: Tray | undefined
 
@@ -22,7 +22,7 @@ export function createTray(): void {
     ]),
   )
   tray.on('double-click', () => showMainWindow())
-  logger.info('Tray created')
+  log.info('Tray created')
 }
 
 function quit() {

@@ -19,7 +19,7 @@ import { onPlainEscape } from './plain-escape.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 
 const KEYBOARD_WARM_UP_DELAY_MS = 5000
-const logger = getLogger('bootstrap')
+const log = getLogger('bootstrap')
 
 /** Joins observation, typo correction and suggestions, which don't know each other. */
 export function initInputIntelligence(): void {
@@ -29,7 +29,7 @@ export function initInputIntelligence(): void {
     setTimeout(() => {
       getTextInsertService()
         .warmUp()
-        .catch((failure: unknown) => logger.warn('Keyboard backend warm-up failed:', failure))
+        .catch((failure: unknown) => log.warn('Keyboard backend warm-up failed:', failure))
     }, KEYBOARD_WARM_UP_DELAY_MS).unref()
   }
 
@@ -62,7 +62,7 @@ export function initInputIntelligence(): void {
 
   if (configGet('inputTelemetryEnabled') || configGet('suggestionEnabled')) {
     app.setAccessibilitySupportEnabled(true)
-    logger.info('[bootstrap] accessibility tree enabled for UIA context capture')
+    log.info('[bootstrap] accessibility tree enabled for UIA context capture')
   }
   observer.start()
 
@@ -77,7 +77,7 @@ function presentSuggestions() {
   const presenter = new SuggestionOverlayPresenter({
     view: createWindowSuggestionOverlayView(),
     setPresentationActive: (active) => getInputTelemetryService().setSuggestionPresentationActive(active),
-    warn: (text) => logger.warn(text),
+    warn: (text) => log.warn(text),
   })
   const captureKeys = () => getKeyBindingService().setSuggestionCaptureActive(suggestions.isOverlayOrCaptureActive)
 
@@ -102,7 +102,7 @@ function followSuggestionKeys() {
   const accept = (options?: { wordOnly: boolean }) => {
     suggestions
       .accept(undefined, options)
-      .catch((failure: unknown) => logger.warn('Accepting a suggestion failed:', failure))
+      .catch((failure: unknown) => log.warn('Accepting a suggestion failed:', failure))
   }
   const actions: Record<string, () => void> = {
     'suggestion-accept': () => accept(),

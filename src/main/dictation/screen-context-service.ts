@@ -18,7 +18,7 @@ import {
 } from './clipboard-snapshot.ts'
 import { getTextInsertService } from './text-insert-service.ts'
 
-const logger = getLogger('ScreenContextService')
+const log = getLogger('ScreenContextService')
 
 /** A modifier still held would make another chord of the copy. */
 const MODIFIER_RELEASE_TIMEOUT_MS = 800
@@ -78,7 +78,7 @@ export class ScreenContextService {
 
   setEnabled(enabled: boolean): void {
     configSet('screenContextEnabled', enabled)
-    logger.info(`Screen context ${enabled ? 'enabled' : 'disabled'}`)
+    log.info(`Screen context ${enabled ? 'enabled' : 'disabled'}`)
   }
 
   /** Never fails: what can't be read is null. */
@@ -87,12 +87,12 @@ export class ScreenContextService {
     const { appName, windowTitle } = await this.#application()
     const selectedText = captureSelectedText
       ? await this.#copySelection(appName).catch((thrown) => {
-          logger.warn(`Failed to capture selected text: ${causeOf(thrown)}`)
+          log.warn(`Failed to capture selected text: ${causeOf(thrown)}`)
           return null
         })
       : null
     const selection = selectedText === null ? 'none' : `${selectedText.length} chars`
-    logger.info(
+    log.info(
       `Context captured: app=${appName ?? 'unknown'}, title=${windowTitle?.slice(0, 40) ?? 'unknown'}, selectedText=${selection}`,
     )
     return { context: { appName, windowTitle, selectedText, capturedAt }, selectedTextAttempted: captureSelectedText }
@@ -114,14 +114,14 @@ export class ScreenContextService {
 
   dispose(): void {
     automation = undefined
-    logger.info('ScreenContextService disposed')
+    log.info('ScreenContextService disposed')
   }
 
   async #application() {
     try {
       return await this.#ports.foreground.current()
     } catch (thrown) {
-      logger.warn(`Failed to get active window info: ${causeOf(thrown)}`)
+      log.warn(`Failed to get active window info: ${causeOf(thrown)}`)
       return { appName: null, windowTitle: null }
     }
   }
@@ -129,17 +129,17 @@ export class ScreenContextService {
   async #copySelection(appName: string | null): Promise<string | null> {
     const target = getFocusedWindow()
     if (!(await waitForModifiersReleased(MODIFIER_RELEASE_TIMEOUT_MS))) {
-      logger.info('Selected text capture skipped: modifier keys still held')
+      log.info('Selected text capture skipped: modifier keys still held')
       return null
     }
     if (isTerminalHost(appName) || isX11TerminalFocused()) {
-      logger.info(`Selected text capture skipped: terminal host (${appName ?? 'unknown'})`)
+      log.info(`Selected text capture skipped: terminal host (${appName ?? 'unknown'})`)
       return null
     }
     // An insertion at the same time would put our text where the selection is expected.
     return getTextInsertService().runExclusive(async () => {
       if (getFocusedWindow() === target) return this.#copyThroughClipboard()
-      logger.info('Selected text capture skipped: another window has taken the focus')
+      log.info('Selected text capture skipped: another window has taken the focus')
       return null
     })
   }
@@ -148,7 +148,7 @@ export class ScreenContextService {
     const clipboard = shellClipboardPort()
     const plan = planClipboardRestore(await captureClipboard(clipboard))
     if (plan.kind === 'unrestorable' || (plan.kind === 'write' && plan.custom.length > 0)) {
-      logger.info('선택 텍스트 캡처 건너뜀: 클립보드를 온전히 되돌릴 수 없다')
+      log.info('선택 텍스트 캡처 건너뜀: 클립보드를 온전히 되돌릴 수 없다')
       return null
     }
     let selection: string
@@ -162,7 +162,7 @@ export class ScreenContextService {
       await applyClipboardRestore(clipboard, plan)
     } catch (thrown) {
       await applyClipboardRestore(clipboard, plan).catch((failure) =>
-        logger.warn(`Failed to restore clipboard after selected text capture error: ${causeOf(failure)}`),
+        log.warn(`Failed to restore clipboard after selected text capture error: ${causeOf(failure)}`),
       )
       throw new VyraError(ErrorCode.ContextSelectedTextFailed, `선택 텍스트 캡처 실패: ${causeOf(thrown)}`)
     }

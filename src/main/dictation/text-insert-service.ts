@@ -65,7 +65,7 @@ type InsertEvents = {
   'clipboard-restored': [Record<string, never>]
 }
 
-const logger = getLogger('TextInsertService')
+const log = getLogger('TextInsertService')
 
 const BEFORE_PASTE_MS = 20
 const BEFORE_RESTORE_MS = 250
@@ -131,7 +131,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
 
   dispose(): void {
     this.removeAllListeners()
-    logger.info('TextInsertService disposed')
+    log.info('TextInsertService disposed')
   }
 
   async #insert(text: string, method: InsertMethod, target: number | null): Promise<InsertResult> {
@@ -146,7 +146,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       const pastes = method === 'clipboard' || source === 'selection'
       const used = pastes ? await this.#paste(text, target, source) : await this.#type(text, target)
       return this.#complete(text, used, startedAt, (milliseconds) => {
-        logger.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
+        log.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
       })
     } catch (thrown) {
       const error = wrapError(thrown, ErrorCode.TextInsertFailed, 'Text insert failed')
@@ -167,7 +167,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const clipboard = this.#ports.clipboard(source)
     const plan = planClipboardRestore(await captureClipboard(clipboard))
     if (plan.kind === 'unrestorable') {
-      logger.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
+      log.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
       return this.#type(text, target)
     }
     this.emit('clipboard-saved', {})
@@ -176,12 +176,12 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       await wait(BEFORE_PASTE_MS)
       this.#assertFocus(target)
       await keyboard.paste(source)
-      logger.debug('Paste keys sent')
+      log.debug('Paste keys sent')
       await this.#untilPasted()
       await this.#restoreIfOurs(clipboard, plan, text)
     } catch (thrown) {
       await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
-        logger.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
+        log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
       )
       throw thrown
     }
@@ -206,11 +206,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   async #restoreIfOurs(clipboard: ClipboardPort, plan: ClipboardRestorePlan, text: string): Promise<void> {
     // Some systems give line breaks back in their own form.
     if (withLineFeeds(await clipboard.readText()) !== withLineFeeds(text)) {
-      logger.debug('Clipboard changed during insert; skipping restore')
+      log.debug('Clipboard changed during insert; skipping restore')
       return
     }
     if (await applyClipboardRestore(clipboard, plan)) this.emit('clipboard-restored', {})
-    else logger.warn('Clipboard snapshot is not restorable; left as is')
+    else log.warn('Clipboard snapshot is not restorable; left as is')
   }
 
   async #replace(
@@ -232,7 +232,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       if (await keyboard.replaceBeforeCaret(deleteCount, text, { commitComposition })) {
         this.emit('insert-started', { text, method })
         return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
-          logger.info(`Text replaced atomically (-${deleteCount} / +${text.length} chars, ${milliseconds}ms, keyboard)`)
+          log.info(`Text replaced atomically (-${deleteCount} / +${text.length} chars, ${milliseconds}ms, keyboard)`)
         })
       }
     }
@@ -256,10 +256,15 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     return this.#insert(text, method, target)
   }
 
-  #complete(text: string, method: InsertMethod, startedAt: number, log: (milliseconds: number) => void): InsertResult {
+  #complete(
+    text: string,
+    method: InsertMethod,
+    startedAt: number,
+    announce: (milliseconds: number) => void,
+  ): InsertResult {
     const result = { success: true, method, textLength: text.length, durationMs: performance.now() - startedAt }
     this.emit('insert-completed', { result })
-    log(Math.round(result.durationMs))
+    announce(Math.round(result.durationMs))
     return result
   }
 

@@ -4,7 +4,7 @@ import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
 import { getLocalSTTService } from '../speech/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
 
-const logger = getLogger('UiaContextService')
+const log = getLogger('UiaContextService')
 
 const REQUEST_TIMEOUT_MS = 1500
 /** Short at first: the engine has mostly just not opened its port yet. */
@@ -87,7 +87,7 @@ export class UiaContextService {
     this.#lastReason = reason
     this.#failureStreak += 1
     this.#backoffUntil = now + wait
-    logger.warn(`UIA 스냅샷 사용 불가 (${reason}) — ${wait}ms 백오프 (연속 ${this.#failureStreak}회)`)
+    log.warn(`UIA 스냅샷 사용 불가 (${reason}) — ${wait}ms 백오프 (연속 ${this.#failureStreak}회)`)
     return emptyFocusSnapshot(reason, now)
   }
 }

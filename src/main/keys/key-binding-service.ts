@@ -13,7 +13,7 @@ import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-m
 import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from './key-codes.ts'
 import { SystemAccelerators } from './system-accelerators.ts'
 
-const logger = getLogger('KeyBindingService')
+const log = getLogger('KeyBindingService')
 
 const systemClock: ChordClock = {
   now: () => Date.now(),
@@ -33,7 +33,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   readonly #machine = new ChordStateMachine({
     clock: systemClock,
     onTrigger: (event) => this.#publish(event),
-    debug: (text) => logger.debug(text),
+    debug: (text) => log.debug(text),
   })
   readonly #altGr = new AltGrPressDetector()
   readonly #accelerators = new SystemAccelerators({
@@ -64,7 +64,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   /** Returns normally when the hook can't be started; `isRunning` and `startError` tell. */
   start(): void {
     if (this.#running) {
-      logger.warn('KeyBindingService already running')
+      log.warn('KeyBindingService already running')
       return
     }
     try {
@@ -73,37 +73,37 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       this.#detach()
       const error = new VyraError(ErrorCode.HotkeyHookInitFailed, `Failed to start uiohook: ${causeOf(thrown)}`)
       this.#startError = error
-      logger.error(error.message)
+      log.error(error.message)
       // An "error" that nobody listens to would throw.
       if (this.listenerCount('error') > 0) this.emit('error', { error })
       return
     }
     this.#startError = null
-    logger.info('Key binding listeners attached to global input hook')
+    log.info('Key binding listeners attached to global input hook')
   }
 
   stop(): void {
     if (!this.#running) return
     this.#detach()
     this.#resetKeys()
-    logger.info('uiohook stopped')
+    log.info('uiohook stopped')
   }
 
   dispose(): void {
     this.stop()
     this.#load([])
     this.removeAllListeners()
-    logger.info('KeyBindingService disposed')
+    log.info('KeyBindingService disposed')
   }
 
   loadFromConfig(): void {
     if (!configGet('hotkeyEnabled')) {
       this.#load([])
-      logger.info('Key bindings disabled in config')
+      log.info('Key bindings disabled in config')
       return
     }
     this.#load(readBindings())
-    logger.info(
+    log.info(
       `Loaded ${this.registeredBindingCount} key binding(s) from config for ${KEYBINDING_ACTIONS.length} action(s)`,
     )
   }
@@ -169,7 +169,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       try {
         release()
       } catch (thrown) {
-        logger.error(`Failed to stop uiohook: ${causeOf(thrown)}`)
+        log.error(`Failed to stop uiohook: ${causeOf(thrown)}`)
       }
     }
     this.#syncAccelerators()
@@ -227,7 +227,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
         listener.call(this, event)
       } catch (thrown) {
         // One feature's fault must not keep a release from another.
-        logger.error(`A listener failed at "${event.actionId}": ${causeOf(thrown)}`)
+        log.error(`A listener failed at "${event.actionId}": ${causeOf(thrown)}`)
       }
     }
   }
@@ -240,7 +240,7 @@ function readBindings(): ChordBinding[] {
       .map(normalizeBinding)
       .filter(({ device, code }) => {
         if (device === 'mouse' || VK_TO_UIOHOOK.has(code)) return true
-        logger.warn(
+        log.warn(
           `Key code 0x${code.toString(16)} has no uiohook equivalent — binding for action "${id}" is not registered`,
         )
         return false

@@ -11,7 +11,7 @@ import {
 } from './accelerators.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 
-const logger = getLogger('KeyBindingService')
+const log = getLogger('KeyBindingService')
 
 /** The hook reports a captured key first; after this time it has, or it never will. */
 const FALLBACK_DELAY_MS = 25
@@ -55,9 +55,9 @@ export class SystemAccelerators {
     for (const accelerator of acceleratorsToReserve(bindings, { platform: process.platform, flags })) {
       try {
         if (globalShortcut.register(accelerator, () => {})) this.#reserved.add(accelerator)
-        else logger.warn(`Accelerator "${accelerator}" is refused by the system`)
+        else log.warn(`Accelerator "${accelerator}" is refused by the system`)
       } catch (thrown) {
-        logger.warn(`Failed to reserve accelerator "${accelerator}": ${causeOf(thrown)}`)
+        log.warn(`Failed to reserve accelerator "${accelerator}": ${causeOf(thrown)}`)
       }
     }
     this.#beginCapture()
@@ -81,10 +81,10 @@ export class SystemAccelerators {
         if (globalShortcut.register(accelerator, () => this.#checkDelivery(accelerator))) {
           this.#captured.add(accelerator)
         } else {
-          logger.debug(`제안 단축키를 잡지 못함 (다른 곳에서 사용 중): ${accelerator}`)
+          log.debug(`제안 단축키를 잡지 못함 (다른 곳에서 사용 중): ${accelerator}`)
         }
       } catch (thrown) {
-        logger.warn(`제안 단축키 등록 실패 "${accelerator}": ${causeOf(thrown)}`)
+        log.warn(`제안 단축키 등록 실패 "${accelerator}": ${causeOf(thrown)}`)
       }
     }
   }
@@ -108,7 +108,7 @@ export class SystemAccelerators {
         // Some systems report the key again and again while it is held.
         if (this.#ports.isHeld(binding)) continue
         if (now - (this.#lastPressedAt.get(actionId) ?? 0) <= RECENT_PRESS_MS) continue
-        logger.info(`제안 단축키 OS 캡처 폴백 발동: ${actionId} (${accelerator})`)
+        log.info(`제안 단축키 OS 캡처 폴백 발동: ${actionId} (${accelerator})`)
         this.#ports.onMissedPress({
           actionId,
           type: 'pressed',
@@ -128,6 +128,6 @@ function unregister(accelerator: string, failure: (cause: string) => string): vo
   try {
     globalShortcut.unregister(accelerator)
   } catch (thrown) {
-    logger.warn(failure(causeOf(thrown)))
+    log.warn(failure(causeOf(thrown)))
   }
 }

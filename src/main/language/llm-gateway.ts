@@ -32,11 +32,11 @@ export interface LlmGatewayDependencies {
 
 /** The one entry to language models: chooses the cloud or the local server for each call. */
 export class RoutedLlmGateway {
-  private readonly _dependencies: LlmGatewayDependencies
-  private _premium: TextProcessor | undefined
+  readonly #dependencies: LlmGatewayDependencies
+  #premium: TextProcessor | undefined
 
   constructor(dependencies: LlmGatewayDependencies) {
-    this._dependencies = dependencies
+    this.#dependencies = dependencies
   }
 
   async processText(
@@ -51,7 +51,7 @@ export class RoutedLlmGateway {
       options
         ? processor.processText(text, action, targetLanguage, customPrompt, options)
         : processor.processText(text, action, targetLanguage, customPrompt)
-    const result = await this._route(run, hooks)
+    const result = await this.#route(run, hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
     if (!result.fromCloud) failWhenAborted(hooks)
     return result.answer
@@ -63,7 +63,7 @@ export class RoutedLlmGateway {
     hooks?: LlmCallHooks,
   ): Promise<{ text: string } & Partial<LlmGenerateResult>> {
     const merged = { ...options, ...callOptions(hooks) }
-    return (await this._route((processor) => processor.generate(text, merged), hooks)).answer
+    return (await this.#route((processor) => processor.generate(text, merged), hooks)).answer
   }
 
   /** Once the stream is handed out, its failures are the consumer's: there is no fallback in mid-reply. */
@@ -73,9 +73,9 @@ export class RoutedLlmGateway {
     hooks?: LlmCallHooks,
   ): Promise<ChatStreamHandle> {
     const { signal } = options
-    const premium = await this._selectPremium(hooks)
+    const premium = await this.#selectPremium(hooks)
     if (premium) return { generator: premium.chatStream(messages, { signal }), backend: 'premium' }
-    const local = this._dependencies.getLocal()
+    const local = this.#dependencies.getLocal()
     if (!local.isAvailable()) {
       throw new VyraError(ErrorCode.LLMServerUnreachable, 'Local LLM (Ollama) is not available')
     }
@@ -85,24 +85,24 @@ export class RoutedLlmGateway {
   /** Stops every generation in flight on both sides, whoever asked for it. */
   cancel(): void {
     try {
-      this._dependencies.getLocal().cancelGeneration()
+      this.#dependencies.getLocal().cancelGeneration()
     } catch (thrown) {
       log.debug(`Local cancel failed: ${causeOf(thrown)}`)
     }
     try {
-      const premium = this._premium ?? this._dependencies.peekPremium?.()
+      const premium = this.#premium ?? this.#dependencies.peekPremium?.()
       premium?.cancelGeneration()
     } catch (thrown) {
       log.debug(`Premium cancel failed: ${causeOf(thrown)}`)
     }
   }
 
-  private async _route<Answer>(
+  async #route<Answer>(
     run: (processor: TextProcessor) => Promise<Answer>,
     hooks: LlmCallHooks | undefined,
   ): Promise<{ answer: Answer; fromCloud: boolean }> {
     failWhenAborted(hooks)
-    const premium = await this._selectPremium(hooks)
+    const premium = await this.#selectPremium(hooks)
     if (premium) {
       try {
         return { answer: await run(premium), fromCloud: true }
@@ -112,19 +112,19 @@ export class RoutedLlmGateway {
       }
     }
     failWhenAborted(hooks)
-    return { answer: await run(this._dependencies.getLocal()), fromCloud: false }
+    return { answer: await run(this.#dependencies.getLocal()), fromCloud: false }
   }
 
   /** Asked anew for every call, so that a changed setting or sign-in applies at once. */
-  private async _selectPremium(hooks: LlmCallHooks | undefined): Promise<TextProcessor | undefined> {
-    if (this._dependencies.getBackend() !== 'online') return undefined
+  async #selectPremium(hooks: LlmCallHooks | undefined): Promise<TextProcessor | undefined> {
+    if (this.#dependencies.getBackend() !== 'online') return undefined
     try {
-      this._premium = await this._dependencies.loadPremium()
+      this.#premium = await this.#dependencies.loadPremium()
     } catch (thrown) {
       noteFallback(`Premium init failed: ${causeOf(thrown)}`, hooks)
       return undefined
     }
-    if (this._premium.isAvailable()) return this._premium
+    if (this.#premium.isAvailable()) return this.#premium
     noteFallback('Premium unavailable — falling back to local Ollama', hooks)
     return undefined
   }

@@ -30,7 +30,7 @@ export class LocalLLMService extends LocalModelServer {
   readonly residency = new ModelResidencyLedger()
 
   async generate(prompt: string, options: LlmGenerateOptions = {}): Promise<LlmGenerateResult> {
-    return (await this._generate(prompt, options)).result
+    return (await this.#generate(prompt, options)).result
   }
 
   /** Nothing is sent before the first piece is asked for; a consumer that stops early ends the request. */
@@ -38,7 +38,7 @@ export class LocalLLMService extends LocalModelServer {
     prompt: string,
     options: LlmGenerateOptions = {},
   ): AsyncGenerator<string, LlmGenerateResult, void> {
-    this._requireServer('Ollama 서버에 연결할 수 없습니다')
+    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
     const model = options.model ?? getLocalModelId()
     const body = {
       model,
@@ -50,7 +50,7 @@ export class LocalLLMService extends LocalModelServer {
       options: { ...inferenceOptions(options, GENERATE), ...(options.stop?.length && { stop: options.stop }) },
     }
     let text = ''
-    for await (const frame of this._frames('generate', body, options, GENERATE.timeoutMs, GENERATE_TEXTS)) {
+    for await (const frame of this.#frames('generate', body, options, GENERATE.timeoutMs, GENERATE_TEXTS)) {
       const token = textOf(frame.response)
       text += token
       if (frame.done) {
@@ -69,7 +69,7 @@ export class LocalLLMService extends LocalModelServer {
   }
 
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
-    this._requireServer('Ollama server not available')
+    this.#requireServer('Ollama server not available')
     const body = {
       model: options.model ?? getLocalModelId(),
       messages: toRoleMessages(toChatRequest(messages)),
@@ -79,7 +79,7 @@ export class LocalLLMService extends LocalModelServer {
       options: inferenceOptions(options, CHAT),
     }
     let reply = ''
-    for await (const frame of this._frames('chat', body, options, CHAT.timeoutMs, CHAT_TEXTS)) {
+    for await (const frame of this.#frames('chat', body, options, CHAT.timeoutMs, CHAT_TEXTS)) {
       const piece = textOf(frame.message?.content)
       reply += piece
       if (piece) yield piece
@@ -98,7 +98,7 @@ export class LocalLLMService extends LocalModelServer {
     const { signal, timeoutMs } = options
     if (signal?.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM processing was cancelled')
     const systemPrompt = `${SUGGESTION_NO_THINK_PREFIX}\n${resolveSystemPrompt(action, targetLanguage, customPrompt)}`
-    const { result, isCut } = await this._generate(text, { systemPrompt, signal, timeoutMs })
+    const { result, isCut } = await this.#generate(text, { systemPrompt, signal, timeoutMs })
     const processed = stripReasoningBlocks(result.text)
     if (!processed) {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
@@ -123,19 +123,16 @@ export class LocalLLMService extends LocalModelServer {
     await Promise.all(this.residency.residentModels(Date.now()).map(unload))
   }
 
-  private _requireServer(message: string): void {
+  #requireServer(message: string): void {
     if (!this.isAvailable()) throw new VyraError(ErrorCode.LLMServerUnreachable, message)
   }
 
-  private async _generate(
-    prompt: string,
-    options: LlmGenerateOptions,
-  ): Promise<{ result: LlmGenerateResult; isCut: boolean }> {
-    this._requireServer('Ollama 서버에 연결할 수 없습니다')
+  async #generate(prompt: string, options: LlmGenerateOptions): Promise<{ result: LlmGenerateResult; isCut: boolean }> {
+    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
     const model = options.model ?? getLocalModelId()
     const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
     const settings = inferenceOptions(options, GENERATE)
-    const call = this._calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs))
+    const call = this.calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs))
     try {
       const response = await post('generate', call.signal, {
         model,
@@ -163,14 +160,14 @@ export class LocalLLMService extends LocalModelServer {
     }
   }
 
-  private async *_frames(
+  async *#frames(
     path: string,
     body: { model: string; keep_alive: string | number },
     options: LlmGenerateOptions,
     defaultTimeoutMs: number,
     texts: StreamTexts,
   ): AsyncGenerator<OllamaFrame, void, void> {
-    const call = this._calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, defaultTimeoutMs))
+    const call = this.calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, defaultTimeoutMs))
     let reader: ByteReader | undefined
     let isComplete = false
     try {

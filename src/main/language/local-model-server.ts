@@ -50,74 +50,74 @@ export function getLocalModelId(): string {
 
 /** The local model server as a whole: whether it is there, its models and its downloads. */
 export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
-  protected readonly _calls = new ModelCalls(() => this._refreshState())
-  private _state: LocalLLMState = 'unavailable'
-  private _available = false
-  private _serverVersion: string | null = null
-  private _disposed = false
-  private _pollInterval: NodeJS.Timeout | undefined
-  private _ensureRunningPromise: Promise<LlmServerStartResult> | undefined
-  private readonly _startCheckTimers = new Set<NodeJS.Timeout>()
-  private readonly _pullInFlight = new Map<string, Promise<void>>()
-  private readonly _pullControllers = new Set<AbortController>()
+  protected readonly calls = new ModelCalls(() => this.#refreshState())
+  #state: LocalLLMState = 'unavailable'
+  #available = false
+  #serverVersion: string | null = null
+  #disposed = false
+  #pollInterval: NodeJS.Timeout | undefined
+  #ensureRunningPromise: Promise<LlmServerStartResult> | undefined
+  readonly #startCheckTimers = new Set<NodeJS.Timeout>()
+  readonly #pullInFlight = new Map<string, Promise<void>>()
+  readonly #pullControllers = new Set<AbortController>()
 
   get state(): LocalLLMState {
-    return this._state
+    return this.#state
   }
 
   get serverVersion(): string | null {
-    return this._serverVersion
+    return this.#serverVersion
   }
 
   isAvailable(): boolean {
-    return this._available
+    return this.#available
   }
 
   getStatus(): LlmServerStatus {
-    const reachable = this._state === 'generating' ? 'connecting' : 'connected'
+    const reachable = this.#state === 'generating' ? 'connecting' : 'connected'
     return {
-      connectionState: this._available ? reachable : 'disconnected',
+      connectionState: this.#available ? reachable : 'disconnected',
       serverUrl: getOllamaServerUrl(),
       activeModel: getLocalModelId(),
-      serverVersion: this._serverVersion,
+      serverVersion: this.#serverVersion,
     }
   }
 
   /** Starts the server when it is installed and not running. Its readiness is found by the availability checks. */
   ensureRunning(): Promise<LlmServerStartResult> {
-    this._ensureRunningPromise ??= this._ensureRunning().finally(() => {
-      this._ensureRunningPromise = undefined
+    this.#ensureRunningPromise ??= this.#ensureRunning().finally(() => {
+      this.#ensureRunningPromise = undefined
     })
-    return this._ensureRunningPromise
+    return this.#ensureRunningPromise
   }
 
   async startServer(): Promise<LlmServerStartResult> {
     const result = await this.ensureRunning()
-    if ((result === 'starting' || result === 'running') && !this._disposed) {
-      for (const delay of CHECKS_AFTER_START_MS) this._checkLater(delay)
+    if ((result === 'starting' || result === 'running') && !this.#disposed) {
+      for (const delay of CHECKS_AFTER_START_MS) this.#checkLater(delay)
     }
     return result
   }
 
   startPolling(): void {
-    if (this._pollInterval || this._disposed) return
-    void this._checkAvailability()
-    this._pollInterval = setInterval(() => {
+    if (this.#pollInterval || this.#disposed) return
+    void this.#checkAvailability()
+    this.#pollInterval = setInterval(() => {
       // A busy server answers late; that must not make it look gone.
-      if (this._state !== 'generating') void this._checkAvailability()
+      if (this.#state !== 'generating') void this.#checkAvailability()
     }, POLL_INTERVAL_MS)
     log.info('Ollama availability polling started')
   }
 
   stopPolling(): void {
-    clearInterval(this._pollInterval)
-    this._pollInterval = undefined
+    clearInterval(this.#pollInterval)
+    this.#pollInterval = undefined
   }
 
   async checkConnection(): Promise<LlmConnectionCheck> {
-    await this._checkAvailability()
-    const models = this._available ? await this.getModels() : []
-    return { available: this._available, version: this._serverVersion, models }
+    await this.#checkAvailability()
+    const models = this.#available ? await this.getModels() : []
+    return { available: this.#available, version: this.#serverVersion, models }
   }
 
   /** Empty when the server can't be asked. */
@@ -129,42 +129,42 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
 
   /** A second request for a model that is being downloaded joins the running download. */
   pullModel(modelId: string): Promise<void> {
-    const running = this._pullInFlight.get(modelId)
+    const running = this.#pullInFlight.get(modelId)
     if (running) {
       log.info(`Pull 진행 중 재요청 — 기존 작업에 합류: ${modelId}`)
       return running
     }
-    const pull = this._pull(modelId).finally(() => this._pullInFlight.delete(modelId))
-    this._pullInFlight.set(modelId, pull)
+    const pull = this.#pull(modelId).finally(() => this.#pullInFlight.delete(modelId))
+    this.#pullInFlight.set(modelId, pull)
     return pull
   }
 
   cancelGeneration(): void {
-    if (this._calls.cancelAll()) log.info('LLM generation cancelled')
+    if (this.calls.cancelAll()) log.info('LLM generation cancelled')
   }
 
   dispose(): void {
-    this._disposed = true
-    for (const timer of this._startCheckTimers) clearTimeout(timer)
-    this._startCheckTimers.clear()
-    for (const controller of this._pullControllers) controller.abort()
+    this.#disposed = true
+    for (const timer of this.#startCheckTimers) clearTimeout(timer)
+    this.#startCheckTimers.clear()
+    for (const controller of this.#pullControllers) controller.abort()
     this.stopPolling()
     this.cancelGeneration()
-    this._available = false
-    this._serverVersion = null
-    this._refreshState()
+    this.#available = false
+    this.#serverVersion = null
+    this.#refreshState()
     this.removeAllListeners()
     log.info('LocalLLMService disposed')
   }
 
-  private _refreshState(): void {
-    if (this._disposed) this._state = 'unavailable'
-    else if (this._calls.size > 0) this._state = 'generating'
-    else this._state = this._available ? 'available' : 'unavailable'
+  #refreshState(): void {
+    if (this.#disposed) this.#state = 'unavailable'
+    else if (this.calls.size > 0) this.#state = 'generating'
+    else this.#state = this.#available ? 'available' : 'unavailable'
   }
 
-  private async _ensureRunning(): Promise<LlmServerStartResult> {
-    if (await this._ping()) {
+  async #ensureRunning(): Promise<LlmServerStartResult> {
+    if (await this.#ping()) {
       log.info('Ollama server already running')
       return 'running'
     }
@@ -184,49 +184,49 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
     return 'starting'
   }
 
-  private async _ping(): Promise<boolean> {
+  async #ping(): Promise<boolean> {
     const { ok, version } = await askVersion(START_CHECK_TIMEOUT_MS)
-    if (ok && version) this._serverVersion = version
+    if (ok && version) this.#serverVersion = version
     return ok || (await ask('tags', START_CHECK_TIMEOUT_MS)).ok
   }
 
-  private async _checkAvailability(): Promise<void> {
-    if (this._disposed) return
+  async #checkAvailability(): Promise<void> {
+    if (this.#disposed) return
     const { ok, version } = await askVersion(AVAILABILITY_TIMEOUT_MS)
-    if (this._disposed) return
+    if (this.#disposed) return
     const available = ok || (await ask('tags', AVAILABILITY_TIMEOUT_MS)).ok
-    if (this._disposed) return
+    if (this.#disposed) return
 
-    const hasChanged = available !== this._available
-    this._available = available
-    if (version) this._serverVersion = version
+    const hasChanged = available !== this.#available
+    this.#available = available
+    if (version) this.#serverVersion = version
     if (!hasChanged) return
-    this._refreshState()
-    if (!available) this._serverVersion = null
+    this.#refreshState()
+    if (!available) this.#serverVersion = null
     this.emit('availability-changed', { available })
-    if (available) log.info(`Ollama server connected (version: ${this._serverVersion ?? 'active'})`)
+    if (available) log.info(`Ollama server connected (version: ${this.#serverVersion ?? 'active'})`)
     else log.warn('Ollama server disconnected')
   }
 
-  private _checkLater(delay: number): void {
+  #checkLater(delay: number): void {
     const timer = setTimeout(() => {
-      this._startCheckTimers.delete(timer)
-      void this._checkAvailability()
+      this.#startCheckTimers.delete(timer)
+      void this.#checkAvailability()
     }, delay)
-    this._startCheckTimers.add(timer)
+    this.#startCheckTimers.add(timer)
   }
 
-  private async _pull(modelId: string): Promise<void> {
-    if (this._disposed) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LocalLLMService disposed')
+  async #pull(modelId: string): Promise<void> {
+    if (this.#disposed) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LocalLLMService disposed')
     const controller = new AbortController()
-    this._pullControllers.add(controller)
+    this.#pullControllers.add(controller)
     log.info(`Pull 시작: ${modelId}`)
     try {
       const server = ollamaEndpoint('pull')
       await pullOllamaModel(server, modelId, controller.signal, (progress) => this.emit('pull-progress', progress))
       log.info(`Pull 완료: ${modelId}`)
     } finally {
-      this._pullControllers.delete(controller)
+      this.#pullControllers.delete(controller)
     }
   }
 }

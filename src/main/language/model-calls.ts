@@ -15,15 +15,15 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** The requests in flight of one client, each with its own time limit and its caller's signal. */
 export class ModelCalls {
-  private readonly _open = new Set<ModelCall>()
-  private readonly _onChange: () => void
+  readonly #open = new Set<ModelCall>()
+  readonly #onChange: () => void
 
   constructor(onChange: () => void = () => {}) {
-    this._onChange = onChange
+    this.#onChange = onChange
   }
 
   get size(): number {
-    return this._open.size
+    return this.#open.size
   }
 
   /** The time limit covers everything until `close`, a stream's consumer included. */
@@ -46,11 +46,11 @@ export class ModelCalls {
       close: () => {
         clearTimeout(timer)
         callerSignal?.removeEventListener('abort', onCallerAbort)
-        if (this._open.delete(call)) this._onChange()
+        if (this.#open.delete(call)) this.#onChange()
       },
     }
-    this._open.add(call)
-    this._onChange()
+    this.#open.add(call)
+    this.#onChange()
     if (callerSignal?.aborted) onCallerAbort()
     else callerSignal?.addEventListener('abort', onCallerAbort, { once: true })
     return call
@@ -58,7 +58,7 @@ export class ModelCalls {
 
   /** Answers whether there was anything to cancel. */
   cancelAll(): boolean {
-    const calls = [...this._open]
+    const calls = [...this.#open]
     for (const call of calls) call.abort('cancelled')
     return calls.length > 0
   }

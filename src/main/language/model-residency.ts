@@ -10,29 +10,29 @@ const UNIT_MS = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 }
 
 /** The local server doesn't tell when it unloads a model; this keeps our own estimate. */
 export class ModelResidencyLedger {
-  private readonly _expiresAt = new Map<string, number>()
+  readonly #expiresAt = new Map<string, number>()
 
   /** The latest request decides, also when it shortens the stay, because it does so on the server. */
   noteRequest(model: string, keepAlive: KeepAlive | null | undefined, completedAt: number): void {
-    this._expiresAt.set(model, completedAt + parseKeepAliveMs(keepAlive))
+    this.#expiresAt.set(model, completedAt + parseKeepAliveMs(keepAlive))
   }
 
   residentUntil(model: string): number | null {
-    return this._expiresAt.get(model) ?? null
+    return this.#expiresAt.get(model) ?? null
   }
 
   residentModels(now: number): string[] {
-    return Array.from(this._expiresAt)
+    return Array.from(this.#expiresAt)
       .filter(([, expiresAt]) => expiresAt > now)
       .map(([model]) => model)
   }
 
   forget(model: string): void {
-    this._expiresAt.delete(model)
+    this.#expiresAt.delete(model)
   }
 
   reset(): void {
-    this._expiresAt.clear()
+    this.#expiresAt.clear()
   }
 }
 

@@ -16,17 +16,17 @@ const MAX_TOKENS = 2048
 
 /** Talks to a server that the user runs; personal data is replaced before a text leaves the machine. */
 export class OnlineLLMService extends EventEmitter {
-  private _inFlight: AbortController | undefined
-  private _disposed = false
+  #inFlight: AbortController | undefined
+  #disposed = false
 
   isAvailable(): boolean {
     return Boolean(configGet('authToken'))
   }
 
   async processText(text: string, action: LlmAction, targetLanguage?: string, customPrompt?: string): Promise<string> {
-    this._requireToken()
+    this.#requireToken()
     const { redactedText, tokens } = redactPII(text, 'tokenize')
-    const reply = await this._request('/api/llm/generate', {
+    const reply = await this.#request('/api/llm/generate', {
       prompt: redactedText,
       systemPrompt: resolveSystemPrompt(action, targetLanguage, customPrompt),
       model: configGet('llmModelId') || FALLBACK_MODEL,
@@ -38,41 +38,41 @@ export class OnlineLLMService extends EventEmitter {
 
   /** The server answers in one piece. */
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
-    this._requireToken()
+    this.#requireToken()
     const redacted = redactPIIMessages(messages)
     const body = {
       messages: redacted.messages.map(({ role, content }) => ({ role, content })),
       model: options.model || configGet('llmModelId') || FALLBACK_MODEL,
       temperature: options.temperature ?? TEMPERATURE,
     }
-    const reply = rehydrateText(await this._request('/api/llm/chat', body, options.signal), redacted.tokens)
+    const reply = rehydrateText(await this.#request('/api/llm/chat', body, options.signal), redacted.tokens)
     yield reply
     return reply
   }
 
   cancelGeneration(): void {
-    this._inFlight?.abort()
-    this._inFlight = undefined
+    this.#inFlight?.abort()
+    this.#inFlight = undefined
   }
 
   dispose(): void {
-    this._disposed = true
+    this.#disposed = true
     this.cancelGeneration()
   }
 
-  private _requireToken(): string {
-    if (this._disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'OnlineLLMService disposed')
+  #requireToken(): string {
+    if (this.#disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'OnlineLLMService disposed')
     const token = configGet('authToken')
     if (token) return token
     throw new VyraError(ErrorCode.LLMServerUnreachable, '온라인 모드를 이용하기 위해서는 로그인이 꼭 필요합니다.')
   }
 
   /** One request at a time: a new one ends the older one. */
-  private async _request(endpoint: string, body: object, callerSignal?: AbortSignal): Promise<string> {
-    const token = this._requireToken()
+  async #request(endpoint: string, body: object, callerSignal?: AbortSignal): Promise<string> {
+    const token = this.#requireToken()
     this.cancelGeneration()
     const controller = new AbortController()
-    this._inFlight = controller
+    this.#inFlight = controller
     const signal = callerSignal ? AbortSignal.any([callerSignal, controller.signal]) : controller.signal
     try {
       const response = await patientFetch(`${getOnlineServerUrl()}${endpoint}`, {
@@ -95,7 +95,7 @@ export class OnlineLLMService extends EventEmitter {
       const cause = withoutSecrets(causeOf(thrown), [token])
       throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`)
     } finally {
-      if (this._inFlight === controller) this._inFlight = undefined
+      if (this.#inFlight === controller) this.#inFlight = undefined
     }
   }
 }

@@ -36,16 +36,16 @@ interface ProxyReply {
 
 /** Hosted models behind the cloud backend's function, for whoever is signed in to the cloud account. */
 export class PremiumLLMService {
-  private readonly _credentials: CloudSyncCredentials
-  private readonly _calls = new ModelCalls()
-  private _disposed = false
+  readonly #credentials: CloudSyncCredentials
+  readonly #calls = new ModelCalls()
+  #disposed = false
 
   constructor(credentials: CloudSyncCredentials = cloudSyncCredentials) {
-    this._credentials = credentials
+    this.#credentials = credentials
   }
 
   isAvailable(): boolean {
-    return this._credentials.hasCredentials()
+    return this.#credentials.hasCredentials()
   }
 
   async processText(
@@ -55,22 +55,22 @@ export class PremiumLLMService {
     customPrompt?: string,
     options: TextCallOptions = {},
   ): Promise<string> {
-    this._requireSignIn()
+    this.#requireSignIn()
     const system = resolveSystemPrompt(action, targetLanguage, customPrompt)
-    const answer = await this._askOnce(text, { ...options, systemPrompt: system }, 'Premium LLM returned empty content')
+    const answer = await this.#askOnce(text, { ...options, systemPrompt: system }, 'Premium LLM returned empty content')
     // It takes the place of the user's own text, whose end must not go missing unnoticed.
     if (answer.isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Premium LLM cut the text off before its end')
     return answer.text
   }
 
   async generate(text: string, options: LlmGenerateOptions = {}): Promise<{ text: string }> {
-    this._requireSignIn()
-    const { text: reply } = await this._askOnce(text, options, 'Premium LLM generate returned empty content')
+    this.#requireSignIn()
+    const { text: reply } = await this.#askOnce(text, options, 'Premium LLM generate returned empty content')
     return { text: reply }
   }
 
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
-    this._requireSignIn()
+    this.#requireSignIn()
     const { system, turns } = fitChatRequest(toChatRequest(messages), LLM_PROXY_CHAT_LIMITS)
     if (turns.length === 0) {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'Premium chat requires a user message')
@@ -82,11 +82,11 @@ export class PremiumLLMService {
       ...(system && { system }),
       ...(options.model && { model: options.model }),
     }
-    const call = this._calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, DEFAULT_CHAT_TIMEOUT_MS))
+    const call = this.#calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, DEFAULT_CHAT_TIMEOUT_MS))
     let reply = ''
     let isComplete = false
     try {
-      for await (const piece of this._streamProxy(request, call)) {
+      for await (const piece of this.#streamProxy(request, call)) {
         // Pieces that had arrived before the cancellation must not go on being handed out.
         call.signal.throwIfAborted()
         reply += piece
@@ -106,23 +106,23 @@ export class PremiumLLMService {
   }
 
   cancelGeneration(): void {
-    if (this._calls.cancelAll()) log.info('Premium LLM generation cancelled')
+    if (this.#calls.cancelAll()) log.info('Premium LLM generation cancelled')
   }
 
   dispose(): void {
-    this._disposed = true
+    this.#disposed = true
     this.cancelGeneration()
     log.info('PremiumLLMService disposed')
   }
 
-  private _requireSignIn(): void {
-    if (this._disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'PremiumLLMService disposed')
+  #requireSignIn(): void {
+    if (this.#disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'PremiumLLMService disposed')
     if (!this.isAvailable()) {
       throw new VyraError(ErrorCode.LLMServerUnreachable, 'Premium LLM 사용 전 로그인 필요')
     }
   }
 
-  private async _askOnce(
+  async #askOnce(
     text: string,
     options: LlmGenerateOptions,
     emptyMessage: string,
@@ -135,10 +135,10 @@ export class PremiumLLMService {
       max_tokens: resolveMaxTokens(options.maxTokens, DEFAULT_CHAT_MAX_TOKENS, PROXY_MAX_OUTPUT_TOKENS),
       stream: false,
     }
-    const call = this._calls.begin(signal, resolveTimeoutMs(options.timeoutMs, DEFAULT_CHAT_TIMEOUT_MS))
+    const call = this.#calls.begin(signal, resolveTimeoutMs(options.timeoutMs, DEFAULT_CHAT_TIMEOUT_MS))
     try {
       call.signal.throwIfAborted()
-      const reply = await this._invokeProxy(request, call.signal)
+      const reply = await this.#invokeProxy(request, call.signal)
       const answer = firstText(reply).trim()
       if (!answer) throw new VyraError(ErrorCode.LLMProcessingFailed, emptyMessage)
       return { text: answer, isCut: reply.stop_reason === 'max_tokens' }
@@ -149,8 +149,8 @@ export class PremiumLLMService {
     }
   }
 
-  private async *_streamProxy(request: ProxyRequest, call: ModelCall): AsyncGenerator<string, void, void> {
-    const { stream, error } = await this._credentials.invokeStream('llm-proxy', request, call.signal)
+  async *#streamProxy(request: ProxyRequest, call: ModelCall): AsyncGenerator<string, void, void> {
+    const { stream, error } = await this.#credentials.invokeStream('llm-proxy', request, call.signal)
     if (!stream) {
       call.signal.throwIfAborted()
       const message = error?.message || 'Stream unavailable'
@@ -158,7 +158,7 @@ export class PremiumLLMService {
       // An answer with a status would be the same again; only a failed transfer is worth another try.
       if (/^\d{3}:/.test(message)) throw classifyProxyError(message)
       log.info('Falling back to non-streaming Premium LLM')
-      const text = firstText(await this._invokeProxy({ ...request, stream: false }, call.signal))
+      const text = firstText(await this.#invokeProxy({ ...request, stream: false }, call.signal))
       if (text.trim()) yield text
       return
     }
@@ -170,8 +170,8 @@ export class PremiumLLMService {
     }
   }
 
-  private async _invokeProxy(request: ProxyRequest, signal: AbortSignal): Promise<ProxyReply> {
-    const { data, error } = await this._credentials.invoke('llm-proxy', request, { signal })
+  async #invokeProxy(request: ProxyRequest, signal: AbortSignal): Promise<ProxyReply> {
+    const { data, error } = await this.#credentials.invoke('llm-proxy', request, { signal })
     if (error) {
       const message = error.message || 'Edge Function error'
       if (!signal.aborted) log.error(`llm-proxy error: ${message}`)

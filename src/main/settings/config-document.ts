@@ -6,7 +6,7 @@ import { getLogger } from '../system/logger.ts'
 import { type ConfigDocument, defaultDocument } from './config-store.ts'
 import { createCredentialSeal } from './credentials.ts'
 
-const logger = getLogger('ConfigService')
+const log = getLogger('ConfigService')
 
 /**
  * Reads the settings file, completed with the defaults of the keys that it lacks. A file that exists
@@ -33,9 +33,9 @@ export function openConfigDocument(): { document: ConfigDocument; save: (documen
 function readIfPresent(path: string): string | undefined {
   try {
     return whileBusy(() => readFileSync(path, 'utf8'))
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === 'ENOENT') return undefined
-    throw failure
+  } catch (thrown) {
+    if ((thrown as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw thrown
   }
 }
 
@@ -52,5 +52,5 @@ function parseDocument(text: string): ConfigDocument | undefined {
 function setAside(path: string) {
   const aside = `${path}.damaged-${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}`
   whileBusy(() => renameSync(path, aside))
-  logger.error(`The settings file is damaged and was set aside as ${aside}; starting from the defaults`)
+  log.error(`The settings file is damaged and was set aside as ${aside}; starting from the defaults`)
 }

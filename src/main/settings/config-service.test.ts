@@ -137,8 +137,8 @@ test('credentials stand in no file of the data folder, the log included, nor in 
   refuseWrites()
   try {
     configSet('authToken', 'secret-refused')
-  } catch (failure) {
-    printed.push(String(failure))
+  } catch (thrown) {
+    printed.push(String(thrown))
   }
   vi.restoreAllMocks()
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())

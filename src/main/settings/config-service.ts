@@ -7,7 +7,7 @@ import { openConfigDocument } from './config-document.ts'
 import { type ConfigDocument, type ConfigStore, createConfigStore, defaultDocument, defaultOf } from './config-store.ts'
 import { migrateKeyBindings, migrateSuggestionTuning } from './migrations.ts'
 
-const logger = getLogger('ConfigService')
+const log = getLogger('ConfigService')
 const listeners = new Set<(event: ConfigChangedEvent) => void>()
 let activeStore: ConfigStore | undefined
 
@@ -19,12 +19,12 @@ export async function initConfigService(): Promise<void> {
   migrateSuggestionTuning(migrated)
   try {
     save(migrated.getAll())
-  } catch (failure) {
+  } catch (thrown) {
     // A read-only folder must not cost the user the settings that could be read.
-    logger.error(`Settings cannot be saved: ${causeOf(failure)}`)
+    log.error(`Settings cannot be saved: ${causeOf(thrown)}`)
   }
   activeStore = createConfigStore(migrated.getAll(), save)
-  logger.info('ConfigService initialized')
+  log.info('ConfigService initialized')
 }
 
 /** Makes a document that is never written to disk the active one. */
@@ -39,20 +39,20 @@ export function getConfigService(): ConfigStore | undefined {
 
 export function configGet<Key extends string>(key: Key): ConfigValue<Key> {
   if (activeStore) return activeStore.get(key) as ConfigValue<Key>
-  logger.warn(`ConfigService not initialized, returning default for "${key}"`)
+  log.warn(`ConfigService not initialized, returning default for "${key}"`)
   return structuredClone(defaultOf(key)) as ConfigValue<Key>
 }
 
 /** Stores the value, then tells the subscribers, also when the value is the same as before. */
 export function configSet<Key extends string>(key: Key, value: ConfigValue<Key>): void {
   if (!activeStore) {
-    logger.warn(`ConfigService not initialized — using in-memory store for "${key}"`)
+    log.warn(`ConfigService not initialized — using in-memory store for "${key}"`)
     initInMemoryConfig()
   }
   const previousValue = configGet(key)
   activeStore?.set(key, value)
   announce({ key, value, previousValue })
-  logger.debug(`Config changed: ${key}`)
+  log.debug(`Config changed: ${key}`)
 }
 
 export function configGetAll(): ConfigDocument {
@@ -89,8 +89,8 @@ function announce(event: ConfigChangedEvent) {
   for (const listener of [...listeners]) {
     try {
       listener(event)
-    } catch (failure) {
-      logger.error(`A subscriber failed on the change of "${event.key}": ${causeOf(failure)}`)
+    } catch (thrown) {
+      log.error(`A subscriber failed on the change of "${event.key}": ${causeOf(thrown)}`)
     }
   }
 }

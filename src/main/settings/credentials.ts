@@ -3,7 +3,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ConfigDocument } from './config-store.ts'
 
-const logger = getLogger('ConfigService')
+const log = getLogger('ConfigService')
 
 const CREDENTIAL_KEYS = ['authToken', 'hfToken']
 
@@ -22,7 +22,7 @@ export function createCredentialSeal() {
   const warned = new Set<string>()
 
   function warnOnce(place: string, message: string) {
-    if (!warned.has(place)) logger.warn(`${message}: ${place}`)
+    if (!warned.has(place)) log.warn(`${message}: ${place}`)
     warned.add(place)
   }
 
@@ -31,9 +31,9 @@ export function createCredentialSeal() {
     let plain = ''
     try {
       plain = safeStorage.decryptString(Buffer.from(value.encrypted, 'base64'))
-    } catch (failure) {
+    } catch (thrown) {
       // Kept as it is in the file: the login's key store may answer again at the next start.
-      logger.warn(`A stored credential cannot be decrypted now: ${place} (${causeOf(failure)})`)
+      log.warn(`A stored credential cannot be decrypted now: ${place} (${causeOf(thrown)})`)
     }
     known.set(place, { plain, sealed: value })
     return plain

@@ -4,7 +4,7 @@ import { decodeKeyBindingMap } from '../../shared/keys/stored-map.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ConfigStore } from './config-store.ts'
 
-const logger = getLogger('ConfigService')
+const log = getLogger('ConfigService')
 
 /** Earlier versions had one shortcut for each of these features. */
 const LEGACY_SHORTCUT_ACTIONS: readonly (readonly [key: string, action: KeyBindingActionId])[] = [
@@ -42,7 +42,7 @@ export function migrateKeyBindings(store: ConfigStore): void {
   })
   if (found.length === 0) return
   for (const { key } of found) store.delete(key)
-  logger.info(`Migrated ${found.length} legacy shortcut(s) to keyBindings`)
+  log.info(`Migrated ${found.length} legacy shortcut(s) to keyBindings`)
 }
 
 export function migrateSuggestionTuning(store: ConfigStore): void {
@@ -73,7 +73,7 @@ export function migrateSuggestionTuning(store: ConfigStore): void {
   }
 
   store.set('suggestionTuningRevision', SUGGESTION_TUNING_REVISION)
-  logger.info(`Migrated suggestion tuning values to revision ${SUGGESTION_TUNING_REVISION}`)
+  log.info(`Migrated suggestion tuning values to revision ${SUGGESTION_TUNING_REVISION}`)
 }
 
 function migrateSuggestionOverlayBindings(store: ConfigStore) {
@@ -88,7 +88,7 @@ function migrateSuggestionOverlayBindings(store: ConfigStore) {
 function updateStoredKeyBindings(store: ConfigStore, migration: (map: KeyBindingMap) => boolean) {
   const { map, repairedActions, needsRewrite } = decodeKeyBindingMap(store.get('keyBindings'))
   const changed = migration(map)
-  if (repairedActions.length > 0) logger.info(`Restored default key bindings for: ${repairedActions.join(', ')}`)
+  if (repairedActions.length > 0) log.info(`Restored default key bindings for: ${repairedActions.join(', ')}`)
   if (changed || needsRewrite) store.set('keyBindings', map)
 }
 

@@ -20,9 +20,9 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
       closeSync(descriptor)
     }
     whileBusy(() => renameSync(temporary, path))
-  } catch (failure) {
+  } catch (thrown) {
     rmSync(temporary, { force: true })
-    throw failure
+    throw thrown
   }
 }
 
@@ -31,9 +31,9 @@ export function whileBusy<Result>(operation: () => Result): Result {
   for (let attempt = 1; ; attempt++) {
     try {
       return operation()
-    } catch (failure) {
-      const { code = '' } = failure as NodeJS.ErrnoException
-      if (attempt === TRIES || !['EBUSY', 'EPERM', 'EACCES'].includes(code)) throw failure
+    } catch (thrown) {
+      const { code = '' } = thrown as NodeJS.ErrnoException
+      if (attempt === TRIES || !['EBUSY', 'EPERM', 'EACCES'].includes(code)) throw thrown
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
     }
   }

@@ -14,7 +14,7 @@ export interface ForegroundWindowInfo {
   bounds: ScreenRectangle | null
 }
 
-const logger = getLogger('win32-foreground')
+const log = getLogger('win32-foreground')
 
 const PROCESS_QUERY_LIMITED_INFORMATION = 0x1000
 const WM_NULL = 0
@@ -58,7 +58,7 @@ export function getForegroundWindowInfo(): ForegroundWindowInfo | null {
       bounds: boundsOf(windows, hwnd),
     }
   } catch (thrown) {
-    logger.warn(`포그라운드 창 조회 실패: ${causeOf(thrown)}`)
+    log.warn(`포그라운드 창 조회 실패: ${causeOf(thrown)}`)
     return null
   }
 }
@@ -114,7 +114,7 @@ function bindLastInput() {
 }
 
 function giveUpLastInput(thrown: unknown): null {
-  logger.warn(`Windows 입력 시각 조회 실패: ${causeOf(thrown)}`)
+  log.warn(`Windows 입력 시각 조회 실패: ${causeOf(thrown)}`)
   lastInput = null
   return null
 }
@@ -190,7 +190,7 @@ function bindWindows(): Windows | null {
   try {
     binding = bind(loadForeignFunctions())
   } catch (thrown) {
-    logger.warn(`Windows 인터페이스 사용 불가 — 포그라운드 정보 없이 계속합니다: ${causeOf(thrown)}`)
+    log.warn(`Windows 인터페이스 사용 불가 — 포그라운드 정보 없이 계속합니다: ${causeOf(thrown)}`)
   }
   return binding
 }

@@ -36,7 +36,7 @@ interface HookLibrary {
   stop(): void
 }
 
-const logger = getLogger('GlobalInputHook')
+const log = getLogger('GlobalInputHook')
 const require = createRequire(import.meta.url)
 
 const listeners: { [Name in HookEventName]: Set<(event: HookEvents[Name]) => void> } = {
@@ -71,7 +71,7 @@ export function acquireGlobalInputHook(): () => void {
   if (!running) {
     startHook()
     running = true
-    logger.info('uiohook started (global input hook active)')
+    log.info('uiohook started (global input hook active)')
   }
   references += 1
   let released = false
@@ -88,7 +88,7 @@ export function tryAcquireGlobalInputHook(): () => void {
   try {
     return acquireGlobalInputHook()
   } catch (thrown) {
-    logger.warn(`Going on without the global input hook: ${causeOf(thrown)}`)
+    log.warn(`Going on without the global input hook: ${causeOf(thrown)}`)
     return () => {}
   }
 }
@@ -103,9 +103,9 @@ function stopHook(): void {
   running = false
   try {
     library?.stop()
-    logger.info('uiohook stopped (no consumer left)')
+    log.info('uiohook stopped (no consumer left)')
   } catch (thrown) {
-    logger.error(`Failed to stop uiohook: ${causeOf(thrown)}`)
+    log.error(`Failed to stop uiohook: ${causeOf(thrown)}`)
   }
 }
 
@@ -121,7 +121,7 @@ function deliver<Name extends HookEventName>(name: Name, event: HookEvents[Name]
     try {
       listener(event)
     } catch (thrown) {
-      logger.error(`A ${name} listener failed: ${causeOf(thrown)}`)
+      log.error(`A ${name} listener failed: ${causeOf(thrown)}`)
     }
   }
 }

@@ -2,7 +2,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
 import { getLogger } from './logger.ts'
 
-const logger = getLogger('win32-send-input')
+const log = getLogger('win32-send-input')
 
 const INPUT_KEYBOARD = 1
 const KEYEVENTF_KEYUP = 2
@@ -87,7 +87,7 @@ function send(kind: string, build: () => readonly KeyEvent[]): boolean {
     count = keys.length
     events = encodeInputEvents(keys)
   } catch (thrown) {
-    logger.warn(`SendInput(${kind}) 실행 실패: ${causeOf(thrown)}`)
+    log.warn(`SendInput(${kind}) 실행 실패: ${causeOf(thrown)}`)
     return false
   }
   const sent = attempt(() => sendInput(count, events, INPUT_LAYOUT.size))
@@ -156,7 +156,7 @@ function bindSendInput(): SendInput | null {
       .load('user32.dll')
       .func('uint32_t __stdcall SendInput(uint32_t count, void *events, int32_t size)') as SendInput
   } catch (thrown) {
-    logger.warn(`SendInput 바인딩 로드 실패 — 키보드 자동화 라이브러리 경로 사용: ${causeOf(thrown)}`)
+    log.warn(`SendInput 바인딩 로드 실패 — 키보드 자동화 라이브러리 경로 사용: ${causeOf(thrown)}`)
   }
   return binding
 }

@@ -34,7 +34,7 @@ interface Automation {
   Key: Library['Key']
 }
 
-const logger = getLogger('NutKeyboardPort')
+const log = getLogger('NutKeyboardPort')
 
 /** `SendInput` on Windows; elsewhere, and when that sent nothing, the keyboard automation library. */
 export class NutKeyboardPort implements KeyboardPort {
@@ -104,7 +104,7 @@ export class NutKeyboardPort implements KeyboardPort {
     try {
       return prepareAutomation(this.#load())
     } catch (thrown) {
-      logger.error(`키보드 자동화 라이브러리 로드 실패: ${causeOf(thrown)}`)
+      log.error(`키보드 자동화 라이브러리 로드 실패: ${causeOf(thrown)}`)
       throw new VyraError(
         ErrorCode.TextInsertKeySimulationFailed,
         `키보드 자동화 라이브러리를 불러오지 못해 키 입력을 보낼 수 없습니다: ${causeOf(thrown)}`,
@@ -123,6 +123,6 @@ export function prepareAutomation(library: Library): Automation {
   const keyboard = library.providerRegistry.getKeyboard()
   library.keyboard.config.autoDelayMs = 0
   keyboard.setKeyboardDelay(0)
-  logger.info('Keyboard automation library loaded')
+  log.info('Keyboard automation library loaded')
   return { keyboard, Key: library.Key }
 }

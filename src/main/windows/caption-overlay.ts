@@ -17,7 +17,7 @@ const DRAG_INTERVAL_MS = 16
 /** A lost button release must not leave the strip glued to the cursor. */
 const CAPTION_DRAG_MAX_MS = 30_000
 
-const logger = getLogger('WindowManager')
+const log = getLogger('WindowManager')
 
 const overlay = definePopup(
   () => ({
@@ -26,7 +26,7 @@ const overlay = definePopup(
     backgroundThrottling: true,
     beforeLoad: letClicksThrough,
   }),
-  { onCreated: () => logger.info('CaptionOverlay window created') },
+  { onCreated: () => log.info('CaptionOverlay window created') },
 )
 
 let drag: { timer: NodeJS.Timeout; offset: Point; startedAt: number } | undefined

@@ -13,7 +13,7 @@ import { bridgeScriptPath, loadWindowPage } from './window-pages.ts'
 /** A new window stays above all others this long, so that it isn't lost behind them. */
 const REVEAL_MS = 1000
 
-const logger = getLogger('WindowManager')
+const log = getLogger('WindowManager')
 let createdOnce = false
 
 export function createMainWindow(): BrowserWindow {
@@ -29,12 +29,12 @@ export function createMainWindow(): BrowserWindow {
   window.once('ready-to-show', () => {
     if (quiet) {
       window.showInactive()
-      logger.info('Main window shown without focus (launched at login)')
+      log.info('Main window shown without focus (launched at login)')
       return
     }
     bringForward(window)
     window.flashFrame(true)
-    logger.info('Main window shown')
+    log.info('Main window shown')
   })
   window.on('close', (event) => handleClose(event, window))
   window.on('closed', () => {
@@ -42,10 +42,10 @@ export function createMainWindow(): BrowserWindow {
     if (getMainWindow() === window) setMainWindow(null)
   })
   window.webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
-    logger.info(`[Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),
+    log.info(`[Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),
   )
   window.webContents.on('render-process-gone', (_event, { reason, exitCode }) => {
-    logger.error(`Main window renderer process gone: ${reason} (exitCode=${exitCode})`)
+    log.error(`Main window renderer process gone: ${reason} (exitCode=${exitCode})`)
     // Its title bar has gone with it, so that a visible window would stay blank and in the way.
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
@@ -60,7 +60,7 @@ export function createMainWindow(): BrowserWindow {
       if (!window.isDestroyed()) window.setAlwaysOnTop(false)
     }, REVEAL_MS)
   }
-  logger.info('Main window created')
+  log.info('Main window created')
   return window
 }
 
@@ -118,10 +118,10 @@ function handleClose(event: { preventDefault(): void }, window: BrowserWindow) {
   if (configGet('closeToTray')) {
     event.preventDefault()
     window.hide()
-    logger.info('Main window hidden to tray')
+    log.info('Main window hidden to tray')
     return
   }
   setIsQuitting(true)
-  logger.info('Main window closed with closeToTray=false — quitting')
+  log.info('Main window closed with closeToTray=false — quitting')
   app.quit()
 }

@@ -66,9 +66,9 @@ export class PopupNavigationController {
     if (other.isVisible()) other.hide()
     try {
       windows[kind].show()
-    } catch (failure) {
+    } catch (thrown) {
       this.#giveKeysBack()
-      this.#warn(`The ${kind} popup could not be shown: ${causeOf(failure)}`)
+      this.#warn(`The ${kind} popup could not be shown: ${causeOf(thrown)}`)
       return
     }
     this.#owner = kind
@@ -92,8 +92,8 @@ export class PopupNavigationController {
     setTimeout(async () => {
       try {
         await this.#deps.insertText(text)
-      } catch (failure) {
-        this.#warn(`History popup insert failed: ${causeOf(failure)}`)
+      } catch (thrown) {
+        this.#warn(`History popup insert failed: ${causeOf(thrown)}`)
       }
     }, INSERT_DELAY_MS)
   }

@@ -31,7 +31,7 @@ import {
 
 const HISTORY_PICKER_ENTRIES = 10
 
-const logger = getLogger('bootstrap')
+const log = getLogger('bootstrap')
 
 /** Joins the pickers to their hotkeys, to clicks elsewhere and to their pages, and popups to the system's appearance. */
 export function initPopupWindows(): void {
@@ -106,14 +106,14 @@ function createPopupNavigationController(): PopupNavigationController {
     shortcuts: globalShortcut,
     insertText: (text) => getTextInsertService().insertText(text),
     applyCommandSelection,
-    warn: (text) => logger.warn(text),
+    warn: (text) => log.warn(text),
   })
 }
 
 function applyCommandSelection({ id }: CommandChoice): void {
   configSet('activeInstructionId', id)
   configSet('defaultLLMAction', id ? 'custom' : 'none')
-  logger.info(id ? `Active command set: ${id}` : 'Active command cleared (none)')
+  log.info(id ? `Active command set: ${id}` : 'Active command cleared (none)')
   safeSendToRenderer('app:dataChanged', { type: 'command-changed', activeId: id })
 }
 

@@ -33,7 +33,7 @@ export type TopmostLevel = Parameters<BrowserWindow['setAlwaysOnTop']>[1]
 /** A page that crashes again within this time would only go on crashing. */
 const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000
 
-const logger = getLogger('PopupWindow')
+const log = getLogger('PopupWindow')
 const livePopups = new Set<BrowserWindow>()
 const lastPopupReloadAt = new WeakMap<BrowserWindow, number>()
 
@@ -88,13 +88,13 @@ function attachPopupLifecycle(window: BrowserWindow, name: string): void {
 function hookPopupDiagnostics(window: BrowserWindow, name: string): void {
   const { webContents } = window
   webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
-    logger.info(`[${name}] [Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),
+    log.info(`[${name}] [Renderer] [${level}] ${message} (${sourceId}:${lineNumber})`),
   )
   webContents.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL) =>
-    logger.error(`[${name}] renderer load failed [${errorCode}] ${errorDescription} (${validatedURL})`),
+    log.error(`[${name}] renderer load failed [${errorCode}] ${errorDescription} (${validatedURL})`),
   )
   webContents.on('render-process-gone', (_event, { reason, exitCode }) => {
-    logger.error(`[${name}] renderer process gone: ${reason} (exitCode=${exitCode})`)
+    log.error(`[${name}] renderer process gone: ${reason} (exitCode=${exitCode})`)
     holdPopupMessages(window)
     // The shell is still clearing the lost page away.
     setImmediate(() => recoverPopupRenderer(window, name, reason))
@@ -107,24 +107,24 @@ export function recoverPopupRenderer(window: BrowserWindow, name: string, reason
   if (!['crashed', 'oom', 'abnormal-exit'].includes(reason) || !canSendToWindow(window)) return false
   const previous = lastPopupReloadAt.get(window)
   if (previous !== undefined && now - previous < POPUP_RENDERER_RELOAD_INTERVAL_MS) {
-    logger.warn(`[${name}] renderer crashed again within ${POPUP_RENDERER_RELOAD_INTERVAL_MS}ms — not reloading`)
+    log.warn(`[${name}] renderer crashed again within ${POPUP_RENDERER_RELOAD_INTERVAL_MS}ms — not reloading`)
     return false
   }
   lastPopupReloadAt.set(window, now)
   window.webContents.reload()
-  logger.info(`[${name}] renderer reloaded after ${reason}`)
+  log.info(`[${name}] renderer reloaded after ${reason}`)
   return true
 }
 
 /** Gives the page its colours and its language; a later sheet wins over the earlier ones. */
 export function injectPopupTheme({ webContents }: BrowserWindow): void {
   const css = buildPopupThemeCss(configGet('theme'), nativeTheme.shouldUseDarkColors)
-  webContents.insertCSS(css).catch((failure) => logger.warn('팝업 테마 CSS 주입 실패', failure))
+  webContents.insertCSS(css).catch((failure) => log.warn('팝업 테마 CSS 주입 실패', failure))
 
   const language = JSON.stringify(configGet('language') || 'ko')
   webContents
     .executeJavaScript(`document.documentElement.lang = ${language}`)
-    .catch((failure) => logger.warn('팝업 lang 설정 실패', failure))
+    .catch((failure) => log.warn('팝업 lang 설정 실패', failure))
 }
 
 /** After a change of the theme, the language or the system's appearance. */
@@ -143,7 +143,7 @@ export function presentPopup(window: BrowserWindow, level?: TopmostLevel): void 
     else window.setAlwaysOnTop(true)
     window.moveTop()
     window.webContents.invalidate()
-  } catch (failure) {
-    logger.warn(`Popup present adjustment failed: ${causeOf(failure)}`)
+  } catch (thrown) {
+    log.warn(`Popup present adjustment failed: ${causeOf(thrown)}`)
   }
 }

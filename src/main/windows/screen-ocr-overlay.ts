@@ -2,11 +2,11 @@ import type { Rectangle } from '../../shared/popups/placement.ts'
 import { getLogger } from '../system/logger.ts'
 import { definePopup, setPopupBounds } from './popup.ts'
 
-const logger = getLogger('ScreenOcrOverlay')
+const log = getLogger('ScreenOcrOverlay')
 
 const overlay = definePopup(
   () => ({ name: 'screen-ocr', bounds: { width: 800, height: 600 }, transparent: false, focusable: true }),
-  { onCreated: () => logger.info('ScreenOcrOverlay window created') },
+  { onCreated: () => log.info('ScreenOcrOverlay window created') },
 )
 
 export const getScreenOcrOverlayWindow = overlay.open

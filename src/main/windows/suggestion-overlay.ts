@@ -29,11 +29,11 @@ export type SuggestionOverlayRequest = SuggestionOverlayContent & {
   appName: string | null
 }
 
-const logger = getLogger('WindowManager')
+const log = getLogger('WindowManager')
 
 const overlay = definePopup(
   () => ({ name: 'suggestion-overlay', bounds: SUGGESTION_PANEL_SIZE, beforeLoad: applyMouseMode }),
-  { onCreated: () => logger.info('SuggestionOverlay window created'), onClosed: endPresentation },
+  { onCreated: () => log.info('SuggestionOverlay window created'), onClosed: endPresentation },
 )
 
 /** Fixed from a show to the next hide: streamed updates must not move the panel under the user's eyes. */
@@ -127,7 +127,7 @@ function applyMouseMode(window: BrowserWindow): void {
   try {
     if (configGet('suggestionOverlayInteractive') !== false) window.setIgnoreMouseEvents(false)
     else window.setIgnoreMouseEvents(true, { forward: true })
-  } catch (failure) {
-    logger.warn(`SuggestionOverlay 마우스 모드 적용 실패: ${causeOf(failure)}`)
+  } catch (thrown) {
+    log.warn(`SuggestionOverlay 마우스 모드 적용 실패: ${causeOf(thrown)}`)
   }
 }

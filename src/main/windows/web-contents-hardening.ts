@@ -12,7 +12,7 @@ import {
 import { getLogger } from '../system/logger.ts'
 import { pageServerAddress, windowPagesFolder } from './window-pages.ts'
 
-const logger = getLogger('WindowContentsHardening')
+const log = getLogger('WindowContentsHardening')
 
 function appOrigins(): string[] {
   const pageServer = parse(pageServerAddress())
@@ -41,7 +41,7 @@ function isAllowedAppNavigation(url: string): boolean {
 /** Answers false for an address that the policy refuses; a failed hand-over is the caller's. */
 export async function openExternalSafe(url: string): Promise<boolean> {
   if (!isAllowedExternalUrl(url)) {
-    logger.warn(`Blocked external URL: ${redact(url)}`)
+    log.warn(`Blocked external URL: ${redact(url)}`)
     return false
   }
   await shell.openExternal(url)
@@ -51,7 +51,7 @@ export async function openExternalSafe(url: string): Promise<boolean> {
 function openExternalInBackground(url: string): void {
   openExternalSafe(url).catch((failure) =>
     // The system's message may repeat the address.
-    logger.warn(`openExternal failed: ${causeOf(failure).replaceAll(url, redact(url))}`),
+    log.warn(`openExternal failed: ${causeOf(failure).replaceAll(url, redact(url))}`),
   )
 }
 

@@ -18,14 +18,14 @@ import { presentPopup } from './popup-window-factory.ts'
 import { screenGeometry } from './screen-geometry.ts'
 import { isTrustedIpcSender } from './web-contents-hardening.ts'
 
-const logger = getLogger('WindowManager')
+const log = getLogger('WindowManager')
 
 // Recording tip
 
 const TIP_SIZE = { width: 320, height: 110 }
 
 const recordingTip = definePopup(() => ({ name: 'recording-tip', bounds: WINDOW_SIZE.RECORDING_TIP }), {
-  onCreated: () => logger.info('RecordingTip window created'),
+  onCreated: () => log.info('RecordingTip window created'),
 })
 
 type TipDetails = Partial<Omit<TipStatePayload, '_i18n' | 'state'>>
@@ -36,7 +36,7 @@ export function showRecordingTip(state: TipState, details?: TipDetails): void {
   updateRecordingTipState(state, details)
   presentPopup(window, 'screen-saver')
   const loading = window.webContents.isLoading()
-  logger.debug(`RecordingTip presented: state=${state} visible=${window.isVisible()} loading=${loading}`)
+  log.debug(`RecordingTip presented: state=${state} visible=${window.isVisible()} loading=${loading}`)
 }
 
 /** Neither moves nor shows the tip. */
@@ -79,7 +79,7 @@ let pendingResult: PendingResult | undefined
 let lastResultCursor: DipPoint | undefined
 
 const resultPopup = definePopup(() => ({ name: 'result-popup', bounds: WINDOW_SIZE.RESULT_POPUP }), {
-  onCreated: () => logger.info('ResultPopup window created'),
+  onCreated: () => log.info('ResultPopup window created'),
   onClosed: takePendingResult,
 })
 
@@ -135,8 +135,8 @@ listen('clipboard:copy', async (text: unknown, event) => {
   if (!isTrustedIpcSender(event) || typeof text !== 'string') return
   try {
     await clipboard.writeText(text)
-  } catch (failure) {
-    logger.error('Clipboard copy failed', causeOf(failure))
+  } catch (thrown) {
+    log.error('Clipboard copy failed', causeOf(thrown))
     // The page already says "Copied".
     resultPopup.send('result:copyFailed', {})
   }
@@ -173,7 +173,7 @@ export function onPickerLost(listener: (kind: PickerKind) => void): void {
 }
 
 const historyPopup = definePopup(() => ({ name: 'history-popup', bounds: { width: 360, height: 400 } }), {
-  onCreated: () => logger.info('HistoryPopup window created'),
+  onCreated: () => log.info('HistoryPopup window created'),
   onPageGone: () => reportLostPicker('history'),
   onClosed() {
     clearTimeout(historyHideTimer)
