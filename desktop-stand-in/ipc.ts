@@ -53,8 +53,8 @@ class IpcMain extends EventEmitter {
       const handler = this.#handlers.get(channel)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)
       return structuredClone(await handler(eventFrom(speaker), ...structuredClone(values)))
-    } catch (failure) {
-      throw new Error(`Error invoking remote method '${channel}': ${failure}`)
+    } catch (thrown) {
+      throw new Error(`Error invoking remote method '${channel}': ${thrown}`)
     }
   }
 

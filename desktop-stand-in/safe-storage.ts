@@ -17,8 +17,8 @@ function key(): Buffer {
     mkdirSync(dirname(path), { recursive: true })
     try {
       writeFileSync(path, randomBytes(32), { mode: 0o600, flag: 'wx' })
-    } catch (failure) {
-      if ((failure as NodeJS.ErrnoException).code !== 'EEXIST') throw failure
+    } catch (thrown) {
+      if ((thrown as NodeJS.ErrnoException).code !== 'EEXIST') throw thrown
     }
     return readFileSync(path)
   }

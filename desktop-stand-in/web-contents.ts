@@ -91,13 +91,13 @@ export class WebContents extends EventEmitter {
     this.emit('did-start-loading')
     try {
       await start()
-    } catch (failure) {
+    } catch (thrown) {
       this.#isLoading = false
       if (this.#isDestroyed) return
-      const description = failure instanceof Error ? failure.message : String(failure)
+      const description = thrown instanceof Error ? thrown.message : String(thrown)
       this.emit('did-fail-load', {}, -2, description, this.#url, true, 1, 1)
       this.emit('did-stop-loading')
-      throw failure
+      throw thrown
     }
     this.#isLoading = false
     if (this.#isDestroyed) return

@@ -72,8 +72,8 @@ export async function startDictation(recording: string, options: Options = {}): 
       },
       stop,
     }
-  } catch (failure) {
+  } catch (thrown) {
     await stop()
-    throw failure
+    throw thrown
   }
 }

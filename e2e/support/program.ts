@@ -92,9 +92,9 @@ export async function startProgram(options: Options = {}): Promise<Program> {
       },
       stop,
     }
-  } catch (failure) {
+  } catch (thrown) {
     await stop()
-    throw new Error(`The program didn't come up: ${failure}\n${printed}`)
+    throw new Error(`The program didn't come up: ${thrown}\n${printed}`)
   }
 }
 

@@ -50,85 +50,85 @@ const log = getLogger('AudioCaptureService')
  * gives one back; the recorder runs while there are any.
  */
 export class AudioCaptureService extends EventEmitter<CaptureEvents> {
-  private captureState: CaptureState = 'idle'
-  private device: AudioDeviceInfo | null = null
-  private references = 0
-  private devices: AudioDeviceInfo[] | null = null
-  private recorder: Recorder | null = null
-  private recorderExited = false
-  private levelTimer: NodeJS.Timeout | undefined
-  private generation = 0
-  private pendingStop = 0
-  private lastStop = 0
-  private endTailWait: (() => void) | null = null
-  private residual = Buffer.alloc(0)
-  private framesSinceLevel: Buffer[] = []
-  private readonly recorderPath: () => string
+  #state: CaptureState = 'idle'
+  #device: AudioDeviceInfo | null = null
+  #references = 0
+  #devices: AudioDeviceInfo[] | null = null
+  #recorder: Recorder | null = null
+  #recorderExited = false
+  #levelTimer: NodeJS.Timeout | undefined
+  #generation = 0
+  #pendingStop = 0
+  #lastStop = 0
+  #endTailWait: (() => void) | null = null
+  #residual = Buffer.alloc(0)
+  #framesSinceLevel: Buffer[] = []
+  readonly #recorderPath: () => string
 
   constructor(recorderPath: () => string = getSoxPath) {
     super()
-    this.recorderPath = recorderPath
+    this.#recorderPath = recorderPath
     this.on('error', ignore)
   }
 
   get state(): CaptureState {
-    return this.captureState
+    return this.#state
   }
 
   get currentDevice(): AudioDeviceInfo | null {
-    return this.device
+    return this.#device
   }
 
   async acquire(deviceId?: string): Promise<CaptureLease> {
     const started = this.start(deviceId)
-    const { generation } = this
+    const generation = this.#generation
     await started
     // A recorder that can't be started reports it only after the call that started it.
     await nextTurn()
-    if (this.captureState !== 'capturing' || generation !== this.generation) {
-      throw new VyraError(ErrorCode.AudioCaptureStartFailed, `Audio capture not running (state: ${this.captureState})`)
+    if (this.#state !== 'capturing' || generation !== this.#generation) {
+      throw new VyraError(ErrorCode.AudioCaptureStartFailed, `Audio capture not running (state: ${this.#state})`)
     }
     let released = false
     return {
       release: async () => {
         if (released) return
         released = true
-        if (generation === this.generation) await this.stop()
+        if (generation === this.#generation) await this.stop()
       },
     }
   }
 
   /** Never yields between its state test and the running recorder, so that two starts share one. */
   async start(deviceId?: string): Promise<void> {
-    if (this.captureState === 'capturing') {
-      this.references++
-      log.debug(`Reference count increased to ${this.references}`)
+    if (this.#state === 'capturing') {
+      this.#references++
+      log.debug(`Reference count increased to ${this.#references}`)
       return
     }
-    if (this.captureState === 'stopping' && this.pendingStop !== 0) {
-      this.pendingStop = 0
-      this.endTailWait?.()
-      if (this.recorderIsAlive()) {
-        this.captureState = 'capturing'
-        this.references = 1
-        this.startLevels()
+    if (this.#state === 'stopping' && this.#pendingStop !== 0) {
+      this.#pendingStop = 0
+      this.#endTailWait?.()
+      if (this.#recorderIsAlive()) {
+        this.#state = 'capturing'
+        this.#references = 1
+        this.#startLevels()
         log.debug('Pending stop cancelled by a new consumer — capture continues')
         return
       }
-      this.emitResidual()
-      this.release()
-      this.captureState = 'idle'
+      this.#emitResidual()
+      this.#release()
+      this.#state = 'idle'
     }
-    if (this.captureState !== 'idle' && this.captureState !== 'error') {
-      log.warn(`Cannot start capture in state: ${this.captureState}`)
+    if (this.#state !== 'idle' && this.#state !== 'error') {
+      log.warn(`Cannot start capture in state: ${this.#state}`)
       return
     }
-    this.captureState = 'starting'
+    this.#state = 'starting'
     try {
-      this.startRecorder(deviceId ?? configGet('selectedDeviceId') ?? undefined)
+      this.#startRecorder(deviceId ?? configGet('selectedDeviceId') ?? undefined)
     } catch (thrown) {
-      this.release()
-      this.captureState = 'error'
+      this.#release()
+      this.#state = 'error'
       const error = new VyraError(
         ErrorCode.AudioCaptureStartFailed,
         `Failed to start audio capture: ${causeOf(thrown)}`,
@@ -139,43 +139,43 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   }
 
   async stop(): Promise<void> {
-    if (this.captureState !== 'capturing') return
-    this.references--
-    if (this.references > 0) {
-      log.debug(`Reference count decreased to ${this.references}`)
+    if (this.#state !== 'capturing') return
+    this.#references--
+    if (this.#references > 0) {
+      log.debug(`Reference count decreased to ${this.#references}`)
       return
     }
-    this.captureState = 'stopping'
-    clearInterval(this.levelTimer)
-    const stop = ++this.lastStop
-    this.pendingStop = stop
-    await this.waitForTail()
+    this.#state = 'stopping'
+    clearInterval(this.#levelTimer)
+    const stop = ++this.#lastStop
+    this.#pendingStop = stop
+    await this.#waitForTail()
     // A new user may have taken the recorder over while its tail came in.
-    if (this.pendingStop !== stop || this.captureState !== 'stopping') return
-    this.pendingStop = 0
-    this.emitResidual()
-    this.release()
-    this.captureState = 'idle'
+    if (this.#pendingStop !== stop || this.#state !== 'stopping') return
+    this.#pendingStop = 0
+    this.#emitResidual()
+    this.#release()
+    this.#state = 'idle'
     this.emit('stopped', { reason: 'manual' })
     log.info('Audio capture stopped')
   }
 
   /** Asked once: finding the devices starts an outside program. */
   async getDevices(): Promise<AudioDeviceInfo[]> {
-    if (!this.devices) this.devices = await listAudioDevices()
-    return this.devices
+    if (!this.#devices) this.#devices = await listAudioDevices()
+    return this.#devices
   }
 
   getCurrentDevice(): AudioDeviceInfo | null {
-    return this.device
+    return this.#device
   }
 
   dispose(): void {
-    this.pendingStop = 0
-    this.endTailWait?.()
-    this.release()
-    this.captureState = 'idle'
-    this.references = 0
+    this.#pendingStop = 0
+    this.#endTailWait?.()
+    this.#release()
+    this.#state = 'idle'
+    this.#references = 0
     this.removeAllListeners()
     this.on('error', ignore)
     log.info('AudioCaptureService disposed')
@@ -185,7 +185,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   testCapture(durationMs: number): Promise<AudioTestAnswer> {
     return new Promise((resolve, reject) => {
       const device = configGet('selectedDeviceId') || 'default'
-      const child = spawn(this.recorderPath(), buildSoxRecordArgs(device, process.platform), {
+      const child = spawn(this.#recorderPath(), buildSoxRecordArgs(device, process.platform), {
         stdio: ['ignore', 'pipe', 'ignore'],
         windowsHide: true,
       })
@@ -212,136 +212,136 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     })
   }
 
-  private startRecorder(deviceId: string | undefined): void {
+  #startRecorder(deviceId: string | undefined): void {
     const format = `${AUDIO_FORMAT.SAMPLE_RATE}Hz ${AUDIO_FORMAT.CHANNELS}ch ${AUDIO_FORMAT.BIT_DEPTH}bit`
     log.info(`Starting audio capture (device: ${deviceId || 'default'}, format: ${format})`)
-    const path = this.recorderPath()
+    const path = this.#recorderPath()
     log.info(`Using SoX: ${path}`)
     if (path !== 'sox' && !existsSync(path)) throw new Error(`SoX 실행 파일을 찾을 수 없습니다: ${path}`)
     const args = buildSoxRecordArgs(deviceId || 'default', process.platform)
     log.info(`SoX args: ${args.join(' ')}`)
     const child = spawn(path, args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true })
-    this.recorder = child
-    this.recorderExited = false
-    this.generation++
-    this.residual = Buffer.alloc(0)
-    this.framesSinceLevel = []
+    this.#recorder = child
+    this.#recorderExited = false
+    this.#generation++
+    this.#residual = Buffer.alloc(0)
+    this.#framesSinceLevel = []
     if (!child.stdout) throw new Error('SoX stdout stream is null')
 
-    child.stdout.on('data', (chunk: Buffer) => this.cutFrames(chunk))
+    child.stdout.on('data', (chunk: Buffer) => this.#cutFrames(chunk))
     child.stderr.on('data', (chunk: Buffer) => {
       const text = chunk.toString().trim()
       if (text) log.warn(`SoX stderr: ${text}`)
     })
     child.stdin.on('error', ignore)
     child.on('exit', () => {
-      if (this.recorder === child) this.recorderExited = true
+      if (this.#recorder === child) this.#recorderExited = true
     })
     child.on('close', (code) => {
-      if (this.recorder === child) this.onRecorderClosed(code)
+      if (this.#recorder === child) this.#onRecorderClosed(code)
     })
     child.on('error', (error) => {
-      if (this.recorder === child) this.onSpawnError(error, path)
+      if (this.#recorder === child) this.#onSpawnError(error, path)
     })
 
-    this.device = {
+    this.#device = {
       deviceId: deviceId || 'default',
       label: 'Default Microphone',
       isDefault: !deviceId || deviceId === 'default',
     }
-    this.captureState = 'capturing'
-    this.references = 1
-    this.startLevels()
-    this.emit('started', { deviceId: this.device.deviceId })
+    this.#state = 'capturing'
+    this.#references = 1
+    this.#startLevels()
+    this.emit('started', { deviceId: this.#device.deviceId })
     log.info('Audio capture started')
   }
 
-  private cutFrames(chunk: Buffer): void {
-    const pcm = this.residual.length === 0 ? chunk : Buffer.concat([this.residual, chunk])
+  #cutFrames(chunk: Buffer): void {
+    const pcm = this.#residual.length === 0 ? chunk : Buffer.concat([this.#residual, chunk])
     let offset = 0
     for (; pcm.length - offset >= FRAME_SIZE_BYTES; offset += FRAME_SIZE_BYTES) {
       const frame = pcm.subarray(offset, offset + FRAME_SIZE_BYTES)
       this.emit('audio-data', { buffer: Buffer.from(frame), timestamp: Date.now() })
-      this.framesSinceLevel.push(frame)
+      this.#framesSinceLevel.push(frame)
     }
-    this.residual = Buffer.from(pcm.subarray(offset))
+    this.#residual = Buffer.from(pcm.subarray(offset))
   }
 
-  private emitResidual(): void {
-    const whole = this.residual.length - (this.residual.length % AUDIO_FORMAT.BYTES_PER_SAMPLE)
+  #emitResidual(): void {
+    const whole = this.#residual.length - (this.#residual.length % AUDIO_FORMAT.BYTES_PER_SAMPLE)
     if (whole > 0) {
-      this.emit('audio-data', { buffer: Buffer.from(this.residual.subarray(0, whole)), timestamp: Date.now() })
+      this.emit('audio-data', { buffer: Buffer.from(this.#residual.subarray(0, whole)), timestamp: Date.now() })
     }
-    this.residual = Buffer.alloc(0)
+    this.#residual = Buffer.alloc(0)
   }
 
-  private startLevels(): void {
-    clearInterval(this.levelTimer)
-    this.levelTimer = setInterval(() => {
-      const frames = this.framesSinceLevel
-      this.framesSinceLevel = []
+  #startLevels(): void {
+    clearInterval(this.#levelTimer)
+    this.#levelTimer = setInterval(() => {
+      const frames = this.#framesSinceLevel
+      this.#framesSinceLevel = []
       const level = displayLevel(calculateRMS(Buffer.concat(frames)))
       this.emit('audio-level', { level, timestamp: Date.now() })
     }, TIMING.AUDIO_LEVEL_INTERVAL)
-    this.levelTimer.unref()
+    this.#levelTimer.unref()
   }
 
-  private waitForTail(): Promise<void> {
+  #waitForTail(): Promise<void> {
     return new Promise((resolve) => {
       const end = () => {
         clearTimeout(timer)
-        this.endTailWait = null
+        this.#endTailWait = null
         resolve()
       }
       const timer = setTimeout(end, TAIL_WAIT_MS)
-      this.endTailWait = end
+      this.#endTailWait = end
     })
   }
 
-  private recorderIsAlive(): boolean {
-    const child = this.recorder
-    return child !== null && !this.recorderExited && child.exitCode === null && !child.killed
+  #recorderIsAlive(): boolean {
+    const child = this.#recorder
+    return child !== null && !this.#recorderExited && child.exitCode === null && !child.killed
   }
 
-  private onRecorderClosed(code: number | null): void {
-    this.recorderExited = true
-    if (this.captureState === 'stopping') this.endTailWait?.()
-    if (this.captureState !== 'capturing') return
+  #onRecorderClosed(code: number | null): void {
+    this.#recorderExited = true
+    if (this.#state === 'stopping') this.#endTailWait?.()
+    if (this.#state !== 'capturing') return
     log.warn(`SoX process exited unexpectedly (code: ${code})`)
     // What the device delivered before it went away belongs to the recording.
-    this.emitResidual()
-    this.fail(new VyraError(ErrorCode.AudioCaptureFailed, `SoX process exited with code ${code}`), 'device-lost')
+    this.#emitResidual()
+    this.#fail(new VyraError(ErrorCode.AudioCaptureFailed, `SoX process exited with code ${code}`), 'device-lost')
   }
 
-  private onSpawnError(error: Error, path: string): void {
-    this.recorderExited = true
+  #onSpawnError(error: Error, path: string): void {
+    this.#recorderExited = true
     log.error(`SoX process spawn error: ${error.message}`)
     const missing = path === 'sox' && (error as NodeJS.ErrnoException).code === 'ENOENT'
     const hint = missing
       ? ' resources/sox/sox.exe도, 시스템 경로의 sox도 없습니다. SoX를 설치하거나 resources/sox 폴더에 넣으세요.'
       : ''
-    this.fail(
+    this.#fail(
       new VyraError(ErrorCode.AudioCaptureStartFailed, `SoX 프로세스 시작 실패: ${error.message}.${hint}`),
       'error',
     )
   }
 
-  private fail(error: VyraError, reason: CaptureStopReason): void {
-    if (this.captureState === 'idle' || this.captureState === 'stopping') return
-    this.release()
-    this.captureState = 'error'
-    this.references = 0
+  #fail(error: VyraError, reason: CaptureStopReason): void {
+    if (this.#state === 'idle' || this.#state === 'stopping') return
+    this.#release()
+    this.#state = 'error'
+    this.#references = 0
     this.emit('error', { error })
     this.emit('stopped', { reason })
   }
 
   /** Lets go of the recorder and overwrites what is left of its audio. */
-  private release(): void {
-    clearInterval(this.levelTimer)
-    this.recorderExited = false
-    const child = this.recorder
-    this.recorder = null
-    this.device = null
+  #release(): void {
+    clearInterval(this.#levelTimer)
+    this.#recorderExited = false
+    const child = this.#recorder
+    this.#recorder = null
+    this.#device = null
     if (child) {
       child.removeAllListeners()
       child.on('error', ignore)
@@ -352,9 +352,9 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
       }
       child.kill()
     }
-    secureZeroBuffer(this.residual)
-    secureWipeAudioChunks(this.framesSinceLevel)
-    this.residual = Buffer.alloc(0)
+    secureZeroBuffer(this.#residual)
+    secureWipeAudioChunks(this.#framesSinceLevel)
+    this.#residual = Buffer.alloc(0)
   }
 }
 

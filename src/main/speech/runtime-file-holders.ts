@@ -10,18 +10,18 @@ export interface RuntimeFileHolder {
 }
 
 export class RuntimeFileHolderRegistry {
-  private registrations: { dir: string; holder: RuntimeFileHolder }[] = []
+  #registrations: { dir: string; holder: RuntimeFileHolder }[] = []
 
   register(dir: string, holder: RuntimeFileHolder): () => void {
     const registration = { dir, holder }
-    this.registrations.push(registration)
+    this.#registrations.push(registration)
     return () => {
-      this.registrations = this.registrations.filter((other) => other !== registration)
+      this.#registrations = this.#registrations.filter((other) => other !== registration)
     }
   }
 
   holdersUnder(dir: string): RuntimeFileHolder[] {
-    const inside = this.registrations.filter((registration) => isInside(dir, registration.dir))
+    const inside = this.#registrations.filter((registration) => isInside(dir, registration.dir))
     return [...new Set(inside.map(({ holder }) => holder))]
   }
 

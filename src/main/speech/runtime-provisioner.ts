@@ -46,12 +46,12 @@ const log = getLogger('RuntimeProvisioner')
 
 /** Keeps the downloaded programs in the per-user data folder, at or above the version that is needed. */
 export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
-  private readonly dependencies: ProvisionerDependencies
-  private readonly inFlight = new Map<RuntimeComponent, Promise<string>>()
+  readonly #dependencies: ProvisionerDependencies
+  readonly #inFlight = new Map<RuntimeComponent, Promise<string>>()
 
   constructor(dependencies: Partial<ProvisionerDependencies> = {}) {
     super()
-    this.dependencies = {
+    this.#dependencies = {
       userDataDir: () => app.getPath('userData'),
       fetchImpl: patientFetch,
       feedUrl: RUNTIME_FEED_URL,
@@ -65,15 +65,15 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
   }
 
   componentDir(component: RuntimeComponent): string {
-    return join(this.runtimeRoot(), component)
+    return join(this.#runtimeRoot(), component)
   }
 
   binaryPath(component: RuntimeComponent): string {
-    return join(this.componentDir(component), this.programName(component))
+    return join(this.componentDir(component), this.#programName(component))
   }
 
   isInstalled(component: RuntimeComponent): boolean {
-    return this.holdsRequiredFiles(component, this.componentDir(component))
+    return this.#holdsRequiredFiles(component, this.componentDir(component))
   }
 
   getStatus(): RuntimeComponentStatus[] {
@@ -86,13 +86,13 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
 
   /** Answers the component's program, after installing it where it is missing, outdated or `force` is set. */
   async ensure(component: RuntimeComponent, { force = false }: { force?: boolean } = {}): Promise<string> {
-    if (!force && this.isInstalled(component) && (await this.isCurrent(component))) return this.binaryPath(component)
-    let task = this.inFlight.get(component)
+    if (!force && this.isInstalled(component) && (await this.#isCurrent(component))) return this.binaryPath(component)
+    let task = this.#inFlight.get(component)
     if (task) {
       log.debug(`런타임 설치 진행 중 — 기존 작업에 합류: ${component}`)
     } else {
-      task = this.install(component).finally(() => this.inFlight.delete(component))
-      this.inFlight.set(component, task)
+      task = this.#install(component).finally(() => this.#inFlight.delete(component))
+      this.#inFlight.set(component, task)
     }
     try {
       return await task
@@ -104,33 +104,33 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     }
   }
 
-  private async isCurrent(component: RuntimeComponent): Promise<boolean> {
+  async #isCurrent(component: RuntimeComponent): Promise<boolean> {
     const minimum = RUNTIME_MIN_VERSION[component]
     if (minimum === null) return true
     const version = await readFile(join(this.componentDir(component), VERSION_MARKER), 'utf8').catch(() => null)
     return isRuntimeVersionSatisfied(version, minimum)
   }
 
-  private async install(component: RuntimeComponent): Promise<string> {
+  async #install(component: RuntimeComponent): Promise<string> {
     const began = Date.now()
-    const downloadDir = join(this.runtimeRoot(), `.download-${component}`)
+    const downloadDir = join(this.#runtimeRoot(), `.download-${component}`)
     log.info(`런타임 설치 시작: ${component}`)
-    this.report(component, 'index', 0, 0, 0)
+    this.#report(component, 'index', 0, 0, 0)
     try {
-      const { platform, arch } = this.dependencies
-      const index = parseRuntimeIndex(await this.fetchIndex(), component, undefined, { platform, arch })
+      const { platform, arch } = this.#dependencies
+      const index = parseRuntimeIndex(await this.#fetchIndex(), component, undefined, { platform, arch })
       await rm(downloadDir, { recursive: true, force: true })
       await mkdir(downloadDir, { recursive: true })
-      const archivePath = await this.downloadArchive(component, index.entry, downloadDir)
+      const archivePath = await this.#downloadArchive(component, index.entry, downloadDir)
       const { totalSize } = index.entry
-      this.report(component, 'extracting', 100, totalSize, totalSize)
+      this.#report(component, 'extracting', 100, totalSize, totalSize)
       await installArchive({
         archivePath,
         targetDir: this.componentDir(component),
-        verify: (folder) => this.holdsRequiredFiles(component, folder),
+        verify: (folder) => this.#holdsRequiredFiles(component, folder),
         marker: { fileName: VERSION_MARKER, content: index.version },
       })
-      this.report(component, 'done', 100, totalSize, totalSize)
+      this.#report(component, 'done', 100, totalSize, totalSize)
       const mebibytes = (totalSize / 1_048_576).toFixed(1)
       log.info(`런타임 설치 완료: ${component} (${mebibytes}MiB, ${Date.now() - began}ms)`)
       return this.binaryPath(component)
@@ -142,8 +142,8 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     }
   }
 
-  private async fetchIndex(): Promise<unknown> {
-    const { feedUrl, fetchImpl } = this.dependencies
+  async #fetchIndex(): Promise<unknown> {
+    const { feedUrl, fetchImpl } = this.#dependencies
     if (!feedUrl) {
       throw new VyraError(ErrorCode.ConfigReadFailed, '런타임 feed가 설정되지 않았습니다 (자동 업데이트 비활성 상태)')
     }
@@ -155,12 +155,12 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     return reply.json()
   }
 
-  private async downloadArchive(
+  async #downloadArchive(
     component: RuntimeComponent,
     { archive, sha256, totalSize, parts }: RuntimeIndexEntry,
     folder: string,
   ): Promise<string> {
-    const { fetchImpl, stallTimeoutMs, partAttempts: attempts } = this.dependencies
+    const { fetchImpl, stallTimeoutMs, partAttempts: attempts } = this.#dependencies
     const expected = parts.reduce((sum, part) => sum + part.size, 0)
     const total = totalSize || expected
     const began = Date.now()
@@ -175,7 +175,7 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
       })
       const percent = total === 0 ? 0 : Math.min(100, Math.round((downloaded * 100) / total))
       const speed = Math.round(downloaded / Math.max(0.001, (Date.now() - began) / 1000))
-      this.report(component, 'downloading', percent, downloaded, total, speed)
+      this.#report(component, 'downloading', percent, downloaded, total, speed)
     }
 
     const archivePath = join(folder, archive)
@@ -193,7 +193,7 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     return archivePath
   }
 
-  private report(
+  #report(
     component: RuntimeComponent,
     phase: RuntimeProgressEvent['phase'],
     percent: number,
@@ -204,17 +204,17 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     this.emit('progress', { component, phase, percent, downloadedBytes, totalBytes, bytesPerSecond })
   }
 
-  private holdsRequiredFiles(component: RuntimeComponent, folder: string): boolean {
-    if (!existsSync(join(folder, this.programName(component)))) return false
+  #holdsRequiredFiles(component: RuntimeComponent, folder: string): boolean {
+    if (!existsSync(join(folder, this.#programName(component)))) return false
     return component !== 'sidecar' || existsSync(join(folder, '_internal'))
   }
 
-  private programName(component: RuntimeComponent): string {
-    return this.dependencies.platform === 'win32' ? `${component}.exe` : component
+  #programName(component: RuntimeComponent): string {
+    return this.#dependencies.platform === 'win32' ? `${component}.exe` : component
   }
 
-  private runtimeRoot(): string {
-    return join(this.dependencies.userDataDir(), 'runtime')
+  #runtimeRoot(): string {
+    return join(this.#dependencies.userDataDir(), 'runtime')
   }
 }
 

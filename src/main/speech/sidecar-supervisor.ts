@@ -62,54 +62,54 @@ const log = getLogger('SidecarSupervisor')
 
 /** Keeps the speech engine's process running, and gives up when it keeps crashing. */
 export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
-  private readonly options: SupervisorOptions
-  private supervisorState: SupervisorState = 'stopped'
-  private child: ChildProcess | null = null
-  private childExit: Promise<void> = Promise.resolve()
-  private source: SidecarLaunch['source'] | null = null
-  private port: number
-  private startup: Promise<string> | null = null
-  private pendingRestart: Promise<string> | null = null
-  private restarts = 0
-  private healthySince: number | null = null
-  private gpu = false
+  readonly #options: SupervisorOptions
+  #state: SupervisorState = 'stopped'
+  #child: ChildProcess | null = null
+  #childExit: Promise<void> = Promise.resolve()
+  #source: SidecarLaunch['source'] | null = null
+  #port: number
+  #startup: Promise<string> | null = null
+  #pendingRestart: Promise<string> | null = null
+  #restarts = 0
+  #healthySince: number | null = null
+  #gpu = false
   /** Set while the engine's files are being replaced. */
-  private hold: PromiseWithResolvers<void> | null = null
+  #hold: PromiseWithResolvers<void> | null = null
 
   constructor(options: Partial<SupervisorOptions> = {}) {
     super()
-    this.options = { ...DEFAULTS, ...options }
-    this.port = this.options.basePort
+    this.#options = { ...DEFAULTS, ...options }
+    this.#port = this.#options.basePort
   }
 
   get state(): SupervisorState {
-    return this.supervisorState
+    return this.#state
   }
 
   get isHealthy(): boolean {
-    return this.supervisorState === 'healthy' && isAlive(this.child)
+    return this.#state === 'healthy' && isAlive(this.#child)
   }
 
   get baseUrl(): string {
-    return this.options.baseUrlFor(this.port)
+    return this.#options.baseUrlFor(this.#port)
   }
 
   get gpuAccelerated(): boolean {
-    return this.gpu
+    return this.#gpu
   }
 
   get restartCount(): number {
-    return this.restarts
+    return this.#restarts
   }
 
   /** The base URL of an engine that has answered its health probe; starts it when needed. */
   async ready(): Promise<string> {
-    if (this.supervisorState === 'disposed') {
+    if (this.#state === 'disposed') {
       throw new VyraError(ErrorCode.STTSidecarSpawnFailed, 'Sidecar 감독자가 이미 종료되었습니다')
     }
     if (this.isHealthy) return this.baseUrl
-    if (this.hold) return this.hold.promise.then(() => this.ready())
-    return this.pendingRestart ?? this.startup ?? this.beginStartup()
+    if (this.#hold) return this.#hold.promise.then(() => this.ready())
+    return this.#pendingRestart ?? this.#startup ?? this.#beginStartup()
   }
 
   /**
@@ -117,20 +117,20 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
    * that the next request finds the restart and not the dead engine.
    */
   async noticeExit(): Promise<void> {
-    await Promise.race([this.childExit, this.options.sleep(EXIT_NOTICE_MS)])
+    await Promise.race([this.#childExit, this.#options.sleep(EXIT_NOTICE_MS)])
   }
 
   /** Called once a model has loaded: an engine that gets that far is no crash loop. */
   markStable(): void {
-    if (this.supervisorState === 'healthy') this.restarts = 0
+    if (this.#state === 'healthy') this.#restarts = 0
   }
 
   async dispose(): Promise<void> {
-    if (this.supervisorState === 'disposed') return
-    this.setState('disposed')
-    this.pendingRestart = null
-    this.hold?.resolve()
-    await this.stopChild()
+    if (this.#state === 'disposed') return
+    this.#setState('disposed')
+    this.#pendingRestart = null
+    this.#hold?.resolve()
+    await this.#stopChild()
   }
 
   /**
@@ -139,64 +139,64 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
    */
   async holdForReplacement(): Promise<() => boolean> {
     const hold = Promise.withResolvers<void>()
-    this.hold = hold
-    const ran = isAlive(this.child) && this.source === 'provisioned'
+    this.#hold = hold
+    const ran = isAlive(this.#child) && this.#source === 'provisioned'
     if (ran) {
-      const exited = this.childExit
-      await this.stopChild()
+      const exited = this.#childExit
+      await this.#stopChild()
       await exited
     }
     return () => {
-      this.hold = null
+      this.#hold = null
       hold.resolve()
       return ran
     }
   }
 
-  private beginStartup(): Promise<string> {
-    this.setState('starting')
-    const startup = this.startUp().finally(() => {
-      if (this.startup === startup) this.startup = null
+  #beginStartup(): Promise<string> {
+    this.#setState('starting')
+    const startup = this.#startUp().finally(() => {
+      if (this.#startup === startup) this.#startup = null
     })
     startup.catch(() => {
-      if (this.supervisorState === 'starting') this.setState(isAlive(this.child) ? 'unresponsive' : 'stopped')
+      if (this.#state === 'starting') this.#setState(isAlive(this.#child) ? 'unresponsive' : 'stopped')
     })
-    this.startup = startup
+    this.#startup = startup
     return startup
   }
 
-  private async startUp(): Promise<string> {
-    if (isAlive(this.child)) {
+  async #startUp(): Promise<string> {
+    if (isAlive(this.#child)) {
       log.info('응답 없던 사이드카의 헬스를 다시 확인합니다')
     } else {
-      this.port = await this.options.findFreePort(this.options.basePort, PORT_PROBE_ATTEMPTS)
-      const launch = await this.options.resolveLaunch()
-      this.throwIfDisposed()
-      await this.spawnEngine(launch)
+      this.#port = await this.#options.findFreePort(this.#options.basePort, PORT_PROBE_ATTEMPTS)
+      const launch = await this.#options.resolveLaunch()
+      this.#throwIfDisposed()
+      await this.#spawnEngine(launch)
     }
-    await this.waitForHealth()
-    this.healthySince = this.options.now()
-    this.setState('healthy')
-    this.emit('healthy', { gpu: this.gpu, baseUrl: this.baseUrl })
+    await this.#waitForHealth()
+    this.#healthySince = this.#options.now()
+    this.#setState('healthy')
+    this.emit('healthy', { gpu: this.#gpu, baseUrl: this.baseUrl })
     return this.baseUrl
   }
 
-  private spawnEngine(launch: SidecarLaunch): Promise<void> {
-    const args = [...launch.args, '--port', String(this.port), '--models-dir', this.options.modelsDir()]
+  #spawnEngine(launch: SidecarLaunch): Promise<void> {
+    const args = [...launch.args, '--port', String(this.#port), '--models-dir', this.#options.modelsDir()]
     log.info(`Sidecar 시작(${launch.source}): ${launch.command} ${args.join(' ')}`)
-    const child = this.options.spawnProcess(launch.command, args, {
+    const child = this.#options.spawnProcess(launch.command, args, {
       stdio: ['pipe', 'pipe', 'pipe'],
       env: { ...process.env, PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1' },
       windowsHide: true,
     })
-    this.child = child
-    this.source = launch.source
-    this.healthySince = null
+    this.#child = child
+    this.#source = launch.source
+    this.#healthySince = null
     pipeSidecarLogs(child)
     child.stdin?.on('error', () => {})
-    this.childExit = new Promise((resolve) => {
+    this.#childExit = new Promise((resolve) => {
       child.once('exit', (code, signal) => {
-        this.onExit(child, code, signal)
+        this.#onExit(child, code, signal)
         resolve()
       })
     })
@@ -205,19 +205,20 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       child.on('error', (error) => {
         log.error(`Sidecar 프로세스 에러: ${error.message}`)
         if (child.pid !== undefined) return
-        if (this.child === child) this.child = null
+        if (this.#child === child) this.#child = null
         reject(spawnFailureError(error, launch))
       })
     })
   }
 
-  private async waitForHealth(): Promise<void> {
-    const { http, now, sleep, healthTimeoutMs, healthIntervalMs } = this.options
-    const { child, childExit } = this
+  async #waitForHealth(): Promise<void> {
+    const { http, now, sleep, healthTimeoutMs, healthIntervalMs } = this.#options
+    const child = this.#child
+    const childExit = this.#childExit
     const began = now()
     while (now() - began < healthTimeoutMs) {
-      this.throwIfDisposed()
-      if (this.child !== child || !isAlive(child)) {
+      this.#throwIfDisposed()
+      if (this.#child !== child || !isAlive(child)) {
         throw new VyraError(
           ErrorCode.STTSidecarSpawnFailed,
           'Sidecar process exited during startup — check Python environment/dependencies',
@@ -227,8 +228,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
         const reply = await http(`${this.baseUrl}/health`, { signal: AbortSignal.timeout(HEALTH_PROBE_TIMEOUT_MS) })
         if (reply.ok) {
           const health = (await reply.json()) as { status?: unknown; gpu?: unknown }
-          this.gpu = health.gpu === true
-          log.info(`Sidecar 헬스체크 성공: status=${health.status}, gpu=${this.gpu}`)
+          this.#gpu = health.gpu === true
+          log.info(`Sidecar 헬스체크 성공: status=${health.status}, gpu=${this.#gpu}`)
           return
         }
       } catch {
@@ -240,54 +241,54 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, `Sidecar 헬스체크 타임아웃 (${healthTimeoutMs}ms)`)
   }
 
-  private onExit(child: ChildProcess, code: number | null, signal: NodeJS.Signals | null): void {
+  #onExit(child: ChildProcess, code: number | null, signal: NodeJS.Signals | null): void {
     log.info(`Sidecar 프로세스 종료: code=${code}, signal=${signal}`)
-    if (this.child !== child) return
-    this.child = null
-    const { healthySince } = this
-    this.healthySince = null
-    const expected = this.supervisorState === 'disposed' || this.hold !== null
-    if (this.supervisorState !== 'disposed') this.setState(expected ? 'stopped' : 'crashed')
+    if (this.#child !== child) return
+    this.#child = null
+    const healthySince = this.#healthySince
+    this.#healthySince = null
+    const expected = this.#state === 'disposed' || this.#hold !== null
+    if (this.#state !== 'disposed') this.#setState(expected ? 'stopped' : 'crashed')
     this.emit('exit', { code, signal, expected })
-    if (!expected) this.scheduleRestart(healthySince)
+    if (!expected) this.#scheduleRestart(healthySince)
   }
 
-  private scheduleRestart(healthySince: number | null): void {
-    const { now, sleep, stableUptimeMs, maxRestarts, restartBackoffMs } = this.options
-    if (healthySince !== null && now() - healthySince >= stableUptimeMs) this.restarts = 0
-    const attempt = ++this.restarts
+  #scheduleRestart(healthySince: number | null): void {
+    const { now, sleep, stableUptimeMs, maxRestarts, restartBackoffMs } = this.#options
+    if (healthySince !== null && now() - healthySince >= stableUptimeMs) this.#restarts = 0
+    const attempt = ++this.#restarts
     log.warn(`Sidecar crash 감지, 재시작 시도 ${attempt}/${maxRestarts}`)
     if (attempt > maxRestarts) {
-      this.setState('stopped')
+      this.#setState('stopped')
       const error = new VyraError(ErrorCode.STTSidecarCrashed, `Sidecar가 ${maxRestarts}회 crash 후 재시작 포기`)
       this.emit('gave-up', { error })
       return
     }
     const delayMs = restartBackoffMs * attempt
     const restart = sleep(delayMs).then(() => {
-      if (this.pendingRestart === restart) this.pendingRestart = null
-      if (this.supervisorState === 'disposed') {
+      if (this.#pendingRestart === restart) this.#pendingRestart = null
+      if (this.#state === 'disposed') {
         throw new VyraError(ErrorCode.STTTranscriptionCancelled, '서비스 종료로 재시작 취소')
       }
       return this.ready()
     })
     restart.catch((thrown) => log.error(`Sidecar 재시작 실패: ${causeOf(thrown)}`))
-    this.pendingRestart = restart
+    this.#pendingRestart = restart
     this.emit('crashed', { attempt, maxAttempts: maxRestarts, delayMs })
   }
 
-  private async stopChild(): Promise<void> {
-    const { child } = this
+  async #stopChild(): Promise<void> {
+    const child = this.#child
     if (!isAlive(child)) {
-      this.child = null
+      this.#child = null
       return
     }
     log.info('Sidecar 종료 요청')
     const deadline = AbortSignal.timeout(SHUTDOWN_TIMEOUT_MS)
     try {
-      const reply = await this.options.http(`${this.baseUrl}/shutdown`, { method: 'POST', signal: deadline })
+      const reply = await this.#options.http(`${this.baseUrl}/shutdown`, { method: 'POST', signal: deadline })
       await reply.body?.cancel()
-      await Promise.race([this.childExit, once(deadline, 'abort')])
+      await Promise.race([this.#childExit, once(deadline, 'abort')])
     } catch {
       // An engine that can't answer is killed.
     }
@@ -295,17 +296,17 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       log.warn('Sidecar graceful shutdown 실패, SIGKILL 전송')
       child.kill('SIGKILL')
     }
-    if (this.supervisorState === 'disposed') this.child = null
+    if (this.#state === 'disposed') this.#child = null
   }
 
-  private throwIfDisposed(): void {
-    if (this.supervisorState !== 'disposed') return
+  #throwIfDisposed(): void {
+    if (this.#state !== 'disposed') return
     throw new VyraError(ErrorCode.STTTranscriptionCancelled, '서비스 종료로 사이드카 기동 취소')
   }
 
-  private setState(state: SupervisorState): void {
-    log.debug(`SidecarState: ${this.supervisorState} -> ${state}`)
-    this.supervisorState = state
+  #setState(state: SupervisorState): void {
+    log.debug(`SidecarState: ${this.#state} -> ${state}`)
+    this.#state = state
   }
 }
 

@@ -37,38 +37,39 @@ const log = getLogger('LocalSTTService')
  * once couldn't be told apart. Callers that want the same model share one download.
  */
 export class SpeechModelDownloads {
-  private readonly ports: DownloadPorts
-  private readonly closing = new AbortController()
-  private readonly running = new Map<string, Promise<void>>()
-  private last: Promise<unknown> = Promise.resolve()
-  private cancellations = 0
+  readonly #ports: DownloadPorts
+  readonly #closing = new AbortController()
+  readonly #running = new Map<string, Promise<void>>()
+  #last: Promise<unknown> = Promise.resolve()
+  #cancellations = 0
 
   constructor(ports: DownloadPorts) {
-    this.ports = ports
+    this.#ports = ports
   }
 
   download(modelId: string): Promise<void> {
-    let download = this.running.get(modelId)
+    let download = this.#running.get(modelId)
     if (!download) {
-      const { last, cancellations } = this
-      const cancelledMeanwhile = () => this.isClosed || this.cancellations !== cancellations
+      const last = this.#last
+      const cancellations = this.#cancellations
+      const cancelledMeanwhile = () => this.#isClosed || this.#cancellations !== cancellations
       download = last
         .then(() => {
           if (cancelledMeanwhile()) throw cancelled(modelId)
-          return this.fetch(modelId)
+          return this.#fetch(modelId)
         })
-        .finally(() => this.running.delete(modelId))
-      this.running.set(modelId, download)
-      this.last = download.catch(() => {})
+        .finally(() => this.#running.delete(modelId))
+      this.#running.set(modelId, download)
+      this.#last = download.catch(() => {})
     }
     return download
   }
 
   async cancel(): Promise<void> {
-    this.cancellations++
+    this.#cancellations++
     try {
       const signal = AbortSignal.timeout(CANCEL_TIMEOUT_MS)
-      const reply = await postToEngine(this.ports.baseUrl(), '/download/cancel', undefined, signal)
+      const reply = await postToEngine(this.#ports.baseUrl(), '/download/cancel', undefined, signal)
       await reply.body?.cancel()
     } catch {
       // Without an engine there is no download either.
@@ -76,25 +77,25 @@ export class SpeechModelDownloads {
   }
 
   close(): void {
-    this.closing.abort()
+    this.#closing.abort()
   }
 
-  private get isClosed(): boolean {
-    return this.closing.signal.aborted
+  get #isClosed(): boolean {
+    return this.#closing.signal.aborted
   }
 
-  private async fetch(modelId: string): Promise<void> {
-    const baseUrl = await this.ports.engine()
-    if (this.isClosed) throw cancelledBecause('모델 다운로드 중 서비스가 종료되었습니다')
+  async #fetch(modelId: string): Promise<void> {
+    const baseUrl = await this.#ports.engine()
+    if (this.#isClosed) throw cancelledBecause('모델 다운로드 중 서비스가 종료되었습니다')
     for (;;) {
-      const reply = await this.request(START_TIMEOUT_MS, (signal) =>
+      const reply = await this.#request(START_TIMEOUT_MS, (signal) =>
         postToEngine(baseUrl, '/download', { model_id: modelId }, signal),
       )
       if (reply.ok) {
         const { status } = (await reply.json()) as DownloadStatus
-        if (this.isClosed) throw cancelled(modelId)
+        if (this.#isClosed) throw cancelled(modelId)
         if (status === 'done') {
-          this.ports.onProgress({ modelId, percent: 100, downloadedBytes: 0, totalBytes: 0, bytesPerSecond: 0 })
+          this.#ports.onProgress({ modelId, percent: 100, downloadedBytes: 0, totalBytes: 0, bytesPerSecond: 0 })
           return
         }
       } else if (reply.status === 409) {
@@ -103,33 +104,33 @@ export class SpeechModelDownloads {
       } else {
         throw failed(`다운로드 시작 실패 (HTTP ${reply.status}): ${await reply.text()}`)
       }
-      await this.follow(baseUrl, modelId)
+      await this.#follow(baseUrl, modelId)
       // The download that was joined may have been another model's.
       if (reply.ok || isModelOnDisk(modelId)) break
     }
     log.info(`모델 다운로드 완료: ${modelId}`)
   }
 
-  private async follow(baseUrl: string, modelId: string): Promise<void> {
+  async #follow(baseUrl: string, modelId: string): Promise<void> {
     let failedReads = 0
     for (;;) {
-      await delay(STATUS_INTERVAL_MS, undefined, { signal: this.closing.signal }).catch(() => {})
-      if (this.isClosed) throw cancelled(modelId)
+      await delay(STATUS_INTERVAL_MS, undefined, { signal: this.#closing.signal }).catch(() => {})
+      if (this.#isClosed) throw cancelled(modelId)
       let progress: DownloadStatus
       try {
-        const reply = await this.request(STATUS_TIMEOUT_MS, (signal) =>
+        const reply = await this.#request(STATUS_TIMEOUT_MS, (signal) =>
           patientFetch(`${baseUrl}/download/status`, { signal }),
         )
         if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
         progress = (await reply.json()) as DownloadStatus
         failedReads = 0
       } catch (thrown) {
-        if (this.isClosed) throw cancelled(modelId)
+        if (this.#isClosed) throw cancelled(modelId)
         if (++failedReads < FAILED_READS_IN_A_ROW) continue
         throw failed(`다운로드 상태 조회 실패: ${causeOf(thrown)}`)
       }
-      if (this.isClosed) throw cancelled(modelId)
-      this.ports.onProgress({
+      if (this.#isClosed) throw cancelled(modelId)
+      this.#ports.onProgress({
         modelId,
         percent: progress.percent ?? 0,
         downloadedBytes: progress.downloaded_bytes ?? 0,
@@ -142,11 +143,11 @@ export class SpeechModelDownloads {
     }
   }
 
-  private async request(timeoutMs: number, send: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
+  async #request(timeoutMs: number, send: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
     try {
-      return await send(AbortSignal.any([this.closing.signal, AbortSignal.timeout(timeoutMs)]))
+      return await send(AbortSignal.any([this.#closing.signal, AbortSignal.timeout(timeoutMs)]))
     } catch (thrown) {
-      if (this.isClosed) throw cancelledBecause('LocalSTTService가 dispose되었습니다')
+      if (this.#isClosed) throw cancelledBecause('LocalSTTService가 dispose되었습니다')
       throw failed(`다운로드 요청 실패: ${causeOf(thrown)}`)
     }
   }

@@ -39,13 +39,13 @@ const log = getLogger('STTManager')
 
 /** The one door to speech-to-text: sends a recording to the chosen provider and falls back to the local engine. */
 export class STTManager extends EventEmitter<ManagerEvents> {
-  private readonly local: LocalSTTService
-  private readonly drivers: Map<string, STTDriver>
+  readonly #local: LocalSTTService
+  readonly #drivers: Map<string, STTDriver>
 
   constructor(local: LocalSTTService = getLocalSTTService(), drivers: STTDriver[] = createCloudDrivers()) {
     super()
-    this.local = local
-    this.drivers = new Map(drivers.map((driver) => [driver.id, driver]))
+    this.#local = local
+    this.#drivers = new Map(drivers.map((driver) => [driver.id, driver]))
   }
 
   getProviders(): STTProviderMeta[] {
@@ -59,7 +59,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   setProvider(provider: string): void {
     log.info(`STT provider changed to: ${provider}`)
     configSet<string>('sttProvider', provider)
-    if (provider !== 'local') void this.local.releasePrimaryModel()
+    if (provider !== 'local') void this.#local.releasePrimaryModel()
     this.emit('provider-changed', { provider })
   }
 
@@ -84,11 +84,11 @@ export class STTManager extends EventEmitter<ManagerEvents> {
 
   async testConnection({ provider, ...given }: STTConnectionTestRequest): Promise<STTConnectionTestResult> {
     if (provider === 'local') {
-      const { engineState, activeModel } = this.local.getStatus()
+      const { engineState, activeModel } = this.#local.getStatus()
       const message = `로컬 Whisper 준비됨 (상태: ${engineState}, 모델: ${activeModel ?? '미선택'})`
       return { success: true, latencyMs: 0, message }
     }
-    const driver = this.drivers.get(provider)
+    const driver = this.#drivers.get(provider)
     if (!driver) return { success: false, latencyMs: 0, message: `지원되지 않는 STT 공급자입니다: ${provider}` }
     const config = this.getProviderConfig(provider)
     return driver.testConnection({
@@ -101,11 +101,11 @@ export class STTManager extends EventEmitter<ManagerEvents> {
 
   async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {
     const provider = this.getActiveProvider()
-    if (provider === 'local') return this.local.transcribe(pcm, options)
-    const driver = this.drivers.get(provider)
+    if (provider === 'local') return this.#local.transcribe(pcm, options)
+    const driver = this.#drivers.get(provider)
     if (!driver) {
       log.warn(`Driver not found for provider ${provider}, falling back to local`)
-      return this.transcribeLocally(pcm, options)
+      return this.#transcribeLocally(pcm, options)
     }
     const config = this.getProviderConfig(provider)
     const mayFallBack = configGet('sttFallbackToLocal') ?? true
@@ -118,7 +118,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
       if (!mayFallBack || !isRecoverableByLocalFallback(thrown)) throw thrown
       log.info('Auto-fallback: executing Local Whisper transcription...')
       this.emit('fallback-to-local', { provider, reason })
-      return this.transcribeLocally(pcm, options).catch((localFailure) => {
+      return this.#transcribeLocally(pcm, options).catch((localFailure) => {
         log.error(`Local STT fallback also failed: ${causeOf(localFailure)}`)
         throw thrown
       })
@@ -127,14 +127,14 @@ export class STTManager extends EventEmitter<ManagerEvents> {
 
   /** Loads the local engine's model; a cloud provider is always ready. */
   async ensureReady(): Promise<void> {
-    if (this.getActiveProvider() === 'local') await this.local.initialize(configGet('sttModelId'))
+    if (this.getActiveProvider() === 'local') await this.#local.initialize(configGet('sttModelId'))
   }
 
   /** The chosen local model while it still has to be downloaded. */
   getMissingModel(): string | null {
     if (this.getActiveProvider() !== 'local') return null
     const modelId = configGet('sttModelId')
-    return this.local.getModels().some(({ id, downloaded }) => id === modelId && !downloaded) ? modelId : null
+    return this.#local.getModels().some(({ id, downloaded }) => id === modelId && !downloaded) ? modelId : null
   }
 
   supportsPartial(): boolean {
@@ -142,16 +142,16 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   }
 
   async transcribePartial(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<string> {
-    return this.supportsPartial() ? this.local.transcribePartial(pcm, options) : ''
+    return this.supportsPartial() ? this.#local.transcribePartial(pcm, options) : ''
   }
 
   async warmUpLocal(): Promise<boolean> {
-    return this.getActiveProvider() === 'local' && this.local.warmUp()
+    return this.getActiveProvider() === 'local' && this.#local.warmUp()
   }
 
   getStatus(): STTStatus {
     const provider = this.getActiveProvider()
-    if (provider === 'local') return { ...this.local.getStatus(), activeProvider: provider }
+    if (provider === 'local') return { ...this.#local.getStatus(), activeProvider: provider }
     const meta = providerMeta(provider)
     return {
       engineState: 'ready',
@@ -163,9 +163,9 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   }
 
   /** Only with what is on this machine already: a download would keep the user waiting for minutes. */
-  private transcribeLocally(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
+  #transcribeLocally(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
     return withTimeout(
-      this.local.transcribe(pcm, { ...options, requireInstalled: true }),
+      this.#local.transcribe(pcm, { ...options, requireInstalled: true }),
       LOCAL_FALLBACK_TIMEOUT_MS,
       `Local STT fallback timed out after ${LOCAL_FALLBACK_TIMEOUT_MS}ms`,
     )

@@ -52,12 +52,12 @@ interface TranscriptionReply {
 abstract class OpenAICompatibleDriver implements STTDriver {
   readonly id: string
   readonly name: string
-  private readonly profile: Profile
+  readonly #profile: Profile
 
   constructor(profile: Profile) {
     this.id = profile.id
     this.name = profile.name
-    this.profile = profile
+    this.#profile = profile
   }
 
   transcribe(
@@ -65,8 +65,8 @@ abstract class OpenAICompatibleDriver implements STTDriver {
     options: STTTranscribeOptions,
     config: Partial<STTProviderConfig>,
   ): Promise<TranscriptionResult> {
-    const { profile } = this
-    const settings = this.settings(config)
+    const profile = this.#profile
+    const settings = this.#settings(config)
     return failingSafely({ ...profile, apiKey: settings.apiKey }, async () => {
       if (!settings[profile.required]) {
         throw new VyraError(ErrorCode.STTTranscriptionFailed, profile.missing.transcribe)
@@ -79,7 +79,7 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       if (language) form.append('language', language)
       if (options.initialPrompt) form.append('prompt', options.initialPrompt)
       if (settings.temperature !== undefined) form.append('temperature', String(settings.temperature))
-      const response = await this.post(settings, form, profile.timeoutMs)
+      const response = await this.#post(settings, form, profile.timeoutMs)
       if (!response.ok) throw await profile.refused(response)
       const reply = (await response.json()) as TranscriptionReply
       return completeResult(
@@ -102,25 +102,25 @@ abstract class OpenAICompatibleDriver implements STTDriver {
   }
 
   async testConnection(config: Partial<STTProviderConfig>): Promise<STTConnectionTestResult> {
-    const { profile } = this
-    const settings = this.settings(config)
+    const profile = this.#profile
+    const settings = this.#settings(config)
     if (!settings[profile.required]) return { success: false, latencyMs: 0, message: profile.missing.test }
     const form = wavForm(createProbeWav(300), 'probe.wav')
     form.append('model', settings.model)
-    return measureConnection(settings.apiKey, () => this.post(settings, form, TEST_TIMEOUT_MS), {
+    return measureConnection(settings.apiKey, () => this.#post(settings, form, TEST_TIMEOUT_MS), {
       success: (latencyMs) => profile.connected(latencyMs, settings.model),
       failure: (response) => profile.testRefused(response, settings.apiKey),
     })
   }
 
   /** An endpoint that the user has to name has no default. */
-  private settings(config: Partial<STTProviderConfig>) {
+  #settings(config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
-    const isMissing = this.profile.required === 'baseUrl' && !config.baseUrl?.trim()
+    const isMissing = this.#profile.required === 'baseUrl' && !config.baseUrl?.trim()
     return isMissing ? { ...settings, baseUrl: '' } : settings
   }
 
-  private post({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }, body: FormData, timeoutMs: number) {
+  #post({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }, body: FormData, timeoutMs: number) {
     return patientFetch(baseUrl.endsWith(ENDPOINT) ? baseUrl : baseUrl + ENDPOINT, {
       method: 'POST',
       headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},

@@ -22,10 +22,10 @@ const log = getLogger('VyraCloudDriver')
 export class VyraCloudDriver implements STTDriver {
   readonly id = 'vyra-cloud'
   readonly name = 'Vyra Cloud STT (Managed)'
-  private readonly gateway: CloudSttGateway
+  readonly #gateway: CloudSttGateway
 
   constructor(gateway: CloudSttGateway = createCloudSttGateway()) {
-    this.gateway = gateway
+    this.#gateway = gateway
   }
 
   async transcribe(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
@@ -33,7 +33,7 @@ export class VyraCloudDriver implements STTDriver {
       throw new VyraError(ErrorCode.STTNoAudioData, '전사할 오디오가 없습니다.')
     }
     try {
-      const access = await this.access()
+      const access = await this.#access()
       const form = new FormData()
       form.append('audio', new Blob([pcmToWav(pcm)], { type: 'audio/wav' }), 'recording.wav')
       const language = chosenLanguage(options)
@@ -61,7 +61,7 @@ export class VyraCloudDriver implements STTDriver {
   async testConnection(): Promise<STTConnectionTestResult> {
     const began = Date.now()
     try {
-      const { status, body } = await post(await this.access(), new FormData(), TEST_TIMEOUT_MS)
+      const { status, body } = await post(await this.#access(), new FormData(), TEST_TIMEOUT_MS)
       const latencyMs = Date.now() - began
       await body?.cancel()
       return [400, 413, 415].includes(status)
@@ -73,10 +73,10 @@ export class VyraCloudDriver implements STTDriver {
     }
   }
 
-  private async access(): Promise<Access> {
-    const token = await this.gateway.getAccessToken()
-    const baseUrl = this.gateway.getSupabaseUrl()
-    const publishableKey = this.gateway.getAnonKey()
+  async #access(): Promise<Access> {
+    const token = await this.#gateway.getAccessToken()
+    const baseUrl = this.#gateway.getSupabaseUrl()
+    const publishableKey = this.#gateway.getAnonKey()
     if (!token || !baseUrl || !publishableKey) {
       throw failed('Vyra Cloud STT는 로그인과 Supabase 설정이 필요합니다.')
     }
