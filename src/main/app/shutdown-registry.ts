@@ -1,3 +1,5 @@
+import { withTimeLimit } from '../system/time-limit.ts'
+
 export interface ShutdownEntry {
   name: string
   dispose: () => unknown
@@ -67,11 +69,7 @@ export class ShutdownRegistry {
     )
     if (remainingMs <= 0) return 'timedOut'
 
-    let timer: NodeJS.Timeout | undefined
-    const timeout = new Promise<Outcome>((resolve) => {
-      timer = setTimeout(resolve, remainingMs, 'timedOut')
-    })
-    return Promise.race([outcome, timeout]).finally(() => clearTimeout(timer))
+    return withTimeLimit(outcome, remainingMs, () => 'timedOut')
   }
 
   #report(name: string, error: unknown): void {

@@ -1,8 +1,9 @@
-import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
-import { whileBusy, writeFileAtomically } from '../system/atomic-file.ts'
+import { isRecord } from '../../shared/is-record.ts'
+import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
+import { readStoredDocument } from '../system/stored-document.ts'
 import { isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
 
 export interface ListItem {
@@ -64,33 +65,10 @@ export function shellStoreCollectionFactory<Item>(name: string, scopeId: string)
 }
 
 function readDocument<Item>(path: string): ListDocument<Item> {
-  const empty = { items: null, meta: {} }
-  let text: string
-  try {
-    text = whileBusy(() => readFileSync(path, 'utf8'))
-  } catch (thrown) {
-    if ((thrown as NodeJS.ErrnoException).code === 'ENOENT') return empty
-    throw thrown
-  }
-  const stored = parseObject(text) as Partial<ListDocument<Item>> | undefined
-  if (!stored) {
-    const aside = `${path}.damaged-${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}`
-    whileBusy(() => renameSync(path, aside))
-    log.error(`A damaged list was set aside as ${aside}; starting anew`)
-    return empty
-  }
+  const stored = readStoredDocument(path)?.document as Partial<ListDocument<Item>> | undefined
   return {
-    items: Array.isArray(stored.items) ? stored.items : null,
-    meta: typeof stored.meta === 'object' && stored.meta ? stored.meta : {},
-  }
-}
-
-function parseObject(text: string): object | undefined {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : undefined
-  } catch {
-    return undefined
+    items: Array.isArray(stored?.items) ? stored.items : null,
+    meta: isRecord(stored?.meta) ? stored.meta : {},
   }
 }
 

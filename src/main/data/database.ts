@@ -4,6 +4,7 @@ import Connection from 'better-sqlite3'
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3'
 import { app } from 'electron'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
 import { archiveLegacyDatabase } from './legacy-database.ts'
@@ -24,7 +25,9 @@ interface OpenDatabase {
 }
 
 const log = getLogger('database')
-const staleListeners = new Set<(database: AccountDatabase) => void>()
+const staleListeners = new Listeners<AccountDatabase>((thrown) =>
+  log.warn(`Database cache listener failed: ${causeOf(thrown)}`),
+)
 let current: OpenDatabase | undefined
 
 /**
@@ -46,20 +49,11 @@ export function getCurrentUserId(): string | null {
 
 /** For whoever caches what a database holds: called before it closes and after rows were copied into it. */
 export function onDatabaseStale(listener: (database: AccountDatabase) => void): () => void {
-  staleListeners.add(listener)
-  return () => {
-    staleListeners.delete(listener)
-  }
+  return staleListeners.add(listener)
 }
 
 export function announceStale(database: AccountDatabase): void {
-  for (const listener of staleListeners) {
-    try {
-      listener(database)
-    } catch (thrown) {
-      log.warn(`Database cache listener failed: ${causeOf(thrown)}`)
-    }
-  }
+  staleListeners.tell(database)
 }
 
 export function getUserDbPath(userId: string): string {

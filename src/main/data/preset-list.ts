@@ -59,6 +59,17 @@ export class PresetList<Item extends ListItem> {
     })
   }
 
+  /** Takes the place of the item with the same id, or the last place. */
+  put(item: Item): void {
+    this.replace(
+      this.find(item.id) ? this.#items.map((other) => (other.id === item.id ? item : other)) : [...this.#items, item],
+    )
+  }
+
+  remove(id: string): void {
+    this.replace(this.#items.filter((item) => item.id !== id))
+  }
+
   replace(items: readonly Item[]): void {
     this.#items = [...items]
     if (!this.#isRead && !this.#openLate()) return

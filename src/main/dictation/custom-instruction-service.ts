@@ -54,7 +54,7 @@ export class CustomInstructionService {
       createdAt: now,
       updatedAt: now,
     }
-    this.#replace([...this.#items, created])
+    this.#list?.put(created)
     getCloudSyncService().pushOne(OWN, created.id)
     log.info(`Custom instruction created: ${created.id}`)
     return created
@@ -67,11 +67,11 @@ export class CustomInstructionService {
     const changes = pickGiven(patch, instruction.isBuiltin ? ['prompt'] : ['name', 'description', 'prompt', 'icon'])
     assertValidDraft(changes)
     if (instruction.isBuiltin && changes.prompt === undefined) {
-      this.#replace(this.#items)
+      this.#list?.replace(this.#items)
       return instruction
     }
     const updated = { ...instruction, ...changes, updatedAt: Date.now() }
-    this.#put(updated)
+    this.#list?.put(updated)
     getCloudSyncService().pushOne(instruction.isBuiltin ? BUILTIN : OWN, id)
     return updated
   }
@@ -100,14 +100,14 @@ export class CustomInstructionService {
       if (instruction) take(instruction, position)
     }
     for (const instruction of this.#items) if (!taken.has(instruction.id)) take(instruction, taken.size)
-    this.#replace([...taken.values()])
+    this.#list?.replace([...taken.values()])
     for (const { id, isBuiltin } of changed) if (!isBuiltin) getCloudSyncService().pushOne(OWN, id)
   }
 
   resetBuiltins(): void {
     this.initialize()
     const presets = createBuiltinInstructions(Date.now())
-    this.#replace([...presets, ...this.#items.filter(({ isBuiltin }) => !isBuiltin)])
+    this.#list?.replace([...presets, ...this.#items.filter(({ isBuiltin }) => !isBuiltin)])
     for (const { id } of presets) getCloudSyncService().pushOne(BUILTIN, id)
     log.info('Builtin instructions reset')
   }
@@ -115,20 +115,20 @@ export class CustomInstructionService {
   /** Changes that came from another device are stored, but not sent back. */
   applyRemote(instruction: CustomInstruction): void {
     this.initialize()
-    if (!this.getById(instruction.id)?.isBuiltin) this.#put(instruction)
+    if (!this.getById(instruction.id)?.isBuiltin) this.#list?.put(instruction)
   }
 
   applyRemoteBuiltinPrompt(id: string, prompt: string): boolean {
     const instruction = this.getById(id)
     if (!instruction?.isBuiltin || instruction.prompt === prompt) return false
-    this.#put({ ...instruction, prompt, updatedAt: Date.now() })
+    this.#list?.put({ ...instruction, prompt, updatedAt: Date.now() })
     return true
   }
 
   removeRemote(id: string): boolean {
     const instruction = this.getById(id)
     if (!instruction || instruction.isBuiltin) return false
-    this.#replace(this.#items.filter((other) => other.id !== id))
+    this.#list?.remove(id)
     return true
   }
 
@@ -157,19 +157,6 @@ export class CustomInstructionService {
         log.info(`CustomInstructionService reloaded for account scope (${list.items.length} instructions)`),
     })
     log.info(`CustomInstructionService initialized (${list.items.length} instructions)`)
-  }
-
-  #put(instruction: CustomInstruction): void {
-    const isKnown = this.getById(instruction.id) !== null
-    this.#replace(
-      isKnown
-        ? this.#items.map((other) => (other.id === instruction.id ? instruction : other))
-        : [...this.#items, instruction],
-    )
-  }
-
-  #replace(items: readonly CustomInstruction[]): void {
-    this.#list?.replace(items)
   }
 }
 

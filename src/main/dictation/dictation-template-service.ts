@@ -94,7 +94,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
       createdAt: now,
       updatedAt: now,
     }
-    this.#templates.replace([...this.#templates.items, created])
+    this.#templates.put(created)
     getCloudSyncService().pushOne(SYNC_ENTITY, created.id)
     return created
   }
@@ -111,7 +111,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
       outputFormat: changes.outputFormat ?? template.outputFormat,
       updatedAt: Date.now(),
     }
-    this.#put(updated)
+    this.#templates.put(updated)
     if (!updated.isBuiltin) getCloudSyncService().pushOne(SYNC_ENTITY, id)
     return updated
   }
@@ -126,7 +126,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
 
   /** A change that came from another device: stored, but not sent back. */
   applyRemote(template: DictationTemplate): void {
-    if (!this.#templates.find(template.id)?.isBuiltin) this.#put(template)
+    if (!this.#templates.find(template.id)?.isBuiltin) this.#templates.put(template)
   }
 
   removeRemote(id: string): boolean {
@@ -223,16 +223,8 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     this.emit('session-state-changed', state)
   }
 
-  #put(template: DictationTemplate): void {
-    const items = this.#templates.items
-    const isKnown = items.some((item) => item.id === template.id)
-    this.#templates.replace(
-      isKnown ? items.map((item) => (item.id === template.id ? template : item)) : [...items, template],
-    )
-  }
-
   #remove(id: string): void {
-    this.#templates.replace(this.#templates.items.filter((item) => item.id !== id))
+    this.#templates.remove(id)
     if (this.#session?.state.templateId === id) this.cancelSession()
   }
 }

@@ -1,5 +1,6 @@
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 import type { DictationSpeech } from './dictation-ports.ts'
 import { BYTES_PER_MS, type RecordedAudio } from './session-run.ts'
 
@@ -40,13 +41,7 @@ export class PartialPreviews {
 
   /** Lets a running preview end before the engine gets the whole recording, but not for long. */
   async drain(): Promise<void> {
-    if (!this.#running) return
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const timeout = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, PARTIAL_DRAIN_TIMEOUT_MS)
-    })
-    await Promise.race([this.#running, timeout])
-    clearTimeout(timer)
+    if (this.#running) await withTimeLimit(this.#running, PARTIAL_DRAIN_TIMEOUT_MS, () => undefined)
   }
 
   #tick(): void {

@@ -2,6 +2,7 @@ import { app } from 'electron'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
+import { countWords } from '../../shared/records/word-count.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { FailedDictation } from './dictation-ports.ts'
@@ -61,8 +62,4 @@ function recordOf(session: ZaredSession) {
     duration: (Date.now() - session.startedAt) / 1000,
     appVersion: app.getVersion() || '1.0.0',
   }
-}
-
-function countWords(text: string): number {
-  return text.split(/\s+/).filter(Boolean).length
 }

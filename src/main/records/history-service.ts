@@ -9,6 +9,7 @@ import type {
   HistoryUpdate,
   NewHistoryEntry,
 } from '../../shared/records/types.ts'
+import { countWords } from '../../shared/records/word-count.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, stats } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
@@ -149,10 +150,6 @@ function change(id: string, values: Partial<typeof history.$inferInsert>): Histo
     .all()
   if (changed) getCloudSyncService().pushOne('history', id)
   return changed
-}
-
-function countWords(text: string): number {
-  return text.split(/\s+/).filter(Boolean).length
 }
 
 function deleteOne(id: string): boolean {

@@ -1,13 +1,8 @@
 import { and, count, desc, eq, gte, lt, type SQL, sql, sum } from 'drizzle-orm'
 import type { HistoryStatsSummary } from '../../shared/records/types.ts'
+import { localDayKey } from '../../shared/time/day-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { history } from '../data/tables.ts'
-
-/** The local date as "YYYY-MM-DD". */
-export function localDayKey(date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
-}
 
 /** Consecutive days up to today; a user who has not dictated yet today keeps yesterday's streak. */
 export function computeStreakDays(dayKeys: Iterable<string>, now = new Date()): number {

@@ -5,11 +5,11 @@ import { app } from 'electron'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
 import type { HistoryEntry, MemoExportRequest } from '../../shared/records/types.ts'
+import { localDayKey } from '../../shared/time/day-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, memoTags } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { favoriteFilter, modeFilter, textFilter } from './history-queries.ts'
-import { localDayKey } from './history-stats.ts'
 
 const log = getLogger('MemoService')
 

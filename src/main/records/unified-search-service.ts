@@ -1,4 +1,5 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { isRecord } from '../../shared/is-record.ts'
 import type { UnifiedSearchParams, UnifiedSearchReply } from '../../shared/records/types.ts'
 import { getDatabase } from '../data/database.ts'
 import { hasAllFtsTables } from '../data/search-index.ts'
@@ -26,10 +27,10 @@ export function getUnifiedSearchService(): UnifiedSearchService {
 export function validateUnifiedSearchParams(params: unknown): UnifiedSearchParams {
   const refuse = (message: string, field?: string) =>
     new VyraError(ErrorCode.ConfigInvalidValue, message, field === undefined ? undefined : { field })
-  if (typeof params !== 'object' || params === null || Array.isArray(params)) {
+  if (!isRecord(params)) {
     throw refuse('Unified search parameters are required')
   }
-  const { query, limit } = params as Record<string, unknown>
+  const { query, limit } = params
   if (typeof query !== 'string') throw refuse('Unified search query must be a string', 'query')
   if (limit === undefined) return { query }
   if (typeof limit !== 'number' || !Number.isFinite(limit)) {

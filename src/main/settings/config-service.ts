@@ -2,13 +2,17 @@ import { causeOf } from '../../shared/errors.ts'
 import type { KeyBindingMap } from '../../shared/keys/actions.ts'
 import { decodeKeyBindingMap } from '../../shared/keys/stored-map.ts'
 import type { ConfigChangedEvent, ConfigValue, ConfigValues } from '../../shared/settings/config.ts'
+import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { openConfigDocument } from './config-document.ts'
 import { type ConfigDocument, type ConfigStore, createConfigStore, defaultDocument, defaultOf } from './config-store.ts'
 import { migrateKeyBindings, migrateSuggestionTuning } from './migrations.ts'
 
 const log = getLogger('ConfigService')
-const listeners = new Set<(event: ConfigChangedEvent) => void>()
+/** The value is stored by then: a subscriber that fails must not hide that. */
+const subscribers = new Listeners<ConfigChangedEvent>((thrown, { key }) =>
+  log.error(`A subscriber failed on the change of "${key}": ${causeOf(thrown)}`),
+)
 let activeStore: ConfigStore | undefined
 
 /** Loads the stored settings and brings them up to date before anyone can read them. */
@@ -51,7 +55,7 @@ export function configSet<Key extends string>(key: Key, value: ConfigValue<Key>)
   }
   const previousValue = configGet(key)
   activeStore?.set(key, value)
-  announce({ key, value, previousValue })
+  subscribers.tell({ key, value, previousValue })
   log.debug(`Config changed: ${key}`)
 }
 
@@ -67,9 +71,7 @@ export function configReset(key?: string): void {
 }
 
 export function onConfigChanged(listener: (event: ConfigChangedEvent) => void): () => void {
-  const subscription = (event: ConfigChangedEvent) => listener(event)
-  listeners.add(subscription)
-  return () => listeners.delete(subscription)
+  return subscribers.add(listener)
 }
 
 /** Every action is present; an empty list is an action without a shortcut. */
@@ -82,15 +84,4 @@ export function saveKeyBindings(map: KeyBindingMap): KeyBindingMap {
   const decoded = decodeKeyBindingMap(map).map
   configSet('keyBindings', decoded)
   return decoded
-}
-
-/** The value is stored by now: a subscriber that fails must neither hide that nor keep the others from hearing it. */
-function announce(event: ConfigChangedEvent) {
-  for (const listener of [...listeners]) {
-    try {
-      listener(event)
-    } catch (thrown) {
-      log.error(`A subscriber failed on the change of "${event.key}": ${causeOf(thrown)}`)
-    }
-  }
 }

@@ -1,5 +1,6 @@
 import { safeStorage } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
+import { isRecord } from '../../shared/is-record.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ConfigDocument } from './config-store.ts'
 
@@ -79,8 +80,4 @@ function mapCredentials(document: ConfigDocument, change: (value: unknown, place
 
 function isSealed(value: unknown): value is SealedCredential {
   return isRecord(value) && typeof value.encrypted === 'string'
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

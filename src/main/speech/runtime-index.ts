@@ -1,4 +1,5 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { isRecord } from '../../shared/is-record.ts'
 import { RUNTIME_COMPONENTS, type RuntimeComponent } from '../../shared/speech/types.ts'
 import { compareVersions, parseVersion } from '../../shared/updates/version-order.ts'
 
@@ -59,11 +60,11 @@ export function parseRuntimeIndex(
   minimum: string | null = RUNTIME_MIN_VERSION[component],
   target?: RuntimeTarget,
 ): { version: string; entry: RuntimeIndexEntry } {
-  if (!isObject(index)) throw invalid('최상위 값이 객체가 아닙니다')
+  if (!isRecord(index)) throw invalid('최상위 값이 객체가 아닙니다')
   const { version, components } = index
   if (typeof version !== 'string' || !parseVersion(version)) throw invalid('version 이 semver 문자열이 아닙니다')
   requireTarget(index, version, target)
-  if (!isObject(components)) throw invalid('components 가 없습니다')
+  if (!isRecord(components)) throw invalid('components 가 없습니다')
   if (!Object.hasOwn(components, component)) {
     throw new VyraError(
       ErrorCode.ConfigReadFailed,
@@ -71,7 +72,7 @@ export function parseRuntimeIndex(
     )
   }
   const raw = components[component]
-  if (!isObject(raw)) throw invalid(`${component} 항목이 객체가 아닙니다`)
+  if (!isRecord(raw)) throw invalid(`${component} 항목이 객체가 아닙니다`)
   const { archive, totalSize } = raw
   if (!isSafeFileName(archive)) throw invalid(`${component}.archive 가 안전한 파일 이름이 아닙니다`)
   if (!isSize(totalSize)) throw invalid(`${component}.totalSize 가 올바르지 않습니다`)
@@ -104,7 +105,7 @@ function requireTarget(index: Record<string, unknown>, version: string, target?:
 }
 
 function parsePart(part: unknown, field: string): RuntimePart {
-  if (!isObject(part)) throw invalid(`${field} 항목이 객체가 아닙니다`)
+  if (!isRecord(part)) throw invalid(`${field} 항목이 객체가 아닙니다`)
   const { name, size, url } = part
   if (!isSafeFileName(name)) throw invalid(`${field}.name 이 안전한 파일 이름이 아닙니다`)
   if (!isSize(size)) throw invalid(`${field}.size 가 올바르지 않습니다`)
@@ -139,10 +140,6 @@ function digest(value: unknown, key: string): string {
     throw invalid(`${key} 해시가 SHA-256 형식이 아닙니다`)
   }
   return value.toLowerCase()
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function invalid(detail: string): VyraError {

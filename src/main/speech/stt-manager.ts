@@ -13,6 +13,7 @@ import type {
 } from '../../shared/speech/types.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 import { createCloudDrivers } from './drivers/cloud-drivers.ts'
 import type { STTDriver } from './drivers/driver.ts'
 import { getLocalSTTService, type LocalSTTService } from './local-stt-service.ts'
@@ -164,27 +165,19 @@ export class STTManager extends EventEmitter<ManagerEvents> {
 
   /** Only with what is on this machine already: a download would keep the user waiting for minutes. */
   #transcribeLocally(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
-    return withTimeout(
+    return withTimeLimit(
       this.#local.transcribe(pcm, { ...options, requireInstalled: true }),
       LOCAL_FALLBACK_TIMEOUT_MS,
-      `Local STT fallback timed out after ${LOCAL_FALLBACK_TIMEOUT_MS}ms`,
+      () => {
+        const message = `Local STT fallback timed out after ${LOCAL_FALLBACK_TIMEOUT_MS}ms`
+        throw new VyraError(ErrorCode.STTTranscriptionTimeout, message)
+      },
     )
   }
 }
 
 function isRecoverableByLocalFallback(failure: unknown): boolean {
   return !(failure instanceof VyraError && NON_RECOVERABLE_CODES.includes(failure.code))
-}
-
-/** The losing promise goes on; its result is dropped. */
-async function withTimeout<Result>(promise: Promise<Result>, milliseconds: number, message: string): Promise<Result> {
-  const { promise: expired, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => reject(new VyraError(ErrorCode.STTTranscriptionTimeout, message)), milliseconds)
-  try {
-    return await Promise.race([promise, expired])
-  } finally {
-    clearTimeout(timer)
-  }
 }
 
 let manager: STTManager | undefined

@@ -2,6 +2,7 @@ import { createRequire } from 'node:module'
 import { systemPreferences } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
+import { Listeners } from './listeners.ts'
 import { getLogger } from './logger.ts'
 
 /** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
@@ -39,11 +40,11 @@ interface HookLibrary {
 const log = getLogger('GlobalInputHook')
 const require = createRequire(import.meta.url)
 
-const listeners: { [Name in HookEventName]: Set<(event: HookEvents[Name]) => void> } = {
-  keydown: new Set(),
-  keyup: new Set(),
-  mousedown: new Set(),
-  mouseup: new Set(),
+const listeners: { [Name in HookEventName]: Listeners<HookEvents[Name]> } = {
+  keydown: listenersOf('keydown'),
+  keyup: listenersOf('keyup'),
+  mousedown: listenersOf('mousedown'),
+  mouseup: listenersOf('mouseup'),
 }
 let library: HookLibrary | undefined
 let references = 0
@@ -58,9 +59,7 @@ export function onGlobalInput<Name extends HookEventName>(
   name: Name,
   listener: (event: HookEvents[Name]) => void,
 ): () => void {
-  const subscription = (event: HookEvents[Name]) => listener(event)
-  listeners[name].add(subscription)
-  return () => listeners[name].delete(subscription)
+  return listeners[name].add(listener)
 }
 
 /**
@@ -111,19 +110,14 @@ function stopHook(): void {
 
 function loadLibrary(): HookLibrary {
   const { uIOhook } = require('uiohook-napi') as { uIOhook: HookLibrary }
-  for (const name of Object.keys(listeners) as HookEventName[]) uIOhook.on(name, (event) => deliver(name, event))
+  for (const name of Object.keys(listeners) as HookEventName[])
+    uIOhook.on(name, (event) => listeners[name].tell(event as never))
   return uIOhook
 }
 
 /** An error thrown into the library's native callback would end the process. */
-function deliver<Name extends HookEventName>(name: Name, event: HookEvents[Name]): void {
-  for (const listener of listeners[name]) {
-    try {
-      listener(event)
-    } catch (thrown) {
-      log.error(`A ${name} listener failed: ${causeOf(thrown)}`)
-    }
-  }
+function listenersOf<Name extends HookEventName>(name: Name): Listeners<HookEvents[Name]> {
+  return new Listeners((thrown) => log.error(`A ${name} listener failed: ${causeOf(thrown)}`))
 }
 
 /**

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { relativeTime } from './history-popup/relative-time.ts'
-import { clockText, levelFrom, nextBarHeights } from './recording-tip/level-bars.ts'
+import { levelFrom, nextBarHeights } from './recording-tip/level-bars.ts'
 import { Countdown } from './result-popup/countdown.ts'
 
 const MINUTE = 60_000
@@ -29,10 +29,6 @@ describe('recording tip', () => {
     for (let tick = 0; tick < 20; tick += 1) heights = nextBarHeights(heights, levelFrom(1.7), () => 0.999)
     expect(heights.map(Math.round)).toEqual([2, 11, 21, 22, 22, 22, 21, 11, 2])
     expect([levelFrom(-3), levelFrom('abc'), levelFrom(Number.NaN)]).toEqual([0, 0, 0])
-  })
-
-  it('counts minutes and seconds', () => {
-    expect([0, 59_999, 60_000, 725_000].map(clockText)).toEqual(['0:00', '0:59', '1:00', '12:05'])
   })
 })
 

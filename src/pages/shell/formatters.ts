@@ -1,3 +1,4 @@
+import { localDayKey } from '../../shared/time/day-key.ts'
 import { type DurationClockOptions, formatDurationClockFromSeconds } from '../../shared/time/duration-clock.ts'
 
 function dateOf(timestamp: number): Date | null {
@@ -39,9 +40,7 @@ export function formatDayLabel(timestamp: number, locale: string): string {
 /** The local calendar day as "YYYY-MM-DD", by which lists are grouped. */
 export function getDateKey(timestamp: number): string {
   const date = dateOf(timestamp)
-  if (!date) return ''
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+  return date ? localDayKey(date) : ''
 }
 
 export function formatDuration(seconds: number): string {

@@ -1,3 +1,4 @@
+import { isRecord } from '../is-record.ts'
 import { csvText, parseCsvRows } from './csv.ts'
 import { type Validated, validateDictionaryDraft } from './policy.ts'
 import { DICTIONARY_CATEGORIES, type DictionaryCategory, type DictionaryEntry, type DictionaryFormat } from './types.ts'
@@ -69,7 +70,7 @@ function parseJson(text: string): DictionaryRecord[] {
   const parsed: unknown = JSON.parse(text)
   const elements = Array.isArray(parsed) ? parsed : (parsed as { entries?: unknown } | null)?.entries
   if (!Array.isArray(elements)) throw new Error('expected an array or an object with an "entries" array')
-  return elements.filter((each) => typeof each === 'object' && each !== null && !Array.isArray(each))
+  return elements.filter(isRecord)
 }
 
 function normalizeCategory(category: string | undefined): DictionaryCategory {

@@ -1,3 +1,4 @@
+import { isRecord } from '../is-record.ts'
 import { KEYBINDING_ACTIONS, type KeyBindingActionId, type KeyBindingMap } from './actions.ts'
 import { bindingKey, type KeyBinding, MODIFIER_FLAGS, normalizeBinding } from './binding.ts'
 
@@ -69,8 +70,4 @@ function sameStoredShape(stored: unknown, binding: KeyBinding): boolean {
     stored.code === binding.code &&
     MODIFIER_FLAGS.every((flag) => stored[flag] === binding[flag])
   )
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,5 +1,6 @@
 import { FormData } from 'undici'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { isRecord } from '../../../shared/is-record.ts'
 import { LOOPBACK_HOST } from '../../../shared/loopback.ts'
 import type {
   STTConnectionTestResult,
@@ -102,14 +103,8 @@ export function edgeEndpoint(baseUrl: string): string {
 
 export function parseCloudSttPayload(value: unknown) {
   const invalid = () => failed('Vyra Cloud STT 응답이 올바르지 않습니다.')
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) throw invalid()
-  const {
-    transcript,
-    confidence,
-    language_code: language,
-    duration_seconds: duration,
-    provider,
-  } = value as Record<string, unknown>
+  if (!isRecord(value)) throw invalid()
+  const { transcript, confidence, language_code: language, duration_seconds: duration, provider } = value
   if (typeof transcript === 'string' && !transcript.trim()) {
     throw new VyraError(ErrorCode.STTNoAudioData, '인식된 음성이 없습니다.')
   }

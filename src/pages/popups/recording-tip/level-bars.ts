@@ -17,8 +17,3 @@ export function nextBarHeights(heights: readonly number[], level: number, chance
 export function levelFrom(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) ? Math.min(Math.max(value, 0), 1) : 0
 }
-
-export function clockText(elapsedMs: number): string {
-  const seconds = Math.floor(elapsedMs / 1000)
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-}

@@ -1,6 +1,7 @@
 import type { TipState, TipStatePayload } from '../../../shared/popups/payloads.ts'
+import { formatDurationClockFromSeconds } from '../../../shared/time/duration-clock.ts'
 import { element, hear, make, send } from '../page.ts'
-import { BAR_COUNT, clockText, LOWEST_BAR, levelFrom, nextBarHeights } from './level-bars.ts'
+import { BAR_COUNT, LOWEST_BAR, levelFrom, nextBarHeights } from './level-bars.ts'
 
 const BARS_INTERVAL_MS = 100
 const CLOCK_INTERVAL_MS = 1000
@@ -26,10 +27,10 @@ const ENTER: Record<TipState, (payload: TipStatePayload) => void> = {
     level = 0
     setPartial('')
     showHead('', _i18n?.tipRecording, _i18n?.tipCancelHint)
-    clock.textContent = clockText(0)
+    clock.textContent = formatDurationClockFromSeconds(0)
     barsTimer = window.setInterval(() => drawBars(nextBarHeights(heights, level)), BARS_INTERVAL_MS)
     clockTimer = window.setInterval(() => {
-      clock.textContent = clockText(Date.now() - startedAt)
+      clock.textContent = formatDurationClockFromSeconds((Date.now() - startedAt) / 1000)
     }, CLOCK_INTERVAL_MS)
   },
   thinking({ _i18n }) {
