@@ -6,9 +6,9 @@ import {
   sendPartialTranscriptToTip,
   showRecordingTip,
   showRecordingTipError,
-  showResultPopup,
   updateRecordingTipState,
-} from '../windows/window-manager.ts'
+} from '../windows/recording-tip.ts'
+import { showResultPopup } from '../windows/result-popup.ts'
 import type { RecordingTipView } from './recording-tip-presenter.ts'
 
 export function resolveRecordingTipErrorMessage(

@@ -20,7 +20,7 @@ import type {
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { dictionary } from '../data/tables.ts'
-import { invalidateTranscriptGlossary } from '../dictation/transcript-glossary.ts'
+import { invalidateTranscriptGlossary } from '../dictation/transcript-glossary-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { getMainWindow } from '../windows/main-window-reference.ts'

@@ -1,125 +1,157 @@
-import { type BrowserWindow, globalShortcut, nativeTheme } from 'electron'
-import type { CommandChoice } from '../../shared/popups/payloads.ts'
+import { causeOf } from '../../shared/errors.ts'
+import type { CommandChoice, PickerKey } from '../../shared/popups/payloads.ts'
 import type { Point } from '../../shared/popups/placement.ts'
-import { getShutdownRegistry } from '../app/shutdown-registry.ts'
-import { getCustomInstructionService } from '../dictation/custom-instruction-service.ts'
-import { getTextInsertService } from '../dictation/text-insert-service.ts'
-import { safeSendToRenderer } from '../ipc/broadcast.ts'
-import { listen } from '../ipc/handle.ts'
-import { getKeyBindingService } from '../keys/key-binding-service.ts'
-import { getHistoryService } from '../records/history-service.ts'
-import { configGet, configSet } from '../settings/config-service.ts'
-import { getAudioCaptureService } from '../speech/audio-capture-service.ts'
-import { onGlobalInput, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
-import { getLogger } from '../system/logger.ts'
-import { PopupNavigationController } from './popup-navigation-controller.ts'
-import { reapplyThemeToAllPopups } from './popup-window-factory.ts'
-import { screenGeometry } from './screen-geometry.ts'
-import {
-  hideCommandPopup,
-  hideHistoryPopup,
-  isCommandPopupVisible,
-  isHistoryPopupVisible,
-  onPickerLost,
-  peekCommandPopupWindow,
-  peekHistoryPopupWindow,
-  sendKeyToCommandPopup,
-  sendKeyToHistoryPopup,
-  showCommandPopup,
-  showHistoryPopup,
-} from './window-manager.ts'
+import type { PickerKind } from './pickers.ts'
 
-const HISTORY_PICKER_ENTRIES = 10
+interface PopupNavigationWindowPort {
+  /** Fetches the items and shows the picker. */
+  show(): void
+  hide(): void
+  isVisible(): boolean
+  sendKey(key: PickerKey): void
+  /** Takes device-independent pixels. */
+  containsPoint?(point: Point): boolean
+}
 
-const log = getLogger('bootstrap')
-
-/** Joins the pickers to their hotkeys, to clicks elsewhere and to their pages, and popups to the system's appearance. */
-export function initPopupWindows(): void {
-  const shutdown = getShutdownRegistry()
-
-  const followSystemTheme = () => {
-    if (configGet('theme') === 'auto') reapplyThemeToAllPopups()
+export interface PopupNavigationDeps {
+  windows: Record<PickerKind, PopupNavigationWindowPort>
+  shortcuts: {
+    register(accelerator: string, callback: () => void): boolean
+    unregister(accelerator: string): void
   }
-  nativeTheme.on('updated', followSystemTheme)
-  shutdown.register({
-    name: 'popup-native-theme',
-    dispose: () => nativeTheme.removeListener('updated', followSystemTheme),
-  })
-
-  // The first look at the devices is slow; the first dictation shouldn't wait for it.
-  getAudioCaptureService()
-    .getDevices()
-    .catch(() => {})
-
-  const controller = createPopupNavigationController()
-  shutdown.register({ name: 'popup-navigation', dispose: () => controller.dispose() })
-  onPickerLost((kind) => {
-    if (controller.owner === kind) controller.dismiss(kind)
-  })
-
-  const releaseHook = tryAcquireGlobalInputHook()
-  const stopHearingClicks = onGlobalInput('mousedown', ({ x, y }) => {
-    if (controller.owner) controller.handlePointerDown(screenGeometry().toDip({ x, y, width: 0, height: 0 }))
-  })
-  shutdown.register({
-    name: 'popup-click-hook',
-    dispose() {
-      stopHearingClicks()
-      releaseHook()
-    },
-  })
-
-  getKeyBindingService().on('triggered', ({ type, actionId }) => {
-    if (type !== 'pressed') return
-    if (actionId === 'history-popup') controller.toggle('history')
-    if (actionId === 'command-popup') controller.toggle('command')
-  })
-
-  setupPopupIPC(controller)
+  insertText(text: string): Promise<unknown>
+  applyCommandSelection(choice: CommandChoice): void
+  warn?(text: string): void
 }
 
-function setupPopupIPC(controller: PopupNavigationController): void {
-  listen('history:itemSelected', ({ text }) => controller.selectHistoryItem(text))
-  listen('history:popupDismissed', () => controller.dismiss('history'))
-  listen('command:selected', ({ id, name }) => controller.selectCommand({ id, name }))
-  listen('command:dismissed', () => controller.dismiss('command'))
-}
+export const POPUP_NAV_KEYS: readonly (readonly [accelerator: string, key: PickerKey])[] = [
+  ['Up', 'ArrowUp'],
+  ['Down', 'ArrowDown'],
+  ['Return', 'Enter'],
+  ['Escape', 'Escape'],
+  ...(['1', '2', '3', '4', '5', '6', '7', '8', '9', '0'] as const).map((digit) => [digit, digit] as const),
+]
 
-function createPopupNavigationController(): PopupNavigationController {
-  return new PopupNavigationController({
-    windows: {
-      history: {
-        show: () => showHistoryPopup(getHistoryService().list({ page: 0, pageSize: HISTORY_PICKER_ENTRIES }).entries),
-        hide: hideHistoryPopup,
-        isVisible: isHistoryPopupVisible,
-        sendKey: sendKeyToHistoryPopup,
-        containsPoint: (point) => windowContains(peekHistoryPopupWindow(), point),
-      },
-      command: {
-        show: () => showCommandPopup(getCustomInstructionService().getAll(), configGet('activeInstructionId') || null),
-        hide: hideCommandPopup,
-        isVisible: isCommandPopupVisible,
-        sendKey: sendKeyToCommandPopup,
-        containsPoint: (point) => windowContains(peekCommandPopupWindow(), point),
-      },
-    },
-    shortcuts: globalShortcut,
-    insertText: (text) => getTextInsertService().insertText(text),
-    applyCommandSelection,
-    warn: (text) => log.warn(text),
-  })
-}
+/** The keys of a forgotten picker must not stay away from every other program. */
+export const POPUP_IDLE_DISMISS_MS = 15_000
+/** Lets the focused application settle after the picker has gone. */
+const INSERT_DELAY_MS = 200
 
-function applyCommandSelection({ id }: CommandChoice): void {
-  configSet('activeInstructionId', id)
-  configSet('defaultLLMAction', id ? 'custom' : 'none')
-  log.info(id ? `Active command set: ${id}` : 'Active command cleared (none)')
-  safeSendToRenderer('app:dataChanged', { type: 'command-changed', activeId: id })
-}
+/**
+ * The pickers never take the focus, so they can't hear the keyboard. While one of them shows, it is lent
+ * the navigation keys of the whole desktop; whichever way it goes, the keys go back.
+ */
+export class PopupNavigationController {
+  #owner: PickerKind | undefined
+  #areKeysRegistered = false
+  #idleTimer: NodeJS.Timeout | undefined
+  readonly #deps: PopupNavigationDeps
 
-/** Takes a point in device-independent pixels. */
-function windowContains(window: BrowserWindow | undefined, point: Point): boolean {
-  if (!window) return false
-  const { x, y, width, height } = window.getBounds()
-  return point.x >= x && point.x < x + width && point.y >= y && point.y < y + height
+  constructor(deps: PopupNavigationDeps) {
+    this.#deps = deps
+  }
+
+  get owner(): PickerKind | undefined {
+    return this.#owner
+  }
+
+  toggle(kind: PickerKind): void {
+    if (this.#deps.windows[kind].isVisible()) this.dismiss(kind)
+    else this.show(kind)
+  }
+
+  show(kind: PickerKind): void {
+    const { windows } = this.#deps
+    const other = windows[kind === 'history' ? 'command' : 'history']
+    if (other.isVisible()) other.hide()
+    try {
+      windows[kind].show()
+    } catch (thrown) {
+      this.#giveKeysBack()
+      this.#warn(`The ${kind} popup could not be shown: ${causeOf(thrown)}`)
+      return
+    }
+    this.#owner = kind
+    this.#registerKeys()
+    this.#restartIdleTimer()
+  }
+
+  handlePointerDown(point: Point): void {
+    if (!this.#owner) return
+    const { containsPoint } = this.#deps.windows[this.#owner]
+    if (containsPoint && !containsPoint(point)) this.dismiss(this.#owner)
+  }
+
+  dismiss(kind: PickerKind): void {
+    this.#deps.windows[kind].hide()
+    if (this.#owner === kind) this.#giveKeysBack()
+  }
+
+  selectHistoryItem(text: string): void {
+    this.dismiss('history')
+    setTimeout(async () => {
+      try {
+        await this.#deps.insertText(text)
+      } catch (thrown) {
+        this.#warn(`History popup insert failed: ${causeOf(thrown)}`)
+      }
+    }, INSERT_DELAY_MS)
+  }
+
+  selectCommand(choice: CommandChoice): void {
+    this.dismiss('command')
+    this.#deps.applyCommandSelection(choice)
+  }
+
+  dispose(): void {
+    this.#giveKeysBack()
+  }
+
+  #routeKey(key: PickerKey): void {
+    if (!this.#owner) return
+    const window = this.#deps.windows[this.#owner]
+    if (!window.isVisible()) {
+      this.#giveKeysBack()
+      return
+    }
+    window.sendKey(key)
+    this.#restartIdleTimer()
+  }
+
+  #restartIdleTimer(): void {
+    clearTimeout(this.#idleTimer)
+    const { owner } = this
+    if (owner) this.#idleTimer = setTimeout(() => this.dismiss(owner), POPUP_IDLE_DISMISS_MS)
+  }
+
+  #registerKeys(): void {
+    if (this.#areKeysRegistered) return
+    this.#areKeysRegistered = true
+    for (const [accelerator, key] of POPUP_NAV_KEYS) {
+      try {
+        const taken = this.#deps.shortcuts.register(accelerator, () => this.#routeKey(key))
+        if (!taken) this.#warn(`Popup nav key not registered (held elsewhere): ${accelerator}`)
+      } catch {
+        this.#warn(`Popup nav key registration threw: ${accelerator}`)
+      }
+    }
+  }
+
+  #giveKeysBack(): void {
+    this.#owner = undefined
+    clearTimeout(this.#idleTimer)
+    if (!this.#areKeysRegistered) return
+    this.#areKeysRegistered = false
+    for (const [accelerator] of POPUP_NAV_KEYS) {
+      try {
+        this.#deps.shortcuts.unregister(accelerator)
+      } catch {
+        // One key that can't be given back must not keep the others.
+      }
+    }
+  }
+
+  #warn(text: string): void {
+    this.#deps.warn?.(text)
+  }
 }

@@ -1,8 +1,8 @@
 import { ErrorCode, ipcError } from '../../shared/errors.ts'
 import { handle, listen } from '../ipc/handle.ts'
 import { getMainWindow } from './main-window-reference.ts'
+import { hideResultPopup } from './result-popup.ts'
 import { openExternalSafe } from './web-contents-hardening.ts'
-import { hideResultPopup } from './window-manager.ts'
 
 export function registerWindowHandlers(): void {
   listen('window:minimize', () => getMainWindow()?.minimize())

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { POPUP_IDLE_DISMISS_MS, POPUP_NAV_KEYS, PopupNavigationController } from './popup-navigation-controller.ts'
+import { POPUP_IDLE_DISMISS_MS, POPUP_NAV_KEYS, PopupNavigationController } from './popup-navigation.ts'
 
 function setUp({ held = [] as string[] } = {}) {
   const taken = new Map<string, () => void>()

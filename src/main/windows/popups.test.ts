@@ -9,17 +9,9 @@ import {
   tell,
 } from '../../../desktop-stand-in/steering.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
-import {
-  hideHistoryPopup,
-  hideResultPopup,
-  isHistoryPopupVisible,
-  sendAudioLevelToTip,
-  showCommandPopup,
-  showHistoryPopup,
-  showRecordingTipError,
-  showResultPopup,
-  updateRecordingTipState,
-} from './window-manager.ts'
+import { historyPicker, showCommandPicker, showHistoryPicker } from './pickers.ts'
+import { sendAudioLevelToTip, showRecordingTipError, updateRecordingTipState } from './recording-tip.ts'
+import { hideResultPopup, showResultPopup } from './result-popup.ts'
 
 app.on('window-all-closed', () => {})
 
@@ -92,7 +84,7 @@ test.each([
   [10, 478],
   [20, 500],
 ])('the history picker with %i entries is %i high', (count, height) => {
-  showHistoryPopup(Array.from({ length: count }, (_, id) => ({ id: `${id}`, originalText: '', createdAt: 0 })))
+  showHistoryPicker(Array.from({ length: count }, (_, id) => ({ id: `${id}`, originalText: '', createdAt: 0 })))
   expect(onlyWindow().getBounds()).toMatchObject({ width: 380, height })
 })
 
@@ -101,7 +93,7 @@ test.each([
   [7, 398],
   [8, 420],
 ])('the command picker with %i commands is %i high', (count, height) => {
-  showCommandPopup(
+  showCommandPicker(
     Array.from({ length: count }, (_, id) => ({ id: `${id}`, name: '' })),
     null,
   )
@@ -110,15 +102,15 @@ test.each([
 
 test('a picker that is shown again while it fades stays', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  showHistoryPopup([])
-  hideHistoryPopup()
+  showHistoryPicker([])
+  historyPicker.hide()
   vi.advanceTimersByTime(149)
-  showHistoryPopup([])
+  showHistoryPicker([])
   vi.advanceTimersByTime(1000)
-  expect(isHistoryPopupVisible()).toBe(true)
-  hideHistoryPopup()
+  expect(historyPicker.isVisible()).toBe(true)
+  historyPicker.hide()
   vi.advanceTimersByTime(150)
-  expect(isHistoryPopupVisible()).toBe(false)
+  expect(historyPicker.isVisible()).toBe(false)
 })
 
 test('the tip comes up for an error, and only then or for a recording', async () => {

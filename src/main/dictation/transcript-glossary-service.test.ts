@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { initTranscriptGlossaryService, invalidateTranscriptGlossary } from './transcript-glossary.ts'
+import { initTranscriptGlossaryService, invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 test('reads the vocabulary again after a while, or when the dictionary changes', () => {
   let now = 0

@@ -1,0 +1,99 @@
+import { globalShortcut, nativeTheme } from 'electron'
+import type { CommandChoice } from '../../shared/popups/payloads.ts'
+import { getCustomInstructionService } from '../dictation/custom-instruction-service.ts'
+import { getTextInsertService } from '../dictation/text-insert-service.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { listen } from '../ipc/handle.ts'
+import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { getHistoryService } from '../records/history-service.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { getAudioCaptureService } from '../speech/audio-capture-service.ts'
+import { onGlobalInput, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { getLogger } from '../system/logger.ts'
+import { commandPicker, historyPicker, onPickerLost, showCommandPicker, showHistoryPicker } from '../windows/pickers.ts'
+import { PopupNavigationController } from '../windows/popup-navigation.ts'
+import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
+import { screenGeometry } from '../windows/screen-geometry.ts'
+import { getShutdownRegistry } from './shutdown-registry.ts'
+
+const HISTORY_PICKER_ENTRIES = 10
+
+const log = getLogger('bootstrap')
+
+/** Joins the pickers to their hotkeys, to clicks elsewhere and to their pages, and popups to the system's appearance. */
+export function initPopupWindows(): void {
+  const shutdown = getShutdownRegistry()
+
+  const followSystemTheme = () => {
+    if (configGet('theme') === 'auto') reapplyThemeToAllPopups()
+  }
+  nativeTheme.on('updated', followSystemTheme)
+  shutdown.register({
+    name: 'popup-native-theme',
+    dispose: () => nativeTheme.removeListener('updated', followSystemTheme),
+  })
+
+  // The first look at the devices is slow; the first dictation shouldn't wait for it.
+  getAudioCaptureService()
+    .getDevices()
+    .catch(() => {})
+
+  const controller = createPopupNavigationController()
+  shutdown.register({ name: 'popup-navigation', dispose: () => controller.dispose() })
+  onPickerLost((kind) => {
+    if (controller.owner === kind) controller.dismiss(kind)
+  })
+
+  const releaseHook = tryAcquireGlobalInputHook()
+  const stopHearingClicks = onGlobalInput('mousedown', ({ x, y }) => {
+    if (controller.owner) controller.handlePointerDown(screenGeometry().toDip({ x, y, width: 0, height: 0 }))
+  })
+  shutdown.register({
+    name: 'popup-click-hook',
+    dispose() {
+      stopHearingClicks()
+      releaseHook()
+    },
+  })
+
+  getKeyBindingService().on('triggered', ({ type, actionId }) => {
+    if (type !== 'pressed') return
+    if (actionId === 'history-popup') controller.toggle('history')
+    if (actionId === 'command-popup') controller.toggle('command')
+  })
+
+  setupPopupIPC(controller)
+}
+
+function setupPopupIPC(controller: PopupNavigationController): void {
+  listen('history:itemSelected', ({ text }) => controller.selectHistoryItem(text))
+  listen('history:popupDismissed', () => controller.dismiss('history'))
+  listen('command:selected', ({ id, name }) => controller.selectCommand({ id, name }))
+  listen('command:dismissed', () => controller.dismiss('command'))
+}
+
+function createPopupNavigationController(): PopupNavigationController {
+  return new PopupNavigationController({
+    windows: {
+      history: {
+        ...historyPicker,
+        show: () => showHistoryPicker(getHistoryService().list({ page: 0, pageSize: HISTORY_PICKER_ENTRIES }).entries),
+      },
+      command: {
+        ...commandPicker,
+        show: () => showCommandPicker(getCustomInstructionService().getAll(), configGet('activeInstructionId') || null),
+      },
+    },
+    shortcuts: globalShortcut,
+    insertText: (text) => getTextInsertService().insertText(text),
+    applyCommandSelection,
+    warn: (text) => log.warn(text),
+  })
+}
+
+function applyCommandSelection({ id }: CommandChoice): void {
+  configSet('activeInstructionId', id)
+  configSet('defaultLLMAction', id ? 'custom' : 'none')
+  log.info(id ? `Active command set: ${id}` : 'Active command cleared (none)')
+  safeSendToRenderer('app:dataChanged', { type: 'command-changed', activeId: id })
+}

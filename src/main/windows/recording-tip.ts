@@ -1,0 +1,49 @@
+import { WINDOW_SIZE } from '../../shared/constants.ts'
+import type { TipState, TipStatePayload } from '../../shared/popups/payloads.ts'
+import { getLogger } from '../system/logger.ts'
+import { definePopup, placePopupNearCursor } from './popup.ts'
+import { getPopupI18nStrings } from './popup-texts.ts'
+import { presentPopup } from './popup-window-factory.ts'
+
+const log = getLogger('WindowManager')
+
+const TIP_SIZE = { width: 320, height: 110 }
+
+const recordingTip = definePopup(() => ({ name: 'recording-tip', bounds: WINDOW_SIZE.RECORDING_TIP }), {
+  onCreated: () => log.info('RecordingTip window created'),
+})
+
+type TipDetails = Partial<Omit<TipStatePayload, '_i18n' | 'state'>>
+
+export function showRecordingTip(state: TipState, details?: TipDetails): void {
+  const window = recordingTip.open()
+  placePopupNearCursor(window, TIP_SIZE)
+  updateRecordingTipState(state, details)
+  presentPopup(window, 'screen-saver')
+  const loading = window.webContents.isLoading()
+  log.debug(`RecordingTip presented: state=${state} visible=${window.isVisible()} loading=${loading}`)
+}
+
+/** Neither moves nor shows the tip. */
+export function updateRecordingTipState(state: TipState, details?: TipDetails): void {
+  if (!recordingTip.peek()) return
+  recordingTip.send('window:tipStateChanged', { state, _i18n: getPopupI18nStrings(), ...details })
+}
+
+/** An error that ends a session before recording began has no tip on the screen yet: it brings one up. */
+export function showRecordingTipError(errorMessage: string): void {
+  const show = recordingTip.isVisible() ? updateRecordingTipState : showRecordingTip
+  show('error', { errorMessage })
+}
+
+export function hideRecordingTip(): void {
+  recordingTip.peek()?.hide()
+}
+
+export function sendAudioLevelToTip(level: number): void {
+  recordingTip.send('zared:audioLevel', { level })
+}
+
+export function sendPartialTranscriptToTip(text: string): void {
+  recordingTip.send('zared:partialTranscript', { text })
+}
