@@ -1,3 +1,4 @@
+import type { IPCResult } from '../shared/errors.ts'
 import type { DesktopApi } from '../shared/ipc/bridge.ts'
 
 declare global {
@@ -8,3 +9,33 @@ declare global {
 }
 
 export const desktopApi: DesktopApi = window.desktopApi
+
+/** Hands on what a request answers. A failure changes nothing: what was known stays on screen. */
+export function whenAnswered<Data>(request: Promise<IPCResult<Data>>, take: (data: Data) => void): void {
+  request.then(
+    (answer) => {
+      if (answer.success) take(answer.data)
+    },
+    () => undefined,
+  )
+}
+
+/** Takes a state once and then every change; an answer that a change has overtaken is dropped. */
+export function follow<State>(
+  request: Promise<IPCResult<State>>,
+  subscribe: (listener: (state: State) => void) => () => void,
+  take: (state: State) => void,
+): () => void {
+  let overtaken = false
+  const unsubscribe = subscribe((state) => {
+    overtaken = true
+    take(state)
+  })
+  whenAnswered(request, (state) => {
+    if (!overtaken) take(state)
+  })
+  return () => {
+    overtaken = true
+    unsubscribe()
+  }
+}

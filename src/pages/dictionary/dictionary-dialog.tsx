@@ -1,15 +1,14 @@
-import { Modal, TextInput } from '@mantine/core'
-import { type FormEvent, useRef, useState } from 'react'
+import { Group, Modal, TextInput } from '@mantine/core'
+import { type FormEvent, useState } from 'react'
+import { DICTIONARY_LIMITS } from '../../shared/dictionary/policy.ts'
 import type { DictionaryEntry } from '../../shared/dictionary/types.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { toolClasses as classes } from '../tools/tool-list.tsx'
+import classes from '../tools/tools.module.css'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useExclusive } from '../ui/use-exclusive.ts'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
-
-/** The main process checks the same limits. */
-const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 }
 
 const SAVE_ERRORS: Record<number, string> = {
   [ErrorCode.DictionaryDuplicate]: 'duplicate',
@@ -32,17 +31,13 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
   const { t } = useI18n()
   const [word, setWord] = useState(entry?.word ?? '')
   const [pronunciation, setPronunciation] = useState(entry?.pronunciation ?? '')
-  const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const inFlight = useRef(false)
+  const { isBusy, exclusively } = useExclusive()
   useFocusBefore()
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault()
+  const save = async () => {
     const trimmed = { word: word.trim(), pronunciation: pronunciation.trim() }
-    if (!trimmed.word || inFlight.current) return
-    inFlight.current = true
-    setIsSaving(true)
+    if (!trimmed.word) return
     setError(null)
     const answer = await (entry
       ? desktopApi.dictionary.update({
@@ -55,10 +50,12 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
           ...(trimmed.pronunciation && { pronunciation: trimmed.pronunciation }),
         })
     ).catch(() => null)
-    inFlight.current = false
-    setIsSaving(false)
     if (answer?.success) onSaved()
     else setError(t(dictionarySaveErrorKey(answer?.error.code)))
+  }
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault()
+    void exclusively(save)
   }
 
   return (
@@ -69,7 +66,7 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
       title={t(entry ? 'dictionary.editTitle' : 'dictionary.addTitle')}
       closeButtonProps={{ 'aria-label': t('common.close') }}
     >
-      <form onSubmit={save} className={classes.dialogFields}>
+      <form onSubmit={onSubmit} className={classes.dialogFields}>
         <TextInput
           data-autofocus
           label={t('dictionary.word')}
@@ -94,12 +91,12 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
             {error}
           </p>
         )}
-        <div className={classes.dialogButtons}>
+        <Group justify="flex-end" gap={8} mt={8}>
           <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
-          <PhysicalButton type="submit" tone="accent" busy={isSaving} disabled={!word.trim()}>
-            {t(isSaving ? 'common.saving' : 'common.save')}
+          <PhysicalButton type="submit" tone="accent" busy={isBusy} disabled={!word.trim()}>
+            {t(isBusy ? 'common.saving' : 'common.save')}
           </PhysicalButton>
-        </div>
+        </Group>
       </form>
     </Modal>
   )

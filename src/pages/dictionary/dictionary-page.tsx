@@ -1,17 +1,21 @@
-import { ActionIcon, Menu, Tooltip } from '@mantine/core'
+import { Menu } from '@mantine/core'
 import { IconChevronDown, IconPencil, IconPlus, IconTrash } from '@tabler/icons-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { DictionaryEntry, DictionaryFormat } from '../../shared/dictionary/types.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { useDeferredDelete, withoutHidden } from '../tools/deferred-delete.ts'
-import { toolClasses as classes, ToolLoadError, ToolLoading, ToolRow } from '../tools/tool-list.tsx'
+import { ToolLoadError, ToolLoading, ToolRow } from '../tools/tool-list.tsx'
+import classes from '../tools/tools.module.css'
+import { useDeferredDelete, withoutHidden } from '../tools/use-deferred-delete.ts'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
 import { useNotify } from '../ui/notices.tsx'
+import { Page } from '../ui/page.tsx'
 import { PageHeader } from '../ui/page-header.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
+import { useExclusive } from '../ui/use-exclusive.ts'
 import { DictionaryDialog } from './dictionary-dialog.tsx'
 import { useDictionary } from './use-dictionary.ts'
 
@@ -59,7 +63,7 @@ export function DictionaryPage() {
   )
 
   return (
-    <div className={classes.page}>
+    <Page>
       <PageHeader
         title={t('nav.dictionary')}
         count={isFirstLoad ? null : t('dictionary.words', { count: total })}
@@ -121,7 +125,7 @@ export function DictionaryPage() {
           }}
         />
       )}
-    </div>
+    </Page>
   )
 }
 
@@ -144,16 +148,12 @@ function DictionaryRow({ entry, onEdit, onDelete }: DictionaryRowProps) {
       </span>
       <span className={classes.meta}>{t(`mobile.dictionary.category.${category}`)}</span>
       <span className={classes.rowActions}>
-        <Tooltip label={t('common.edit')}>
-          <ActionIcon variant="subtle" aria-label={t('tools.editItem', { name: word })} onClick={onEdit}>
-            <IconPencil size={16} />
-          </ActionIcon>
-        </Tooltip>
-        <Tooltip label={t('common.delete')}>
-          <ActionIcon variant="subtle" aria-label={t('tools.deleteItem', { name: word })} onClick={onDelete}>
-            <IconTrash size={16} />
-          </ActionIcon>
-        </Tooltip>
+        <IconButton label={t('tools.editItem', { name: word })} hint={t('common.edit')} onClick={onEdit}>
+          <IconPencil size={16} />
+        </IconButton>
+        <IconButton label={t('tools.deleteItem', { name: word })} hint={t('common.delete')} onClick={onDelete}>
+          <IconTrash size={16} />
+        </IconButton>
       </span>
     </ToolRow>
   )
@@ -186,17 +186,7 @@ function FileMenu({ label, disabled, onPick }: FileMenuProps) {
 function useDictionaryFiles(reload: () => Promise<void>) {
   const { t } = useI18n()
   const notify = useNotify()
-  const running = useRef(false)
-  const [isBusy, setIsBusy] = useState(false)
-
-  const exclusively = async (work: () => Promise<void>) => {
-    if (running.current) return
-    running.current = true
-    setIsBusy(true)
-    await work()
-    running.current = false
-    setIsBusy(false)
-  }
+  const { isBusy, exclusively } = useExclusive()
   const importFile = (format: DictionaryFormat) =>
     void exclusively(async () => {
       const answer = await desktopApi.dictionary.import({ filePath: '', format }).catch(() => null)

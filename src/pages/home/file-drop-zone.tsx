@@ -1,9 +1,10 @@
-import { ActionIcon, Progress, Tooltip } from '@mantine/core'
+import { Progress } from '@mantine/core'
 import { IconCopy, IconFileUpload, IconX } from '@tabler/icons-react'
 import { type DragEvent, useEffect, useRef, useState } from 'react'
 import type { FileTranscriptionProgress, FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
 import { Led } from '../ui/led.tsx'
 import { MetalCard } from '../ui/metal-card.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -165,18 +166,16 @@ function Completed({ result, onClose }: { result: FileTranscriptionResult; onClo
         <span className={classes.grow}>
           {t('fileTranscription.complete')} ({result.fileName})
         </span>
-        <Tooltip label={copied ? t('popup.copied') : t('fileTranscription.copyAll')}>
-          <ActionIcon
-            variant="subtle"
-            aria-label={t('fileTranscription.copyAll')}
-            onClick={() => result.fullText && void copy(result.fullText)}
-          >
-            <IconCopy size={16} color={copied ? 'var(--vy-accent-main)' : undefined} />
-          </ActionIcon>
-        </Tooltip>
-        <ActionIcon variant="subtle" aria-label={t('common.close')} onClick={onClose}>
+        <IconButton
+          label={t('fileTranscription.copyAll')}
+          hint={copied ? t('popup.copied') : undefined}
+          onClick={() => result.fullText && copy(result.fullText)}
+        >
+          <IconCopy size={16} color={copied ? 'var(--vy-accent-main)' : undefined} />
+        </IconButton>
+        <IconButton label={t('common.close')} onClick={onClose}>
           <IconX size={16} />
-        </ActionIcon>
+        </IconButton>
       </div>
       <MetalCard inset className={classes.result}>
         {result.fullText}

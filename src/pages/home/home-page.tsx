@@ -17,12 +17,14 @@ import {
 import { useAppNavigation } from '../shell/navigation.tsx'
 import { openModelGuide, openSettings } from '../shell/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { LinkButton } from '../ui/link-button.tsx'
+import { Page } from '../ui/page.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { FileDropZone } from './file-drop-zone.tsx'
 import classes from './home.module.css'
-import { type HomeData, useHomeData } from './home-data.ts'
+import { type HomeData, useHomeData } from './use-home-data.ts'
 
 export function HomePage() {
   const { t, locale } = useI18n()
@@ -31,7 +33,7 @@ export function HomePage() {
   const hasMeetings = hasPage('meetings')
 
   return (
-    <div className={classes.page}>
+    <Page>
       <header className={classes.header}>
         <PhosphorText variant="hero" component="h1">
           {t('home.title')}
@@ -84,7 +86,7 @@ export function HomePage() {
           <FileDropZone />
         </Section>
       )}
-    </div>
+    </Page>
   )
 }
 
@@ -166,14 +168,6 @@ function Section({ title, onViewAll, children }: { title: string; onViewAll?: ()
       </div>
       {children}
     </section>
-  )
-}
-
-function LinkButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
-  return (
-    <button type="button" className={classes.link} onClick={onClick}>
-      {children}
-    </button>
   )
 }
 

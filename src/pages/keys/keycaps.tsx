@@ -27,10 +27,9 @@ export function Keycap({ size = 'md', muted = false, children }: KeycapProps) {
 interface BindingKeycapsProps {
   binding: KeyBinding | null | undefined
   size?: KeycapSize
-  muted?: boolean
 }
 
-export function BindingKeycaps({ binding, ...look }: BindingKeycapsProps) {
+export function BindingKeycaps({ binding, size }: BindingKeycapsProps) {
   const textOf = useSegmentText()
   const platform = getPlatform()
   const texts = formatBindingSegments(binding, platform).map(textOf)
@@ -39,7 +38,7 @@ export function BindingKeycaps({ binding, ...look }: BindingKeycapsProps) {
       {texts.map((text, index) => (
         <Fragment key={text}>
           {index > 0 && platform !== 'darwin' && <span className={classes.plus}>+</span>}
-          <Keycap {...look}>{text}</Keycap>
+          <Keycap size={size}>{text}</Keycap>
         </Fragment>
       ))}
     </span>

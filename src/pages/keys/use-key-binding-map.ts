@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { KeyBindingMap } from '../../shared/keys/actions.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, follow } from '../desktop-api.ts'
 
 /** One subscription for the whole window, however many components show a shortcut. */
 let newest: KeyBindingMap | undefined
@@ -16,15 +16,8 @@ function subscribe(redraw: () => void): () => void {
   users.add(redraw)
   if (!isSubscribed) {
     isSubscribed = true
-    let heardChange = false
-    desktopApi.keybinding.onChanged(({ map }) => {
-      heardChange = true
-      publish(map)
-    })
-    desktopApi.keybinding.getMap().then(
-      (answer) => answer.success && !heardChange && publish(answer.data),
-      () => undefined,
-    )
+    const { keybinding } = desktopApi
+    follow(keybinding.getMap(), (listener) => keybinding.onChanged(({ map }) => listener(map)), publish)
   }
   return () => users.delete(redraw)
 }

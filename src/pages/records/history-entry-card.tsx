@@ -4,9 +4,9 @@ import type { HistoryEntry } from '../../shared/records/types.ts'
 import { recordModeLabelKey } from '../shell/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { RecordDetail } from './record-detail.tsx'
-import type { RecordOperations } from './record-operations.ts'
 import { recordPreview } from './record-text.ts'
 import classes from './records.module.css'
+import type { RecordOperations } from './use-record-operations.ts'
 
 interface HistoryEntryCardProps {
   entry: HistoryEntry

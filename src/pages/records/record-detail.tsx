@@ -1,4 +1,4 @@
-import { Textarea, TextInput, Tooltip } from '@mantine/core'
+import { Group, Textarea, TextInput, Tooltip } from '@mantine/core'
 import {
   IconCopy,
   IconFileText,
@@ -10,19 +10,22 @@ import {
   IconTag,
   IconTrash,
 } from '@tabler/icons-react'
-import { type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { formatDuration } from '../shell/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
+import { LinkButton } from '../ui/link-button.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useCopied } from '../ui/use-copied.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
-import { useEntryTags } from './entry-tags.ts'
 import { HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
-import type { RecordOperations } from './record-operations.ts'
 import { RecordTags } from './record-tags.tsx'
 import { recordOriginalText, recordPrimaryText } from './record-text.ts'
 import classes from './records.module.css'
+import { useEntryTags } from './use-entry-tags.ts'
+import type { RecordOperations } from './use-record-operations.ts'
 
 const COPIED_MS = 1500
 
@@ -61,14 +64,9 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
       )}
       {original && (
         <>
-          <button
-            type="button"
-            className={classes.link}
-            aria-expanded={showOriginal}
-            onClick={() => setShowOriginal((before) => !before)}
-          >
+          <LinkButton aria-expanded={showOriginal} onClick={() => setShowOriginal((before) => !before)}>
             {t(showOriginal ? 'records.hideOriginal' : 'records.showOriginal')}
-          </button>
+          </LinkButton>
           {showOriginal && <p className={classes.body}>{original}</p>}
         </>
       )}
@@ -93,22 +91,22 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
         {entry.duration > 0 && <PlayButton historyId={entry.id} />}
         <span className={classes.aside}>
           <MetaLine entry={entry} />
-          <IconAction
+          <IconButton
             label={t(entry.isFavorite ? 'history.unfavorite' : 'history.favorite')}
             pressed={entry.isFavorite}
             onClick={() => operations.onToggleFavorite(entry)}
           >
             {entry.isFavorite ? <IconStarFilled size={16} /> : <IconStar size={16} />}
-          </IconAction>
-          <IconAction ref={tagButton} label={t('memo.addTag')} onClick={() => setIsTypingTag(true)}>
+          </IconButton>
+          <IconButton ref={tagButton} label={t('memo.addTag')} onClick={() => setIsTypingTag(true)}>
             <IconTag size={16} />
-          </IconAction>
-          <IconAction ref={editButton} label={t('common.edit')} onClick={() => setIsEditing(true)}>
+          </IconButton>
+          <IconButton ref={editButton} label={t('common.edit')} onClick={() => setIsEditing(true)}>
             <IconPencil size={16} />
-          </IconAction>
-          <IconAction label={t('common.delete')} danger onClick={() => operations.onDelete(entry)}>
+          </IconButton>
+          <IconButton label={t('common.delete')} danger onClick={() => operations.onDelete(entry)}>
             <IconTrash size={16} />
-          </IconAction>
+          </IconButton>
         </span>
       </div>
     </section>
@@ -121,33 +119,6 @@ const Caption = ({ children }: { children: ReactNode }) => (
   </PhosphorText>
 )
 
-interface IconActionProps {
-  ref?: Ref<HTMLButtonElement>
-  label: string
-  pressed?: boolean
-  danger?: boolean
-  onClick: () => void
-  children: ReactNode
-}
-
-function IconAction({ ref, label, pressed, danger, onClick, children }: IconActionProps) {
-  return (
-    <Tooltip label={label}>
-      <button
-        ref={ref}
-        type="button"
-        aria-label={label}
-        aria-pressed={pressed}
-        data-danger={danger || undefined}
-        className={classes.iconAction}
-        onClick={onClick}
-      >
-        {children}
-      </button>
-    </Tooltip>
-  )
-}
-
 interface CopyButtonProps {
   icon: ReactNode
   label: string
@@ -157,17 +128,9 @@ interface CopyButtonProps {
 
 function CopyButton({ icon, label, text, onCopy }: CopyButtonProps) {
   const { t } = useI18n()
-  const [copied, setCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  const copy = async () => {
-    if (!(await onCopy(text))) return
-    setCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), COPIED_MS)
-  }
+  const { copied, copy } = useCopied(onCopy, COPIED_MS)
   return (
-    <PhysicalButton size="sm" leftSection={icon} onClick={() => void copy()}>
+    <PhysicalButton size="sm" leftSection={icon} onClick={() => copy(text)}>
       {copied ? t('common.copied') : label}
     </PhysicalButton>
   )
@@ -257,14 +220,14 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
         value={text}
         onChange={(event) => setText(event.currentTarget.value)}
       />
-      <div className={classes.editButtons}>
+      <Group justify="flex-end" gap={8}>
         <PhysicalButton size="sm" busy={isSaving} onClick={onClose}>
           {t('common.cancel')}
         </PhysicalButton>
         <PhysicalButton size="sm" tone="accent" busy={isSaving} disabled={!text.trim()} onClick={() => void save()}>
           {t('common.save')}
         </PhysicalButton>
-      </div>
+      </Group>
     </div>
   )
 }

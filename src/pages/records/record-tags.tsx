@@ -2,8 +2,8 @@ import { IconX } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
-import type { useEntryTags } from './entry-tags.ts'
 import classes from './records.module.css'
+import type { useEntryTags } from './use-entry-tags.ts'
 
 interface RecordTagsProps {
   entryTags: ReturnType<typeof useEntryTags>

@@ -1,4 +1,4 @@
-import { Skeleton } from '@mantine/core'
+import { Group, Skeleton } from '@mantine/core'
 import { IconAlertTriangle, IconSearchOff } from '@tabler/icons-react'
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
@@ -11,10 +11,10 @@ import { EmptyStateCard } from '../ui/empty-state-card.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { HistoryEntryCard } from './history-entry-card.tsx'
-import type { RecordOperations } from './record-operations.ts'
 import classes from './records.module.css'
 import { type DayGroup, groupRecordsByDay, recordDayKind } from './records-filter.ts'
 import { hasMoreRecords, type RecordsListState, type RecordsListStore } from './records-list-store.ts'
+import type { RecordOperations } from './use-record-operations.ts'
 
 interface RecordsBodyProps {
   state: RecordsListState
@@ -167,14 +167,14 @@ function NoResults({ state, list, isFilterActive, onResetFilters }: RecordsBodyP
         hasMore ? t('records.noResults.partial', { count: state.entries.length }) : t('records.noResults.description')
       }
       action={
-        <div className={classes.emptyActions}>
+        <Group gap={8}>
           {hasMore && (
             <SmallButton busy={state.loadingMore} onClick={() => void list.loadMore()}>
               {t(state.loadingMore ? 'records.loadingMore' : 'records.searchOlder')}
             </SmallButton>
           )}
           {isFilterActive && <SmallButton onClick={onResetFilters}>{t('records.filter.clear')}</SmallButton>}
-        </div>
+        </Group>
       }
     />
   )

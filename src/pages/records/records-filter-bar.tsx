@@ -2,6 +2,7 @@ import { IconStar, IconStarFilled } from '@tabler/icons-react'
 import { type ReactNode, useState } from 'react'
 import type { MemoTagCount } from '../../shared/records/types.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { LinkButton } from '../ui/link-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
 import classes from './records.module.css'
 import { RECORD_MODE_FILTERS, type RecordModeFilter, type RecordsFilter } from './records-filter.ts'
@@ -47,11 +48,7 @@ export function RecordsFilterBar(props: RecordsFilterBarProps) {
             {t('records.filter.favorites')}
           </FilterChip>
         </span>
-        {isActive && (
-          <button type="button" className={classes.link} onClick={onReset}>
-            {t('records.filter.clear')}
-          </button>
-        )}
+        {isActive && <LinkButton onClick={onReset}>{t('records.filter.clear')}</LinkButton>}
       </div>
       {tags.length > 0 && <TagChips tags={tags} selected={filter.tag} onToggle={onToggleTag} />}
     </div>
@@ -78,9 +75,9 @@ function TagChips({ tags, selected, onToggle }: TagChipsProps) {
         </FilterChip>
       ))}
       {tags.length > VISIBLE_TAGS && (
-        <button type="button" className={classes.link} onClick={() => setShowsAll((before) => !before)}>
+        <LinkButton onClick={() => setShowsAll((before) => !before)}>
           {showsAll ? t('records.tags.showLess') : t('records.tags.showAll', { count: tags.length - shown.length })}
-        </button>
+        </LinkButton>
       )}
     </div>
   )

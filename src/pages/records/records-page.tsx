@@ -2,15 +2,15 @@ import { Menu, Tooltip } from '@mantine/core'
 import { IconDots, IconTrash } from '@tabler/icons-react'
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { MemoTagCount } from '../../shared/records/types.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { getDateKey } from '../shell/formatters.ts'
 import { useRouteRequest } from '../shell/navigation.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
+import { Page } from '../ui/page.tsx'
 import { PageHeader } from '../ui/page-header.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { ClearAllHistoryDialog, useClearAllHistory } from './clear-all-history.tsx'
-import classes from './records.module.css'
 import { RecordsBody } from './records-body.tsx'
 import {
   applyRecordsFilter,
@@ -39,13 +39,9 @@ export function HistoryPage() {
   const { state, list } = useRecordsList(selectRecordsSource(filter))
 
   const loadMeta = useCallback(() => {
-    desktopApi.memo.getAllTags().then(
-      (answer) => answer.success && setTags(answer.data),
-      () => undefined,
-    )
-    desktopApi.history.getAll({ page: 0, pageSize: 1, sortOrder: 'desc' }).then(
-      (answer) => answer.success && setTotalAll(answer.data.total),
-      () => undefined,
+    whenAnswered(desktopApi.memo.getAllTags(), setTags)
+    whenAnswered(desktopApi.history.getAll({ page: 0, pageSize: 1, sortOrder: 'desc' }), ({ total }) =>
+      setTotalAll(total),
     )
   }, [])
   useEffect(() => {
@@ -118,8 +114,7 @@ export function HistoryPage() {
   const records = useRecordsExport(filter)
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys walk through the rows inside
-    <div className={classes.page} onKeyDown={moveBetweenRows}>
+    <Page onKeyDown={moveBetweenRows}>
       <PageHeader
         title={t('nav.records')}
         count={totalAll === null ? null : t('history.entries', { count: totalAll })}
@@ -179,7 +174,7 @@ export function HistoryPage() {
         onToggleExpanded={toggleExpanded}
         onResetFilters={resetFilters}
       />
-    </div>
+    </Page>
   )
 }
 

@@ -1,11 +1,21 @@
 import { type RefObject, useEffect, useMemo, useRef } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
+import type { HistoryEntry, HistoryUpdate } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { useDeferredDelete } from '../tools/deferred-delete.ts'
+import { useDeferredDelete } from '../tools/use-deferred-delete.ts'
 import { useNotify } from '../ui/notices.tsx'
-import type { RecordOperations } from './record-operations.ts'
 import type { RecordsListStore } from './records-list-store.ts'
+
+/** What a card asks of the page that owns the list. */
+export interface RecordOperations {
+  onCopy: (text: string) => Promise<boolean>
+  onDelete: (entry: HistoryEntry) => void
+  onToggleFavorite: (entry: HistoryEntry) => void
+  onUpdate: (entry: HistoryEntry, fields: Omit<HistoryUpdate, 'id'>) => Promise<boolean>
+  onTagClick?: (tag: string) => void
+  onTagsChanged?: () => void
+}
 
 interface Page {
   list: RecordsListStore

@@ -1,20 +1,16 @@
-import { useRef, useState } from 'react'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
+import { useExclusive } from '../ui/use-exclusive.ts'
 import type { RecordsFilter } from './records-filter.ts'
 
 /** Writes the records that the filters select, the ones not loaded here included, to a Markdown file. */
 export function useRecordsExport({ query, tag, mode, favoritesOnly }: RecordsFilter) {
   const { t } = useI18n()
   const notify = useNotify()
-  const isRunning = useRef(false)
-  const [isExporting, setIsExporting] = useState(false)
+  const { isBusy, exclusively } = useExclusive()
 
   const start = async () => {
-    if (isRunning.current) return
-    isRunning.current = true
-    setIsExporting(true)
     const answer = await desktopApi.memo
       .export({
         format: 'markdown',
@@ -25,10 +21,8 @@ export function useRecordsExport({ query, tag, mode, favoritesOnly }: RecordsFil
         ...(query.trim() && { search: query.trim() }),
       })
       .catch(() => null)
-    isRunning.current = false
-    setIsExporting(false)
     if (!answer?.success || answer.data === undefined) notify({ message: t('records.exportFailed'), severity: 'error' })
     else if (answer.data) notify({ message: t('records.exportDone', { path: answer.data }), severity: 'success' })
   }
-  return { isExporting, start: () => void start() }
+  return { isExporting: isBusy, start: () => void exclusively(start) }
 }

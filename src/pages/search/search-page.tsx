@@ -1,4 +1,4 @@
-import { ActionIcon, Skeleton } from '@mantine/core'
+import { Skeleton } from '@mantine/core'
 import {
   IconAlertTriangle,
   IconArrowLeft,
@@ -12,6 +12,8 @@ import type { UnifiedSearchResult } from '../../shared/records/types.ts'
 import { useAppNavigation, useRouteRequest } from '../shell/navigation.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
+import { Page } from '../ui/page.tsx'
 import { PageHeader } from '../ui/page-header.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -32,16 +34,15 @@ export function UnifiedSearchPage() {
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Escape leaves the page from any of its controls
-    <div className={classes.page} onKeyDown={onKeyDown}>
+    <Page narrow onKeyDown={onKeyDown}>
       <PageHeader
         title={t('unifiedSearch.title')}
         description={t('unifiedSearch.description')}
         count={countText}
         action={
-          <ActionIcon variant="subtle" size="lg" aria-label={t('unifiedSearch.back')} onClick={back}>
+          <IconButton size="lg" label={t('unifiedSearch.back')} onClick={back}>
             <IconArrowLeft size={18} />
-          </ActionIcon>
+          </IconButton>
         }
       />
       <SearchInput
@@ -55,7 +56,7 @@ export function UnifiedSearchPage() {
         {countText}
       </div>
       <Results state={state} onRetry={retry} />
-    </div>
+    </Page>
   )
 }
 

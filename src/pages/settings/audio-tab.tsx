@@ -5,7 +5,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionSettings } from './caption-settings.tsx'
 import { RowSelect, SettingNote, SettingRow, SettingsSection } from './setting-rows.tsx'
 import classes from './settings.module.css'
-import type { SettingsCopy, UpdateConfig, useMicrophoneTest } from './settings-data.ts'
+import type { SettingsCopy, UpdateConfig, useMicrophoneTest } from './use-settings-data.ts'
 
 const LOUD_LEVEL = 0.7
 

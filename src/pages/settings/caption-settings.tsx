@@ -3,7 +3,7 @@ import type { WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { RowSelect, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
-import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
+import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
 
 const SAME_AS_DICTATION = '__same__'
 

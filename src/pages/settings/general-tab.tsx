@@ -12,7 +12,7 @@ import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { KeyBindingField } from './key-binding-field.tsx'
 import { RowSelect, RowSwitch, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
-import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
+import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
 
 const ACTION_GROUPS: readonly [KeyBindingActionGroup, string][] = [
   ['zared', 'keybinding.ui.sectionZared'],

@@ -1,4 +1,3 @@
-import { ActionIcon, Tooltip } from '@mantine/core'
 import { IconPlus, IconRestore, IconX } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { IPCResult } from '../../shared/errors.ts'
@@ -8,6 +7,7 @@ import { desktopApi } from '../desktop-api.ts'
 import { useBindingLabel } from '../keys/binding-text.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useI18n } from '../texts/i18n.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
@@ -65,14 +65,13 @@ export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
           {shown.map((binding) => (
             <span key={bindingKey(binding)} className={classes.binding}>
               <BindingKeycaps binding={binding} size="sm" />
-              <ActionIcon
-                variant="subtle"
+              <IconButton
                 size="sm"
-                aria-label={t('keybinding.ui.remove', { keys: labelOf(binding) })}
+                label={t('keybinding.ui.remove', { keys: labelOf(binding) })}
                 onClick={() => store(shown.filter((other) => !bindingsEqual(other, binding)))}
               >
                 <IconX size={13} />
-              </ActionIcon>
+              </IconButton>
             </span>
           ))}
           <PhysicalButton
@@ -84,15 +83,13 @@ export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
           >
             {t('keybinding.ui.add')}
           </PhysicalButton>
-          <Tooltip label={t('keybinding.ui.reset')}>
-            <ActionIcon
-              variant="subtle"
-              aria-label={`${label} — ${t('keybinding.ui.reset')}`}
-              onClick={() => void send(desktopApi.keybinding.resetAction({ actionId }))}
-            >
-              <IconRestore size={16} />
-            </ActionIcon>
-          </Tooltip>
+          <IconButton
+            label={`${label} — ${t('keybinding.ui.reset')}`}
+            hint={t('keybinding.ui.reset')}
+            onClick={() => void send(desktopApi.keybinding.resetAction({ actionId }))}
+          >
+            <IconRestore size={16} />
+          </IconButton>
         </div>
       </div>
       {isPicking && (

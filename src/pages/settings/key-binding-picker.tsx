@@ -1,4 +1,4 @@
-import { Modal } from '@mantine/core'
+import { Group, Modal } from '@mantine/core'
 import { type ReactNode, useEffect, useState } from 'react'
 import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
@@ -10,9 +10,9 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SegmentControl } from '../ui/segment-control.tsx'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
 import { KeyCatalogList, type ListChoice, NO_MODIFIERS } from './key-catalog-list.tsx'
-import { useKeyRecorder } from './key-recorder.ts'
 import classes from './settings.module.css'
 import { useBindingCheck } from './use-binding-check.ts'
+import { useKeyRecorder } from './use-key-recorder.ts'
 
 interface KeyBindingPickerProps {
   actionId: KeyBindingActionId
@@ -79,7 +79,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
         {!check.rejectionKey && check.warningKey && <Line tone="warning">{t(check.warningKey)}</Line>}
         {mode === 'record' && !candidate && <Line>{t('keybinding.ui.recordHint')}</Line>}
       </div>
-      <div className={classes.pickerButtons}>
+      <Group justify="flex-end" gap={8} mt={12}>
         {mode === 'record' && recorder.recorded && (
           <PhysicalButton tone="ghost" onClick={recorder.clear}>
             {t('keybinding.ui.recordAgain')}
@@ -89,7 +89,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
         <PhysicalButton tone="accent" disabled={!check.canSave} onClick={save}>
           {t('common.save')}
         </PhysicalButton>
-      </div>
+      </Group>
     </Modal>
   )
 }

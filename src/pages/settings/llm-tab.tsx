@@ -6,8 +6,8 @@ import { Led } from '../ui/led.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
-import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
 import type { ModelServer } from './use-model-server.ts'
+import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
 
 const RECOMMENDED_OLLAMA_MODEL = 'gemma4:e4b'
 const FALLBACK_OLLAMA_MODELS = ['llama3.2:3b', 'qwen2.5:3b']

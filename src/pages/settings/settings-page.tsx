@@ -9,9 +9,9 @@ import { AudioSettingsTab } from './audio-tab.tsx'
 import { GeneralSettingsTab } from './general-tab.tsx'
 import { LlmSettingsTab } from './llm-tab.tsx'
 import classes from './settings.module.css'
-import { useMicrophoneTest, useSettingsData } from './settings-data.ts'
 import { STTTab } from './stt-tab.tsx'
 import { useModelServer } from './use-model-server.ts'
+import { useMicrophoneTest, useSettingsData } from './use-settings-data.ts'
 
 /** The tabs that there are, in their order. */
 const TAB_LABELS: Partial<Record<SettingsTabId, string>> = {

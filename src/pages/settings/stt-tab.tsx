@@ -1,16 +1,17 @@
-import { ActionIcon, Loader } from '@mantine/core'
+import { Loader } from '@mantine/core'
 import { IconEye, IconEyeOff } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { HAS_CAPTIONS, hasPage } from '../shell/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionModelSelect } from './caption-settings.tsx'
 import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
-import type { SettingsCopy, UpdateConfig } from './settings-data.ts'
-import { useSpeechEngine } from './speech-engine-data.ts'
-import { type SpeechProvider, useSpeechProvider } from './speech-provider-data.ts'
+import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
+import { useSpeechEngine } from './use-speech-engine.ts'
+import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
 
 const PROVIDER_DESC_KEYS: Record<string, string> = {
   local: 'settings.stt.provider.local.desc',
@@ -108,13 +109,12 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
               placeholder={KEY_PLACEHOLDERS[active] ?? t('settings.stt.apiKeyPlaceholder')}
               onChange={(apiKey) => edit({ apiKey })}
               rightSection={
-                <ActionIcon
-                  variant="subtle"
-                  aria-label={t(showsKey ? 'settings.stt.hideKey' : 'settings.stt.showKey')}
+                <IconButton
+                  label={t(showsKey ? 'settings.stt.hideKey' : 'settings.stt.showKey')}
                   onClick={() => setShowsKey((before) => !before)}
                 >
                   {showsKey ? <IconEyeOff size={16} /> : <IconEye size={16} />}
-                </ActionIcon>
+                </IconButton>
               }
             />
           )}

@@ -2,8 +2,8 @@ import { IconAlertTriangle } from '@tabler/icons-react'
 import { Component, type ReactNode } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
+import { Page } from '../ui/page.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import classes from './shell.module.css'
 
 interface PageBoundaryProps {
   /** Another navigation is another chance. */
@@ -31,7 +31,7 @@ export class PageBoundary extends Component<PageBoundaryProps, { hasFailed: bool
 function FailedPage() {
   const { t } = useI18n()
   return (
-    <div className={classes.failedPage}>
+    <Page>
       <EmptyStateCard
         icon={<IconAlertTriangle />}
         message={t('meetings.error.general.message')}
@@ -41,6 +41,6 @@ function FailedPage() {
           </PhysicalButton>
         }
       />
-    </div>
+    </Page>
   )
 }

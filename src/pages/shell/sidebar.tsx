@@ -12,6 +12,7 @@ import {
 import type { ReactNode } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
+import { LinkButton } from '../ui/link-button.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { hasPage } from './availability.ts'
 import { useAppNavigation } from './navigation.tsx'
@@ -127,9 +128,7 @@ function StatusLine({ onOpenGuide }: { onOpenGuide: () => void }) {
       {connection !== null && connection !== 'connected' && (
         <>
           {t('shell.localAi.offline')}
-          <button type="button" className={classes.link} onClick={onOpenGuide}>
-            {t('shell.localAi.setup')}
-          </button>
+          <LinkButton onClick={onOpenGuide}>{t('shell.localAi.setup')}</LinkButton>
         </>
       )}
     </div>

@@ -1,6 +1,6 @@
 import { IconCopy, IconMinus, IconSquare, IconX } from '@tabler/icons-react'
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { UpdateChip } from '../updates/update-chip.tsx'
 import classes from './shell.module.css'
@@ -13,21 +13,11 @@ export function TitleBar() {
   const { t } = useI18n()
   const [maximized, setMaximized] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const mounted = useRef(true)
 
-  const refresh = useCallback(() => {
-    desktopApi.window.isMaximized().then(
-      (answer) => answer.success && mounted.current && setMaximized(answer.data === true),
-      () => undefined,
-    )
-  }, [])
+  const refresh = useCallback(() => whenAnswered(desktopApi.window.isMaximized(), setMaximized), [])
   useEffect(() => {
-    mounted.current = true
     refresh()
-    return () => {
-      mounted.current = false
-      clearTimeout(timer.current)
-    }
+    return () => clearTimeout(timer.current)
   }, [refresh])
 
   const maximize = () => {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { getTheme, isWindowThemeMode, type WindowTheme, type WindowThemeMode } from '../ui/theme.ts'
 
 const DARK_PREFERENCE = '(prefers-color-scheme: dark)'
@@ -10,14 +10,10 @@ export function useWindowTheme(): WindowTheme {
   const [prefersDark, setPrefersDark] = useState(() => matchMedia(DARK_PREFERENCE).matches)
 
   useEffect(() => {
-    let live = true
     const adopt = (value: unknown) => {
-      if (live && isWindowThemeMode(value)) setMode(value)
+      if (isWindowThemeMode(value)) setMode(value)
     }
-    desktopApi.config.getTheme().then(
-      (answer) => answer.success && adopt(answer.data),
-      () => undefined,
-    )
+    whenAnswered(desktopApi.config.getTheme(), adopt)
     const unsubscribe = desktopApi.config.onChanged(({ key, value }) => {
       if (key === 'theme') adopt(value)
     })
@@ -25,7 +21,6 @@ export function useWindowTheme(): WindowTheme {
     const onPreference = () => setPrefersDark(media.matches)
     media.addEventListener('change', onPreference)
     return () => {
-      live = false
       unsubscribe()
       media.removeEventListener('change', onPreference)
     }

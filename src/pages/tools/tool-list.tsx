@@ -5,8 +5,6 @@ import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import classes from './tools.module.css'
 
-export const toolClasses = classes
-
 interface ToolSectionProps {
   title: string
   count?: number

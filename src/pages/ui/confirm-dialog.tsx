@@ -1,4 +1,4 @@
-import { FocusTrap, Modal } from '@mantine/core'
+import { FocusTrap, Group, Modal } from '@mantine/core'
 import type { ReactNode } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './page.module.css'
@@ -41,20 +41,19 @@ export function ConfirmDialog({
     >
       {destructive && <FocusTrap.InitialFocus />}
       {body && <div className={classes.dialogBody}>{body}</div>}
-      <div className={classes.dialogActions}>
+      <Group justify="flex-end" gap={8} mt={24}>
         <PhysicalButton onClick={onClose} disabled={busy}>
           {t('common.cancel')}
         </PhysicalButton>
         <PhysicalButton
-          tone={destructive ? 'danger' : 'accent'}
-          className={destructive ? classes.destructive : undefined}
+          tone={destructive ? 'destructive' : 'accent'}
           data-autofocus={!destructive || undefined}
           onClick={onConfirm}
           disabled={busy}
         >
           {confirmLabel}
         </PhysicalButton>
-      </div>
+      </Group>
     </Modal>
   )
 }

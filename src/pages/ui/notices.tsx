@@ -11,6 +11,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { useI18n } from '../texts/i18n.tsx'
+import { IconButton } from './icon-button.tsx'
 import classes from './page.module.css'
 import { PhysicalButton } from './physical-button.tsx'
 
@@ -175,9 +176,9 @@ export function NoticeBar({ severity, onClose, children }: NoticeBarProps) {
     <div role={severity === 'error' ? 'alert' : undefined} className={classes.notice} data-severity={severity}>
       {Icon && <Icon size={18} aria-hidden="true" className={classes.noticeIcon} />}
       <div className={classes.noticeText}>{children}</div>
-      <button type="button" className={classes.noticeClose} aria-label={t('common.close')} onClick={onClose}>
+      <IconButton label={t('common.close')} onClick={onClose}>
         <IconX size={16} aria-hidden="true" />
-      </button>
+      </IconButton>
     </div>
   )
 }

@@ -17,8 +17,6 @@ const COLORS: Partial<Record<TextVariant, string>> = {
 interface PhosphorTextProps extends HTMLAttributes<HTMLElement> {
   variant?: TextVariant
   component?: ElementType
-  htmlFor?: string
-  dateTime?: string
 }
 
 export function PhosphorText({

@@ -3,7 +3,7 @@ import type { ComponentPropsWithRef, ReactNode } from 'react'
 import { classNames } from './class-names.ts'
 import classes from './ui.module.css'
 
-type ButtonTone = 'accent' | 'glass' | 'danger' | 'success' | 'ghost'
+type ButtonTone = 'accent' | 'glass' | 'danger' | 'destructive' | 'success' | 'ghost'
 
 export interface PhysicalButtonProps
   extends Omit<ButtonProps, 'children' | 'variant' | 'color'>,

@@ -1,6 +1,5 @@
-import type { CSSProperties, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { walkTabs } from './tab-keys.ts'
-import { clickOnEnterOrSpace } from './tactile-badge.tsx'
 import classes from './ui.module.css'
 
 interface SegmentOption<Value extends string> {
@@ -11,51 +10,40 @@ interface SegmentOption<Value extends string> {
 }
 
 interface SegmentControlProps<Value extends string> {
-  options?: readonly SegmentOption<Value>[]
-  items?: readonly SegmentOption<Value>[]
+  options: readonly SegmentOption<Value>[]
   value: Value
   onChange: (value: Value) => void
   ariaLabel: string
   size?: 'small' | 'medium'
-  style?: CSSProperties
 }
 
 export function SegmentControl<Value extends string>({
   options,
-  items,
   value,
   onChange,
   ariaLabel,
   size = 'medium',
-  style,
 }: SegmentControlProps<Value>) {
   return (
-    <div
-      role="tablist"
-      aria-label={ariaLabel}
-      className={classes.segments}
-      data-size={size}
-      style={style}
-      onKeyDown={walkTabs}
-    >
-      {(options ?? items ?? []).map((option) => {
+    <div role="tablist" aria-label={ariaLabel} className={classes.segments} data-size={size} onKeyDown={walkTabs}>
+      {options.map((option) => {
         const selected = option.value === value
         return (
-          <div
+          <button
             key={option.value}
+            type="button"
             role="tab"
             aria-selected={selected}
             tabIndex={selected ? 0 : -1}
             className={classes.segment}
             onClick={() => onChange(option.value)}
-            onKeyDown={clickOnEnterOrSpace}
           >
             {option.icon}
             {option.label}
             {option.badge !== undefined && option.badge !== null && (
               <span className={classes.segmentBadge}>{option.badge}</span>
             )}
-          </div>
+          </button>
         )
       })}
     </div>

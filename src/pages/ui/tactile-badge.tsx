@@ -41,7 +41,7 @@ export function TactileBadge({
 }
 
 /** What a native button does by itself, for elements that only play one. */
-export function clickOnEnterOrSpace(event: KeyboardEvent<HTMLElement>): void {
+function clickOnEnterOrSpace(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Enter' && event.key !== ' ') return
   event.preventDefault()
   event.currentTarget.click()

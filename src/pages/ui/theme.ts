@@ -1,5 +1,4 @@
 import {
-  ActionIcon,
   type CSSVariablesResolver,
   createTheme,
   type MantineColorScheme,
@@ -40,15 +39,6 @@ const theme = createTheme({
   respectReducedMotion: true,
   fontSizes: { xs: '12px', sm: '13.5px', md: '14px', lg: '15px', xl: '18px' },
   components: {
-    ActionIcon: ActionIcon.extend({
-      vars: () => ({
-        root: {
-          '--ai-color': 'var(--vy-text-secondary)',
-          '--ai-hover': 'var(--vy-overlay-soft)',
-          '--ai-hover-color': 'var(--vy-text-primary)',
-        },
-      }),
-    }),
     Modal: Modal.extend({
       defaultProps: { overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
     }),

@@ -2,22 +2,24 @@ import { useEffect, useRef, useState } from 'react'
 
 const SHOWN_MS = 2000
 
-/** Copies text and says so for two seconds, but only once the clipboard really has it. */
-export function useCopied(): { copied: boolean; copy: (text: string) => Promise<boolean> } {
+function writeToClipboard(text: string): Promise<boolean> {
+  return navigator.clipboard.writeText(text).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** Copies text and says so for a while, but only once the clipboard really has it. */
+export function useCopied(copyText = writeToClipboard, shownMs = SHOWN_MS) {
   const [copied, setCopied] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
 
   const copy = async (text: string) => {
-    try {
-      await navigator.clipboard.writeText(text)
-    } catch {
-      return false
-    }
+    if (!(await copyText(text))) return
     setCopied(true)
     clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), SHOWN_MS)
-    return true
+    timer.current = setTimeout(() => setCopied(false), shownMs)
   }
-  return { copied, copy }
+  return { copied, copy: (text: string) => void copy(text) }
 }

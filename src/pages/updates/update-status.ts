@@ -1,7 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { IPCResult } from '../../shared/errors.ts'
 import type { UpdateStatus } from '../../shared/updates/update-status.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, follow } from '../desktop-api.ts'
 
 export interface UpdateMessage {
   key: string
@@ -54,34 +54,21 @@ export function updateChipMessage(status: UpdateStatus | null): UpdateMessage | 
 export function useAppUpdateStatus() {
   const [status, setStatus] = useState<UpdateStatus | null>(null)
   const [busy, setBusy] = useState(false)
-  const alive = useRef(true)
 
   useEffect(() => {
-    alive.current = true
-    let heardEvent = false
-    const unsubscribe = desktopApi.appUpdate.onStatusChanged((next) => {
-      heardEvent = true
-      setStatus(next)
-    })
-    desktopApi.appUpdate.getStatus().then(
-      (answer) => answer.success && alive.current && !heardEvent && setStatus(answer.data),
-      () => undefined,
-    )
-    return () => {
-      alive.current = false
-      unsubscribe()
-    }
+    const { appUpdate } = desktopApi
+    return follow(appUpdate.getStatus(), appUpdate.onStatusChanged, setStatus)
   }, [])
 
   const run = useCallback(async (request: () => Promise<IPCResult<UpdateStatus>>) => {
     setBusy(true)
     try {
       const answer = await request()
-      if (answer.success && alive.current) setStatus(answer.data)
+      if (answer.success) setStatus(answer.data)
     } catch {
       // The status stays as it was; the main process has logged the failure.
     } finally {
-      if (alive.current) setBusy(false)
+      setBusy(false)
     }
   }, [])
 

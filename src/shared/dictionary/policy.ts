@@ -2,7 +2,7 @@ import { ErrorCode, VyraError } from '../errors.ts'
 import type { DictionaryCategory, DictionaryUpdate } from './types.ts'
 
 /** In code points, after trimming. The cloud backend refuses more. */
-const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 } as const
+export const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 } as const
 
 export type DictionaryProblem =
   { reason: 'empty-word' } | { reason: 'too-long'; field: keyof typeof DICTIONARY_LIMITS; max: number }

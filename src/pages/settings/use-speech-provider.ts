@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { STTConnectionTestResult, STTProviderConfig, STTProviderMeta } from '../../shared/speech/types.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 
 /**
  * The chosen provider and its stored record. The record is kept under its provider: while another
@@ -17,20 +17,10 @@ export function useSpeechProvider(stored: string | undefined) {
   const hasChosen = useRef(false)
 
   useEffect(() => {
-    let live = true
-    desktopApi.stt.getProviders().then(
-      (answer) => live && answer.success && setProviders(answer.data),
-      () => undefined,
-    )
-    desktopApi.stt.getActiveProvider().then(
-      (answer) => {
-        if (live && !hasChosen.current && answer.success && answer.data) setActive(answer.data)
-      },
-      () => undefined,
-    )
-    return () => {
-      live = false
-    }
+    whenAnswered(desktopApi.stt.getProviders(), setProviders)
+    whenAnswered(desktopApi.stt.getActiveProvider(), (provider) => {
+      if (provider && !hasChosen.current) setActive(provider)
+    })
   }, [])
 
   useEffect(() => {
@@ -38,10 +28,9 @@ export function useSpeechProvider(stored: string | undefined) {
     setRecord(null)
     setTestResult(null)
     setIsTesting(false)
-    desktopApi.stt.getProviderConfig({ provider: active }).then(
-      (answer) => live && answer.success && setRecord({ provider: active, config: answer.data }),
-      () => undefined,
-    )
+    whenAnswered(desktopApi.stt.getProviderConfig({ provider: active }), (stored) => {
+      if (live) setRecord({ provider: active, config: stored })
+    })
     return () => {
       live = false
     }

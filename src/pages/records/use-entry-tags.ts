@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { validateMemoTag } from '../../shared/records/memo-tag.ts'
 import type { MemoTag } from '../../shared/records/types.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 
 type MemoPort = typeof desktopApi.memo
 
@@ -43,10 +43,7 @@ export function useEntryTags(historyId: string, onChanged: (() => void) | undefi
 
   useEffect(() => {
     let live = true
-    desktopApi.memo.getTags({ historyId }).then(
-      (answer) => live && answer.success && setTags(answer.data),
-      () => undefined,
-    )
+    whenAnswered(desktopApi.memo.getTags({ historyId }), (stored) => live && setTags(stored))
     return () => {
       live = false
     }

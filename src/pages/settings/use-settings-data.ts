@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 
 export type SettingsCopy = Partial<ConfigValues>
 export type UpdateConfig = <Key extends keyof ConfigValues>(key: Key, value: ConfigValues[Key]) => void
 
-/** What the settings screen reads when it opens. Late answers of a screen that was left change nothing. */
+/** What the settings screen reads when it opens. */
 export function useSettingsData() {
   const [isLoading, setIsLoading] = useState(true)
   const [config, setConfig] = useState<SettingsCopy>({})
@@ -17,29 +17,19 @@ export function useSettingsData() {
   const [downloadedSttModels, setDownloadedSttModels] = useState<readonly WhisperModelInfo[]>([])
 
   useEffect(() => {
-    let live = true
     const ignore = () => undefined
     Promise.all([desktopApi.config.getAll(), desktopApi.keybinding.isEnabled()])
       .then(([settings, enabled]) => {
-        if (!live) return
         if (settings.success) setConfig(settings.data as SettingsCopy)
         if (enabled.success) setKeybindingEnabled(enabled.data)
       }, ignore)
-      .finally(() => live && setIsLoading(false))
-    Promise.all([desktopApi.audio.getDevices(), desktopApi.audio.getSelectedDevice()]).then(([devices, selected]) => {
-      if (!live) return
-      if (devices.success) setAudioDevices(devices.data)
-      if (selected.success && selected.data) setSelectedDeviceId(selected.data)
-    }, ignore)
-    desktopApi.stt.getModels().then((answer) => {
-      if (live && answer.success) setDownloadedSttModels(answer.data.filter((model) => model.downloaded))
-    }, ignore)
-    desktopApi.system.getVersion().then((answer) => {
-      if (live && answer.success) setAppVersion(String(answer.data))
-    }, ignore)
-    return () => {
-      live = false
-    }
+      .finally(() => setIsLoading(false))
+    whenAnswered(desktopApi.audio.getDevices(), setAudioDevices)
+    whenAnswered(desktopApi.audio.getSelectedDevice(), (deviceId) => deviceId && setSelectedDeviceId(deviceId))
+    whenAnswered(desktopApi.stt.getModels(), (models) =>
+      setDownloadedSttModels(models.filter(({ downloaded }) => downloaded)),
+    )
+    whenAnswered(desktopApi.system.getVersion(), setAppVersion)
   }, [])
 
   /** Each change is written at once; the main process logs a write that fails. */

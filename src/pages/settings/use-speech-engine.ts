@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { RuntimeComponent, RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { releaseIfCurrent, runModelDownload } from './model-download.ts'
 
@@ -19,18 +19,8 @@ export function useSpeechEngine() {
   const [install, setInstall] = useState<Progress<RuntimeComponent> | null>(null)
   const [installError, setInstallError] = useState<{ component: RuntimeComponent; message: string } | null>(null)
 
-  const loadModels = useCallback(() => {
-    desktopApi.stt.getModels().then(
-      (answer) => answer.success && setModels(answer.data),
-      () => undefined,
-    )
-  }, [])
-  const loadComponents = useCallback(() => {
-    desktopApi.runtime.getStatus().then(
-      (answer) => answer.success && setComponents(answer.data),
-      () => undefined,
-    )
-  }, [])
+  const loadModels = useCallback(() => whenAnswered(desktopApi.stt.getModels(), setModels), [])
+  const loadComponents = useCallback(() => whenAnswered(desktopApi.runtime.getStatus(), setComponents), [])
 
   useEffect(() => {
     loadModels()

@@ -1,0 +1,39 @@
+import { ActionIcon, Tooltip } from '@mantine/core'
+import type { ReactNode, Ref } from 'react'
+
+interface IconButtonProps {
+  ref?: Ref<HTMLButtonElement>
+  label: string
+  /** Where the label names the item as well, the shorter text for those who see it. */
+  hint?: string
+  pressed?: boolean
+  danger?: boolean
+  size?: 'sm' | 'md' | 'lg'
+  onClick: () => void
+  children: ReactNode
+}
+
+export function IconButton(props: IconButtonProps) {
+  const { ref, label, hint = label, pressed, danger = false, size, onClick, children } = props
+  return (
+    <Tooltip label={hint}>
+      <ActionIcon
+        ref={ref}
+        variant="subtle"
+        size={size}
+        aria-label={label}
+        aria-pressed={pressed}
+        vars={() => ({
+          root: {
+            '--ai-color': pressed ? 'var(--vy-status-warning)' : 'var(--vy-text-secondary)',
+            '--ai-hover': danger ? 'var(--vy-status-dangerBg)' : 'var(--vy-overlay-soft)',
+            '--ai-hover-color': danger ? 'var(--vy-status-danger)' : 'var(--vy-text-primary)',
+          },
+        })}
+        onClick={onClick}
+      >
+        {children}
+      </ActionIcon>
+    </Tooltip>
+  )
+}
