@@ -46,7 +46,7 @@ export function initPopupWindows(): void {
 
   const releaseHook = tryAcquireGlobalInputHook()
   const stopHearingClicks = onGlobalInput('mousedown', ({ x, y }) => {
-    if (controller.owner) controller.handlePointerDown(screenGeometry().toDip({ x, y, width: 0, height: 0 }))
+    if (controller.owner) controller.handlePointerDown(screenGeometry.toDip({ x, y, width: 0, height: 0 }))
   })
   shutdown.register({
     name: 'popup-click-hook',

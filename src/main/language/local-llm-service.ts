@@ -109,10 +109,10 @@ export class LocalLLMService extends LocalModelServer {
   }
 
   /** Frees the memory of the models that we had loaded; those of other programs stay. */
-  async unloadResidentModels(timeoutMs = UNLOAD_TIMEOUT_MS): Promise<void> {
+  async unloadResidentModels(): Promise<void> {
     const unload = async (model: string) => {
       try {
-        const response = await post('generate', AbortSignal.timeout(timeoutMs), { model, keep_alive: 0 })
+        const response = await post('generate', AbortSignal.timeout(UNLOAD_TIMEOUT_MS), { model, keep_alive: 0 })
         discard(response)
         this.residency.forget(model)
         log.info(`Ollama 모델 언로드 (model=${model}, status=${response.status})`)

@@ -89,11 +89,10 @@ export function redactPII(
 /** Tokenizes a whole chat with one numbering, so that one map restores any reply to it. */
 export function redactPIIMessages<Message extends { content: string }>(
   messages: readonly Message[],
-  enabledRules?: readonly string[],
 ): { messages: Message[]; tokens: RedactionTokens; redactionCount: number } {
   const hasText = ({ content }: Message) => typeof content === 'string' && content !== ''
   const sources = messages.filter(hasText).map(({ content }) => content)
-  const run = beginRun('tokenize', sources, enabledRules)
+  const run = beginRun('tokenize', sources)
   let redactionCount = 0
   const redacted = messages.map((message) => {
     if (!hasText(message)) return { ...message }
@@ -141,7 +140,7 @@ interface RedactionRun {
 function beginRun(
   mode: RedactionMode,
   sources: string[],
-  enabledRules: readonly string[] | undefined,
+  enabledRules?: readonly string[],
   categories?: Set<string>,
 ): RedactionRun {
   return {

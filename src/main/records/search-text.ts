@@ -17,18 +17,14 @@ export function includesSearchQuery(text: string | null | undefined, query: stri
 }
 
 /** The text around the first match, or its beginning. */
-export function createUnifiedSearchExcerpt(
-  text: string | null | undefined,
-  query: string,
-  length = EXCERPT_LENGTH,
-): string {
+export function createUnifiedSearchExcerpt(text: string | null | undefined, query: string): string {
   const compact = (text ?? '').replace(/\s+/g, ' ').trim()
-  if (compact.length <= length) return compact
+  if (compact.length <= EXCERPT_LENGTH) return compact
   const wanted = query.trim()
   const position = wanted ? compact.toLocaleLowerCase().indexOf(wanted.toLocaleLowerCase()) : -1
-  if (position < 0) return `${compact.slice(0, length - 1).trimEnd()}…`
-  const context = Math.max(SMALLEST_CONTEXT, Math.floor((length - wanted.length) / 2))
+  if (position < 0) return `${compact.slice(0, EXCERPT_LENGTH - 1).trimEnd()}…`
+  const context = Math.max(SMALLEST_CONTEXT, Math.floor((EXCERPT_LENGTH - wanted.length) / 2))
   const start = Math.max(0, position - context)
-  const end = Math.min(compact.length, start + length)
+  const end = Math.min(compact.length, start + EXCERPT_LENGTH)
   return `${start > 0 ? '…' : ''}${compact.slice(start, end).trim()}${end < compact.length ? '…' : ''}`
 }

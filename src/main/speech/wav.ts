@@ -4,24 +4,21 @@ export const PCM16_MONO_16K_BYTES_PER_SECOND = 32_000
 
 const HEADER_BYTES = 44
 
-export function pcmToWav(
-  pcm: Uint8Array,
-  sampleRate: number = AUDIO_FORMAT.SAMPLE_RATE,
-  channels: number = AUDIO_FORMAT.CHANNELS,
-  bitsPerSample: number = AUDIO_FORMAT.BIT_DEPTH,
-): Buffer<ArrayBuffer> {
-  const blockAlign = channels * (bitsPerSample / 8)
+/** Takes audio in the format that the recorder delivers. */
+export function pcmToWav(pcm: Uint8Array): Buffer<ArrayBuffer> {
+  const { SAMPLE_RATE, CHANNELS, BIT_DEPTH, BYTES_PER_SAMPLE } = AUDIO_FORMAT
+  const blockAlign = CHANNELS * BYTES_PER_SAMPLE
   const wav = Buffer.alloc(HEADER_BYTES + pcm.length)
   wav.write('RIFF', 0, 'ascii')
   wav.writeUInt32LE(36 + pcm.length, 4)
   wav.write('WAVEfmt ', 8, 'ascii')
   wav.writeUInt32LE(16, 16)
   wav.writeUInt16LE(1, 20)
-  wav.writeUInt16LE(channels, 22)
-  wav.writeUInt32LE(sampleRate, 24)
-  wav.writeUInt32LE(sampleRate * blockAlign, 28)
+  wav.writeUInt16LE(CHANNELS, 22)
+  wav.writeUInt32LE(SAMPLE_RATE, 24)
+  wav.writeUInt32LE(SAMPLE_RATE * blockAlign, 28)
   wav.writeUInt16LE(blockAlign, 32)
-  wav.writeUInt16LE(bitsPerSample, 34)
+  wav.writeUInt16LE(BIT_DEPTH, 34)
   wav.write('data', 36, 'ascii')
   wav.writeUInt32LE(pcm.length, 40)
   wav.set(pcm, HEADER_BYTES)
@@ -29,14 +26,14 @@ export function pcmToWav(
 }
 
 /** A short 440 Hz tone for connection tests. */
-export function createProbeWav(durationMs = 500, sampleRate: number = AUDIO_FORMAT.SAMPLE_RATE): Buffer<ArrayBuffer> {
-  const samples = Math.floor((sampleRate * durationMs) / 1000)
+export function createProbeWav(durationMs: number): Buffer<ArrayBuffer> {
+  const samples = Math.floor((AUDIO_FORMAT.SAMPLE_RATE * durationMs) / 1000)
   const pcm = Buffer.alloc(samples * AUDIO_FORMAT.BYTES_PER_SAMPLE)
   for (let index = 0; index < samples; index++) {
-    const value = Math.floor(Math.sin((2 * Math.PI * 440 * index) / sampleRate) * 8000)
+    const value = Math.floor(Math.sin((2 * Math.PI * 440 * index) / AUDIO_FORMAT.SAMPLE_RATE) * 8000)
     pcm.writeInt16LE(value, index * AUDIO_FORMAT.BYTES_PER_SAMPLE)
   }
-  return pcmToWav(pcm, sampleRate)
+  return pcmToWav(pcm)
 }
 
 /** Neither copies nor converts: only the type that an HTTP body asks for. */

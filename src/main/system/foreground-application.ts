@@ -13,6 +13,8 @@ export interface ForegroundWindowPort {
   current(): Promise<ForegroundApplication>
 }
 
+const UNKNOWN: ForegroundApplication = { appName: null, windowTitle: null }
+
 /** Two lines: the frontmost process and the title of its front window; both empty on any error. */
 const FRONT_WINDOW_SCRIPT = `try
   tell application "System Events"
@@ -28,46 +30,31 @@ on error
   return linefeed
 end try`
 
-export function createDefaultForegroundWindowPort(platform: NodeJS.Platform = process.platform): ForegroundWindowPort {
-  switch (platform) {
-    case 'win32':
-      return createWin32ForegroundWindowPort()
-    case 'darwin':
-      return createDarwinForegroundWindowPort()
-    default:
-      return createNullForegroundWindowPort()
+export function createDefaultForegroundWindowPort(): ForegroundWindowPort {
+  const readers: Partial<Record<NodeJS.Platform, ForegroundWindowPort['current']>> = {
+    win32: askWindows,
+    darwin: askSystemEvents,
   }
+  return { current: readers[process.platform] ?? (async () => UNKNOWN) }
 }
 
-function createWin32ForegroundWindowPort(): ForegroundWindowPort {
-  return {
-    async current() {
-      const info = getForegroundWindowInfo()
-      return { appName: given(info?.appName.replace(/\.exe$/i, '')), windowTitle: given(info?.title) }
-    },
-  }
+async function askWindows(): Promise<ForegroundApplication> {
+  const info = getForegroundWindowInfo()
+  return { appName: given(info?.appName.replace(/\.exe$/i, '')), windowTitle: given(info?.title) }
 }
 
-function createDarwinForegroundWindowPort(): ForegroundWindowPort {
-  return {
-    async current() {
-      try {
-        const { stdout } = await promisify(execFile)('/usr/bin/osascript', ['-e', FRONT_WINDOW_SCRIPT], {
-          timeout: 3000,
-          encoding: 'utf8',
-        })
-        const [appName, windowTitle] = stdout.split('\n')
-        return { appName: given(appName), windowTitle: given(windowTitle) }
-      } catch (thrown) {
-        getLogger('ScreenContextService').warn(`osascript active window query failed: ${causeOf(thrown)}`)
-        return { appName: null, windowTitle: null }
-      }
-    },
+async function askSystemEvents(): Promise<ForegroundApplication> {
+  try {
+    const { stdout } = await promisify(execFile)('/usr/bin/osascript', ['-e', FRONT_WINDOW_SCRIPT], {
+      timeout: 3000,
+      encoding: 'utf8',
+    })
+    const [appName, windowTitle] = stdout.split('\n')
+    return { appName: given(appName), windowTitle: given(windowTitle) }
+  } catch (thrown) {
+    getLogger('ScreenContextService').warn(`osascript active window query failed: ${causeOf(thrown)}`)
+    return UNKNOWN
   }
-}
-
-function createNullForegroundWindowPort(): ForegroundWindowPort {
-  return { current: async () => ({ appName: null, windowTitle: null }) }
 }
 
 function given(text: string | undefined): string | null {

@@ -87,7 +87,7 @@ export function setCaptionOverlayInteractive(interactive: boolean): void {
 export function startCaptionOverlayDrag(): void {
   const window = overlay.peek()
   if (!window || drag) return
-  const cursor = screenGeometry().cursor()
+  const cursor = screenGeometry.cursor()
   const [x = 0, y = 0] = window.getPosition()
   drag = {
     offset: { x: cursor.x - x, y: cursor.y - y },
@@ -102,7 +102,7 @@ function followCursor(): void {
     endCaptionOverlayDrag()
     return
   }
-  const cursor = screenGeometry().cursor()
+  const cursor = screenGeometry.cursor()
   window.setPosition(Math.round(cursor.x - drag.offset.x), Math.round(cursor.y - drag.offset.y))
 }
 

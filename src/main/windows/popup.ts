@@ -56,9 +56,9 @@ export function definePopup(
 export function placePopupNearCursor(
   window: BrowserWindow,
   size: Size,
-  cursor: DipPoint = screenGeometry().cursor(),
+  cursor: DipPoint = screenGeometry.cursor(),
 ): void {
-  const position = placeNearCursor(cursor, size, screenGeometry().workAreaNear(cursor))
+  const position = placeNearCursor(cursor, size, screenGeometry.workAreaNear(cursor))
   setPopupBounds(window, { ...position, ...size })
 }
 

@@ -36,7 +36,7 @@ const resultPopup = definePopup(() => ({ name: 'result-popup', bounds: WINDOW_SI
 export function showResultPopup(text: string, autoHideMs = RESULT_AUTO_HIDE_MS): void {
   const window = resultPopup.open()
   takePendingResult()
-  const cursor = screenGeometry().cursor()
+  const cursor = screenGeometry.cursor()
   lastResultCursor = cursor
   placePopupNearCursor(window, WINDOW_SIZE.RESULT_POPUP, cursor)
   resultPopup.send('result:prepare', { text, _i18n: getPopupI18nStrings() })

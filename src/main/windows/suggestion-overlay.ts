@@ -42,7 +42,7 @@ let currentBounds: Rectangle | undefined
 
 export function showSuggestionOverlay(request: SuggestionOverlayRequest): void {
   const window = overlay.open()
-  placement = placeAnchoredPanel(screenGeometry(), request.anchor, request.anchorKind ?? null, SUGGESTION_PANEL_SIZE)
+  placement = placeAnchoredPanel(screenGeometry, request.anchor, request.anchorKind ?? null, SUGGESTION_PANEL_SIZE)
   currentBounds = undefined
   fitWindow(request, () => overlay.send('suggestionPopup:show', showPayload(request)))
   presentPopup(window, 'screen-saver')

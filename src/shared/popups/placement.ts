@@ -98,12 +98,11 @@ export function placeAnchoredPanel(
   physicalAnchor: Rectangle | null | undefined,
   anchorKind: AnchorKind,
   size: Size,
-  gap = ANCHOR_GAP,
 ): AnchoredPanelPlacement {
   const cursor = port.cursor()
   const anchor = isUsableRect(physicalAnchor) ? port.toDip(physicalAnchor) : null
   const workArea = port.workAreaNear(anchor ? asDipPoint({ x: anchor.x, y: anchor.y + anchor.height }) : cursor)
-  const { x, y } = anchorFloatingPanelInDips(anchor, anchorKind, cursor, size, workArea, gap)
+  const { x, y } = anchorFloatingPanelInDips(anchor, anchorKind, cursor, size, workArea, ANCHOR_GAP)
   const referenceTop = (anchor ?? cursor).y
   return {
     x,
@@ -125,10 +124,10 @@ export function fitAnchoredPanel(placement: AnchoredPanelPlacement, contentHeigh
 }
 
 /** Centred above the cursor, or below it where there is no room. */
-export function placeNearCursor(cursor: Point, size: Size, workArea: Rectangle, gap = CURSOR_GAP): Point {
+export function placeNearCursor(cursor: Point, size: Size, workArea: Rectangle): Point {
   const x = clamp(cursor.x - Math.round(size.width / 2), workArea.x, workArea.x + workArea.width - size.width)
-  const above = cursor.y - size.height - gap
-  const y = above < workArea.y ? cursor.y + gap : above
+  const above = cursor.y - size.height - CURSOR_GAP
+  const y = above < workArea.y ? cursor.y + CURSOR_GAP : above
   const lowest = workArea.y + workArea.height - size.height
   return { x, y: y > lowest ? Math.max(workArea.y, lowest) : y }
 }
