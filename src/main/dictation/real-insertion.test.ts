@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
 import { keepClipboardIn } from '../../../desktop-stand-in/clipboard.ts'
 import { end, until } from '../../../e2e/support/display.ts'
@@ -64,7 +64,7 @@ describe('into a text field', () => {
     await xdotool('mousemove', '600', '500', 'click', '1')
   })
 
-  it.each([
+  test.each([
     ['mixed', MIXED],
     ['long', LONG],
   ])('pastes a %s text, and the clipboard comes back whole', async (_, text) => {
@@ -89,7 +89,7 @@ describe('into a text field', () => {
     ])
   })
 
-  it('leaves alone what the user copies meanwhile', async () => {
+  test('leaves alone what the user copies meanwhile', async () => {
     await service.saveClipboard()
     const insertion = service.insertText('ours')
     await until('the paste', async () => (await value()) || undefined)
@@ -98,7 +98,7 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('theirs')
   })
 
-  it('reads the selected text, and the clipboard comes back', async () => {
+  test('reads the selected text, and the clipboard comes back', async () => {
     await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
     await page.fill('textarea', 'a selection')
     await xdotool('key', 'ctrl+a')
@@ -106,7 +106,7 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
-  it('keeps the text on the clipboard for an application that is busy', async () => {
+  test('keeps the text on the clipboard for an application that is busy', async () => {
     await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
     const pid = Number((await xdotool('getactivewindow', 'getwindowpid')).stdout)
     process.kill(pid, 'SIGSTOP')
@@ -117,7 +117,7 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
-  it('waits for a shortcut that is still held', async () => {
+  test('waits for a shortcut that is still held', async () => {
     trackModifierKeys()
     await xdotool('keydown', '108')
     setTimeout(() => void xdotool('keyup', '108'), 500)
@@ -125,7 +125,7 @@ describe('into a text field', () => {
     expect(await value()).toBe('held')
   })
 
-  it('types any text with keys, and replaces before the caret', async () => {
+  test('types any text with keys, and replaces before the caret', async () => {
     await service.insertText(MIXED, 'keyboard')
     await until('all of it', async () => (await value())?.length === MIXED.length || undefined)
     expect(await value()).toBe(MIXED)
@@ -134,7 +134,7 @@ describe('into a text field', () => {
     await until('the replacement', async () => (await value()) === '이건 the' || undefined)
   })
 
-  it('types nothing into a window that has taken the focus', async () => {
+  test('types nothing into a window that has taken the focus', async () => {
     const target = getFocusedWindow()
     const other = spawn('xterm', ['-T', 'Other', '-e', 'cat'])
     await focus('Other')

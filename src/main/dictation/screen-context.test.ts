@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { ClipboardItem, clipboard } from 'electron'
-import { beforeEach, describe, expect, it, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { RecentWritesBuffer } from './recent-writes-buffer.ts'
 import { isTerminalHost, ScreenContextService } from './screen-context-service.ts'
@@ -24,14 +24,14 @@ describe('the selected text', () => {
     return { text: context.selectedText, copied: copy.mock.calls.length === 1, after: await clipboard.readText() }
   }
 
-  it('is copied, and the clipboard comes back', async () => {
+  test('is copied, and the clipboard comes back', async () => {
     await clipboard.writeText('mine')
     expect(await capture('a selection')).toEqual({ text: 'a selection', copied: true, after: 'mine' })
     expect(await capture(' \n')).toEqual({ text: null, copied: true, after: 'mine' })
     expect(await capture('')).toEqual({ text: null, copied: true, after: 'mine' })
   })
 
-  it('is left alone where a copy could do harm', async () => {
+  test('is left alone where a copy could do harm', async () => {
     await clipboard.writeText('mine')
     const untouched = { text: null, copied: false, after: 'mine' }
     expect(await capture('x', 'cmd.exe')).toEqual(untouched)

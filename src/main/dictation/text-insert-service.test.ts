@@ -1,4 +1,4 @@
-import { expect, it, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyboardPort } from '../system/synthetic-keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
@@ -61,14 +61,14 @@ test.each<[name: string, before: Formats, method: string, after?: Formats]>([
   expect(steps).toEqual(method === 'clipboard' ? ['copy new', '20', 'paste new', '250'] : ['type new'])
 })
 
-it('gives at least text and images back when the system refuses the rest', async () => {
+test('gives at least text and images back when the system refuses the rest', async () => {
   const { service, world, contents } = setUp({ 'text/plain': 'a', 'x-cells': 'c' })
   world.refusesCustom = true
   await service.insertText('new')
   expect(contents()).toEqual({ 'text/plain': 'a' })
 })
 
-it('keeps what the user copied meanwhile, and the order of the calls', async () => {
+test('keeps what the user copied meanwhile, and the order of the calls', async () => {
   const { service, steps, world, contents } = setUp({ 'text/plain': 'before' })
   const all = [service.insertText('one'), service.insertText('two', 'keyboard'), service.insertText('three')]
   await Promise.all(all)
@@ -79,7 +79,7 @@ it('keeps what the user copied meanwhile, and the order of the calls', async () 
   expect(contents()).toEqual({ 'text/plain': 'copied by the user' })
 })
 
-it('gives the clipboard back after a failure, and goes on with the next insertion', async () => {
+test('gives the clipboard back after a failure, and goes on with the next insertion', async () => {
   const failure = new VyraError(ErrorCode.TextInsertKeySimulationFailed, 'part of it')
   const { service, steps, contents } = setUp(
     { 'text/plain': 'before' },
@@ -95,7 +95,7 @@ it('gives the clipboard back after a failure, and goes on with the next insertio
   expect([contents(), steps.at(-1)]).toEqual([{ 'text/plain': 'before' }, 'type two'])
 })
 
-it('pastes nothing when the focus moves while the text waits for its turn', async () => {
+test('pastes nothing when the focus moves while the text waits for its turn', async () => {
   const { service, steps, world, contents } = setUp({ 'text/plain': 'before' })
   const insertion = service.insertText('secret')
   world.focused = 2
@@ -113,7 +113,7 @@ test.each([
   expect(steps).toEqual(['space', '15', `delete ${count + 1}`, wait, 'type new'])
 })
 
-it('replaces in one batch, or not at all when that is asked for', async () => {
+test('replaces in one batch, or not at all when that is asked for', async () => {
   const batches: unknown[] = []
   let accepts = true
   const { service, steps } = setUp(

@@ -205,6 +205,18 @@ test.each([
   expect(ports.output.insert).not.toHaveBeenCalled()
 })
 
+test.each(['recording', 'thinking'])('what was said is kept when the program quits while %s', async (state) => {
+  ports.speech.transcribe = () => new Promise(() => {})
+  await press('dictation', 'pressed')
+  microphone.speak(1000)
+  await vi.advanceTimersByTimeAsync(1000)
+  if (state === 'thinking') await press('dictation', 'released')
+  await service.dispose()
+  expect(vi.mocked(ports.recordings.save).mock.calls[0]?.[1]).toHaveLength(32_000)
+  expect(ports.keepFailedDictation).toHaveBeenCalledOnce()
+  expect(ports.output.insert).not.toHaveBeenCalled()
+})
+
 test('silence is an error without a record', async () => {
   vi.mocked(ports.speech.transcribe).mockResolvedValue({ text: '  ' })
   await dictate()

@@ -171,14 +171,20 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     if (this.#run) this.#cancel(this.#run, 'user')
   }
 
-  dispose(): void {
+  /** Resolves once the words of a dictation that was going on are kept: its speaker didn't cancel it. */
+  async dispose(): Promise<void> {
     this.#isDisposed = true
     this.#gestures.clear()
+    const kept =
+      this.#run && this.#session
+        ? this.#keepSpeech(this.#run, { ...this.#session }, ErrorCode.STTTranscriptionCancelled)
+        : undefined
     this.cancelSession()
     this.#disconnectKeys()
     this.#setRecognitionState(RecognitionState.DESTROYED)
     this.removeAllListeners()
     log.info('ZaredModeService disposed')
+    await kept
   }
 
   // Gestures
@@ -365,7 +371,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     // Saved before anyone hears of the completion, so that a record never names a missing recording.
     const audioPath = await recordings.save(run.id, run.audio.merged)
     if (!this.#isCurrent(run)) {
-      if (audioPath) await rm(audioPath, { force: true })
+      if (audioPath && !this.#isDisposed) await rm(audioPath, { force: true })
       return
     }
     log.info(`Session completed: ${run.id} (${finalText.length} characters)`)

@@ -1,4 +1,4 @@
-import { describe, expect, it, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { KEYBINDING_ACTIONS, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { bindingKey, type KeyBinding, kb, MouseButton, VK } from '../../shared/keys/binding.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
@@ -170,7 +170,7 @@ test.each(sequences)('%s', (_, steps, expected, bindings) => {
 })
 
 describe('when releases stop arriving', () => {
-  it('releases what was pressed, drops what was held back, and takes the next press as a new one', () => {
+  test('releases what was pressed, drops what was held back, and takes the next press as a new one', () => {
     const { machine, events, at } = setUp([bound('dictation', mouseBack), bound('command', ctrlRightAlt)])
     at(0).down(mouseBack)
     at(10).down(ctrlRightAlt)
@@ -180,7 +180,7 @@ describe('when releases stop arriving', () => {
     expect(events).toEqual(['dictation pressed 0', 'dictation released 40', 'dictation pressed 1000'])
   })
 
-  it('forgets silently on a reload', () => {
+  test('forgets silently on a reload', () => {
     const { machine, events, at } = setUp()
     at(0).down(ctrlRightAlt)
     machine.setBindings(defaults)

@@ -85,6 +85,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   stop(): void {
     if (!this.#running) return
     this.#detach()
+    this.#machine.releaseAll()
     this.#resetKeys()
     log.info('uiohook stopped')
   }
@@ -176,6 +177,8 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 
   #load(bindings: ChordBinding[]): void {
+    // The key of a recording that is going on may no longer be bound, and nothing else would end it.
+    this.#machine.releaseAll()
     this.#bindings = bindings
     this.#machine.setBindings(bindings)
     this.#syncAccelerators()

@@ -1,11 +1,11 @@
-import { expect, it, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { createDefaultBindingMap, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { kb, MouseButton, VK } from '../../shared/keys/binding.ts'
 import { KEY_CATALOG } from '../../shared/keys/catalog.ts'
 import { acceleratorsToReserve, bindingToAccelerator, suggestionCaptureAccelerators } from './accelerators.ts'
 import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from './key-codes.ts'
 
-it('numbers the keys as the hook library does', async () => {
+test('numbers the keys as the hook library does', async () => {
   const { UiohookKey } = await import('uiohook-napi')
   const known: Partial<Record<string, number>> = UiohookKey
   const renamed: Record<string, string> = { CtrlLeft: 'Ctrl', AltLeft: 'Alt', ShiftLeft: 'Shift', MetaLeft: 'Meta' }

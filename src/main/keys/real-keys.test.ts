@@ -113,6 +113,17 @@ describe('on a display', () => {
     await heard(4)
   })
 
+  it.each([
+    ['gets another key', () => request('keybinding:setBindings', { actionId: 'dictation', bindings: [kb(VK.F1 + 8)] })],
+    ['is switched off with all others', () => request('keybinding:setEnabled', { enabled: false })],
+  ])('ends a hold whose action %s', async (_what, change) => {
+    await keys('keydown', RIGHT_ALT)
+    await heard(1)
+    await change()
+    await keys('keyup', RIGHT_ALT, 'sleep', '0.1')
+    expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
+  })
+
   it('fires nothing while a page records a shortcut, until the page ends or is gone', async () => {
     const window = new BrowserWindow()
     await request('keybinding:beginCapture', undefined, { window })
