@@ -6,7 +6,7 @@ export const FILE_ORIGIN = 'file://'
 const LENGTH_LIMIT = 8192
 const PAGE_EXTENSION = '.html'
 
-export function parse(text: unknown): URL | undefined {
+export function parseAddress(text: unknown): URL | undefined {
   if (typeof text !== 'string' || text.trim() === '' || text.length > LENGTH_LIMIT) return undefined
   if (text.startsWith('\\\\') || text.startsWith('//')) return undefined
   return parsed(text)
@@ -31,8 +31,8 @@ function isWindowsDrivePath(segments: string[]): boolean {
 
 /** Compares whole segments, so that a sibling whose name begins like the root's is outside. */
 export function isFileUrlWithinRoot(url: string, fileRoot: string): boolean {
-  const target = parse(url)
-  const root = parse(fileRoot)
+  const target = parseAddress(url)
+  const root = parseAddress(fileRoot)
   if (!target || !root || target.protocol !== 'file:' || root.protocol !== 'file:') return false
   if (target.host.toLowerCase() !== root.host.toLowerCase()) return false
 
@@ -48,20 +48,20 @@ export function isFileUrlWithinRoot(url: string, fileRoot: string): boolean {
 }
 
 export function isAllowedExternalUrl(url: unknown): boolean {
-  const target = parse(url)
+  const target = parseAddress(url)
   if (!target || !DEFAULT_EXTERNAL_SCHEMES.includes(target.protocol)) return false
   return target.protocol !== 'https:' || (target.hostname !== '' && target.username === '' && target.password === '')
 }
 
 /** Whether the address belongs to the program itself; page files only within `fileRoot` when it is given. */
 export function isAppOrigin(url: string, appOrigins: readonly string[], fileRoot?: string): boolean {
-  const target = parse(url)
+  const target = parseAddress(url)
   if (!target) return false
   return appOrigins.some((entry) => {
     if (entry === FILE_ORIGIN) {
       return target.protocol === 'file:' && (fileRoot === undefined || isFileUrlWithinRoot(url, fileRoot))
     }
-    const origin = parse(entry)?.origin
+    const origin = parseAddress(entry)?.origin
     // Addresses without a comparable origin all answer the same word.
     return origin !== undefined && origin !== 'null' && origin === target.origin
   })
@@ -70,7 +70,7 @@ export function isAppOrigin(url: string, appOrigins: readonly string[], fileRoot
 /** Only page documents: a script in place of the page would leave a frameless window with no way back. */
 export function isAppNavigationTarget(url: string, appOrigins: readonly string[], fileRoot?: string): boolean {
   if (!isAppOrigin(url, appOrigins, fileRoot)) return false
-  const target = parse(url)
+  const target = parseAddress(url)
   return target?.protocol !== 'file:' || target.pathname.toLowerCase().endsWith(PAGE_EXTENSION)
 }
 

@@ -52,6 +52,7 @@ export function onDatabaseStale(listener: (database: AccountDatabase) => void): 
   return staleListeners.add(listener)
 }
 
+/** Tells everyone who keeps something from this database in memory to read it anew. */
 export function announceStale(database: AccountDatabase): void {
   staleListeners.tell(database)
 }

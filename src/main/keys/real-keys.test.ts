@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { BrowserWindow } from 'electron'
-import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { announcePower, messagesTo, pressShortcut, request, resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { until } from '../../../e2e/support/display.ts'
 import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
@@ -33,7 +33,7 @@ const summary = () => events.map(({ actionId, type, isDoublePress }) => [actionI
 const heard = (count: number) => until(`${count} events`, () => events.length >= count || undefined, 5000)
 
 describe('without a display', () => {
-  it('goes on, and says that the shortcuts are off', async () => {
+  test('goes on, and says that the shortcuts are off', async () => {
     const before = process.env.DISPLAY
     process.env.DISPLAY = ':65000'
     service.loadFromConfig()
@@ -61,7 +61,7 @@ describe('on a display', () => {
   })
 
   // A machine that is busy with all tests may hear the second press too late.
-  it('hears a hold with its duration and its repeats as one press, and a second quick press', {
+  test('hears a hold with its duration and its repeats as one press, and a second quick press', {
     retry: 2,
   }, async () => {
     await keys('keydown', RIGHT_ALT, 'sleep', '0.8', 'keyup', RIGHT_ALT)
@@ -78,7 +78,7 @@ describe('on a display', () => {
     expect(summary().slice(2)).toEqual(['hands-free pressed true', 'hands-free released true'])
   })
 
-  it('takes a right Alt key that writes Hangul for the dictation key', async () => {
+  test('takes a right Alt key that writes Hangul for the dictation key', async () => {
     await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
     await keys('key', 'Hangul')
     await heard(2)
@@ -86,7 +86,7 @@ describe('on a display', () => {
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
-  it('fires by the exact modifiers, and tells the windows no more than the action', async () => {
+  test('fires by the exact modifiers, and tells the windows no more than the action', async () => {
     const window = new BrowserWindow()
     await keys('key', 'v', 'key', 'ctrl+shift+v')
     await heard(2)
@@ -104,7 +104,7 @@ describe('on a display', () => {
     })
   })
 
-  it('ends a hold when the screen locks, and hears the first press afterwards', async () => {
+  test('ends a hold when the screen locks, and hears the first press afterwards', async () => {
     await keys('keydown', RIGHT_ALT)
     await heard(1)
     announcePower('lock-screen')
@@ -113,7 +113,7 @@ describe('on a display', () => {
     await heard(4)
   })
 
-  it.each([
+  test.each([
     ['gets another key', () => request('keybinding:setBindings', { actionId: 'dictation', bindings: [kb(VK.F1 + 8)] })],
     ['is switched off with all others', () => request('keybinding:setEnabled', { enabled: false })],
   ])('ends a hold whose action %s', async (_what, change) => {
@@ -124,7 +124,7 @@ describe('on a display', () => {
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
-  it('fires nothing while a page records a shortcut, until the page ends or is gone', async () => {
+  test('fires nothing while a page records a shortcut, until the page ends or is gone', async () => {
     const window = new BrowserWindow()
     await request('keybinding:beginCapture', undefined, { window })
     await keys('key', 'ctrl+shift+v', 'keydown', RIGHT_ALT, 'sleep', '0.1')
@@ -138,7 +138,7 @@ describe('on a display', () => {
     await heard(2)
   })
 
-  it('changes a shortcut at once, all or nothing', async () => {
+  test('changes a shortcut at once, all or nothing', async () => {
     const set = (bindings: unknown) => request('keybinding:setBindings', { actionId: 'command', bindings })
     const before = (await request('keybinding:getMap')).data
     const refusals = [
@@ -157,7 +157,7 @@ describe('on a display', () => {
     expect(events[0]).toMatchObject({ actionId: 'command', binding: kb(VK.F1 + 8) })
   })
 
-  it('keeps the suggestion keys from applications while a suggestion shows, and misses no press', async () => {
+  test('keeps the suggestion keys from applications while a suggestion shows, and misses no press', async () => {
     configSet('suggestionEnabled', true)
     service.setSuggestionCaptureActive(true)
     expect(pressShortcut('Control+Alt+Return')).toBe(true)
@@ -176,7 +176,7 @@ describe('on a display', () => {
     expect(pressShortcut('Control+Alt+Return')).toBe(false)
   })
 
-  it('waits until the modifiers are let go, and not for ever', async () => {
+  test('waits until the modifiers are let go, and not for ever', async () => {
     trackModifierKeys()
     await keys('keydown', LEFT_CTRL, 'sleep', '0.1')
     expect(await waitForModifiersReleased(30)).toBe(false)

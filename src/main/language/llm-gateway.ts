@@ -133,12 +133,8 @@ export class RoutedLlmGateway {
 let gateway: RoutedLlmGateway | undefined
 
 export function getLlmGateway(): RoutedLlmGateway {
-  gateway ??= createRoutedLlmGateway(defaultDeps())
+  gateway ??= new RoutedLlmGateway(defaultDeps())
   return gateway
-}
-
-export function createRoutedLlmGateway(dependencies: LlmGatewayDependencies): RoutedLlmGateway {
-  return new RoutedLlmGateway(dependencies)
 }
 
 function defaultDeps(): LlmGatewayDependencies {

@@ -1,5 +1,5 @@
 import koffi from 'koffi'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { getForegroundWindowInfo, getLastNativeInputTick, isForegroundKoreanIme } from './foreground-window.ts'
 
 type Answer = (...values: never[]) => unknown
@@ -53,7 +53,7 @@ beforeEach(() => {
   }
 })
 
-it('describes the foreground window', () => {
+test('describes the foreground window', () => {
   expect(getForegroundWindowInfo()).toEqual({
     hwnd: 77,
     title: '메모 – Code',
@@ -66,13 +66,13 @@ it('describes the foreground window', () => {
   expect(getForegroundWindowInfo()).toBeNull()
 })
 
-it('notices that a process id belongs to another program now', () => {
+test('notices that a process id belongs to another program now', () => {
   vi.advanceTimersByTime(10_000)
   path = 'C:\\Windows\\cmd.exe'
   expect(getForegroundWindowInfo()?.appName).toBe('cmd.exe')
 })
 
-it('asks the focused control for its input method, and the system for its last input', () => {
+test('asks the focused control for its input method, and the system for its last input', () => {
   expect(isForegroundKoreanIme()).toBe(true)
   windows.calls.SendMessageTimeoutW = () => 0
   expect(isForegroundKoreanIme()).toBe(true)

@@ -1,5 +1,5 @@
 import koffi from 'koffi'
-import { beforeEach, expect, it, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import {
   sendWin32Backspaces,
@@ -68,7 +68,7 @@ test.each([
   expect(sent()).toBe(keys)
 })
 
-it('calls nothing for nothing', () => {
+test('calls nothing for nothing', () => {
   expect([sendWin32Backspaces(-3), sendWin32UnicodeText(''), sendWin32UnicodeReplacement(0, '')]).toEqual([
     true,
     true,

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { POPUP_IDLE_DISMISS_MS, POPUP_NAV_KEYS, PopupNavigationController } from './popup-navigation.ts'
 
 function setUp({ held = [] as string[] } = {}) {
@@ -46,7 +46,7 @@ describe('PopupNavigationController', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
-  it.each<[string, (desk: ReturnType<typeof setUp>) => void]>([
+  test.each<[string, (desk: ReturnType<typeof setUp>) => void]>([
     ['a second press of the hotkey', ({ controller }) => controller.toggle('history')],
     ['a choice', ({ controller }) => controller.selectHistoryItem('text')],
     ['a dismissal by its page', ({ controller }) => controller.dismiss('history')],
@@ -78,7 +78,7 @@ describe('PopupNavigationController', () => {
     expect(desk.controller.owner).toBeUndefined()
   })
 
-  it('keeps the picker open while keys come and for clicks inside it', () => {
+  test('keeps the picker open while keys come and for clicks inside it', () => {
     const { controller, events, press } = setUp()
     controller.toggle('history')
     for (let second = 0; second < 30; second += 10) {
@@ -89,7 +89,7 @@ describe('PopupNavigationController', () => {
     expect(events).toEqual(['show history', 'history ArrowDown', 'history ArrowDown', 'history ArrowDown'])
   })
 
-  it('hands the keys over when the other picker opens', () => {
+  test('hands the keys over when the other picker opens', () => {
     const { controller, events, press, taken } = setUp()
     controller.toggle('history')
     vi.advanceTimersByTime(10_000)
@@ -102,7 +102,7 @@ describe('PopupNavigationController', () => {
     expect(events).toEqual(['show history', 'hide history', 'show command', 'command 3', 'hide history'])
   })
 
-  it('inserts a chosen entry once the picker has gone, and survives a failed insertion', async () => {
+  test('inserts a chosen entry once the picker has gone, and survives a failed insertion', async () => {
     const { controller, insertText, warn } = setUp()
     insertText.mockRejectedValueOnce(new Error('no window'))
     controller.show('history')
@@ -114,7 +114,7 @@ describe('PopupNavigationController', () => {
     expect(warn).toHaveBeenCalledWith('History popup insert failed: no window')
   })
 
-  it('works with the remaining keys when another program holds some', () => {
+  test('works with the remaining keys when another program holds some', () => {
     const { controller, warn, press, events } = setUp({ held: ['Escape'] })
     controller.show('command')
     press('Return')

@@ -6,7 +6,7 @@ import {
   isAllowedExternalUrl,
   isAppNavigationTarget,
   isAppOrigin,
-  parse,
+  parseAddress,
   redact,
 } from '../../shared/url-policy.ts'
 import { getLogger } from '../system/logger.ts'
@@ -15,7 +15,7 @@ import { pageServerAddress, windowPagesFolder } from './window-pages.ts'
 const log = getLogger('WindowContentsHardening')
 
 function appOrigins(): string[] {
-  const pageServer = parse(pageServerAddress())
+  const pageServer = parseAddress(pageServerAddress())
   return pageServer ? [FILE_ORIGIN, pageServer.origin] : [FILE_ORIGIN]
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { relativeTime } from './history-popup/relative-time.ts'
 import { levelFrom, nextBarHeights } from './recording-tip/level-bars.ts'
 import { Countdown } from './result-popup/countdown.ts'
@@ -11,7 +11,7 @@ const texts = {
   timeDaysAgo: '{{d}}d ago',
 }
 
-it.each([
+test.each([
   [-5 * MINUTE, 'just now'],
   [59_999, 'just now'],
   [MINUTE, '1m ago'],
@@ -24,7 +24,7 @@ it.each([
 })
 
 describe('recording tip', () => {
-  it('keeps its bars within their row whatever the level', () => {
+  test('keeps its bars within their row whatever the level', () => {
     let heights = Array(9).fill(2)
     for (let tick = 0; tick < 20; tick += 1) heights = nextBarHeights(heights, levelFrom(1.7), () => 0.999)
     expect(heights.map(Math.round)).toEqual([2, 11, 21, 22, 22, 22, 21, 11, 2])
@@ -36,7 +36,7 @@ describe('countdown of the result popup', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
-  it('goes on with the rest after a pause', () => {
+  test('goes on with the rest after a pause', () => {
     const onEnd = vi.fn()
     const countdown = new Countdown(onEnd)
     countdown.start(10_000)

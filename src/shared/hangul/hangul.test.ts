@@ -1,4 +1,4 @@
-import { describe, expect, it, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { decomposeHangul, isAllValidSyllables } from './jamo.ts'
 import { hangulToLatin, JAMO_TO_KEYS, KEY_TO_JAMO, latinToHangul } from './two-set-keyboard.ts'
 import { editDistance, scriptCounts, spellingDistance, tokenizeWords } from './words.ts'
@@ -28,7 +28,7 @@ describe('the two-set keyboard', () => {
     expect(hangulToLatin(text)).toBe(keys)
   })
 
-  it('gives every syllable back from its keys', () => {
+  test('gives every syllable back from its keys', () => {
     expect([KEY_TO_JAMO.size, JAMO_TO_KEYS.size]).toEqual([33, 51])
     for (let code = 0xac00; code <= 0xd7a3; code += 1) {
       const syllable = String.fromCharCode(code)
@@ -46,13 +46,13 @@ test.each([
   expect(editDistance([...a], [...b])).toBe(distance)
 })
 
-it('compares Hangul by jamo and Latin whatever its case', () => {
+test('compares Hangul by jamo and Latin whatever its case', () => {
   expect(decomposeHangul('값A')).toEqual(['ㄱ', 'ㅏ', 'ㅄ', 'a'])
   expect(spellingDistance('안녕', '안넝')).toBe(1)
   expect(spellingDistance('The', 'the')).toBe(0)
 })
 
-it('finds words with their places', () => {
+test('finds words with their places', () => {
   expect(tokenizeWords("don't github에 3시!")).toEqual([
     { text: "don't", start: 0, end: 5 },
     { text: 'github에', start: 6, end: 13 },

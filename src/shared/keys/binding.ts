@@ -98,6 +98,7 @@ function selfModifierOf(code: number): ModifierFlag | undefined {
   return OWN_FLAGS.get(code)
 }
 
+/** A keyboard binding; modifiers not given are off. */
 export function kb(code: number, modifiers: Partial<Record<ModifierFlag, boolean>> = {}): KeyBinding {
   return {
     device: 'keyboard',

@@ -1,4 +1,4 @@
-import { describe, expect, it, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { createDefaultBindingMap, detectBindingConflicts, KEYBINDING_ACTIONS } from './actions.ts'
 import { bindingKey, type KeyBinding, kb, MouseButton, normalizeBinding, VK } from './binding.ts'
 import { KEY_CATALOG, KEY_CATALOG_GROUP_ORDER } from './catalog.ts'
@@ -53,7 +53,7 @@ test.each<[KeyBinding | null, BindingPlatform, string]>([
 describe('the stored map', () => {
   const defaults = createDefaultBindingMap()
 
-  it.each([undefined, null, [], 'text'])('falls back to the defaults for %j', (stored) => {
+  test.each([undefined, null, [], 'text'])('falls back to the defaults for %j', (stored) => {
     expect(decodeKeyBindingMap(stored)).toEqual({
       map: defaults,
       repairedActions: KEYBINDING_ACTIONS.map(({ id }) => id),
@@ -61,7 +61,7 @@ describe('the stored map', () => {
     })
   })
 
-  it.each([
+  test.each([
     ['an emptied action', [], [], 'intact'],
     ['an unknown member', [{ ...kb(VK.F1), label: 'F1' }], [kb(VK.F1)], 'intact'],
     ['a flag of its own key', [kb(VK.AltRight, { alt: true })], [kb(VK.AltRight)], 'normalized'],

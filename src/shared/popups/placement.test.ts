@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import {
   type AnchorKind,
   asDipPoint,
@@ -36,7 +36,7 @@ const DESK = [PRIMARY, FINE_ON_THE_RIGHT, LEFT_AND_ABOVE]
 
 describe('placing the suggestion panel', () => {
   const at = (x: number, y: number) => ({ x, y })
-  it.each<[string, Rectangle | null, AnchorKind, Point, Point, 'up' | 'down']>([
+  test.each<[string, Rectangle | null, AnchorKind, Point, Point, 'up' | 'down']>([
     ['below a caret with room', rect(300, 200, 0, 20), 'caret', at(0, 0), at(300, 226), 'down'],
     ['above a caret near the taskbar', rect(300, 900, 0, 20), 'caret', at(0, 0), at(300, 656), 'up'],
     ['pushed left at the right edge', rect(1900, 200, 0, 20), 'caret', at(0, 0), at(1460, 226), 'down'],
@@ -56,13 +56,13 @@ describe('placing the suggestion panel', () => {
     expect(placement).toEqual({ ...expected, width: 460, maxHeight: 238, grow })
   })
 
-  it('stays on a screen that is too small for it', () => {
+  test('stays on a screen that is too small for it', () => {
     const tiny = { bounds: rect(-300, -200, 300, 200), scale: 1, physicalOrigin: { x: -300, y: -200 } }
     const placement = placeAnchoredPanel(portOver([tiny], { x: 0, y: 0 }), rect(-100, -100, 0, 20), 'caret', PANEL)
     expect(placement).toMatchObject({ x: -300, y: -200 })
   })
 
-  it.each([
+  test.each([
     ['up', 100, 638, 100],
     ['down', 100, 500, 100],
     ['down', 0, 500, 1],
@@ -75,7 +75,7 @@ describe('placing the suggestion panel', () => {
 })
 
 describe('placing a popup by the cursor', () => {
-  it.each<[string, Point, number, Point]>([
+  test.each<[string, Point, number, Point]>([
     ['above, centred', { x: 800, y: 600 }, 341, { x: 629, y: 470 }],
     ['below when at the top', { x: 800, y: 60 }, 320, { x: 640, y: 80 }],
     ['inside at the left edge', { x: 5, y: 600 }, 320, { x: 0, y: 470 }],
@@ -86,7 +86,7 @@ describe('placing a popup by the cursor', () => {
     expect(placeNearCursor(cursor, { width, height: 110 }, workArea)).toEqual(expected)
   })
 
-  it('keeps a popup that fits neither above nor below on the screen', () => {
+  test('keeps a popup that fits neither above nor below on the screen', () => {
     const workArea = rect(0, 0, 800, 500)
     expect(placeNearCursor({ x: 400, y: 250 }, { width: 380, height: 478 }, workArea)).toEqual({ x: 210, y: 22 })
     expect(placeNearCursor({ x: 400, y: 250 }, { width: 900, height: 600 }, workArea)).toEqual({ x: 0, y: 0 })

@@ -1,9 +1,9 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { THEME_KEYS } from './palettes.ts'
 import { buildPopupThemeCss, getPopupThemeVars, resolvePopupThemeKey } from './popup-theme.ts'
 
 describe('popup theme', () => {
-  it.each([
+  test.each([
     ['nord', false, 'nord'],
     ['auto', true, 'dark'],
     ['auto', false, 'light'],
@@ -16,7 +16,7 @@ describe('popup theme', () => {
     expect(resolvePopupThemeKey(mode, prefersDark)).toBe(expected)
   })
 
-  it('gives every theme the same complete set of variables', () => {
+  test('gives every theme the same complete set of variables', () => {
     const names = Object.keys(getPopupThemeVars('dark'))
     expect(names).toHaveLength(132)
     for (const theme of THEME_KEYS) {
@@ -26,7 +26,7 @@ describe('popup theme', () => {
     }
   })
 
-  it('writes one root rule', () => {
+  test('writes one root rule', () => {
     const lines = buildPopupThemeCss('dark').split('\n')
     expect(lines.slice(0, 2)).toEqual([':root {', '  --vy-bg-app: #0a0e1c;'])
     expect(lines.at(-1)).toBe('}')
