@@ -224,6 +224,15 @@ test('silence is an error without a record', async () => {
   expect(ports.keepFailedDictation).not.toHaveBeenCalled()
 })
 
+test('a microphone that delivers nothing is reported, not taken for a slip of the finger', async () => {
+  await dictate(0)
+  expect(payloadOf('session-cancelled')).toMatchObject({ reason: 'too-short' })
+  await press('dictation', 'pressed')
+  await vi.advanceTimersByTimeAsync(1000)
+  await press('dictation', 'released')
+  expect(payloadOf('error')).toMatchObject({ error: { code: ErrorCode.STTNoAudioData } })
+})
+
 test('the recording waits for an engine that is late, but not for ever', async () => {
   let ready = () => {}
   ports.speech.ensureReady = () => new Promise((resolve) => (ready = () => resolve()))

@@ -310,8 +310,9 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     if (routeUsesLlm(this.#ports.language.resolveRoute(run.actionId, null))) this.#captureSelection(run)
 
     if (run.audio.bytes === 0) {
-      log.info('No audio buffer, cancelling session')
-      this.#cancel(run, 'too-short')
+      // The press was long enough, so its speaker must hear why no text comes.
+      const message = 'No audio was recorded. Check your microphone and try again.'
+      this.#fail(run, new VyraError(ErrorCode.STTNoAudioData, message))
       return {}
     }
     if (run.sttReady) return { pending: this.#process(run) }
