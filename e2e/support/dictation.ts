@@ -61,6 +61,8 @@ export async function startDictation(recording: string, options: Options = {}): 
       window,
       logged,
       async speak() {
+        // The failure of an earlier dictation isn't this one's.
+        read = program.output().length
         await display.run('xdotool', 'keydown', DICTATION_KEY)
         const [[line]] = await Promise.all([
           logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
