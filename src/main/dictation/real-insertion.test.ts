@@ -134,6 +134,16 @@ describe('into a text field', () => {
     await until('the replacement', async () => (await value()) === '이건 the' || undefined)
   })
 
+  test('loses no key of a long text to an application that is busy', async () => {
+    const pid = Number((await xdotool('getactivewindow', 'getwindowpid')).stdout)
+    process.kill(pid, 'SIGSTOP')
+    setTimeout(() => process.kill(pid, 'SIGCONT'), 5000)
+    const text = LONG.slice(0, 1000)
+    await service.insertText(text, 'keyboard')
+    await until('all of it', async () => (await value()).length === text.length || undefined)
+    expect(await value()).toBe(text)
+  })
+
   test('types nothing into a window that has taken the focus', async () => {
     const target = getFocusedWindow()
     const other = spawn('xterm', ['-T', 'Other', '-e', 'cat'])

@@ -65,15 +65,15 @@ export function openX11Display() {
       return null
     },
 
-    /** Waits until the window's program has read all events sent so far; false when it can't be asked. */
-    async hasCaughtUp(focused: number, patienceMs = 2000): Promise<boolean> {
+    /** Waits until the window's program has read all events sent so far; null when it can't be asked. */
+    async hasCaughtUp(focused: number, patienceMs: number): Promise<boolean | null> {
       const ping = atom('_NET_WM_PING')
       const protocols = this.nearestProperty(focused, 'WM_PROTOCOLS')
-      if (!protocols?.value.length) return false
+      if (!protocols?.value.length) return null
       const known = Array.from({ length: protocols.value.length / 4 }, (_, index) =>
         protocols.value.readUInt32LE(index * 4),
       )
-      if (!known.includes(ping)) return false
+      if (!known.includes(ping)) return null
 
       const { window } = protocols
       const mask = Buffer.alloc(4)

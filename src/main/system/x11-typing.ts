@@ -2,10 +2,19 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { loadForeignFunctions } from './foreign-functions.ts'
 import { openX11Display } from './x11-display.ts'
 
+/**
+ * From here to the last one come only media keys and free ones. All are written at once, with one notice:
+ * at each, every program reads the whole keyboard again, and window managers stand still meanwhile.
+ */
+const FIRST_KEY = 136
 const RETURN_KEYSYM = 0xff0d
 const TAB_KEYSYM = 0xff09
 /** For programs that can't say when they have read their keys. */
 const READING_TIME_MS = 120
+/** A program that is busy for longer counts as hung. */
+const PATIENCE_MS = 30_000
+/** So many keys go out before the program is waited for and the focus is looked at again. */
+const KEYS_AT_ONCE = 200
 
 /**
  * Types any text on an X display, whatever the keyboard layout: keys that the layout leaves free get
@@ -18,22 +27,26 @@ export async function typeOnX11(text: string): Promise<void> {
   const target = display?.focusedWindow() ?? null
   const catchUp = async () => {
     keyboard.flush()
-    if (target === null || !(await display?.hasCaughtUp(target))) await pause(READING_TIME_MS)
+    const hasCaughtUp = target === null ? null : await display?.hasCaughtUp(target, PATIENCE_MS)
+    if (hasCaughtUp === false) throw new Error('the focused program does not read its keys')
+    if (!hasCaughtUp) await pause(READING_TIME_MS)
   }
   try {
     const characters = [...text.replace(/\r\n?/g, '\n')]
     for (const group of groupByDistinct(characters, keyboard.freeKeys.length)) {
       const keys = new Map([...new Set(group)].map((character, index) => [character, keyboard.freeKeys[index] ?? 0]))
-      for (const [character, key] of keys) keyboard.assign(key, keysymOf(character))
+      keyboard.assign(new Map([...keys].map(([character, key]) => [key, keysymOf(character)])))
       // Editors know the Enter key by its place.
       keys.set('\n', keyboard.returnKey)
       await catchUp()
-      if (display && display.focusedWindow() !== target) throw new Error('another window has taken the focus')
-      for (const character of group) keyboard.press(keys.get(character) ?? 0)
-      await catchUp()
+      for (let typed = 0; typed < group.length; typed += KEYS_AT_ONCE) {
+        if (display && display.focusedWindow() !== target) throw new Error('another window has taken the focus')
+        for (const character of group.slice(typed, typed + KEYS_AT_ONCE)) keyboard.press(keys.get(character) ?? 0)
+        await catchUp()
+      }
     }
   } finally {
-    for (const key of keyboard.freeKeys) keyboard.assign(key, 0)
+    keyboard.assign(new Map())
     keyboard.close()
     display?.close()
   }
@@ -61,6 +74,11 @@ function keysymOf(character: string): number {
   return codePoint < 0x100 ? codePoint : 0x1000000 + codePoint
 }
 
+/** Whether `keysymOf` may have answered it. */
+function isCharacter(keysym: number): boolean {
+  return (keysym >= 0x20 && keysym < 0x100) || keysym > 0x1000000 || keysym === TAB_KEYSYM
+}
+
 function openKeyboard() {
   const foreign = loadForeignFunctions()
   const x11 = foreign.load('libX11.so.6')
@@ -78,29 +96,42 @@ function openKeyboard() {
   const first = [0]
   const last = [0]
   x11.func('int XDisplayKeycodes(void *display, _Out_ int *first, _Out_ int *last)')(display, first, last)
-  const firstKey = first[0] ?? 0
-  const count = (last[0] ?? 0) - firstKey + 1
-  const widths = [0]
-  const mapping = x11.func(
+  const getMapping = x11.func(
     'void *XGetKeyboardMapping(void *display, unsigned char first, int count, _Out_ int *width)',
-  )(display, firstKey, count, widths)
-  const width = widths[0] ?? 0
-  const syms = Array.from<number | bigint>(foreign.decode(mapping, foreign.array('unsigned long', count * width)))
-  x11.func('int XFree(void *data)')(mapping)
-  const returnKey = firstKey + Math.floor(syms.findIndex((sym) => Number(sym) === RETURN_KEYSYM) / width)
-  const freeKeys = Array.from({ length: count }, (_, index) => index)
-    .filter((index) => syms.slice(index * width, (index + 1) * width).every((sym) => Number(sym) === 0))
-    .map((index) => firstKey + index)
+  )
+  const free = x11.func('int XFree(void *data)')
+  const readKeys = (from: number) => {
+    const count = (last[0] ?? 0) - from + 1
+    const widths = [0]
+    const mapping = getMapping(display, from, count, widths)
+    const width = widths[0] ?? 0
+    const signs: (number | bigint)[] = foreign.decode(mapping, foreign.array('unsigned long', count * width))
+    free(mapping)
+    return { count, width, signs: BigUint64Array.from(signs, BigInt) }
+  }
+  const firstKey = first[0] ?? 0
+  const all = readKeys(firstKey)
+  const returnKey = firstKey + Math.floor(all.signs.indexOf(BigInt(RETURN_KEYSYM)) / all.width)
+  const { count, width, signs } = readKeys(FIRST_KEY)
+  const freeKeys: number[] = []
+  for (let index = 0; index < count; index += 1) {
+    const key = signs.subarray(index * width, (index + 1) * width)
+    // A run that was ended while it typed has left its characters there.
+    if (key[0] === key[1] && isCharacter(Number(key[0])) && key.subarray(2).every((sign) => sign === 0n)) key.fill(0n)
+    if (key.every((sign) => sign === 0n)) freeKeys.push(FIRST_KEY + index)
+  }
 
   return {
     freeKeys,
     returnKey,
-    /** The same sign with and without Shift, so that a held Shift or Caps Lock changes nothing. */
-    assign(key: number, keysym: number): void {
-      const both = Buffer.alloc(16)
-      both.writeBigUInt64LE(BigInt(keysym), 0)
-      both.writeBigUInt64LE(BigInt(keysym), 8)
-      changeMapping(display, key, 2, both, 1)
+    /** The same sign with and without Shift, so that a held Shift or Caps Lock changes nothing. All others become free. */
+    assign(keysyms: Map<number, number>): void {
+      const changed = BigUint64Array.from(signs)
+      for (const [key, keysym] of keysyms) {
+        const place = (key - FIRST_KEY) * width
+        changed.fill(BigInt(keysym), place, place + 2)
+      }
+      changeMapping(display, FIRST_KEY, width, changed, count)
     },
     press(key: number): void {
       fakeKey(display, key, 1, 0)
