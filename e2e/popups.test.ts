@@ -17,8 +17,9 @@ beforeAll(async () => {
   const insert = database.prepare(
     "INSERT INTO history (id, original_text, mode, status, duration, word_count, created_at, updated_at, app_version) VALUES (?, ?, 'dictation', 'completed', 1, 1, ?, ?, '1')",
   )
-  for (const [age, text] of ['newest words', 'older words'].entries()) {
-    insert.run(text, text, Date.now() - age * 60_000, Date.now())
+  // The newest has no words: its recognition failed.
+  for (const [age, text] of ['', 'newest words', 'older words'].entries()) {
+    insert.run(`record ${age}`, text, Date.now() - age * 60_000, Date.now())
   }
   database.close()
 

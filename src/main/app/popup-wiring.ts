@@ -77,7 +77,7 @@ function createPopupNavigationController(): PopupNavigationController {
     windows: {
       history: {
         ...historyPicker,
-        show: () => showHistoryPicker(getHistoryService().list({ page: 0, pageSize: HISTORY_PICKER_ENTRIES }).entries),
+        show: () => showHistoryPicker(newestTexts()),
       },
       command: {
         ...commandPicker,
@@ -89,6 +89,12 @@ function createPopupNavigationController(): PopupNavigationController {
     applyCommandSelection,
     warn: (text) => log.warn(text),
   })
+}
+
+/** A dictation whose recognition failed has a record without words: nothing that could be inserted. */
+function newestTexts() {
+  const { entries } = getHistoryService().list({ page: 0, pageSize: HISTORY_PICKER_ENTRIES })
+  return entries.filter(({ polishedText, originalText }) => polishedText || originalText)
 }
 
 function applyCommandSelection({ id }: CommandChoice): void {
