@@ -95,6 +95,18 @@ test.each(['recording', 'thinking'])('Escape while %s ends it without a word', a
   expect((await newestRecord()).originalText).not.toBe('Never')
 })
 
+test('Escape that closes a picker leaves the dictation alone', async () => {
+  engine({ text: 'Still here.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 3000 }] })
+  await dictation.speak()
+  await press('key', 'ctrl+shift+v')
+  const picker = await dictation.program.popup('history-popup')
+  await until('the picker', () => picker.locator('#picker.is-shown').count())
+  await press('key', 'Escape')
+  await until('the picker to close', async () => (await picker.locator('#picker.is-shown').count()) === 0)
+  // The text window has pasted at the same keys.
+  await until('the text', async () => (await dictation.window.text()).endsWith('Still here.'))
+})
+
 test('when the engine dies, what was said is kept as a failed record, and the next dictation works', async () => {
   engine({ text: 'Lost?', faults: [{ path: '/transcribe', kind: 'crash', stays: true }] })
   await dictation.speak()

@@ -5,6 +5,7 @@ import { persistCompletedZaredSessionSafe } from '../dictation/session-persisten
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { commandPicker, historyPicker } from '../windows/pickers.ts'
 import { onPlainEscape } from './plain-escape.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 
@@ -25,7 +26,10 @@ export function initZaredMode(): void {
   dictation.on('text-inserted', () => tip.onTextInserted())
 
   shutdown.register({ name: 'zared-escape-hook', dispose: tryAcquireGlobalInputHook() })
-  onPlainEscape(() => dictation.requestEscape())
+  onPlainEscape(() => {
+    // There it closes the picker, and what was just said isn't meant.
+    if (!historyPicker.isVisible() && !commandPicker.isVisible()) dictation.requestEscape()
+  })
 
   dictation.on('session-started', () => {
     tip.onSessionStarted()
