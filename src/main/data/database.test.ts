@@ -1,4 +1,5 @@
 import { copyFileSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { Worker } from 'node:worker_threads'
 import Connection from 'better-sqlite3'
 import { getTableConfig, type SQLiteTable } from 'drizzle-orm/sqlite-core'
 import { expect, test, vi } from 'vitest'
@@ -87,6 +88,25 @@ test('an account whose database can’t be opened leaves the previous one open a
   expect(readdirSync(folder.path('users')).sort()).toEqual(['_local', 'ann', 'bob'])
   expect(heard).not.toHaveBeenCalled()
   end()
+})
+
+test('a database that a backup program has locked is waited for', async () => {
+  openForUser('ann')
+  openForUser('bob')
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const backup = new Worker(
+    `const { parentPort, workerData } = require('node:worker_threads')
+    const connection = require('better-sqlite3')(workerData)
+    connection.exec('BEGIN EXCLUSIVE')
+    parentPort.postMessage('locked')
+    setTimeout(() => connection.exec('COMMIT'), 500)`,
+    { eval: true, workerData: folder.path('users', 'ann', 'vyra.db') },
+  )
+  backup.once('message', () => resolve())
+  await promise
+  openForUser('ann')
+  expect(getCurrentUserId()).toBe('ann')
+  await backup.terminate()
 })
 
 test('a switch is told once, to everyone, and closing tells nothing', () => {

@@ -41,9 +41,12 @@ export function applySchema(connection: Connection): void {
   applySearchIndexSchema(connection)
 }
 
-/** In one transaction: a process killed halfway leaves all of a script or nothing. */
+/**
+ * In one transaction: a process killed halfway leaves all of a script or nothing. "Immediate", because only
+ * that waits while another process has the file locked; one that begins with reading fails at once.
+ */
 function applyScript(connection: Connection, script: string): void {
-  connection.transaction(() => connection.exec(script))()
+  connection.transaction(() => connection.exec(script)).immediate()
 }
 
 function migrate(connection: Connection): void {

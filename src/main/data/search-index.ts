@@ -26,9 +26,9 @@ export function applySearchIndexSchema(connection: Connection): void {
     const script = Object.entries(SEARCHED_COLUMNS)
       .map(([table, columns]) => searchTableScript(table, columns))
       .join('')
-    connection.transaction(() => connection.exec(script))()
+    connection.transaction(() => connection.exec(script)).immediate()
     const flag = connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG)
-    if (!flag) connection.transaction(() => backfill(connection))()
+    if (!flag) connection.transaction(() => backfill(connection)).immediate()
   } catch (thrown) {
     log.warn(`FTS5 search index setup skipped: ${causeOf(thrown)}`)
   }
