@@ -11,6 +11,8 @@ export const BYTES_PER_MS = 32
 export interface SessionRun {
   readonly id: string
   readonly actionId: DictationAction
+  /** By the clock that nobody sets: a corrected system time must not turn speech into a slip of the finger. */
+  readonly startedAt: number
   readonly controller: AbortController
   readonly audio: RecordedAudio
   stopRequested: boolean
@@ -32,6 +34,7 @@ export function createSessionRun(
   return {
     id,
     actionId,
+    startedAt: performance.now(),
     controller: new AbortController(),
     audio: new RecordedAudio(),
     stopRequested: false,

@@ -138,6 +138,15 @@ test('a press shorter than 700 ms is an accident; 700 ms is speech', async () =>
   expect(names()).toContain('session-completed')
 })
 
+test('a clock that is set back while someone speaks costs no words', async () => {
+  await press('dictation', 'pressed')
+  microphone.speak(1000)
+  await vi.advanceTimersByTimeAsync(1000)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  await press('dictation', 'released')
+  expect(names()).toContain('text-inserted')
+})
+
 test('a hundred rapid gestures of every kind leave nothing behind', async () => {
   microphone.startDelay = 30
   const gestures = [

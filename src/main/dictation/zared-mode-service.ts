@@ -282,7 +282,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   }
 
   #elapsed(): number {
-    return this.#session ? Date.now() - this.#session.startedAt : 0
+    return this.#run ? Math.round(performance.now() - this.#run.startedAt) : 0
   }
 
   /** Resolves once the microphone is released; `pending` is the work that goes on afterwards. */
