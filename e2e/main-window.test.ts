@@ -65,6 +65,8 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
 
   await row('dentist').click()
   await button('Edit').click()
+  await main.keyboard.type(' at noon')
+  expect(await main.getByRole('textbox', { name: 'Original' }).inputValue()).toBe('Call the dentist on Friday at noon')
   await main.getByPlaceholder('Title', { exact: true }).fill('Dentist')
   await main.getByRole('textbox', { name: 'Original' }).fill('Call the dentist on Monday')
   await button('Save').click()

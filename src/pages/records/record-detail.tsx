@@ -195,7 +195,12 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
   const [isSaving, setIsSaving] = useState(false)
   const field = entry.polishedText?.trim() ? 'polishedText' : 'originalText'
   const textArea = useRef<HTMLTextAreaElement>(null)
-  useEffect(() => textArea.current?.focus(), [])
+  useEffect(() => {
+    const area = textArea.current
+    area?.focus()
+    // What is typed or dictated now goes on where the text ends.
+    area?.setSelectionRange(area.value.length, area.value.length)
+  }, [])
   const save = async () => {
     setIsSaving(true)
     // Null crosses the bridge and clears the title; a missing field would leave it.
