@@ -100,11 +100,19 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
       if (isPassive) display.freeFromWindowManager(window)
       else if (options.frame === false || options.titleBarStyle === 'hidden') display.removeFrame(window)
       display.placeWindow(window, owner.getBounds())
-      if (isShown) display.showWindow(window)
+      if (isShown) showNow(page, window)
     } else {
       await fitPage(page, owner.getBounds())
     }
     return opened
+  }
+
+  function showNow(page: Body['page'], window: number): void {
+    if (!display) return
+    const { cutWindow, showWindow } = display
+    stopCutting()
+    if (options.transparent) stopCutting = cutToPaintedArea(page, (rows) => cutWindow(window, rows))
+    showWindow(window)
   }
 
   function followPage(opened: Body): void {
@@ -266,11 +274,8 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
       isShown = true
       then(({ page, window }) => {
         if (!window || !display) return
-        const { cutWindow } = display
-        stopCutting()
-        if (options.transparent) stopCutting = cutToPaintedArea(page, (rows) => cutWindow(window, rows))
         display.placeWindow(window, owner.getBounds())
-        display.showWindow(window)
+        showNow(page, window)
         display.placeWindow(window, owner.getBounds())
         if (isActivated && !isPassive) display.focusWindow(window)
       })

@@ -2,6 +2,7 @@ import { app, BrowserWindow, clipboard } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   callsOf,
+  crashPage,
   finishLoading,
   messagesTo,
   moveCursor,
@@ -10,7 +11,12 @@ import {
 } from '../../../desktop-stand-in/steering.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { historyPicker, showCommandPicker, showHistoryPicker } from './pickers.ts'
-import { sendAudioLevelToTip, showRecordingTipError, updateRecordingTipState } from './recording-tip.ts'
+import {
+  sendAudioLevelToTip,
+  showRecordingTip,
+  showRecordingTipError,
+  updateRecordingTipState,
+} from './recording-tip.ts'
 import { hideResultPopup, showResultPopup } from './result-popup.ts'
 
 app.on('window-all-closed', () => {})
@@ -128,4 +134,15 @@ test('the tip comes up for an error, and only then or for a recording', async ()
     { state: 'error', errorMessage: 'No microphone' },
     { state: 'error', errorMessage: 'Still none' },
   ])
+})
+
+test('a recording tip whose page crashes shows the recording again', async () => {
+  showRecordingTip('recording')
+  const window = onlyWindow()
+  await finishLoading(window)
+  crashPage(window)
+  await new Promise((resolve) => setImmediate(resolve))
+  await finishLoading(window)
+  const states = messagesTo(window).map(({ values }) => (values[0] as { state: string }).state)
+  expect(states).toEqual(['recording', 'recording'])
 })

@@ -9,8 +9,11 @@ const log = getLogger('WindowManager')
 
 const TIP_SIZE = { width: 320, height: 110 }
 
+let lastState: TipStatePayload | undefined
 const recordingTip = definePopup(() => ({ name: 'recording-tip', bounds: WINDOW_SIZE.RECORDING_TIP }), {
   onCreated: () => log.info('RecordingTip window created'),
+  // A new page would show nothing while the microphone goes on listening.
+  onPageGone: () => lastState && recordingTip.send('window:tipStateChanged', lastState),
 })
 
 type TipDetails = Partial<Omit<TipStatePayload, '_i18n' | 'state'>>
@@ -27,7 +30,8 @@ export function showRecordingTip(state: TipState, details?: TipDetails): void {
 /** Neither moves nor shows the tip. */
 export function updateRecordingTipState(state: TipState, details?: TipDetails): void {
   if (!recordingTip.peek()) return
-  recordingTip.send('window:tipStateChanged', { state, _i18n: getPopupI18nStrings(), ...details })
+  lastState = { state, _i18n: getPopupI18nStrings(), ...details }
+  recordingTip.send('window:tipStateChanged', lastState)
 }
 
 /** An error that ends a session before recording began has no tip on the screen yet: it brings one up. */
