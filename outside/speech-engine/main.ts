@@ -16,7 +16,12 @@ const { values: options } = parseArgs({
 const models = new Models(options['models-dir'])
 
 type Answer = { status?: number; body: Record<string, unknown> | string }
-type Request = { json(): Record<string, string>; form(): Map<string, Buffer> }
+interface Request {
+  json(): Record<string, string>
+  form(): Map<string, Buffer>
+  /** Aborted when nobody waits for the answer any more. */
+  caller: AbortSignal
+}
 
 const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
   'GET /health': () => ({ body: { status: 'ok', gpu: readScript().gpu ?? false } }),
@@ -65,11 +70,12 @@ async function transcribe(request: Request): Promise<Answer> {
   const pcm = form.get('audio') ?? Buffer.alloc(0)
   const duration = pcm.length / BYTES_PER_SECOND
   const script = readScript()
-  const text = form.get('partial')?.toString() === 'true' ? (script.partialText ?? script.text) : script.text
+  const isPartial = form.get('partial')?.toString() === 'true'
+  const text = isPartial ? (script.partialText ?? script.text) : script.text
   const whole = (content: string): Segment[] => [{ text: content, start: 0, end: duration, avg_logprob: -0.1 }]
   let segments: Segment[]
   if (text !== undefined) segments = text ? whole(text) : []
-  else if (canRecognise()) segments = await recognise(pcm)
+  else if (canRecognise()) segments = await recognise(pcm, isPartial, request.caller)
   else segments = whole(`The speech engine's stand-in got ${duration.toFixed(1)} seconds of audio.`)
   const asked = form.get('language')?.toString()
   return {
@@ -105,8 +111,11 @@ const server = createServer(async (message, reply) => {
   if (fault?.kind === 'hang') return
   if (fault?.kind === 'slow') await delay(fault.delayMs ?? 1_000)
   let answer: Answer
+  const caller = new AbortController()
+  reply.once('close', () => caller.abort())
   try {
     const request: Request = {
+      caller: caller.signal,
       json: () => JSON.parse(body.toString() || '{}'),
       form: () => readForm(body, message.headers['content-type'] ?? ''),
     }

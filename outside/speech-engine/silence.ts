@@ -1,0 +1,51 @@
+import { FRAME_BYTES, FRAME_SECONDS, frameEnergies } from './loudness.ts'
+
+/** What stays of a silence beside speech, for the faint ends of words. */
+const MARGIN_FRAMES = 15
+/** A microphone's silence has a sound of its own; a muted or padded recording's has none, which misleads. */
+const MUTE_DECIBELS = 10 * Math.log10(1 + FRAME_BYTES / 2)
+/** How far from the quietest to the loudest frames, in decibels, something counts as speech. */
+const SPEECH_LEVEL = 0.3
+
+export interface Condensed {
+  pcm: Buffer
+  /** Where a moment of the condensed audio was in the recording, in seconds. */
+  timeOf(moment: number): number
+}
+
+/** Shortens long silences: the recogniser judges a voice by the average of all that it hears. */
+export function withoutLongSilences(pcm: Buffer): Condensed {
+  const loudness = frameEnergies(pcm).map((energy) => 10 * Math.log10(1 + energy))
+  const sorted = loudness.toSorted()
+  const quiet = sorted[Math.floor(sorted.length * 0.05)] ?? 0
+  const loud = sorted[Math.floor(sorted.length * 0.95)] ?? 0
+  const threshold = quiet + SPEECH_LEVEL * (loud - quiet)
+
+  const kept: { from: number; to: number }[] = []
+  loudness.forEach((level, frame) => {
+    if (level <= Math.max(threshold, MUTE_DECIBELS)) return
+    const from = Math.max(0, frame - MARGIN_FRAMES)
+    const to = Math.min(loudness.length, frame + MARGIN_FRAMES + 1)
+    const last = kept.at(-1)
+    if (last && from <= last.to) last.to = to
+    else kept.push({ from, to })
+  })
+  const isMute = (frame: number) => (loudness[frame] ?? 0) <= MUTE_DECIBELS
+  for (const range of kept) {
+    while (isMute(range.from)) range.from++
+    while (isMute(range.to - 1)) range.to--
+  }
+  return {
+    pcm: Buffer.concat(kept.map(({ from, to }) => pcm.subarray(from * FRAME_BYTES, to * FRAME_BYTES))),
+    timeOf(moment) {
+      let removed = 0
+      let end = 0
+      for (const { from, to } of kept) {
+        if (moment / FRAME_SECONDS + removed < end) break
+        removed += from - end
+        end = to
+      }
+      return moment + removed * FRAME_SECONDS
+    },
+  }
+}
