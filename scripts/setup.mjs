@@ -33,7 +33,7 @@ const FOR_WINDOWS = [
 const FOR_SPEECH = [
   { debian: ['sox'], isThere: () => command('sox') },
   { debian: ['python3'], isThere: () => command('python3') },
-  { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_continuous', 'pocketsphinx') },
+  { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },
   { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },
 ]
 const FOR_TESTS = [
