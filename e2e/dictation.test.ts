@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { EngineScript } from '../outside/speech-engine/script.ts'
+import { TIMING } from '../src/shared/constants.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { DICTATION_KEY, type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
@@ -28,6 +29,8 @@ afterAll(async () => {
 })
 beforeEach(async () => {
   engine({ text: 'These words were spoken.' })
+  // A press soon after the last test's would make a double press of the two.
+  await new Promise((resolve) => setTimeout(resolve, TIMING.DOUBLE_PRESS_DURATION))
   await dictation.window.focus()
   await dictation.window.clear()
 })
