@@ -26,7 +26,16 @@ export async function openDisplay(size = '1400x900'): Promise<Display> {
   const manager = spawn('openbox', ['--sm-disable'], { env: environment, stdio: 'ignore' })
   const answer = async (program: string, ...values: string[]) =>
     (await run(program, values, { env: environment })).stdout.trim()
-  await until('a window manager', () => answer('xdotool', 'get_num_desktops').catch(() => undefined))
+  const stop = async () => {
+    await end(manager)
+    await end(server)
+  }
+  await until('a window manager', () => answer('xdotool', 'get_num_desktops').catch(() => undefined)).catch(
+    async (failure) => {
+      await stop()
+      throw failure
+    },
+  )
 
   return {
     name,
@@ -34,10 +43,7 @@ export async function openDisplay(size = '1400x900'): Promise<Display> {
     press: async (...keys) => void (await answer('xdotool', 'key', '--delay', '30', ...keys)),
     type: async (text) => void (await answer('xdotool', 'type', '--delay', '10', text)),
     screenshot: async (path) => void (await answer('import', '-window', 'root', path)),
-    async stop() {
-      await end(manager)
-      await end(server)
-    },
+    stop,
   }
 }
 
