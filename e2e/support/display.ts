@@ -17,7 +17,9 @@ export interface Display {
 }
 
 export async function openDisplay(size = '1400x900'): Promise<Display> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+  // Otherwise it starts anew whenever its only client leaves, and may drop the window manager that just arrives.
+  const lasting = '-noreset'
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', lasting], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const [number] = await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
