@@ -3,6 +3,7 @@ import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { countWords } from '../../shared/records/word-count.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { FailedDictation } from './dictation-ports.ts'
@@ -53,6 +54,7 @@ export async function keepFailedDictation({ session, errorCode, audioPath }: Fai
     wordCount: countWords(session.transcription),
     audioLocalPath: audioPath,
   })
+  safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
 }
 
 function recordOf(session: ZaredSession) {
