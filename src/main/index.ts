@@ -1,12 +1,11 @@
 import { resolve } from 'node:path'
 import { app } from 'electron'
 import { causeOf } from '../shared/errors.ts'
-import { AUTOSTART_ARG } from './app/auto-launch.ts'
 import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
 import { applyAppIdentity } from './app/identity.ts'
-import { getIsQuitting } from './app/lifecycle.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
+import { AUTOSTART_ARG, getIsQuitting } from './system/run-state.ts'
 import { runUpdateDialogPreview } from './unavailable/updates.ts'
 import { showMainWindow } from './windows/main-window.ts'
 

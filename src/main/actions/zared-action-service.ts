@@ -4,10 +4,10 @@ import { dialog } from 'electron'
 import type { ZaredActionHistoryEntry, ZaredActionPlan } from '../../shared/actions/voice-actions.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getMainWindow } from '../windows/main-window-reference.ts'
 import {
   ACTION_SYSTEM_PROMPT,
   isBlockedCommand,

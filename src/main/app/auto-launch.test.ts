@@ -2,7 +2,8 @@ import { app } from 'electron'
 import { expect, test } from 'vitest'
 import { callsOf, resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
-import { getAutoLaunchService, launchedAtLogin } from './auto-launch.ts'
+import { launchedAtLogin } from '../system/run-state.ts'
+import { getAutoLaunchService } from './auto-launch.ts'
 import { initConfigEffects } from './settings-effects.ts'
 
 test('the system follows the setting, and is asked as it was told', () => {

@@ -2,14 +2,9 @@ import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { AUTOSTART_ARG } from '../system/run-state.ts'
 
-export const AUTOSTART_ARG = '--autostart'
 const log = getLogger('AutoLaunchService')
-
-/** Whether the system started the program at login, so that it keeps in the background. */
-export function launchedAtLogin(args: readonly string[] = process.argv): boolean {
-  return args.includes(AUTOSTART_ARG)
-}
 
 /** Windows reports a registration only when it is asked with the arguments that it was made with. */
 function loginItemArgs(): string[] {

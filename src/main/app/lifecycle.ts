@@ -1,6 +1,7 @@
 import { app, BrowserWindow } from 'electron'
 import { getConfigService } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { setIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from './shutdown-registry.ts'
 
 /** One deadline for everything: the speech engine's own shutdown takes up to 3 s, the rest is for ending its process. */
@@ -9,18 +10,8 @@ const SHUTDOWN_TIMEOUT_MS = 4000
 const WINDOW_CLOSE_TIMEOUT_MS = 1000
 
 const log = getLogger('lifecycle')
-let isQuitting = false
 let isInstalled = false
 let isShutdownComplete = false
-
-/** Tells the main window whether a close is meant or only hides it to the tray. */
-export function getIsQuitting(): boolean {
-  return isQuitting
-}
-
-export function setIsQuitting(quitting: boolean): void {
-  isQuitting = quitting
-}
 
 /** Holds every quit until the registered resources are disposed. */
 export function setupLifecycle(): void {
@@ -30,7 +21,7 @@ export function setupLifecycle(): void {
   let windowTimer: NodeJS.Timeout | undefined
   app.on('before-quit', () => {
     log.info('[lifecycle] before-quit')
-    isQuitting = true
+    setIsQuitting(true)
     windowTimer ??= setTimeout(destroyRemainingWindows, WINDOW_CLOSE_TIMEOUT_MS)
   })
 

@@ -1,8 +1,8 @@
 import { app, Menu, nativeImage, Tray } from 'electron'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
+import { setIsQuitting } from '../system/run-state.ts'
 import { showMainWindow } from '../windows/main-window.ts'
-import { setIsQuitting } from './lifecycle.ts'
 
 const log = getLogger('TrayManager')
 /** Held here, because a tray that nothing refers to is collected and its icon vanishes. */

@@ -20,10 +20,10 @@ import type {
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { dictionary } from '../data/tables.ts'
-import { invalidateTranscriptGlossary } from '../dictation/transcript-glossary-service.ts'
+import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { getLogger } from '../system/logger.ts'
 import { getCloudSyncService } from '../unavailable/cloud-account.ts'
-import { getMainWindow } from '../windows/main-window-reference.ts'
+import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 const log = getLogger('DictionaryService')
 let isSaveDialogOpen = false

@@ -22,10 +22,10 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { anyContains } from '../data/like-pattern.ts'
 import { dictionary } from '../data/tables.ts'
-import { invalidateTranscriptGlossary } from '../dictation/transcript-glossary-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { exportDictionary, importDictionary } from './dictionary-files.ts'
+import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 const log = getLogger('DictionaryService')
 

@@ -1,6 +1,6 @@
 import { BrowserWindow } from 'electron'
 import type { BroadcastName, Channels, PayloadOf, Values } from '../../shared/ipc/contract.ts'
-import { getMainWindow } from '../windows/main-window-reference.ts'
+import { getMainWindow } from './main-window-reference.ts'
 
 type HeardBy<Receiver> = {
   [Name in BroadcastName]: Channels[Name] extends { to: Receiver } ? Name : never

@@ -1,10 +1,10 @@
 import { app, type BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
-import { setIsQuitting } from '../app/lifecycle.ts'
+import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { setIsQuitting } from '../system/run-state.ts'
 import { createMainWindow, showMainWindow } from './main-window.ts'
-import { getMainWindow } from './main-window-reference.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()

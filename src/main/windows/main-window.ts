@@ -1,14 +1,13 @@
 import { app, BrowserWindow, Menu, screen } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
-import { launchedAtLogin } from '../app/auto-launch.ts'
-import { getIsQuitting, setIsQuitting } from '../app/lifecycle.ts'
+import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
+import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { getIsQuitting, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { installApplicationMenu } from './application-menu.ts'
-import { getMainWindow, setMainWindow } from './main-window-reference.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
-import { bridgeScriptPath, loadWindowPage } from './window-pages.ts'
 
 /** A new window stays above all others this long, so that it isn't lost behind them. */
 const REVEAL_MS = 1000

@@ -2,11 +2,11 @@ import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from
 import { causeOf } from '../../shared/errors.ts'
 import { buildPopupThemeCss } from '../../shared/theme/popup-theme.ts'
 import { canSendToWindow } from '../ipc/broadcast.ts'
+import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { flushPopupMessages, holdPopupMessages } from './popup-messages.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
-import { bridgeScriptPath, loadWindowPage } from './window-pages.ts'
 
 export interface PopupWindowSpec {
   /** Chooses the page and tags its lines in the log. */

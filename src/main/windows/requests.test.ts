@@ -2,9 +2,9 @@ import { pathToFileURL } from 'node:url'
 import { app } from 'electron'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { callsOf, request, resetDesktop, tell } from '../../../desktop-stand-in/steering.ts'
+import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { createMainWindow } from './main-window.ts'
-import { getMainWindow } from './main-window-reference.ts'
 import { registerWindowHandlers } from './requests.ts'
 
 beforeAll(() => initInMemoryConfig())

@@ -1,6 +1,6 @@
 import { ErrorCode, ipcError } from '../../shared/errors.ts'
 import { handle, listen } from '../ipc/handle.ts'
-import { getMainWindow } from './main-window-reference.ts'
+import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { hideResultPopup } from './result-popup.ts'
 import { openExternalSafe } from './web-contents-hardening.ts'
 

@@ -1,38 +1,10 @@
-import { pathToFileURL } from 'node:url'
 import { type BrowserWindow, shell } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
-import {
-  FILE_ORIGIN,
-  isAllowedExternalUrl,
-  isAppNavigationTarget,
-  isAppOrigin,
-  parseAddress,
-  redact,
-} from '../../shared/url-policy.ts'
+import { isAllowedExternalUrl, isAppNavigationTarget, redact } from '../../shared/url-policy.ts'
+import { appOrigins, appRendererFileRoot } from '../ipc/trusted-sender.ts'
 import { getLogger } from '../system/logger.ts'
-import { pageServerAddress, windowPagesFolder } from './window-pages.ts'
 
 const log = getLogger('WindowContentsHardening')
-
-function appOrigins(): string[] {
-  const pageServer = parseAddress(pageServerAddress())
-  return pageServer ? [FILE_ORIGIN, pageServer.origin] : [FILE_ORIGIN]
-}
-
-function appRendererFileRoot(): string {
-  return `${pathToFileURL(windowPagesFolder()).href}/`
-}
-
-/** Whether the frame that sent a request shows one of the program's own pages. */
-export function isTrustedIpcSender(event: { senderFrame?: { url: string } | null }): boolean {
-  let url: string | undefined
-  try {
-    url = event.senderFrame?.url
-  } catch {
-    // A frame that has gone meanwhile can't say any more what it showed.
-  }
-  return typeof url === 'string' && isAppOrigin(url, appOrigins(), appRendererFileRoot())
-}
 
 function isAllowedAppNavigation(url: string): boolean {
   return isAppNavigationTarget(url, appOrigins(), appRendererFileRoot())

@@ -6,16 +6,16 @@ import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
-import { HAS_CAPTIONS, HAS_FILE_TRANSCRIPTION, hasPage } from '../shell/availability.ts'
+import { HAS_CAPTIONS, HAS_FILE_TRANSCRIPTION, hasPage } from '../navigation/availability.ts'
+import { useAppNavigation } from '../navigation/navigation.tsx'
+import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import {
   formatClockTime,
   formatDayLabel,
   formatDurationLong,
   getDateKey,
   recordModeLabelKey,
-} from '../shell/formatters.ts'
-import { useAppNavigation } from '../shell/navigation.tsx'
-import { openModelGuide, openSettings } from '../shell/window-events.ts'
+} from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { Page } from '../ui/page.tsx'

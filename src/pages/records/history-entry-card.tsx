@@ -1,7 +1,7 @@
 import { IconChevronDown, IconStarFilled } from '@tabler/icons-react'
 import { memo } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
-import { recordModeLabelKey } from '../shell/formatters.ts'
+import { recordModeLabelKey } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { RecordDetail } from './record-detail.tsx'
 import { recordPreview } from './record-text.ts'

@@ -12,7 +12,7 @@ import {
 } from '@tabler/icons-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
-import { formatDuration } from '../shell/formatters.ts'
+import { formatDuration } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { LinkButton } from '../ui/link-button.tsx'

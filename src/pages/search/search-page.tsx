@@ -9,7 +9,7 @@ import {
 } from '@tabler/icons-react'
 import { type KeyboardEvent, useState } from 'react'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
-import { useAppNavigation, useRouteRequest } from '../shell/navigation.tsx'
+import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
 import { IconButton } from '../ui/icon-button.tsx'

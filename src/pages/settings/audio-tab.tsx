@@ -1,5 +1,5 @@
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
-import { HAS_CAPTIONS } from '../shell/availability.ts'
+import { HAS_CAPTIONS } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionSettings } from './caption-settings.tsx'

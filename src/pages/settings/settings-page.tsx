@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
-import type { SettingsTabId } from '../shell/routes.ts'
+import type { SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { walkTabs } from '../ui/tab-keys.ts'

@@ -1,9 +1,9 @@
 import { MantineProvider } from '@mantine/core'
 import { useEffect } from 'react'
 import { desktopApi } from '../desktop-api.ts'
+import { AppNavigationProvider } from '../navigation/navigation.tsx'
 import { I18nProvider, type I18nStorage, isValidLocale, useI18n } from '../texts/i18n.tsx'
 import { NotifyProvider } from '../ui/notices.tsx'
-import { AppNavigationProvider } from './navigation.tsx'
 import { Shell } from './shell.tsx'
 import { useWindowTheme } from './use-window-theme.ts'
 

@@ -1,5 +1,5 @@
 import { type ComponentType, lazy } from 'react'
-import type { AppRoute } from './routes.ts'
+import type { AppRoute } from '../navigation/routes.ts'
 
 /** The pages that are fetched on first use. */
 export const PAGES: Partial<Record<AppRoute, ComponentType>> = {

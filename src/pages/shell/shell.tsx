@@ -2,17 +2,22 @@ import type { PartialOptions } from 'overlayscrollbars'
 import { OverlayScrollbarsComponent, type OverlayScrollbarsComponentRef } from 'overlayscrollbars-react'
 import { Suspense, useEffect, useRef, useState } from 'react'
 import { HomePage } from '../home/home-page.tsx'
+import { hasPage } from '../navigation/availability.ts'
+import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
+import { type AppRoute, DEFAULT_SETTINGS_TAB, PRIMARY_ROUTES, type SettingsTabId } from '../navigation/routes.ts'
+import {
+  OPEN_MODEL_GUIDE_EVENT,
+  OPEN_SETTINGS_EVENT,
+  openModelGuide,
+  readOpenSettingsTab,
+} from '../navigation/window-events.ts'
 import { isTypingTarget } from '../ui/typing-target.ts'
-import { hasPage } from './availability.ts'
-import { useAppNavigation, useRouteRequest } from './navigation.tsx'
 import { PageBoundary } from './page-boundary.tsx'
 import { PAGES, SettingsPage } from './pages.ts'
-import { type AppRoute, DEFAULT_SETTINGS_TAB, PRIMARY_ROUTES, type SettingsTabId } from './routes.ts'
 import classes from './shell.module.css'
 import { AppSidebar } from './sidebar.tsx'
 import { TitleBar } from './title-bar.tsx'
 import { VoiceAlert } from './voice-alert.tsx'
-import { OPEN_MODEL_GUIDE_EVENT, OPEN_SETTINGS_EVENT, openModelGuide, readOpenSettingsTab } from './window-events.ts'
 
 /** The scrollbar measures the page when it grows: once in a while is enough, and its text never changes direction. */
 const SCROLLING: PartialOptions = {

@@ -10,13 +10,13 @@ import {
   IconUsersGroup,
 } from '@tabler/icons-react'
 import type { ReactNode } from 'react'
+import { hasPage } from '../navigation/availability.ts'
+import { useAppNavigation } from '../navigation/navigation.tsx'
+import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
-import { hasPage } from './availability.ts'
-import { useAppNavigation } from './navigation.tsx'
-import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from './routes.ts'
 import classes from './shell.module.css'
 import { useLiveState, useModelServerStatus } from './use-live-state.ts'
 

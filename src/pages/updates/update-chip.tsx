@@ -1,6 +1,6 @@
 import { Tooltip } from '@mantine/core'
 import { IconCircleArrowDown, IconRefresh } from '@tabler/icons-react'
-import { openSettings } from '../shell/window-events.ts'
+import { openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './update-chip.module.css'
 import { updateChipMessage, useAppUpdateStatus } from './update-status.ts'

@@ -1,0 +1,16 @@
+export const AUTOSTART_ARG = '--autostart'
+let isQuitting = false
+
+/** Whether the system started the program at login, so that it keeps in the background. */
+export function launchedAtLogin(args: readonly string[] = process.argv): boolean {
+  return args.includes(AUTOSTART_ARG)
+}
+
+/** Tells the main window whether a close is meant or only hides it to the tray. */
+export function getIsQuitting(): boolean {
+  return isQuitting
+}
+
+export function setIsQuitting(quitting: boolean): void {
+  isQuitting = quitting
+}
