@@ -2,7 +2,7 @@ import { execFile, spawn } from 'node:child_process'
 import { shell } from 'electron'
 import type { ZaredActionName } from '../../shared/actions/voice-actions.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { getTextInsertService } from '../dictation/text-insert-service.ts'
+import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
 import { isSafeAppName, toSendKeys } from './action-plan.ts'
 

@@ -1,18 +1,18 @@
 import { registerZaredActionHandlers } from '../actions/requests.ts'
-import { registerContextHandlers } from '../dictation/context-requests.ts'
+import { registerAudioHandlers } from '../audio/requests.ts'
+import { registerZaredHandlers } from '../dictation/requests.ts'
+import { registerTemplateHandlers } from '../dictation-templates/requests.ts'
+import { registerDictionaryHandlers } from '../dictionary/requests.ts'
 import {
   registerChainHandlers,
   registerInstructionHandlers,
   registerZaredCommandHandlers,
-} from '../dictation/instruction-requests.ts'
-import { registerZaredHandlers } from '../dictation/requests.ts'
-import { registerTemplateHandlers } from '../dictation/template-requests.ts'
-import { registerDictionaryHandlers } from '../dictionary/requests.ts'
+} from '../instructions/requests.ts'
 import { registerKeyBindingHandlers } from '../keys/requests.ts'
 import { registerLLMHandlers } from '../language/requests.ts'
 import { registerHistoryHandlers, registerMemoHandlers, registerUnifiedSearchHandlers } from '../records/requests.ts'
+import { registerContextHandlers } from '../screen-context/requests.ts'
 import { registerConfigHandlers } from '../settings/requests.ts'
-import { registerAudioHandlers } from '../speech/audio-requests.ts'
 import { registerSTTHandlers } from '../speech/requests.ts'
 import { registerSupportHandlers } from '../support/requests.ts'
 import { getLogger } from '../system/logger.ts'

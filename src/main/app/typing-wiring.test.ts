@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { getTextInsertService } from '../dictation/text-insert-service.ts'
+import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import type { HookKeyEvent } from '../system/global-input-hook.ts'

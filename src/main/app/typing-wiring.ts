@@ -1,5 +1,5 @@
 import { app } from 'electron'
-import { getTextInsertService } from '../dictation/text-insert-service.ts'
+import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'

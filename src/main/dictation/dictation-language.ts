@@ -3,14 +3,14 @@ import {
   parseActiveInstructionIds,
 } from '../../shared/instructions/instruction-template.ts'
 import type { LlmAction } from '../../shared/language/types.ts'
+import { getChainService } from '../instructions/chain-service.ts'
+import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { buildInstructionInvocation, resolveTargetLanguage } from '../language/prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getChainService } from './chain-service.ts'
-import { getCustomInstructionService } from './custom-instruction-service.ts'
 import type { DictationLanguage } from './dictation-ports.ts'
 import { actionForHotkey, resolveZaredLlmRoute } from './dictation-route.ts'
 

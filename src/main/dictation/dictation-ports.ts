@@ -1,7 +1,7 @@
 import type { DictationAction, ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
+import type { AudioCaptureService } from '../audio/audio-capture-service.ts'
+import type { RecordingStore } from '../audio/recording-store.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
-import type { AudioCaptureService } from '../speech/audio-capture-service.ts'
-import type { RecordingStore } from '../speech/recording-store.ts'
 import type { ZaredLlmRoute } from './dictation-route.ts'
 
 /** What a dictation asks of the speech engines. */

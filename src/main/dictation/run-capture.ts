@@ -1,5 +1,5 @@
 import { causeOf } from '../../shared/errors.ts'
-import type { AudioCaptureService, CaptureStopReason } from '../speech/audio-capture-service.ts'
+import type { AudioCaptureService, CaptureStopReason } from '../audio/audio-capture-service.ts'
 import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('ZaredModeService')

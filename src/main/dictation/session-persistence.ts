@@ -3,11 +3,11 @@ import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { countWords } from '../../shared/records/word-count.ts'
+import { routeCompletedZaredText } from '../dictation-templates/voice-text-routing.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { FailedDictation } from './dictation-ports.ts'
-import { routeCompletedZaredText } from './voice-text-routing.ts'
 
 const log = getLogger('zared-persist')
 

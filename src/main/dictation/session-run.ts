@@ -1,5 +1,5 @@
 import type { DictationAction, ScreenContext } from '../../shared/dictation/session.ts'
-import { secureWipeAudioChunks, secureZeroBuffer } from '../speech/secure-memory.ts'
+import { secureWipeAudioChunks, secureZeroBuffer } from '../audio/secure-memory.ts'
 
 /** 16 kHz, 16-bit, mono. */
 export const BYTES_PER_MS = 32

@@ -9,7 +9,7 @@ import {
   VyraError,
 } from '../../shared/errors.ts'
 import type { AnswerOf, ArgumentOf, OneWayName, PayloadOf, RequestName } from '../../shared/ipc/contract.ts'
-import { isTrustedIpcSender } from '../ipc/trusted-sender.ts'
+import { isTrustedIpcSender } from './trusted-sender.ts'
 
 export interface FailureAnswer<Argument> {
   code: number

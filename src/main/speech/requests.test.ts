@@ -5,13 +5,13 @@ import { app, BrowserWindow } from 'electron'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { messagesTo, request, resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { ErrorCode } from '../../shared/errors.ts'
+import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
+import { disposeAudioHandlers, registerAudioHandlers } from '../audio/requests.ts'
+import { pcmToWav } from '../audio/wav.ts'
 import { setMainWindow } from '../ipc/main-window-reference.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
-import { getAudioCaptureService } from './audio-capture-service.ts'
-import { disposeAudioHandlers, registerAudioHandlers } from './audio-requests.ts'
-import { disposeLocalSTTServiceIfStarted } from './local-stt-service.ts'
+import { disposeLocalSTTServiceIfStarted } from '../speech-engine/local-stt-service.ts'
 import { registerSTTHandlers } from './requests.ts'
-import { pcmToWav } from './wav.ts'
 
 let folder: string
 let window: BrowserWindow

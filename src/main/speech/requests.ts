@@ -2,10 +2,10 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { RuntimeComponent } from '../../shared/speech/types.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { handle } from '../ipc/handle.ts'
+import { isRuntimeComponent } from '../runtime/runtime-index.ts'
+import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
-import { getLocalSTTService } from './local-stt-service.ts'
-import { isRuntimeComponent } from './runtime-index.ts'
-import { getRuntimeProvisioner } from './runtime-provisioner.ts'
+import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getSTTManager } from './stt-manager.ts'
 
 export function registerSTTHandlers(): void {

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import type { LocalSTTService } from '../speech-engine/local-stt-service.ts'
 import type { STTDriver } from './drivers/driver.ts'
-import type { LocalSTTService } from './local-stt-service.ts'
 import { STTManager } from './stt-manager.ts'
 
 const PCM = Buffer.alloc(2)

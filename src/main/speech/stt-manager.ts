@@ -12,11 +12,11 @@ import type {
   TranscriptionResult,
 } from '../../shared/speech/types.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
+import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { createCloudDrivers } from './drivers/cloud-drivers.ts'
 import type { STTDriver } from './drivers/driver.ts'
-import { getLocalSTTService, type LocalSTTService } from './local-stt-service.ts'
 
 /** Dictation's one action queue must not hang on a stalled fallback. */
 const LOCAL_FALLBACK_TIMEOUT_MS = 180_000

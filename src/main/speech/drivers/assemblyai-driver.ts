@@ -2,8 +2,8 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { BodyInit } from 'undici'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
+import { bufferToBody, createProbeWav, pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
-import { bufferToBody, createProbeWav, pcmToWav } from '../wav.ts'
 import {
   chosenLanguage,
   completeResult,

@@ -1,7 +1,7 @@
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
+import { bufferToBody, createProbeWav, pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
-import { bufferToBody, createProbeWav, pcmToWav } from '../wav.ts'
 import {
   chosenLanguage,
   completeResult,

@@ -7,9 +7,9 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../audio/wav.ts'
 import { getLogger } from '../../system/logger.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
-import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../wav.ts'
 
 /** Turns one finished recording into text through one cloud provider. */
 export interface STTDriver {

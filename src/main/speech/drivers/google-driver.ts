@@ -1,7 +1,7 @@
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
+import { createProbeWav, pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
-import { createProbeWav, pcmToWav } from '../wav.ts'
 import {
   chosenLanguage,
   completeResult,

@@ -6,9 +6,9 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
+import { createProbeWav, pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
-import { createProbeWav, pcmToWav } from '../wav.ts'
 import {
   chosenLanguage,
   completeResult,

@@ -7,10 +7,10 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
+import { pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
 import { type CloudSttGateway, createCloudSttGateway } from '../../unavailable/cloud-account.ts'
-import { pcmToWav } from '../wav.ts'
 import { chosenLanguage, type STTDriver, TEST_TIMEOUT_MS } from './driver.ts'
 
 const TIMEOUT_MS = 120_000

@@ -8,10 +8,10 @@ import type {
   TranscriptionResult,
   WhisperModelInfo,
 } from '../../shared/speech/types.ts'
+import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
+import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getRuntimeFileHolders } from './runtime-file-holders.ts'
-import { getRuntimeProvisioner } from './runtime-provisioner.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
 import {

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import type { Response } from 'undici'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { STTTranscribeOptions, TranscriptionResult } from '../../shared/speech/types.ts'
+import { transcriptionTimeoutMs } from '../audio/wav.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
-import { transcriptionTimeoutMs } from './wav.ts'
 
 /** For a load or an unload, and the least that a final transcription gets. */
 const ENGINE_REQUEST_TIMEOUT_MS = 120_000

@@ -2,6 +2,13 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { ScreenContextCapture } from '../../shared/dictation/screen-context.ts'
 import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import {
+  applyClipboardRestore,
+  captureClipboard,
+  planClipboardRestore,
+  shellClipboardPort,
+} from '../insertion/clipboard-snapshot.ts'
+import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
 import { createDefaultForegroundWindowPort, type ForegroundWindowPort } from '../system/foreground-application.ts'
@@ -10,13 +17,6 @@ import { getLogger } from '../system/logger.ts'
 import { sendWin32CopyChord } from '../system/send-input.ts'
 import { loadLibrary, prepareAutomation } from '../system/synthetic-keys.ts'
 import { isX11TerminalFocused } from '../system/x11-focus.ts'
-import {
-  applyClipboardRestore,
-  captureClipboard,
-  planClipboardRestore,
-  shellClipboardPort,
-} from './clipboard-snapshot.ts'
-import { getTextInsertService } from './text-insert-service.ts'
 
 const log = getLogger('ScreenContextService')
 

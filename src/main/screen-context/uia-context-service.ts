@@ -1,7 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { emptyFocusSnapshot, type FocusSnapshot, type FocusTextSource } from '../../shared/typing/focus-snapshot.ts'
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
-import { getLocalSTTService } from '../speech/local-stt-service.ts'
+import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('UiaContextService')

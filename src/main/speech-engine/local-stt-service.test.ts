@@ -6,11 +6,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { EngineScript } from '../../../outside/speech-engine/script.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
+import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
+import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { getSidecarCommand } from '../system/paths.ts'
 import { LocalSTTService } from './local-stt-service.ts'
-import { getRuntimeFileHolders } from './runtime-file-holders.ts'
-import { getRuntimeProvisioner } from './runtime-provisioner.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
 
 const SPEECH = Buffer.alloc(32_000, 1)

@@ -10,9 +10,9 @@ import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
 import { keepClipboardIn } from '../../../desktop-stand-in/clipboard.ts'
 import { end, until } from '../../../e2e/support/display.ts'
 import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
+import { ScreenContextService } from '../screen-context/screen-context-service.ts'
 import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
-import { ScreenContextService } from './screen-context-service.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })

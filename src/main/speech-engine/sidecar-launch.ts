@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarCommand, type SidecarLaunch } from '../system/paths.ts'
-import { getRuntimeProvisioner } from './runtime-provisioner.ts'
 
 const log = getLogger('SidecarLaunch')
 
