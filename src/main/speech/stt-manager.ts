@@ -109,7 +109,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
       return this.#transcribeLocally(pcm, options)
     }
     const config = this.getProviderConfig(provider)
-    const mayFallBack = configGet('sttFallbackToLocal') ?? true
+    const mayFallBack = configGet('sttFallbackToLocal')
     try {
       log.info(`Transcribing with cloud STT provider: ${provider} (model: ${config.modelId})`)
       return await driver.transcribe(pcm, options, config)

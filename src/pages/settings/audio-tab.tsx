@@ -1,3 +1,4 @@
+import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { HAS_CAPTIONS } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -5,7 +6,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionSettings } from './caption-settings.tsx'
 import { RowSelect, SettingNote, SettingRow, SettingsSection } from './setting-rows.tsx'
 import classes from './settings.module.css'
-import type { SettingsCopy, UpdateConfig, useMicrophoneTest } from './use-settings-data.ts'
+import type { UpdateConfig, useMicrophoneTest } from './use-settings-data.ts'
 
 const LOUD_LEVEL = 0.7
 
@@ -14,7 +15,7 @@ function clampMicMeterPercent(level: number): number {
 }
 
 interface AudioSettingsTabProps {
-  config: SettingsCopy
+  config: ConfigValues
   devices: readonly AudioDeviceInfo[]
   selectedDeviceId: string
   onSelectDevice: (deviceId: string) => void
@@ -80,7 +81,7 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
           control={(labelId) => (
             <RowSelect
               labelId={labelId}
-              value={config.insertMethod ?? 'clipboard'}
+              value={config.insertMethod}
               data={[
                 { value: 'clipboard', label: t('settings.insertClipboard') },
                 { value: 'keyboard', label: t('settings.insertKeyboard') },

@@ -1,9 +1,10 @@
 import type { CaptionAudioSource } from '../../shared/captions/captions.ts'
+import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { RowSelect, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
-import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
+import type { UpdateConfig } from './use-settings-data.ts'
 
 const SAME_AS_DICTATION = '__same__'
 
@@ -36,7 +37,7 @@ export function CaptionModelSelect({ value, models, onChange }: CaptionModelSele
 }
 
 interface CaptionSettingsProps {
-  config: SettingsCopy
+  config: ConfigValues
   models: readonly WhisperModelInfo[]
   onUpdateConfig: UpdateConfig
 }
@@ -55,7 +56,7 @@ export function CaptionSettings({ config, models, onUpdateConfig }: CaptionSetti
         control={(labelId) => (
           <RowSelect
             labelId={labelId}
-            value={config.captionAudioSource ?? 'mic'}
+            value={config.captionAudioSource}
             data={sources.map((value) => ({ value, label: t(`settings.captionSource.${value}`) }))}
             onChange={(value) => chooseSource(value as CaptionAudioSource)}
           />
@@ -69,7 +70,7 @@ export function CaptionSettings({ config, models, onUpdateConfig }: CaptionSetti
       <SwitchRow
         label={t('settings.captionRefine')}
         description={t('settings.captionRefine.desc')}
-        checked={config.captionRefineEnabled ?? true}
+        checked={config.captionRefineEnabled}
         onChange={(value) => onUpdateConfig('captionRefineEnabled', value)}
       />
     </SettingsSection>

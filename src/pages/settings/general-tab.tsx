@@ -5,6 +5,7 @@ import {
   type KeyBindingActionGroup,
   type KeyBindingMap,
 } from '../../shared/keys/actions.ts'
+import type { ConfigValues } from '../../shared/settings/config.ts'
 import { LOCALE_META, type LocaleCode } from '../../shared/texts/lookup.ts'
 import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -12,7 +13,7 @@ import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { KeyBindingField } from './key-binding-field.tsx'
 import { RowSelect, RowSwitch, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
-import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
+import type { UpdateConfig } from './use-settings-data.ts'
 
 const ACTION_GROUPS: readonly [KeyBindingActionGroup, string][] = [
   ['zared', 'keybinding.ui.sectionZared'],
@@ -31,7 +32,7 @@ const THEMES = {
 }
 
 interface GeneralSettingsTabProps {
-  config: SettingsCopy
+  config: ConfigValues
   /** Null until the map has arrived. */
   bindings: KeyBindingMap | null
   keybindingEnabled: boolean
@@ -75,7 +76,7 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
           control={(labelId) => (
             <RowSelect
               labelId={labelId}
-              value={config.theme ?? 'auto'}
+              value={config.theme}
               data={Object.entries(THEMES).map(([value, key]) => ({ value, label: t(`settings.theme.${key}`) }))}
               onChange={(theme) => onUpdateConfig('theme', theme)}
             />
@@ -97,25 +98,25 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
         <SwitchRow
           label={t('settings.closeToTray')}
           description={t('settings.closeToTray.desc')}
-          checked={config.closeToTray ?? true}
+          checked={config.closeToTray}
           onChange={(value) => onUpdateConfig('closeToTray', value)}
         />
         <SwitchRow
           label={t('settings.autoLaunch')}
           description={t('settings.autoLaunch.desc')}
-          checked={config.autoLaunch ?? false}
+          checked={config.autoLaunch}
           onChange={(value) => onUpdateConfig('autoLaunch', value)}
         />
         <SwitchRow
           label={t('settings.autoInsert')}
           description={t('settings.autoInsert.desc')}
-          checked={config.autoInsert ?? true}
+          checked={config.autoInsert}
           onChange={(value) => onUpdateConfig('autoInsert', value)}
         />
         <SwitchRow
           label={t('settings.soundEffects')}
           description={t('settings.soundEffects.desc')}
-          checked={config.soundEnabled ?? true}
+          checked={config.soundEnabled}
           onChange={(value) => onUpdateConfig('soundEnabled', value)}
         />
       </SettingsSection>

@@ -1,5 +1,5 @@
 import type { LlmModelInfo, LlmServerStatus } from '../../shared/language/types.ts'
-import type { ConfigValues } from '../../shared/settings/config.ts'
+import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
@@ -7,9 +7,9 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
 import type { ModelServer } from './use-model-server.ts'
-import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
+import type { UpdateConfig } from './use-settings-data.ts'
 
-const RECOMMENDED_OLLAMA_MODEL = 'gemma4:e4b'
+const RECOMMENDED_OLLAMA_MODEL = CONFIG_DEFAULTS.llmModelId
 const FALLBACK_OLLAMA_MODELS = ['llama3.2:3b', 'qwen2.5:3b']
 
 const ACTIONS: readonly ConfigValues['defaultLLMAction'][] = [
@@ -62,14 +62,14 @@ function formatModelSizeGb(bytes: number): number {
 }
 
 interface LlmSettingsTabProps {
-  config: SettingsCopy
+  config: ConfigValues
   server: ModelServer
   onUpdateConfig: UpdateConfig
 }
 
 export function LlmSettingsTab({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
   const { t } = useI18n()
-  const backend = config.llmBackend ?? 'local'
+  const backend = config.llmBackend
   const chooseBackend = (value: 'local' | 'online') => {
     onUpdateConfig('llmBackend', value)
     onUpdateConfig('appUsageMode', value)
@@ -178,7 +178,7 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
         control={(labelId) => (
           <RowText
             labelId={labelId}
-            value={config.ollamaServerUrl ?? 'http://127.0.0.1:11434'}
+            value={config.ollamaServerUrl}
             onChange={(value) => onUpdateConfig('ollamaServerUrl', value)}
           />
         )}
@@ -202,7 +202,7 @@ function OnlineRows({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'serve
         control={(labelId) => (
           <RowText
             labelId={labelId}
-            value={config.onlineApiUrl ?? 'http://127.0.0.1:5000'}
+            value={config.onlineApiUrl}
             onChange={(value) => onUpdateConfig('onlineApiUrl', value)}
           />
         )}
@@ -222,7 +222,7 @@ function PostProcessing({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 's
         control={(labelId) => (
           <RowSelect
             labelId={labelId}
-            value={config.defaultLLMAction ?? 'refine'}
+            value={config.defaultLLMAction}
             data={ACTIONS.map((value) => ({ value, label: t(`settings.action.${value}`) }))}
             onChange={(value) => onUpdateConfig('defaultLLMAction', value as ConfigValues['defaultLLMAction'])}
           />
@@ -234,7 +234,7 @@ function PostProcessing({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 's
         control={(labelId) => (
           <RowSelect
             labelId={labelId}
-            value={config.targetLanguage ?? 'English'}
+            value={config.targetLanguage}
             data={Object.entries(TARGET_LANGUAGES).map(([value, key]) => ({
               value,
               label: t(`settings.targetLanguage.${key}`),
@@ -246,7 +246,7 @@ function PostProcessing({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 's
       <SwitchRow
         label={t('settings.zaredCommands')}
         description={t('settings.zaredCommands.desc')}
-        checked={config.zaredCommandsEnabled ?? false}
+        checked={config.zaredCommandsEnabled}
         onChange={(enabled) => {
           onUpdateConfig('zaredCommandsEnabled', enabled)
           desktopApi.zaredCommand.setEnabled({ enabled }).catch(() => undefined)
@@ -255,7 +255,7 @@ function PostProcessing({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 's
       <SwitchRow
         label={t('settings.screenContext')}
         description={t('settings.screenContext.desc')}
-        checked={config.screenContextEnabled ?? false}
+        checked={config.screenContextEnabled}
         onChange={(enabled) => {
           onUpdateConfig('screenContextEnabled', enabled)
           desktopApi.context.setEnabled({ enabled }).catch(() => undefined)

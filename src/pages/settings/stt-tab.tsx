@@ -1,6 +1,7 @@
 import { Loader } from '@mantine/core'
 import { IconEye, IconEyeOff } from '@tabler/icons-react'
 import { useState } from 'react'
+import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { HAS_CAPTIONS, hasPage } from '../navigation/availability.ts'
@@ -9,7 +10,7 @@ import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionModelSelect } from './caption-settings.tsx'
 import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
-import type { SettingsCopy, UpdateConfig } from './use-settings-data.ts'
+import type { UpdateConfig } from './use-settings-data.ts'
 import { useSpeechEngine } from './use-speech-engine.ts'
 import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
 
@@ -27,11 +28,10 @@ const PROVIDER_DESC_KEYS: Record<string, string> = {
 const KEY_PLACEHOLDERS: Record<string, string> = { openai: 'sk-…', groq: 'gsk_…' }
 
 const LANGUAGES = ['auto', 'ko', 'en', 'ja', 'zh']
-const DEFAULT_MODEL = 'large-v3-turbo'
 const toMegabytes = (bytes: number) => Math.round(bytes / 1_000_000)
 
 interface STTTabProps {
-  config: SettingsCopy
+  config: ConfigValues
   updateConfig: UpdateConfig
 }
 
@@ -40,7 +40,7 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
   const provider = useSpeechProvider(config.sttProvider)
   const chooseProvider = (id: string) => {
     provider.choose(id)
-    updateConfig('sttProvider', id as NonNullable<SettingsCopy['sttProvider']>)
+    updateConfig('sttProvider', id as ConfigValues['sttProvider'])
   }
   const chooseLanguage = (language: string) => {
     updateConfig('sttLanguage', language)
@@ -74,7 +74,7 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
           control={(labelId) => (
             <RowSelect
               labelId={labelId}
-              value={config.sttLanguage ?? 'auto'}
+              value={config.sttLanguage}
               data={LANGUAGES.map((value) => ({ value, label: t(`settings.sttLang.${value}`) }))}
               onChange={chooseLanguage}
             />
@@ -132,7 +132,7 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
 function LocalEngineRows({ config, updateConfig }: STTTabProps) {
   const { t } = useI18n()
   const engine = useSpeechEngine()
-  const selectedId = config.sttModelId ?? DEFAULT_MODEL
+  const selectedId = config.sttModelId
   const selected = engine.models.find(({ id }) => id === selectedId)
   const chooseModel = (modelId: string) => {
     updateConfig('sttModelId', modelId)
@@ -231,7 +231,7 @@ function Diarization({ config, updateConfig }: STTTabProps) {
       <SwitchRow
         label={t('settings.diarization')}
         description={t('settings.diarizationHint')}
-        checked={config.diarizationEnabled ?? false}
+        checked={config.diarizationEnabled}
         onChange={(value) => updateConfig('diarizationEnabled', value)}
       />
       <SettingRow
@@ -241,7 +241,7 @@ function Diarization({ config, updateConfig }: STTTabProps) {
           <RowText
             labelId={labelId}
             type="password"
-            value={config.hfToken ?? ''}
+            value={config.hfToken}
             onChange={(value) => updateConfig('hfToken', value)}
           />
         )}
@@ -301,7 +301,7 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
           <SwitchRow
             label={t('settings.sttFallbackToLocal')}
             description={t('settings.sttFallbackToLocalHint')}
-            checked={config.sttFallbackToLocal ?? true}
+            checked={config.sttFallbackToLocal}
             onChange={(value) => updateConfig('sttFallbackToLocal', value)}
           />
         </>

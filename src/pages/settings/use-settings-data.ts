@@ -1,15 +1,14 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { ConfigValues } from '../../shared/settings/config.ts'
+import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 
-export type SettingsCopy = Partial<ConfigValues>
 export type UpdateConfig = <Key extends keyof ConfigValues>(key: Key, value: ConfigValues[Key]) => void
 
 /** What the settings screen reads when it opens. */
 export function useSettingsData() {
   const [isLoading, setIsLoading] = useState(true)
-  const [config, setConfig] = useState<SettingsCopy>({})
+  const [config, setConfig] = useState<ConfigValues>(CONFIG_DEFAULTS)
   const [keybindingEnabled, setKeybindingEnabled] = useState(true)
   const [appVersion, setAppVersion] = useState<string | null>(null)
   const [audioDevices, setAudioDevices] = useState<readonly AudioDeviceInfo[]>([])
@@ -20,7 +19,7 @@ export function useSettingsData() {
     const ignore = () => undefined
     Promise.all([desktopApi.config.getAll(), desktopApi.keybinding.isEnabled()])
       .then(([settings, enabled]) => {
-        if (settings.success) setConfig(settings.data as SettingsCopy)
+        if (settings.success) setConfig({ ...CONFIG_DEFAULTS, ...settings.data })
         if (enabled.success) setKeybindingEnabled(enabled.data)
       }, ignore)
       .finally(() => setIsLoading(false))
@@ -43,7 +42,7 @@ export function useSettingsData() {
     config,
     updateConfig,
     /** For settings that something else has stored already. */
-    adopt: (change: SettingsCopy) => setConfig((before) => ({ ...before, ...change })),
+    adopt: (change: Partial<ConfigValues>) => setConfig((before) => ({ ...before, ...change })),
     keybindingEnabled,
     toggleKeybinding(enabled: boolean) {
       setKeybindingEnabled(enabled)

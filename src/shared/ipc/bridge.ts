@@ -1,74 +1,47 @@
 import type { IPCResult } from '../errors.ts'
 import type { BroadcastChannel, OneWayChannel, RequestChannel } from './channel.ts'
-import { CHANNELS, type Channels, type Values } from './contract.ts'
+import { CHANNELS, type Channels, type Entry, type Values } from './contract.ts'
 
 type Unsubscribe = () => void
 
-type Member<Entry> =
-  Entry extends RequestChannel<infer Argument, infer Answer>
+type Member<Channel> = Channel extends { bridge: { takesOnly: infer Field } } & RequestChannel<
+  infer Argument,
+  infer Answer
+>
+  ? (value: Required<Argument>[Field & keyof Argument]) => Promise<IPCResult<Answer>>
+  : Channel extends RequestChannel<infer Argument, infer Answer>
     ? (...argument: Values<Argument>) => Promise<IPCResult<Answer>>
-    : Entry extends OneWayChannel<infer Payload>
+    : Channel extends OneWayChannel<infer Payload>
       ? (...payload: Values<Payload>) => void
-      : Entry extends BroadcastChannel<infer Payload>
+      : Channel extends BroadcastChannel<infer Payload>
         ? (callback: (payload: Payload) => void) => Unsubscribe
         : never
 
+type PathOf<Name, Channel> = Channel extends { bridge: { as: infer Path } }
+  ? Path
+  : Name extends `${infer Area}:${infer Verb}`
+    ? `${Area}.${Channel extends { kind: 'broadcast' } ? `on${Capitalize<Verb>}` : Verb}`
+    : never
+
 /** Channels that only popups send or hear have no place in the main window's bridge. */
-type InMainWindow = {
-  [Name in keyof Channels]: Channels[Name] extends { from: 'popup' } | { to: 'popup' } ? never : Name
-}[keyof Channels]
+type Members = {
+  [Name in keyof Channels as Channels[Name] extends { from: 'popup' } | { to: 'popup' }
+    ? never
+    : PathOf<Name, Channels[Name]>]: Member<Channels[Name]>
+}
 
-type MemberName<Name, Entry> = Name extends keyof typeof RENAMED
-  ? (typeof RENAMED)[Name][1]
-  : Name extends `${string}:${infer Verb}`
-    ? Entry extends { kind: 'broadcast' }
-      ? `on${Capitalize<Verb>}`
-      : Verb
-    : never
-type AreaName<Name> = Name extends keyof typeof RENAMED
-  ? (typeof RENAMED)[Name][0]
-  : Name extends `${infer Area}:${string}`
-    ? Area
-    : never
-type AllAreas = { [Name in InMainWindow as AreaName<Name>]: unknown }
-
-type Forwarded = {
-  [Area in keyof AllAreas]: {
-    [Name in InMainWindow as AreaName<Name> extends Area ? MemberName<Name, Channels[Name]> : never]: Member<
-      Channels[Name]
-    >
-  }
+/** Turns the members' paths into records within records. */
+type Tree<Flat> = {
+  [Head in keyof Flat as Head extends `${infer Area}.${string}` ? Area : Head]: Head extends `${infer Area}.${string}`
+    ? Tree<{ [Path in keyof Flat as Path extends `${Area}.${infer Rest}` ? Rest : never]: Flat[Path] }>
+    : Flat[Head]
 }
 
 /** What the main window's pages see as `desktopApi`. */
-export type DesktopApi = Omit<Forwarded, 'context' | 'rag' | 'zaredAction' | 'fileTranscription' | 'llm'> & {
+export type DesktopApi = Tree<Members> & {
   platform: string
-  llm: Omit<Forwarded['llm'], 'getPremiumStatus' | 'onPremiumFallback'> & {
-    premium: {
-      getStatus: Forwarded['llm']['getPremiumStatus']
-      onFallback: Forwarded['llm']['onPremiumFallback']
-    }
-  }
-  context: Omit<Forwarded['context'], 'capture'> & {
-    capture(captureSelectedText: boolean): ReturnType<Forwarded['context']['capture']>
-  }
-  rag: Omit<Forwarded['rag'], 'reindex'> & { reindex(documentId: string): ReturnType<Forwarded['rag']['reindex']> }
-  zaredAction: Omit<Forwarded['zaredAction'], 'setEnabled'> & {
-    setEnabled(enabled: boolean): ReturnType<Forwarded['zaredAction']['setEnabled']>
-  }
-  fileTranscription: Forwarded['fileTranscription'] & { getPathForFile(file: unknown): string }
+  fileTranscription: { getPathForFile(file: unknown): string }
 }
-
-/** The members whose area or name does not follow from the channel's. */
-const RENAMED = {
-  'llm:premium:getStatus': ['llm', 'getPremiumStatus'],
-  'llm:premium:fallback': ['llm', 'onPremiumFallback'],
-  'system-audio:enable-loopback': ['caption', 'enableLoopback'],
-  'system-audio:disable-loopback': ['caption', 'disableLoopback'],
-  'caption:systemAudioData': ['caption', 'sendSystemAudioData'],
-  'zaredConversation:ttsStarted': ['zaredConversation', 'onTTSStarted'],
-  'zaredConversation:ttsFinished': ['zaredConversation', 'onTTSFinished'],
-} as const
 
 /** What the shell offers a bridge script; handed in, so that the table can be tested without a window. */
 export interface BridgeTransport {
@@ -79,46 +52,39 @@ export interface BridgeTransport {
   pathForFile(file: unknown): string
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: members are built by name and typed by DesktopApi
-type Namespaces = Record<string, Record<string, any>>
+type Branch = { [name: string]: unknown }
 
 export function createDesktopApi(transport: BridgeTransport): DesktopApi {
-  const api: Namespaces = {}
-  for (const [name, entry] of Object.entries(CHANNELS)) {
-    const member = forwarder(transport, name, entry)
-    if (!member) continue
-    const [area, key] = placeOf(name, entry.kind === 'broadcast')
-    api[area] ??= {}
-    api[area][key] = member
+  const api: Branch = { platform: transport.platform }
+  const place = (path: string, member: unknown) => {
+    const names = path.split('.')
+    const last = names.pop() ?? ''
+    let branch = api
+    for (const name of names) {
+      branch[name] ??= {}
+      branch = branch[name] as Branch
+    }
+    branch[last] = member
   }
-
-  const { llm = {}, context = {}, rag = {}, zaredAction = {}, fileTranscription = {} } = api
-  llm.premium = { getStatus: llm.getPremiumStatus, onFallback: llm.onPremiumFallback }
-  delete llm.getPremiumStatus
-  delete llm.onPremiumFallback
-  const { capture } = context
-  context.capture = (captureSelectedText: boolean) => capture({ captureSelectedText })
-  const { addDocument, reindex } = rag
-  rag.addDocument = (document: unknown = {}) => addDocument(document)
-  rag.reindex = (documentId: string) => reindex({ documentId })
-  const { setEnabled } = zaredAction
-  zaredAction.setEnabled = (enabled: boolean) => setEnabled({ enabled })
-  fileTranscription.getPathForFile = (file: unknown) => transport.pathForFile(file)
-
-  return { platform: transport.platform, ...api } as unknown as DesktopApi
+  for (const [name, entry] of Object.entries<Entry>(CHANNELS)) {
+    const member = forwarder(transport, name, entry)
+    if (member) place(entry.bridge?.as ?? pathOf(name, entry), member)
+  }
+  place('fileTranscription.getPathForFile', (file: unknown) => transport.pathForFile(file))
+  return api as DesktopApi
 }
 
-function placeOf(name: string, isBroadcast: boolean): readonly [area: string, member: string] {
-  const renamed = RENAMED[name as keyof typeof RENAMED]
-  if (renamed) return renamed
+function pathOf(name: string, { kind }: Entry): string {
   const [area = '', verb = ''] = name.split(':')
-  return [area, isBroadcast ? `on${verb.charAt(0).toUpperCase()}${verb.slice(1)}` : verb]
+  return `${area}.${kind === 'broadcast' ? `on${verb.charAt(0).toUpperCase()}${verb.slice(1)}` : verb}`
 }
 
-function forwarder(transport: BridgeTransport, name: string, entry: (typeof CHANNELS)[keyof Channels]) {
+function forwarder(transport: BridgeTransport, name: string, entry: Entry) {
+  const { takesOnly, whenOmitted } = entry.bridge ?? {}
   switch (entry.kind) {
     case 'request':
-      return (argument?: unknown) => transport.request(name, argument)
+      return (argument: unknown = whenOmitted) =>
+        transport.request(name, takesOnly ? { [takesOnly]: argument } : argument)
     case 'one-way':
       return entry.from === 'page' && ((payload?: unknown) => transport.send(name, payload))
     case 'broadcast':

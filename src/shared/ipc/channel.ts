@@ -4,8 +4,6 @@
  */
 export interface RequestChannel<Argument, Answer> {
   readonly kind: 'request'
-  /** A popup may send the same name as a one-way message. */
-  readonly alsoFromPopup: boolean
   readonly types?: { argument: Argument; answer: Answer }
 }
 
@@ -23,11 +21,30 @@ export interface BroadcastChannel<Payload, To extends Receiver = Receiver> {
   readonly types?: { payload: Payload }
 }
 
+/** Where a page's way to a channel differs from `desktopApi.area.verb(argument)`. */
+export interface BridgeException {
+  /** The member's own path. */
+  readonly as?: string
+  /** The member takes the value of this one field, not the record around it. */
+  readonly takesOnly?: string
+  readonly whenOmitted?: unknown
+  /** A popup may send the request's name as a one-way message. */
+  readonly alsoFromPopup?: true
+  /** The channel's name among the constants of its area. */
+  readonly constant?: string
+}
+
+/** Puts an exception on the entry that it is about. */
+export function bridged<const Exception extends BridgeException, Entry>(
+  exception: Exception,
+  entry: Entry,
+): Entry & { readonly bridge: Exception } {
+  return { ...entry, bridge: exception }
+}
+
 /** A page asks, the main process answers with an `IPCResult<Answer>`. */
-export function request<Argument = void, Answer = void>(
-  options: { alsoFromPopup?: boolean } = {},
-): RequestChannel<Argument, Answer> {
-  return { kind: 'request', alsoFromPopup: options.alsoFromPopup ?? false }
+export function request<Argument = void, Answer = void>(): RequestChannel<Argument, Answer> {
+  return { kind: 'request' }
 }
 
 /** A page tells, nothing comes back. */
@@ -35,7 +52,18 @@ export function oneWay<Payload = void>(from: 'page' | 'popup'): OneWayChannel<Pa
   return { kind: 'one-way', from }
 }
 
-/** The main process tells its windows. */
-export function broadcast<Payload = void, To extends Receiver = Receiver>(to: To): BroadcastChannel<Payload, To> {
-  return { kind: 'broadcast', to }
+export function toMainWindow<Payload>(): BroadcastChannel<Payload, 'main'> {
+  return { kind: 'broadcast', to: 'main' }
+}
+
+export function toPopup<Payload>(): BroadcastChannel<Payload, 'popup'> {
+  return { kind: 'broadcast', to: 'popup' }
+}
+
+export function toMainWindowAndPopup<Payload>(): BroadcastChannel<Payload, 'main-and-popup'> {
+  return { kind: 'broadcast', to: 'main-and-popup' }
+}
+
+export function toAllWindows<Payload>(): BroadcastChannel<Payload, 'all'> {
+  return { kind: 'broadcast', to: 'all' }
 }

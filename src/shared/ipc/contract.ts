@@ -1,4 +1,4 @@
-import type { BroadcastChannel, OneWayChannel, RequestChannel } from './channel.ts'
+import type { BridgeException, BroadcastChannel, OneWayChannel, RequestChannel } from './channel.ts'
 import { appChannels } from './channels/app.ts'
 import { captionsChannels } from './channels/captions.ts'
 import { cloudChannels } from './channels/cloud.ts'
@@ -48,7 +48,7 @@ type NamesOf<Kind> = { [Name in keyof Channels]: Channels[Name] extends Kind ? N
 type AnyOf = { request: RequestChannel<any, any>; oneWay: OneWayChannel<any>; broadcast: BroadcastChannel<any> }
 
 export type RequestName = NamesOf<AnyOf['request']>
-export type OneWayName = NamesOf<AnyOf['oneWay']> | 'zared:cancelRecording'
+export type OneWayName = NamesOf<AnyOf['oneWay']> | NamesOf<{ bridge: { alsoFromPopup: true } }>
 export type BroadcastName = NamesOf<AnyOf['broadcast']>
 
 export type ArgumentOf<Name extends RequestName> =
@@ -76,6 +76,13 @@ type UnionToIntersection<Union> = (Union extends unknown ? (value: Union) => voi
 
 export const CHANNELS = Object.assign({}, ...Object.values(CONTRACT)) as Channels
 
+/** What every entry looks like once the compiler needn't tell its payload. */
+export type Entry = { readonly bridge?: BridgeException } & (
+  | RequestChannel<unknown, unknown>
+  | OneWayChannel<unknown>
+  | BroadcastChannel<unknown>
+)
+
 type UpperSnake<Text extends string> = Text extends `${infer First}${infer Rest}`
   ? First extends Lowercase<First>
     ? First extends ':' | '-'
@@ -83,8 +90,8 @@ type UpperSnake<Text extends string> = Text extends `${infer First}${infer Rest}
       : `${Uppercase<First>}${UpperSnake<Rest>}`
     : `_${First}${UpperSnake<Rest>}`
   : ''
-type KeyOf<Name> = Name extends 'meetingSummary:progress'
-  ? 'SUMMARY_PROGRESS'
+type KeyOf<Name, Entry> = Entry extends { bridge: { constant: infer Constant extends string } }
+  ? Constant
   : Name extends `${string}:${infer Verb}`
     ? UpperSnake<Verb>
     : never
@@ -93,12 +100,12 @@ type KeyOf<Name> = Name extends 'meetingSummary:progress'
 export const IPC_CHANNELS = Object.fromEntries(
   Object.entries(CONTRACT).map(([area, channels]) => [
     area,
-    Object.fromEntries(Object.keys(channels).map((name) => [keyOf(name), name])),
+    Object.fromEntries(Object.entries<Entry>(channels).map(([name, entry]) => [keyOf(name, entry), name])),
   ]),
-) as { [Area in keyof Areas]: { [Name in keyof Areas[Area] as KeyOf<Name>]: Name } }
+) as { [Area in keyof Areas]: { [Name in keyof Areas[Area] as KeyOf<Name, Areas[Area][Name]>]: Name } }
 
-function keyOf(name: string): string {
-  if (name === 'meetingSummary:progress') return 'SUMMARY_PROGRESS'
+function keyOf(name: string, { bridge }: Entry): string {
+  if (bridge?.constant) return bridge.constant
   return name
     .slice(name.indexOf(':') + 1)
     .replace(/[:-]/g, '_')

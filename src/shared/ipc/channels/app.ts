@@ -10,7 +10,7 @@ import type {
   TipStatePayload,
 } from '../../popups/payloads.ts'
 import type { SupportAnswer, SupportDiagnostics, SupportTicket, SupportTicketRequest } from '../../support/support.ts'
-import { broadcast, oneWay, request } from '../channel.ts'
+import { oneWay, request, toAllWindows, toPopup } from '../channel.ts'
 import type { DataChangedEvent } from '../data-changed.ts'
 
 export const appChannels = {
@@ -20,7 +20,7 @@ export const appChannels = {
     'window:maximize': oneWay('page'),
     'window:close': oneWay('page'),
     'window:hideResultPopup': oneWay('popup'),
-    'window:tipStateChanged': broadcast<TipStatePayload, 'popup'>('popup'),
+    'window:tipStateChanged': toPopup<TipStatePayload>(),
   },
   SYSTEM: {
     'system:getPlatform': request<void, string>(),
@@ -30,31 +30,31 @@ export const appChannels = {
   },
   POPUP_RESULT: {
     'result:measured': oneWay<PanelSize>('popup'),
-    'result:prepare': broadcast<ResultPreparePayload, 'popup'>('popup'),
-    'result:show': broadcast<ResultShowPayload, 'popup'>('popup'),
-    'result:copyFailed': broadcast<Empty, 'popup'>('popup'),
+    'result:prepare': toPopup<ResultPreparePayload>(),
+    'result:show': toPopup<ResultShowPayload>(),
+    'result:copyFailed': toPopup<Empty>(),
   },
   POPUP_HISTORY: {
     'history:itemSelected': oneWay<{ id: string; text: string }>('popup'),
     'history:popupDismissed': oneWay<Empty>('popup'),
-    'history:showItems': broadcast<HistoryPickerPayload, 'popup'>('popup'),
-    'history:show': broadcast<Empty, 'popup'>('popup'),
-    'history:hide': broadcast<Empty, 'popup'>('popup'),
-    'history:keyEvent': broadcast<{ key: PickerKey }, 'popup'>('popup'),
+    'history:showItems': toPopup<HistoryPickerPayload>(),
+    'history:show': toPopup<Empty>(),
+    'history:hide': toPopup<Empty>(),
+    'history:keyEvent': toPopup<{ key: PickerKey }>(),
   },
   POPUP_COMMAND: {
     'command:selected': oneWay<CommandChoice>('popup'),
     'command:dismissed': oneWay<Empty>('popup'),
-    'command:showItems': broadcast<CommandPickerPayload, 'popup'>('popup'),
-    'command:show': broadcast<Empty, 'popup'>('popup'),
-    'command:hide': broadcast<Empty, 'popup'>('popup'),
-    'command:keyEvent': broadcast<{ key: PickerKey }, 'popup'>('popup'),
+    'command:showItems': toPopup<CommandPickerPayload>(),
+    'command:show': toPopup<Empty>(),
+    'command:hide': toPopup<Empty>(),
+    'command:keyEvent': toPopup<{ key: PickerKey }>(),
   },
   CLIPBOARD: {
     'clipboard:copy': oneWay<string>('popup'),
   },
   APP: {
-    'app:dataChanged': broadcast<DataChangedEvent, 'all'>('all'),
+    'app:dataChanged': toAllWindows<DataChangedEvent>(),
   },
   SUPPORT: {
     'support:getDiagnostics': request<void, SupportDiagnostics>(),

@@ -7,7 +7,7 @@ import type {
 } from '../../captions/captions.ts'
 import type { Empty } from '../../popups/payloads.ts'
 import type { PopupI18nStrings } from '../../popups/texts.ts'
-import { broadcast, oneWay, request } from '../channel.ts'
+import { bridged, oneWay, request, toMainWindow, toMainWindowAndPopup, toPopup } from '../channel.ts'
 
 export const captionsChannels = {
   CAPTION: {
@@ -16,26 +16,24 @@ export const captionsChannels = {
     'caption:getState': request<void, CaptionState>(),
     'caption:setConfig': request<Partial<CaptionOverlayConfig>>(),
     'caption:getConfig': request<void, CaptionOverlayConfig>(),
-    'caption:systemAudioData': oneWay<Uint8Array>('page'),
-    'caption:segment': broadcast<CaptionSegment, 'main-and-popup'>('main-and-popup'),
-    'caption:segmentUpdated': broadcast<CaptionSegmentUpdate, 'main-and-popup'>('main-and-popup'),
-    'caption:delta': broadcast<CaptionDelta, 'main-and-popup'>('main-and-popup'),
-    'caption:stateChanged': broadcast<{ state: CaptionState; _i18n?: PopupI18nStrings }, 'main-and-popup'>(
-      'main-and-popup',
-    ),
-    'caption:startSystemAudio': broadcast<Empty, 'main'>('main'),
-    'caption:stopSystemAudio': broadcast<Empty, 'main'>('main'),
-    'caption:config': broadcast<CaptionOverlayConfig, 'popup'>('popup'),
+    'caption:systemAudioData': bridged({ as: 'caption.sendSystemAudioData' }, oneWay<Uint8Array>('page')),
+    'caption:segment': toMainWindowAndPopup<CaptionSegment>(),
+    'caption:segmentUpdated': toMainWindowAndPopup<CaptionSegmentUpdate>(),
+    'caption:delta': toMainWindowAndPopup<CaptionDelta>(),
+    'caption:stateChanged': toMainWindowAndPopup<{ state: CaptionState; _i18n?: PopupI18nStrings }>(),
+    'caption:startSystemAudio': toMainWindow<Empty>(),
+    'caption:stopSystemAudio': toMainWindow<Empty>(),
+    'caption:config': toPopup<CaptionOverlayConfig>(),
   },
   SYSTEM_AUDIO: {
-    'system-audio:enable-loopback': request(),
-    'system-audio:disable-loopback': request(),
+    'system-audio:enable-loopback': bridged({ as: 'caption.enableLoopback' }, request()),
+    'system-audio:disable-loopback': bridged({ as: 'caption.disableLoopback' }, request()),
   },
   POPUP_CAPTION: {
     'captionPopup:setInteractive': oneWay<boolean>('popup'),
     'captionPopup:dragStart': oneWay('popup'),
     'captionPopup:dragEnd': oneWay('popup'),
     'captionPopup:resetPosition': oneWay('popup'),
-    'caption:hide': broadcast<Empty, 'popup'>('popup'),
+    'caption:hide': toPopup<Empty>(),
   },
 } as const

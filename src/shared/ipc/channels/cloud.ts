@@ -1,5 +1,5 @@
 import type { CloudSyncState, CloudUser, SyncRunSummary } from '../../cloud/cloud-account.ts'
-import { broadcast, request } from '../channel.ts'
+import { request, toAllWindows } from '../channel.ts'
 
 export const cloudChannels = {
   CLOUD_SYNC: {
@@ -8,9 +8,9 @@ export const cloudChannels = {
     'cloudSync:signOut': request<void, CloudSyncState>(),
     'cloudSync:pushAll': request<void, SyncRunSummary>(),
     'cloudSync:pullAll': request<void, SyncRunSummary>(),
-    'cloudSync:authChanged': broadcast<{ user: CloudUser | null }, 'all'>('all'),
-    'cloudSync:syncProgress': broadcast<{ current: number; total: number; table: string }, 'all'>('all'),
-    'cloudSync:syncComplete': broadcast<SyncRunSummary, 'all'>('all'),
-    'cloudSync:syncError': broadcast<{ error: string }, 'all'>('all'),
+    'cloudSync:authChanged': toAllWindows<{ user: CloudUser | null }>(),
+    'cloudSync:syncProgress': toAllWindows<{ current: number; total: number; table: string }>(),
+    'cloudSync:syncComplete': toAllWindows<SyncRunSummary>(),
+    'cloudSync:syncError': toAllWindows<{ error: string }>(),
   },
 } as const

@@ -1,5 +1,5 @@
 import type { ConversationMessage, ConversationSessionInfo } from '../../conversation/conversation.ts'
-import { broadcast, request } from '../channel.ts'
+import { bridged, request, toMainWindow } from '../channel.ts'
 
 export const conversationChannels = {
   ZARED_CONVERSATION: {
@@ -13,13 +13,13 @@ export const conversationChannels = {
     'zaredConversation:finishListening': request(),
     'zaredConversation:getRealtimeToken': request<unknown, unknown>(),
     'zaredConversation:replayMessage': request<unknown, unknown>(),
-    'zaredConversation:stateChanged': broadcast<ConversationSessionInfo, 'main'>('main'),
-    'zaredConversation:userMessage': broadcast<unknown>('main'),
-    'zaredConversation:assistantDelta': broadcast<unknown>('main'),
-    'zaredConversation:assistantMessage': broadcast<unknown>('main'),
-    'zaredConversation:ttsStarted': broadcast<unknown>('main'),
-    'zaredConversation:ttsFinished': broadcast<unknown>('main'),
-    'zaredConversation:error': broadcast<unknown>('main'),
-    'zaredConversation:audioLevel': broadcast<unknown>('main'),
+    'zaredConversation:stateChanged': toMainWindow<ConversationSessionInfo>(),
+    'zaredConversation:userMessage': toMainWindow<unknown>(),
+    'zaredConversation:assistantDelta': toMainWindow<unknown>(),
+    'zaredConversation:assistantMessage': toMainWindow<unknown>(),
+    'zaredConversation:ttsStarted': bridged({ as: 'zaredConversation.onTTSStarted' }, toMainWindow<unknown>()),
+    'zaredConversation:ttsFinished': bridged({ as: 'zaredConversation.onTTSFinished' }, toMainWindow<unknown>()),
+    'zaredConversation:error': toMainWindow<unknown>(),
+    'zaredConversation:audioLevel': toMainWindow<unknown>(),
   },
 } as const

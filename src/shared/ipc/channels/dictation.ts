@@ -11,7 +11,7 @@ import type {
 } from '../../dictation/templates.ts'
 import type { ZaredCommandKeyword, ZaredCommandRule } from '../../dictation/zared-command-policy.ts'
 import type { CustomInstruction, InstructionDraft } from '../../instructions/instruction-policy.ts'
-import { broadcast, request } from '../channel.ts'
+import { bridged, request, toMainWindow, toPopup } from '../channel.ts'
 
 /** The changed fields stand beside the id, or all in `data`. */
 type InstructionUpdate = { id: string } & (Partial<InstructionDraft> | { data: Partial<InstructionDraft> })
@@ -20,12 +20,12 @@ export const dictationChannels = {
   ZARED: {
     'zared:startRecording': request<{ sessionId?: string } | undefined, { sessionId: string }>(),
     'zared:stopRecording': request<{ sessionId?: string } | undefined, StoppedRecording>(),
-    'zared:cancelRecording': request<unknown>({ alsoFromPopup: true }),
+    'zared:cancelRecording': bridged({ alsoFromPopup: true }, request<unknown>()),
     'zared:getState': request<void, ZaredStateSnapshot>(),
     'zared:setMode': request<unknown>(),
     'zared:getMode': request<void, DictationMode>(),
-    'zared:error': broadcast<ZaredErrorEvent, 'main'>('main'),
-    'zared:audioLevel': broadcast<{ level: number }, 'popup'>('popup'),
+    'zared:error': toMainWindow<ZaredErrorEvent>(),
+    'zared:audioLevel': toPopup<{ level: number }>(),
   },
   ZARED_COMMAND: {
     'zaredCommand:getAll': request<void, ZaredCommandRule[]>(),
@@ -34,7 +34,10 @@ export const dictationChannels = {
     'zaredCommand:isEnabled': request<void, boolean>(),
   },
   CONTEXT: {
-    'context:capture': request<{ captureSelectedText?: boolean }, ScreenContextCapture>(),
+    'context:capture': bridged(
+      { takesOnly: 'captureSelectedText' },
+      request<{ captureSelectedText?: boolean }, ScreenContextCapture>(),
+    ),
     'context:setEnabled': request<{ enabled: boolean }>(),
     'context:isEnabled': request<void, boolean>(),
   },
@@ -44,7 +47,7 @@ export const dictationChannels = {
     'chain:update': request<{ id: string; name?: string; steps?: LlmChainStep[] }, LlmChain>(),
     'chain:delete': request<{ id: string }>(),
     'chain:execute': request<{ chainId: string; text: string }, ChainResult>(),
-    'chain:progress': broadcast<ChainProgress, 'main'>('main'),
+    'chain:progress': toMainWindow<ChainProgress>(),
   },
   DICTATION_TEMPLATE: {
     'dictationTemplate:getAll': request<void, DictationTemplate[]>(),
@@ -55,20 +58,20 @@ export const dictationChannels = {
     'dictationTemplate:cancelSession': request(),
     'dictationTemplate:getSessionState': request<void, TemplateSessionState | null>(),
     'dictationTemplate:setFieldValue': request<{ fieldId: string; value: string }>(),
-    'dictationTemplate:sessionStateChanged': broadcast<TemplateSessionState | null, 'main'>('main'),
-    'dictationTemplate:fieldCompleted': broadcast<TemplateFieldCompleted, 'main'>('main'),
-    'dictationTemplate:sessionCompleted': broadcast<TemplateSessionCompleted, 'main'>('main'),
+    'dictationTemplate:sessionStateChanged': toMainWindow<TemplateSessionState | null>(),
+    'dictationTemplate:fieldCompleted': toMainWindow<TemplateFieldCompleted>(),
+    'dictationTemplate:sessionCompleted': toMainWindow<TemplateSessionCompleted>(),
   },
   ZARED_ACTION: {
     'zaredAction:execute': request<{ text: string }>(),
     'zaredAction:getPresets': request<void, ZaredActionPreset[]>(),
     'zaredAction:getHistory': request<void, ZaredActionHistoryEntry[]>(),
     'zaredAction:clearHistory': request(),
-    'zaredAction:setEnabled': request<{ enabled: boolean }>(),
+    'zaredAction:setEnabled': bridged({ takesOnly: 'enabled' }, request<{ enabled: boolean }>()),
     'zaredAction:isEnabled': request<void, boolean>(),
-    'zaredAction:actionPlanned': broadcast<{ plan: ZaredActionPlan; userText: string }, 'main'>('main'),
-    'zaredAction:actionExecuted': broadcast<{ plan: ZaredActionPlan; success: true }, 'main'>('main'),
-    'zaredAction:actionError': broadcast<{ message: string; userText: string }, 'main'>('main'),
+    'zaredAction:actionPlanned': toMainWindow<{ plan: ZaredActionPlan; userText: string }>(),
+    'zaredAction:actionExecuted': toMainWindow<{ plan: ZaredActionPlan; success: true }>(),
+    'zaredAction:actionError': toMainWindow<{ message: string; userText: string }>(),
   },
   INSTRUCTION: {
     'instruction:getAll': request<void, CustomInstruction[]>(),
@@ -79,6 +82,6 @@ export const dictationChannels = {
     'instruction:reorder': request<{ ids: string[] }>(),
   },
   ZARED_PARTIAL: {
-    'zared:partialTranscript': broadcast<{ text: string }, 'popup'>('popup'),
+    'zared:partialTranscript': toPopup<{ text: string }>(),
   },
 } as const

@@ -6,7 +6,7 @@ import type {
   KeyBindingValidateReply,
   SetBindingsRequest,
 } from '../../keys/requests.ts'
-import { broadcast, request } from '../channel.ts'
+import { request, toAllWindows } from '../channel.ts'
 
 export const keysChannels = {
   KEYBINDING: {
@@ -20,7 +20,7 @@ export const keysChannels = {
     /** While a page records a shortcut, pressing it must not fire the action that has it now. */
     'keybinding:beginCapture': request(),
     'keybinding:endCapture': request(),
-    'keybinding:triggered': broadcast<KeyBindingTriggerNotice, 'all'>('all'),
-    'keybinding:changed': broadcast<KeyBindingChangedEvent, 'all'>('all'),
+    'keybinding:triggered': toAllWindows<KeyBindingTriggerNotice>(),
+    'keybinding:changed': toAllWindows<KeyBindingChangedEvent>(),
   },
 } as const

@@ -1,15 +1,15 @@
 import type { RagDocument, RagStateInfo } from '../../knowledge/knowledge-state.ts'
-import { broadcast, request } from '../channel.ts'
+import { bridged, request, toMainWindow } from '../channel.ts'
 
 export const knowledgeChannels = {
   RAG: {
-    'rag:addDocument': request<unknown, unknown>(),
+    'rag:addDocument': bridged({ whenOmitted: {} }, request<unknown, unknown>()),
     'rag:removeDocument': request<unknown, unknown>(),
     'rag:getDocuments': request<void, RagDocument[]>(),
     'rag:query': request<unknown, unknown>(),
     'rag:getState': request<void, RagStateInfo>(),
-    'rag:reindex': request<unknown, unknown>(),
-    'rag:indexProgress': broadcast<unknown>('main'),
-    'rag:indexComplete': broadcast<unknown>('main'),
+    'rag:reindex': bridged({ takesOnly: 'documentId' }, request<{ documentId: string }, unknown>()),
+    'rag:indexProgress': toMainWindow<unknown>(),
+    'rag:indexComplete': toMainWindow<unknown>(),
   },
 } as const

@@ -11,7 +11,7 @@ import type {
   OnlineUser,
   PremiumLlmStatus,
 } from '../../language/types.ts'
-import { broadcast, request } from '../channel.ts'
+import { bridged, request, toMainWindow } from '../channel.ts'
 
 export const languageChannels = {
   LLM: {
@@ -26,10 +26,10 @@ export const languageChannels = {
     'llm:pullModel': request<{ modelId: string }, void>(),
     'llm:startServer': request<void, LlmServerStartResult>(),
     'llm:checkConnection': request<void, LlmConnectionCheck>(),
-    'llm:premium:getStatus': request<void, PremiumLlmStatus>(),
-    'llm:premium:fallback': broadcast<{ reason: string }, 'main'>('main'),
-    'llm:statusChanged': broadcast<{ status: LlmServerStatus }, 'main'>('main'),
-    'llm:pullProgress': broadcast<ModelPullProgress, 'main'>('main'),
+    'llm:premium:getStatus': bridged({ as: 'llm.premium.getStatus' }, request<void, PremiumLlmStatus>()),
+    'llm:premium:fallback': bridged({ as: 'llm.premium.onFallback' }, toMainWindow<{ reason: string }>()),
+    'llm:statusChanged': toMainWindow<{ status: LlmServerStatus }>(),
+    'llm:pullProgress': toMainWindow<ModelPullProgress>(),
   },
   ONLINE_AUTH: {
     'onlineAuth:register': request<OnlineCredentials, OnlineAuthReply>(),

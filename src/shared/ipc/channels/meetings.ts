@@ -5,23 +5,23 @@ import type {
   MeetingSessionListPage,
   MeetingStateInfo,
 } from '../../meetings/meetings.ts'
-import { broadcast, request } from '../channel.ts'
+import { bridged, request, toMainWindow } from '../channel.ts'
 
 export const meetingsChannels = {
   FILE_TRANSCRIPTION: {
     'fileTranscription:start': request<{ filePath?: string; language?: string }, unknown>(),
     'fileTranscription:cancel': request(),
     'fileTranscription:getState': request<void, FileTranscriptionStateInfo>(),
-    'fileTranscription:progress': broadcast<FileTranscriptionProgress, 'main'>('main'),
-    'fileTranscription:complete': broadcast<FileTranscriptionResult, 'main'>('main'),
-    'fileTranscription:error': broadcast<{ message: string }, 'main'>('main'),
+    'fileTranscription:progress': toMainWindow<FileTranscriptionProgress>(),
+    'fileTranscription:complete': toMainWindow<FileTranscriptionResult>(),
+    'fileTranscription:error': toMainWindow<{ message: string }>(),
   },
   MEETING_SUMMARY: {
     'meetingSummary:summarize': request<unknown, unknown>(),
     'meetingSummary:getSummary': request<unknown, unknown>(),
     'meetingSummary:exportMarkdown': request<unknown, unknown>(),
-    'meetingSummary:summaryReady': broadcast<unknown>('main'),
-    'meetingSummary:progress': broadcast<unknown>('main'),
+    'meetingSummary:summaryReady': toMainWindow<unknown>(),
+    'meetingSummary:progress': bridged({ constant: 'SUMMARY_PROGRESS' }, toMainWindow<unknown>()),
   },
   MEETING_MODE: {
     'meetingMode:startRecording': request<unknown, unknown>(),
@@ -47,15 +47,15 @@ export const meetingsChannels = {
     'meetingMode:diarize': request<unknown, unknown>(),
     'meetingMode:forceReset': request(),
     'meetingMode:getLiveSession': request<unknown, unknown>(),
-    'meetingMode:stateChanged': broadcast<MeetingStateInfo, 'main'>('main'),
-    'meetingMode:segment': broadcast<unknown>('main'),
-    'meetingMode:segmentUpdated': broadcast<unknown>('main'),
-    'meetingMode:processingProgress': broadcast<unknown>('main'),
-    'meetingMode:sessionCompleted': broadcast<unknown>('main'),
-    'meetingMode:docGeneratingProgress': broadcast<unknown>('main'),
-    'meetingMode:diarizationProgress': broadcast<unknown>('main'),
-    'meetingMode:error': broadcast<unknown>('main'),
-    'meetingMode:audioLevel': broadcast<unknown>('main'),
+    'meetingMode:stateChanged': toMainWindow<MeetingStateInfo>(),
+    'meetingMode:segment': toMainWindow<unknown>(),
+    'meetingMode:segmentUpdated': toMainWindow<unknown>(),
+    'meetingMode:processingProgress': toMainWindow<unknown>(),
+    'meetingMode:sessionCompleted': toMainWindow<unknown>(),
+    'meetingMode:docGeneratingProgress': toMainWindow<unknown>(),
+    'meetingMode:diarizationProgress': toMainWindow<unknown>(),
+    'meetingMode:error': toMainWindow<unknown>(),
+    'meetingMode:audioLevel': toMainWindow<unknown>(),
   },
   MEETING_DOC_TEMPLATE: {
     'meetingDocTemplate:getAll': request<unknown, unknown>(),
@@ -68,8 +68,8 @@ export const meetingsChannels = {
     'meetingChat:cancel': request<unknown, unknown>(),
     'meetingChat:clear': request<unknown, unknown>(),
     'meetingChat:getHistory': request<unknown, unknown>(),
-    'meetingChat:delta': broadcast<unknown>('main'),
-    'meetingChat:message': broadcast<unknown>('main'),
-    'meetingChat:error': broadcast<unknown>('main'),
+    'meetingChat:delta': toMainWindow<unknown>(),
+    'meetingChat:message': toMainWindow<unknown>(),
+    'meetingChat:error': toMainWindow<unknown>(),
   },
 } as const

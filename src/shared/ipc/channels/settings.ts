@@ -1,5 +1,5 @@
 import type { ConfigChangedEvent } from '../../settings/config.ts'
-import { broadcast, request } from '../channel.ts'
+import { request, toAllWindows } from '../channel.ts'
 
 export const settingsChannels = {
   CONFIG: {
@@ -11,6 +11,6 @@ export const settingsChannels = {
     'config:setTheme': request<{ theme: string }>(),
     'config:getLanguage': request<void, string>(),
     'config:setLanguage': request<{ language: string }>(),
-    'config:changed': broadcast<ConfigChangedEvent, 'all'>('all'),
+    'config:changed': toAllWindows<ConfigChangedEvent>(),
   },
 } as const

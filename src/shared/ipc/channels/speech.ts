@@ -12,7 +12,7 @@ import type {
   STTStatus,
   WhisperModelInfo,
 } from '../../speech/types.ts'
-import { broadcast, request } from '../channel.ts'
+import { request, toMainWindow } from '../channel.ts'
 
 export const speechChannels = {
   AUDIO: {
@@ -23,7 +23,7 @@ export const speechChannels = {
     /** The answer only says that the test runs; its levels come as `audio:testLevel`. */
     'audio:testDevice': request<{ deviceId?: string; durationMs?: number } | undefined, AudioTestAnswer>(),
     'audio:stopTest': request(),
-    'audio:testLevel': broadcast<{ level: number; done: boolean }, 'main'>('main'),
+    'audio:testLevel': toMainWindow<{ level: number; done: boolean }>(),
   },
   RUNTIME: {
     'runtime:getStatus': request<void, RuntimeComponentStatus[]>(),
@@ -32,7 +32,7 @@ export const speechChannels = {
       { component: RuntimeComponent; force?: boolean },
       { component: RuntimeComponent; binaryPath: string }
     >(),
-    'runtime:progress': broadcast<RuntimeProgressEvent, 'main'>('main'),
+    'runtime:progress': toMainWindow<RuntimeProgressEvent>(),
   },
   STT: {
     'stt:getStatus': request<void, STTStatus>(),
@@ -49,7 +49,7 @@ export const speechChannels = {
     'stt:getProviderConfig': request<{ provider: string }, STTProviderConfig>(),
     'stt:setProviderConfig': request<{ provider: string; config: Partial<STTProviderConfig> }>(),
     'stt:testConnection': request<STTConnectionTestRequest, STTConnectionTestResult>(),
-    'stt:statusChanged': broadcast<{ status: STTStatus }, 'main'>('main'),
-    'stt:downloadProgress': broadcast<ModelDownloadProgress, 'main'>('main'),
+    'stt:statusChanged': toMainWindow<{ status: STTStatus }>(),
+    'stt:downloadProgress': toMainWindow<ModelDownloadProgress>(),
   },
 } as const

@@ -9,7 +9,7 @@ import type {
   PersonalPhraseEntry,
 } from '../../typing/input-telemetry.ts'
 import type { SuggestionConfigPatch, SuggestionState } from '../../typing/suggestion-state.ts'
-import { broadcast, oneWay, request } from '../channel.ts'
+import { oneWay, request, toMainWindow, toPopup } from '../channel.ts'
 
 export const typingChannels = {
   INPUT_TELEMETRY: {
@@ -23,8 +23,8 @@ export const typingChannels = {
     'inputTelemetry:clearAll': request(),
     'inputTelemetry:getGraph': request<void, PersonalGraphStats>(),
     'inputTelemetry:queryGraph': request<{ text: string; limit?: number }, PersonalGraphQueryResult>(),
-    'inputTelemetry:activity': broadcast<InputActivityEvent, 'main'>('main'),
-    'inputTelemetry:stateChanged': broadcast<InputTelemetryState, 'main'>('main'),
+    'inputTelemetry:activity': toMainWindow<InputActivityEvent>(),
+    'inputTelemetry:stateChanged': toMainWindow<InputTelemetryState>(),
   },
   SUGGESTION: {
     'suggestion:getState': request<void, SuggestionState>(),
@@ -35,15 +35,15 @@ export const typingChannels = {
     'suggestion:prev': request<void, SuggestionState>(),
     'suggestion:dismiss': request(),
     'suggestion:getHistory': request<unknown, unknown>(),
-    'suggestion:updated': broadcast<SuggestionState, 'main'>('main'),
-    'suggestion:cleared': broadcast<{ reason: string }, 'main'>('main'),
-    'suggestion:stateChanged': broadcast<SuggestionState, 'main'>('main'),
+    'suggestion:updated': toMainWindow<SuggestionState>(),
+    'suggestion:cleared': toMainWindow<{ reason: string }>(),
+    'suggestion:stateChanged': toMainWindow<SuggestionState>(),
   },
   POPUP_SUGGESTION: {
     'suggestionPopup:accept': oneWay<number>('popup'),
     'suggestionPopup:dismiss': oneWay('popup'),
-    'suggestionPopup:show': broadcast<SuggestionOverlayPayload, 'popup'>('popup'),
-    'suggestionPopup:update': broadcast<SuggestionUpdatePayload, 'popup'>('popup'),
-    'suggestionPopup:hide': broadcast<Empty, 'popup'>('popup'),
+    'suggestionPopup:show': toPopup<SuggestionOverlayPayload>(),
+    'suggestionPopup:update': toPopup<SuggestionUpdatePayload>(),
+    'suggestionPopup:hide': toPopup<Empty>(),
   },
 } as const

@@ -1,5 +1,5 @@
 import type { UpdateStatus } from '../../updates/update-status.ts'
-import { broadcast, request } from '../channel.ts'
+import { request, toMainWindow } from '../channel.ts'
 
 export const updatesChannels = {
   APP_UPDATE: {
@@ -7,6 +7,6 @@ export const updatesChannels = {
     'appUpdate:check': request<void, UpdateStatus>(),
     'appUpdate:download': request<void, UpdateStatus>(),
     'appUpdate:install': request<void, UpdateStatus>(),
-    'appUpdate:statusChanged': broadcast<UpdateStatus, 'main'>('main'),
+    'appUpdate:statusChanged': toMainWindow<UpdateStatus>(),
   },
 } as const
