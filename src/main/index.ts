@@ -6,7 +6,7 @@ import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
 import { applyAppIdentity } from './app/identity.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
 import { AUTOSTART_ARG, getIsQuitting } from './system/run-state.ts'
-import { runUpdateDialogPreview } from './unavailable/updates.ts'
+import { runUpdateDialogPreview } from './updates/update-dialog-preview.ts'
 import { showMainWindow } from './windows/main-window.ts'
 
 const UPDATE_DIALOG_PREVIEW_ARG = '--preview-update-dialogs'

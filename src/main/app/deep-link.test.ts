@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
+import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { findDeepLink, handleDeepLink } from './deep-link.ts'
 
 let log = ''

@@ -1,6 +1,6 @@
 import { causeOf } from '../../shared/errors.ts'
+import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 
 export const PROTOCOL = 'vyra-voice'
 const SIGN_IN_HOST = 'auth-callback'

@@ -5,9 +5,9 @@ import { persistCompletedZaredSessionSafe } from '../dictation/session-persisten
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
 import { onPlainEscape } from './plain-escape.ts'
-import { getShutdownRegistry } from './shutdown-registry.ts'
 
 /** Joins dictation to its keys, the recording tip, the sounds and the history. */
 export function initZaredMode(): void {

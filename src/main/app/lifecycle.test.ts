@@ -1,8 +1,8 @@
 import { app, BrowserWindow } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { callsOf } from '../../../desktop-stand-in/steering.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { setupLifecycle } from './lifecycle.ts'
-import { getShutdownRegistry } from './shutdown-registry.ts'
 
 test('neither a window that refuses to close nor a disposer that hangs keeps the program alive', async () => {
   vi.useFakeTimers()

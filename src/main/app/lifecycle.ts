@@ -2,7 +2,7 @@ import { app, BrowserWindow } from 'electron'
 import { getConfigService } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { setIsQuitting } from '../system/run-state.ts'
-import { getShutdownRegistry } from './shutdown-registry.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 
 /** One deadline for everything: the speech engine's own shutdown takes up to 3 s, the rest is for ending its process. */
 const SHUTDOWN_TIMEOUT_MS = 4000

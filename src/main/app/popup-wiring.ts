@@ -10,11 +10,11 @@ import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { onGlobalInput, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getLogger } from '../system/logger.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker, onPickerLost, showCommandPicker, showHistoryPicker } from '../windows/pickers.ts'
 import { PopupNavigationController } from '../windows/popup-navigation.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
 import { screenGeometry } from '../windows/screen-geometry.ts'
-import { getShutdownRegistry } from './shutdown-registry.ts'
 
 const HISTORY_PICKER_ENTRIES = 10
 

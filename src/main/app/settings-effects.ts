@@ -2,11 +2,11 @@ import { causeOf } from '../../shared/errors.ts'
 import type { ConfigKey } from '../../shared/settings/config.ts'
 import { onConfigChanged } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getInputTelemetryService } from '../unavailable/typing-observation.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { type ConfigEffect, ConfigEffects } from './config-effects.ts'
-import { getShutdownRegistry } from './shutdown-registry.ts'
 
 const log = getLogger('bootstrap')
 const reapplyTheme = () => reapplyThemeToAllPopups()

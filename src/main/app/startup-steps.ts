@@ -1,31 +1,30 @@
 import { disposeAudioHandlers } from '../audio/requests.ts'
+import { getCaptionService } from '../captions/caption-service.ts'
+import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { openForUser, openLocal } from '../data/database.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
+import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
+import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
+import { getMeetingSummaryService } from '../meetings/meeting-summary-service.ts'
+import { initScreenOcr } from '../screen-reading/screen-ocr-wiring.ts'
 import { configGet, initConfigService } from '../settings/config-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
 import { disposeLocalSTTServiceIfStarted } from '../speech-engine/local-stt-service.ts'
 import { getLogger, initLoggerService } from '../system/logger.ts'
-import { initScreenOcr } from '../unavailable/assistant-tools.ts'
-import { getCaptionService } from '../unavailable/captions.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
-import {
-  getMeetingDocTemplateService,
-  getMeetingModeService,
-  getMeetingSummaryService,
-} from '../unavailable/meetings.ts'
-import { getUpdateService } from '../unavailable/updates.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { getUpdateService } from '../updates/update-service.ts'
 import { createMainWindow } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
+import { connectCloudAccount } from './cloud-wiring.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
 import { initConfigEffects } from './settings-effects.ts'
-import { getShutdownRegistry } from './shutdown-registry.ts'
 import { openStartupDatabase } from './startup-database.ts'
 import { createTray } from './tray.ts'
 import { initInputIntelligence } from './typing-wiring.ts'
@@ -99,6 +98,7 @@ function disposeAtQuit(name: string, dispose: () => unknown) {
 }
 
 function openDatabase() {
+  connectCloudAccount()
   const { created, dbPath, accountUserId } = openStartupDatabase({
     storedAccountUserId: () => getCloudSyncService().peekStoredAccountUserId(),
     openForUser,

@@ -1,13 +1,13 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import type { TypoCorrectionDeps, TypoCorrectionService } from '../correction/typo-correction-service.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { getSuggestionService } from '../suggestions/suggestion-service.ts'
 import type { HookKeyEvent } from '../system/global-input-hook.ts'
-import { getInputTelemetryService } from '../unavailable/typing-observation.ts'
-import { getSuggestionService } from '../unavailable/typing-suggestions.ts'
-import type { TypoCorrectionDeps, TypoCorrectionService } from '../unavailable/typo-correction.ts'
+import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { initInputIntelligence } from './typing-wiring.ts'
 
 const ESCAPE = 1
@@ -22,8 +22,8 @@ vi.mock('../system/global-input-hook.ts', () => ({
 }))
 
 const created = vi.hoisted(() => ({}) as { ports: TypoCorrectionDeps; service: TypoCorrectionService })
-vi.mock('../unavailable/typo-correction.ts', async (importOriginal) => {
-  const original = await importOriginal<typeof import('../unavailable/typo-correction.ts')>()
+vi.mock('../correction/typo-correction-service.ts', async (importOriginal) => {
+  const original = await importOriginal<typeof import('../correction/typo-correction-service.ts')>()
   const initTypoCorrectionService = (ports: TypoCorrectionDeps) =>
     Object.assign(created, { ports, service: original.initTypoCorrectionService(ports) }).service
   return { ...original, initTypoCorrectionService }

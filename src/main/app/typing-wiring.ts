@@ -1,22 +1,23 @@
 import { app } from 'electron'
+import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet } from '../settings/config-service.ts'
+import {
+  createWindowSuggestionOverlayView,
+  SuggestionOverlayPresenter,
+} from '../suggestions/suggestion-overlay-presenter.ts'
+import { getSuggestionService } from '../suggestions/suggestion-service.ts'
 import { getForegroundWindowInfo, getLastNativeInputTick } from '../system/foreground-window.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { getInputTelemetryService, getPersonalGraphService } from '../unavailable/typing-observation.ts'
-import {
-  createWindowSuggestionOverlayView,
-  getSuggestionService,
-  SuggestionOverlayPresenter,
-} from '../unavailable/typing-suggestions.ts'
-import { initTypoCorrectionService, type TypoCorrectionDeps } from '../unavailable/typo-correction.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
+import { getPersonalGraphService } from '../typing/personal-graph-service.ts'
 import { onPlainEscape } from './plain-escape.ts'
-import { getShutdownRegistry } from './shutdown-registry.ts'
 
 const KEYBOARD_WARM_UP_DELAY_MS = 5000
 const log = getLogger('bootstrap')

@@ -14,11 +14,11 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { readLegacyList } from '../data/legacy-list.ts'
 import { PresetList } from '../data/preset-list.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { builtinTemplates } from './builtin-templates.ts'
 import { registerZaredTextSink } from './voice-text-routing.ts'
 
@@ -95,7 +95,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
       updatedAt: now,
     }
     this.#templates.put(created)
-    getCloudSyncService().pushOne(SYNC_ENTITY, created.id)
+    syncQueue.pushOne(SYNC_ENTITY, created.id)
     return created
   }
 
@@ -112,7 +112,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
       updatedAt: Date.now(),
     }
     this.#templates.put(updated)
-    if (!updated.isBuiltin) getCloudSyncService().pushOne(SYNC_ENTITY, id)
+    if (!updated.isBuiltin) syncQueue.pushOne(SYNC_ENTITY, id)
     return updated
   }
 
@@ -121,7 +121,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     if (!template) throw notFound(id)
     if (template.isBuiltin) throw new VyraError(ErrorCode.TemplateInvalidFormat, 'Cannot delete builtin template')
     this.#remove(id)
-    getCloudSyncService().pushDelete(SYNC_ENTITY, id)
+    syncQueue.pushDelete(SYNC_ENTITY, id)
   }
 
   /** A change that came from another device: stored, but not sent back. */

@@ -19,10 +19,10 @@ import type {
 } from '../../shared/dictionary/types.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 const log = getLogger('DictionaryService')
@@ -137,7 +137,7 @@ function prepareInsert(): (row: DictionaryImportRow) => boolean {
       if (isUniqueConstraintViolation(thrown)) return false
       throw thrown
     }
-    getCloudSyncService().pushOne('dictionary', id)
+    syncQueue.pushOne('dictionary', id)
     return true
   }
 }

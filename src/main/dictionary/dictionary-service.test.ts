@@ -2,8 +2,8 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { request, surroundings } from '../../../desktop-stand-in/steering.ts'
 import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { getDictionaryService } from './dictionary-service.ts'
 import { registerDictionaryHandlers } from './requests.ts'
 
@@ -58,7 +58,7 @@ test('writes the user’s terms as the user does', () => {
 })
 
 test('a file is imported whole or refused', async () => {
-  const pushed = vi.spyOn(getCloudSyncService(), 'pushOne')
+  const pushed = vi.spyOn(syncQueue, 'pushOne')
   expect(await importFile('\uFEFFword\r\nVyra\r\nVyra\r\nvyra\r\n \r\n""x\r\n')).toEqual({
     imported: 2,
     skipped: 2,

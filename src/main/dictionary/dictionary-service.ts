@@ -21,9 +21,9 @@ import type {
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { anyContains } from '../data/like-pattern.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { exportDictionary, importDictionary } from './dictionary-files.ts'
 import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
@@ -102,7 +102,7 @@ function deleteEntry(id: string): boolean {
   const { changes } = getDatabase().delete(dictionary).where(eq(dictionary.id, id)).run()
   if (changes === 0) return false
   invalidateTranscriptGlossary()
-  getCloudSyncService().pushDelete('dictionary', id)
+  syncQueue.pushDelete('dictionary', id)
   return true
 }
 
@@ -171,5 +171,5 @@ function duplicate(words: string): VyraError {
 
 function announceChange(id: string): void {
   invalidateTranscriptGlossary()
-  getCloudSyncService().pushOne('dictionary', id)
+  syncQueue.pushOne('dictionary', id)
 }

@@ -3,8 +3,8 @@ import { createBuiltinInstructions } from '../../shared/instructions/builtin-ins
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { emitAccountScopeChanged } from '../data/account-scope.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { CustomInstructionService } from './custom-instruction-service.ts'
 
 const documents = new Map<string, unknown>()
@@ -38,7 +38,7 @@ const open = () => {
   return service
 }
 const names = (service: CustomInstructionService) => service.getAll().map(({ id }) => id.replace('builtin-', ''))
-const pushed = vi.spyOn(getCloudSyncService(), 'pushOne')
+const pushed = vi.spyOn(syncQueue, 'pushOne')
 
 beforeEach(() => {
   emitAccountScopeChanged('_local')

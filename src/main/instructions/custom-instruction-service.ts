@@ -8,9 +8,9 @@ import {
 } from '../../shared/instructions/instruction-policy.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { PresetList } from '../data/preset-list.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 
 const OWN = 'custom_instructions'
 const BUILTIN = 'builtin_instructions'
@@ -55,7 +55,7 @@ export class CustomInstructionService {
       updatedAt: now,
     }
     this.#list?.put(created)
-    getCloudSyncService().pushOne(OWN, created.id)
+    syncQueue.pushOne(OWN, created.id)
     log.info(`Custom instruction created: ${created.id}`)
     return created
   }
@@ -72,14 +72,14 @@ export class CustomInstructionService {
     }
     const updated = { ...instruction, ...changes, updatedAt: Date.now() }
     this.#list?.put(updated)
-    getCloudSyncService().pushOne(instruction.isBuiltin ? BUILTIN : OWN, id)
+    syncQueue.pushOne(instruction.isBuiltin ? BUILTIN : OWN, id)
     return updated
   }
 
   delete(id: string): boolean {
     if (this.getById(id)?.isBuiltin) log.warn(`Cannot delete builtin instruction: ${id}`)
     if (!this.removeRemote(id)) return false
-    getCloudSyncService().pushDelete(OWN, id)
+    syncQueue.pushDelete(OWN, id)
     log.info(`Custom instruction deleted: ${id}`)
     return true
   }
@@ -101,14 +101,14 @@ export class CustomInstructionService {
     }
     for (const instruction of this.#items) if (!taken.has(instruction.id)) take(instruction, taken.size)
     this.#list?.replace([...taken.values()])
-    for (const { id, isBuiltin } of changed) if (!isBuiltin) getCloudSyncService().pushOne(OWN, id)
+    for (const { id, isBuiltin } of changed) if (!isBuiltin) syncQueue.pushOne(OWN, id)
   }
 
   resetBuiltins(): void {
     this.initialize()
     const presets = createBuiltinInstructions(Date.now())
     this.#list?.replace([...presets, ...this.#items.filter(({ isBuiltin }) => !isBuiltin)])
-    for (const { id } of presets) getCloudSyncService().pushOne(BUILTIN, id)
+    for (const { id } of presets) syncQueue.pushOne(BUILTIN, id)
     log.info('Builtin instructions reset')
   }
 

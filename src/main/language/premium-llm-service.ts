@@ -7,8 +7,8 @@ import {
   toChatRequest,
 } from '../../shared/language/chat-request.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import { type CloudSyncCredentials, cloudSyncCredentials } from '../data/cloud-access.ts'
 import { getLogger } from '../system/logger.ts'
-import { type CloudSyncCredentials, cloudSyncCredentials } from '../unavailable/cloud-account.ts'
 import { AnthropicStreamError, parseAnthropicSSE } from './anthropic-stream.ts'
 import type { ByteReader } from './byte-lines.ts'
 import { type ModelCall, ModelCalls, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'

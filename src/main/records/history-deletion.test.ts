@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { getDatabase, openForUser, openLocal } from '../data/database.ts'
 import { importLocalModeData } from '../data/local-mode-import.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { isAppRecordingPath, recordingsDir } from './history-deletion.ts'
 import { getHistoryService } from './history-service.ts'
 
@@ -20,7 +20,7 @@ const gone = (path: string) => vi.waitFor(() => expect(existsSync(path)).toBe(fa
 
 test('recordings go with their entries, the user’s own files never', async () => {
   const [own, media] = [join(recordingsDir(), 'a.wav'), folder.path('lecture.mp4')]
-  const pushed = vi.spyOn(getCloudSyncService(), 'pushDelete')
+  const pushed = vi.spyOn(syncQueue, 'pushDelete')
   const ids = [addRecorded(media), addRecorded(own)]
   getDatabase().$client.exec("INSERT INTO memo_tags (id, history_id, tag, created_at) VALUES ('t', 'nobody', 'x', 1)")
   expect(service.delete('nobody')).toBe(false)

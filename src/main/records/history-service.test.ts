@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../desktop-stand-in/steering.ts'
 import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { getHistoryService } from './history-service.ts'
 import { computeStreakDays } from './history-stats.ts'
 import { getMemoService } from './memo-service.ts'
@@ -18,7 +18,7 @@ const textsOf = (page: { entries: { originalText: string }[] }) =>
   page.entries.map((entry) => entry.originalText).sort()
 
 test('an entry is kept although its totals can’t be', () => {
-  const pushed = vi.spyOn(getCloudSyncService(), 'pushOne')
+  const pushed = vi.spyOn(syncQueue, 'pushOne')
   getDatabase().$client.exec('DROP TABLE stats')
   const entry = add('hello', { audioLocalPath: '/a.wav', wordCount: 1 })
   expect(service.getById(entry.id)).toMatchObject({ originalText: 'hello', mode: 'dictation', isFavorite: false })

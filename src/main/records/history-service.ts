@@ -11,10 +11,10 @@ import type {
 } from '../../shared/records/types.ts'
 import { countWords } from '../../shared/records/word-count.ts'
 import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { history, stats } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
-import { getInputTelemetryService } from '../unavailable/typing-observation.ts'
+import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { deleteHistoryLocally } from './history-deletion.ts'
 import { carriesTag, favoriteFilter, modeFilter, readPage, textFilter } from './history-queries.ts'
 import { readHistoryStats } from './history-stats.ts'
@@ -70,8 +70,8 @@ function create(input: NewHistoryEntry): HistoryEntry {
     log.warn(`History totals not updated: ${causeOf(thrown)}`)
   }
   log.info(`History entry created: ${entry.id}`)
-  getCloudSyncService().pushOne('history', entry.id)
-  if (entry.audioLocalPath) getCloudSyncService().pushOne('history_audio', entry.id)
+  syncQueue.pushOne('history', entry.id)
+  if (entry.audioLocalPath) syncQueue.pushOne('history_audio', entry.id)
   void generateTitle(entry.id).catch(() => {})
   learn(entry)
   return entry
@@ -148,13 +148,13 @@ function change(id: string, values: Partial<typeof history.$inferInsert>): Histo
     .where(eq(history.id, id))
     .returning()
     .all()
-  if (changed) getCloudSyncService().pushOne('history', id)
+  if (changed) syncQueue.pushOne('history', id)
   return changed
 }
 
 function deleteOne(id: string): boolean {
   const announce = ({ deleted }: { deleted: number }) => {
-    if (deleted > 0) getCloudSyncService().pushDelete('history', id)
+    if (deleted > 0) syncQueue.pushDelete('history', id)
   }
   return deleteHistoryLocally({ ids: [id] }, announce).deleted > 0
 }
@@ -162,7 +162,7 @@ function deleteOne(id: string): boolean {
 function deleteAll(): void {
   // With the rows in one transaction: a deletion that the cloud never hears of would come back.
   deleteHistoryLocally('all', ({ ids }) => {
-    for (const id of ids) getCloudSyncService().pushDelete('history', id)
+    for (const id of ids) syncQueue.pushDelete('history', id)
   })
   log.info('All history entries deleted')
 }

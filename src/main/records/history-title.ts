@@ -1,10 +1,10 @@
 import { and, eq, isNull } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 
 const log = getLogger('HistoryService')
 
@@ -38,7 +38,7 @@ function storeTitle(id: string, title: string): boolean {
   const untitled = and(eq(history.id, id), isNull(history.title))
   if (database.update(history).set({ title, updatedAt: Date.now() }).where(untitled).run().changes > 0) {
     log.info(`Auto title generated: ${id} (${title.length} characters)`)
-    getCloudSyncService().pushOne('history', id)
+    syncQueue.pushOne('history', id)
     return true
   }
   if (!database.select({ id: history.id }).from(history).where(eq(history.id, id)).get()) {

@@ -3,9 +3,9 @@ import { basename } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../desktop-stand-in/steering.ts'
 import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { sanitizeMemoExportTag } from './memo-export.ts'
 import { getMemoService } from './memo-service.ts'
 import { registerMemoHandlers } from './requests.ts'
@@ -22,7 +22,7 @@ const add = (id: string, time: string, more = {}) => {
 
 test('a tag is the same however it is typed', async () => {
   registerMemoHandlers()
-  const pushed = vi.spyOn(getCloudSyncService(), 'pushOne')
+  const pushed = vi.spyOn(syncQueue, 'pushOne')
   const answer = async (verb: string, historyId: string, tag: string) =>
     ((await request(`memo:${verb}`, { historyId, tag })).error ?? {}) as { code?: number; message?: string }
   add('a', '2024-01-01')

@@ -4,9 +4,9 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { memoTagKey, normalizeMemoTag, validateMemoTag } from '../../shared/records/memo-tag.ts'
 import type { HistoryListPage, MemoTag, MemoTagCount, MemoTagSearchParams } from '../../shared/records/types.ts'
 import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { memoTags } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { carriesTag, readPage } from './history-queries.ts'
 import { exportMarkdown } from './memo-export.ts'
 
@@ -50,7 +50,7 @@ function addTag(historyId: string, tag: string): MemoTag {
     const message = `Tag "${normalized}" already exists for history ${historyId}`
     throw new VyraError(ErrorCode.MemoTagDuplicate, message)
   }
-  getCloudSyncService().pushOne('memo_tags', memoTagKey(historyId, normalized))
+  syncQueue.pushOne('memo_tags', memoTagKey(historyId, normalized))
   log.info(`Tag added to history ${historyId}`)
   return added
 }
@@ -70,7 +70,7 @@ function removeTag(historyId: string, tag: string): void {
   if (getDatabase().delete(memoTags).where(named).run().changes === 0) {
     throw new VyraError(ErrorCode.MemoTagNotFound, `Tag "${normalized}" not found for history ${historyId}`)
   }
-  getCloudSyncService().pushDelete('memo_tags', memoTagKey(historyId, normalized))
+  syncQueue.pushDelete('memo_tags', memoTagKey(historyId, normalized))
   log.info(`Tag removed from history ${historyId}`)
 }
 

@@ -2,9 +2,9 @@ import { readFile, stat } from 'node:fs/promises'
 import { causeOf, ErrorCode, type IPCFailure, ipcError, VyraError } from '../../shared/errors.ts'
 import { audioMimeType } from '../../shared/records/audio-mime-type.ts'
 import type { HistoryAudioSource, HistoryEntry } from '../../shared/records/types.ts'
+import { cloudSyncCredentials } from '../data/cloud-access.ts'
 import { handle } from '../ipc/handle.ts'
 import { getLogger } from '../system/logger.ts'
-import { getCloudSyncService } from '../unavailable/cloud-account.ts'
 import { getHistoryService } from './history-service.ts'
 import { getMemoService } from './memo-service.ts'
 import { getUnifiedSearchService, validateUnifiedSearchParams } from './unified-search-service.ts'
@@ -101,7 +101,7 @@ async function findAudio({ id, audioLocalPath }: HistoryEntry): Promise<HistoryA
     const bytes = await readFile(audioLocalPath)
     return { kind: 'local', bytes, mimeType: audioMimeType(audioLocalPath) ?? 'audio/wav' }
   }
-  const url = await getCloudSyncService().createHistoryAudioUrl(id)
+  const url = await cloudSyncCredentials.createHistoryAudioUrl(id)
   return url ? { kind: 'remote', url } : undefined
 }
 

@@ -8,9 +8,9 @@ import type {
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
 import { pcmToWav } from '../../audio/wav.ts'
+import { type CloudSyncCredentials, cloudSyncCredentials } from '../../data/cloud-access.ts'
 import { patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
-import { type CloudSttGateway, createCloudSttGateway } from '../../unavailable/cloud-account.ts'
 import { chosenLanguage, type STTDriver, TEST_TIMEOUT_MS } from './driver.ts'
 
 const TIMEOUT_MS = 120_000
@@ -18,6 +18,22 @@ const TRANSCRIPT_LIMIT = 1_000_000
 const DURATION_LIMIT_SECONDS = 86_400
 
 const log = getLogger('VyraCloudDriver')
+
+export interface CloudSttGateway {
+  getAccessToken(): Promise<string | null>
+  getSupabaseUrl(): string
+  getAnonKey(): string
+}
+
+export function createCloudSttGateway(
+  credentials: Pick<CloudSyncCredentials, 'accessToken'> = cloudSyncCredentials,
+): CloudSttGateway {
+  return {
+    getAccessToken: () => credentials.accessToken(),
+    getSupabaseUrl: () => cloudSyncCredentials.getSupabaseUrl(),
+    getAnonKey: () => cloudSyncCredentials.getAnonKey(),
+  }
+}
 
 /** The product's own provider: no key, but a signed-in cloud account. */
 export class VyraCloudDriver implements STTDriver {

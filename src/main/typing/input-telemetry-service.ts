@@ -1,14 +1,10 @@
 import { EventEmitter } from 'node:events'
-import { ErrorCode } from '../../shared/errors.ts'
-import {
-  emptyInsightsSummary,
-  type InputActivityEvent,
-  type InputPrivacyReceipt,
-  type InputTelemetryState,
+import type {
+  InputActivityEvent,
+  InputPrivacyReceipt,
+  InputTelemetryState,
 } from '../../shared/typing/input-telemetry.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { handle } from '../ipc/handle.ts'
-import { refuse } from './refuse.ts'
 
 interface InputTelemetryEvents {
   'typed-context': [context: TypedContext]
@@ -72,32 +68,4 @@ let service: InputTelemetryService | undefined
 export function getInputTelemetryService(): InputTelemetryService {
   service ??= new InputTelemetryService()
   return service
-}
-
-const personalGraph = {
-  listRecentTexts: (): { text: string; count: number }[] => [],
-}
-export function getPersonalGraphService(): typeof personalGraph {
-  return personalGraph
-}
-
-export function registerInputTelemetryHandlers(): void {
-  handle('inputTelemetry:getState', () => getInputTelemetryService().getState())
-  handle('inputTelemetry:getSummary', (options) => emptyInsightsSummary(options?.days ?? 7))
-  handle('inputTelemetry:getPrivacyReceipt', () => getInputTelemetryService().getPrivacyReceipt())
-  handle('inputTelemetry:getPhrases', () => [])
-  handle('inputTelemetry:deletePhrase', () => false)
-  handle('inputTelemetry:clearAll', () => undefined)
-  handle('inputTelemetry:getGraph', () => ({
-    nodes: 0,
-    followsEdges: 0,
-    sharesTermsEdges: 0,
-    topEdges: [],
-    recentNodes: [],
-  }))
-  handle('inputTelemetry:queryGraph', () => ({ anchors: [], neighbors: [] }))
-  refuse(ErrorCode.InputTelemetryConfigFailed, 'Typing observation is not available in this version', [
-    'inputTelemetry:setEnabled',
-    'inputTelemetry:setPaused',
-  ])
 }

@@ -6,7 +6,6 @@ import type {
   CaptionState,
 } from '../../shared/captions/captions.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { handle } from '../ipc/handle.ts'
 
 interface CaptionEvents {
   'session-saved': [summary: CaptionSessionSummary]
@@ -38,14 +37,4 @@ let service: CaptionService | undefined
 export function getCaptionService(): CaptionService {
   service ??= new CaptionService()
   return service
-}
-
-export function registerCaptionHandlers(): void {
-  handle('caption:start', () => getCaptionService().start(), { code: ErrorCode.CaptionStartFailed, keepsCode: true })
-  handle('caption:stop', () => undefined)
-  handle('caption:getState', () => getCaptionService().getState())
-  handle('caption:getConfig', () => getCaptionService().getConfig())
-  handle('caption:setConfig', () => undefined)
-  handle('system-audio:enable-loopback', () => undefined)
-  handle('system-audio:disable-loopback', () => undefined)
 }

@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { app } from 'electron'
 import type { UpdateStatus } from '../../shared/updates/update-status.ts'
-import { handle } from '../ipc/handle.ts'
 
 interface UpdateEvents {
   'status-changed': [status: UpdateStatus]
@@ -36,17 +35,4 @@ let service: UpdateService | undefined
 export function getUpdateService(): UpdateService {
   service ??= new UpdateService()
   return service
-}
-
-export async function runUpdateDialogPreview(): Promise<void> {
-  throw new Error('Updates are not available in this version')
-}
-
-/** Without an updater every request answers the unchanged status. */
-export function registerAppUpdateHandlers(): void {
-  const answerStatus = () => getUpdateService().getStatus()
-  handle('appUpdate:getStatus', answerStatus)
-  handle('appUpdate:check', answerStatus)
-  handle('appUpdate:download', answerStatus)
-  handle('appUpdate:install', answerStatus)
 }

@@ -1,4 +1,4 @@
-import { withTimeLimit } from '../system/time-limit.ts'
+import { withTimeLimit } from './time-limit.ts'
 
 export interface ShutdownEntry {
   name: string

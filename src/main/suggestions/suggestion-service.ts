@@ -1,11 +1,7 @@
 import { EventEmitter } from 'node:events'
-import { ErrorCode } from '../../shared/errors.ts'
-import type { SuggestionOverlayContent } from '../../shared/popups/payloads.ts'
 import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { handle } from '../ipc/handle.ts'
-import { refuse } from './refuse.ts'
-import type { TypoProposer } from './typo-correction.ts'
+import type { TypoProposer } from '../correction/typo-correction-service.ts'
 
 interface SuggestionEvents {
   updated: [state: SuggestionState]
@@ -70,48 +66,4 @@ let service: SuggestionService | undefined
 export function getSuggestionService(): SuggestionService {
   service ??= new SuggestionService()
   return service
-}
-
-export type SuggestionOverlayShowPayload = SuggestionOverlayContent &
-  Pick<SuggestionState, 'anchor' | 'anchorKind' | 'appName'>
-
-export interface SuggestionOverlayView {
-  show(payload: SuggestionOverlayShowPayload): void
-  update(content: SuggestionOverlayContent): void
-  hide(): void
-  isVisible(): boolean
-}
-
-export class SuggestionOverlayPresenter {
-  readonly #setPresentationActive: (active: boolean) => void
-
-  constructor(ports: {
-    view: SuggestionOverlayView
-    setPresentationActive: (active: boolean) => void
-    warn: (text: string) => void
-  }) {
-    this.#setPresentationActive = ports.setPresentationActive
-  }
-
-  onUpdated(_state: SuggestionState): void {}
-  onCleared(): void {
-    this.#setPresentationActive(false)
-  }
-}
-
-export function createWindowSuggestionOverlayView(): SuggestionOverlayView {
-  return { show() {}, update() {}, hide() {}, isVisible: () => false }
-}
-
-export function registerSuggestionHandlers(): void {
-  handle('suggestion:getState', () => getSuggestionService().getState())
-  handle('suggestion:next', () => getSuggestionService().getState())
-  handle('suggestion:prev', () => getSuggestionService().getState())
-  handle('suggestion:dismiss', () => undefined)
-  handle('suggestion:getHistory', () => [])
-  refuse(ErrorCode.SuggestionDisabled, 'Typing suggestions are not available in this version', [
-    'suggestion:setConfig',
-    'suggestion:requestNow',
-    'suggestion:accept',
-  ])
 }

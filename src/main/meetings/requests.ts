@@ -1,46 +1,8 @@
-import type { CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import { ErrorCode } from '../../shared/errors.ts'
-import type { MeetingState, MeetingStateInfo } from '../../shared/meetings/meetings.ts'
 import { handle } from '../ipc/handle.ts'
-import { refuse } from './refuse.ts'
-
-/** Meeting mode isn't part of this version: no meeting is ever recorded. */
-const meetingMode = {
-  isMeetingModeActive: (): boolean => false,
-  getState: (): MeetingState => 'idle',
-  getStateInfo: (): MeetingStateInfo => ({
-    state: 'idle',
-    sessionId: null,
-    elapsedMs: 0,
-    memoCount: 0,
-    segmentCount: 0,
-  }),
-  recoverInterruptedSessions: (): number => 0,
-  async shutdown(): Promise<void> {},
-}
-export function getMeetingModeService(): typeof meetingMode {
-  return meetingMode
-}
-
-const meetingSummary = {
-  async onCaptionSessionSaved(_summary: CaptionSessionSummary): Promise<void> {},
-}
-export function getMeetingSummaryService(): typeof meetingSummary {
-  return meetingSummary
-}
-
-const documentTemplates = { getAll: (): unknown[] => [] }
-export function getMeetingDocTemplateService(): typeof documentTemplates {
-  return documentTemplates
-}
-
-export function registerFileTranscriptionHandlers(): void {
-  handle('fileTranscription:getState', () => ({ state: 'idle' as const, jobId: null, progress: null }))
-  handle('fileTranscription:cancel', () => undefined)
-  refuse(ErrorCode.FileTranscriptionChunkFailed, 'Transcribing files is not available in this version', [
-    'fileTranscription:start',
-  ])
-}
+import { refuse } from '../ipc/refuse.ts'
+import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
+import { getMeetingModeService } from './meeting-mode-service.ts'
 
 export function registerMeetingSummaryHandlers(): void {
   handle('meetingSummary:getSummary', () => null)

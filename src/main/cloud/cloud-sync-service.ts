@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { CloudSyncState, CloudUser, SyncEntity, SyncRunSummary } from '../../shared/cloud/cloud-account.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { handle } from '../ipc/handle.ts'
 
 const NOT_CONFIGURED = 'Cloud Sync가 설정되지 않았습니다'
 const SIGN_IN_FIRST = '로그인이 필요합니다'
@@ -100,58 +99,4 @@ let service: CloudSyncService | undefined
 export function getCloudSyncService(): CloudSyncService {
   service ??= new CloudSyncService()
   return service
-}
-
-export interface CloudSyncCredentials {
-  hasCredentials(): boolean
-  accessToken(): Promise<string | null>
-  invoke: CloudSyncService['invokeFunction']
-  invokeStream: CloudSyncService['invokeFunctionStream']
-}
-
-/** What callers of the backend's functions need of the account, and no more. */
-export const cloudSyncCredentials: CloudSyncCredentials = {
-  hasCredentials: () => getCloudSyncService().isEnabled() && getCloudSyncService().isAuthenticated(),
-  accessToken: () => getCloudSyncService().getAccessToken(),
-  invoke: (name, body, options) => getCloudSyncService().invokeFunction(name, body, options),
-  invokeStream: (name, body, signal) => getCloudSyncService().invokeFunctionStream(name, body, signal),
-}
-
-export interface CloudSttGateway {
-  getAccessToken(): Promise<string | null>
-  getSupabaseUrl(): string
-  getAnonKey(): string
-}
-
-export function createCloudSttGateway(
-  credentials: Pick<CloudSyncCredentials, 'accessToken'> = cloudSyncCredentials,
-): CloudSttGateway {
-  return {
-    getAccessToken: () => credentials.accessToken(),
-    getSupabaseUrl: () => getCloudSyncService().getSupabaseUrl(),
-    getAnonKey: () => getCloudSyncService().getAnonKey(),
-  }
-}
-
-export function registerCloudSyncHandlers(): void {
-  const failure = { code: ErrorCode.LLMProcessingFailed, keepsCode: true }
-  handle('cloudSync:getState', () => getCloudSyncService().getState())
-  handle(
-    'cloudSync:signIn',
-    async ({ provider }) => {
-      await getCloudSyncService().startSignIn(provider)
-      return { started: true }
-    },
-    failure,
-  )
-  handle(
-    'cloudSync:signOut',
-    async () => {
-      await getCloudSyncService().signOut()
-      return getCloudSyncService().getState()
-    },
-    failure,
-  )
-  handle('cloudSync:pushAll', () => getCloudSyncService().pushAll(), failure)
-  handle('cloudSync:pullAll', () => getCloudSyncService().pullAll(), failure)
 }

@@ -1,0 +1,21 @@
+import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
+import { connectCloudAccess } from '../data/cloud-access.ts'
+import { connectSyncQueue } from '../data/sync-queue.ts'
+
+/** Gives the cloud account to the features below it, which it stops itself before another account opens. */
+export function connectCloudAccount(): void {
+  const account = getCloudSyncService()
+  connectSyncQueue({
+    pushOne: (entity, id) => account.pushOne(entity, id),
+    pushDelete: (entity, id) => account.pushDelete(entity, id),
+  })
+  connectCloudAccess({
+    hasCredentials: () => account.isEnabled() && account.isAuthenticated(),
+    accessToken: () => account.getAccessToken(),
+    invoke: (name, body, options) => account.invokeFunction(name, body, options),
+    invokeStream: (name, body, signal) => account.invokeFunctionStream(name, body, signal),
+    getSupabaseUrl: () => account.getSupabaseUrl(),
+    getAnonKey: () => account.getAnonKey(),
+    createHistoryAudioUrl: (historyId) => account.createHistoryAudioUrl(historyId),
+  })
+}

@@ -1,0 +1,17 @@
+import { ErrorCode } from '../../shared/errors.ts'
+import { handle } from '../ipc/handle.ts'
+import { refuse } from '../ipc/refuse.ts'
+import { getSuggestionService } from './suggestion-service.ts'
+
+export function registerSuggestionHandlers(): void {
+  handle('suggestion:getState', () => getSuggestionService().getState())
+  handle('suggestion:next', () => getSuggestionService().getState())
+  handle('suggestion:prev', () => getSuggestionService().getState())
+  handle('suggestion:dismiss', () => undefined)
+  handle('suggestion:getHistory', () => [])
+  refuse(ErrorCode.SuggestionDisabled, 'Typing suggestions are not available in this version', [
+    'suggestion:setConfig',
+    'suggestion:requestNow',
+    'suggestion:accept',
+  ])
+}

@@ -1,0 +1,3 @@
+export async function runUpdateDialogPreview(): Promise<void> {
+  throw new Error('Updates are not available in this version')
+}
