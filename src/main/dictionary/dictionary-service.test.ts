@@ -41,6 +41,7 @@ test('writes the user’s terms as the user does', () => {
     ['API', null],
     ['US$&', '유에스달러/dollar'],
     ['C++', 'sea plus plus'],
+    ['리액트', '리액트 제이에스, 액트'],
   ] as const
   for (const [word, pronunciation] of terms) service.add({ word, pronunciation })
   const cases = {
@@ -49,6 +50,7 @@ test('writes the user’s terms as the user does', () => {
     'a DOLLAR, two dollars': 'a US$&, two dollars',
     'sea plus plus and c++11': 'C++ and C++11',
     '\u212Aapi 값': '\u212AAPI 값',
+    '리액트 제이에스와 리액트': '리액트와 리액트',
   }
   for (const [heard, written] of Object.entries(cases)) {
     expect(service.applyDictionaryCorrections(heard).text).toBe(written)

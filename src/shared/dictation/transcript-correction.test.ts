@@ -15,6 +15,9 @@ test.each([
   ['김민수 씨와 민수 씨', '김민수', '민수', '김민수 씨와 김민수 씨'],
   ['VS Code Insiders', 'VS Code Insiders', 'vs code', 'VS Code Insiders'],
   ['달러', '$&', '달러', '$&'],
+  ['react js와 React', 'React', 'react js', 'React와 React'],
+  ['리액트 제이에스로 리액트', '리액트', '리액트 제이에스', '리액트로 리액트'],
+  ['react jsx', 'React', 'react js', 'react jsx'],
 ])('%j with the term %s heard as %s', (text, word, pronunciation, expected) => {
   const once = replaceDictionaryTerms(text, [{ word, pronunciation }])
   expect(once.text).toBe(expected)

@@ -1,3 +1,4 @@
+import { replaceTerms } from '../dictionary/term-replacer.ts'
 import { editDistance, tokenizeWords } from '../hangul/words.ts'
 import { type DictionaryTerm, splitGlossaryVariants, type TranscriptGlossary } from './transcript-glossary.ts'
 
@@ -28,28 +29,21 @@ interface VocabularyIndex {
 /** Only these are ever corrected by their spelling; Hangul words resemble one another too much. */
 const IDENTIFIER_TOKEN = /^[A-Za-z][A-Za-z0-9]{3,}$/
 
-/** Writes the dictionary's words where one of their variants was heard. */
+/** Writes the dictionary's words where one of their variants was heard; the words themselves stay as they are. */
 export function replaceDictionaryTerms(
   text: string,
   entries: readonly DictionaryTerm[],
 ): { text: string; changes: TermCorrection[] } {
   const changes = new Map<string, TermCorrection>()
-  if (!text.trim()) return { text, changes: [] }
-  let corrected = text
-  // Rules most variants out before their patterns are made.
-  let folded = text.toUpperCase()
-  for (const { word, pronunciation } of entries) {
+  const terms = entries.map(({ word, pronunciation }) => {
     const canonical = word.trim()
-    if (!canonical) continue
-    const variants = splitGlossaryVariants(pronunciation, canonical).sort((one, other) => other.length - one.length)
-    for (const variant of variants) {
-      if (!folded.includes(variant.toUpperCase())) continue
-      const replaced = replaceVariant(corrected, variant, canonical, changes)
-      if (replaced === corrected) continue
-      corrected = replaced
-      folded = corrected.toUpperCase()
-    }
-  }
+    return { word: canonical, variants: splitGlossaryVariants(pronunciation, canonical) }
+  })
+  const corrected = replaceTerms(text, terms, (found, { word }, isVariant) => {
+    if (!isVariant) return found
+    changes.set(`${found}\n${word}`, { from: found, to: word, source: 'dictionary' })
+    return word
+  })
   return { text: corrected, changes: [...changes.values()] }
 }
 
@@ -106,32 +100,4 @@ function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
   }
   indexes.set(glossary, index)
   return index
-}
-
-/** Leaves a variant alone that is a part of its own word, as 민수 is of 김민수: there the text is right. */
-function replaceVariant(
-  text: string,
-  variant: string,
-  canonical: string,
-  changes: Map<string, TermCorrection>,
-): string {
-  const pattern = new RegExp(`(?<right>${tokenSource(canonical)})|${tokenSource(variant)}`, 'giu')
-  let hasChanged = false
-  const replaced = text.replace(pattern, (match, right?: string) => {
-    if (right !== undefined) return match
-    const key = `${match}\n${canonical}`
-    if (match !== canonical && !changes.has(key)) {
-      changes.set(key, { from: match, to: canonical, source: 'dictionary' })
-      hasChanged = true
-    }
-    return canonical
-  })
-  return hasChanged ? replaced : text
-}
-
-/** A word of ASCII letters never matches inside another; Hangul does, because particles follow it without a gap. */
-function tokenSource(token: string): string {
-  const start = /^[A-Za-z0-9]/.test(token) ? '(?<![A-Za-z0-9])' : ''
-  const end = /[A-Za-z0-9]$/.test(token) ? '(?![A-Za-z0-9])' : ''
-  return start + token.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&') + end
 }

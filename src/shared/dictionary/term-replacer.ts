@@ -1,0 +1,52 @@
+export interface HeardTerm {
+  /** As the user writes it, trimmed. */
+  word: string
+  /** What a recogniser makes of it; none of them is the word itself. */
+  variants: readonly string[]
+}
+
+/**
+ * Looks for each term's variants and for its own word, and writes what `write` answers. Each term works on
+ * the text as the terms before it left it.
+ */
+export function replaceTerms<Term extends HeardTerm>(
+  text: string,
+  terms: Iterable<Term>,
+  write: (found: string, term: Term, isVariant: boolean) => string,
+): string {
+  let replaced = text
+  // Rules most terms out before their patterns are made, which costs half a second for thousands of them.
+  let folded = text.toUpperCase()
+  for (const term of terms) {
+    const { word, variants } = term
+    // Longest first, so that a short variant doesn't break up a longer one.
+    for (const heard of [...variants.toSorted((one, other) => other.length - one.length), word]) {
+      if (!heard || !folded.includes(heard.toUpperCase())) continue
+      replaced = replaced.replace(patternOf(word, heard), (found, variant?: string) =>
+        write(found, term, heard !== word && variant !== undefined),
+      )
+      folded = replaced.toUpperCase()
+    }
+  }
+  return replaced
+}
+
+/**
+ * The variant, or the word where that is already written. Of two that begin together the longer one is
+ * meant: 민수 must not double 김민수, while "react js" is one whole way of hearing React.
+ */
+function patternOf(word: string, heard: string): RegExp {
+  if (heard === word) return new RegExp(sourceOf(word), 'gi')
+  const sources = [`(${sourceOf(heard)})`, sourceOf(word)]
+  return new RegExp((heard.length > word.length ? sources : sources.reverse()).join('|'), 'gi')
+}
+
+/**
+ * A word of ASCII letters never matches inside another; Hangul does, because particles follow it without a
+ * gap. No `u` flag: with it, foreign letters such as the Kelvin sign would match ASCII ones.
+ */
+function sourceOf(token: string): string {
+  const start = /^[a-z\d]/i.test(token) ? '(?<![a-z\\d])' : ''
+  const end = /[a-z\d]$/i.test(token) ? '(?![a-z\\d])' : ''
+  return start + token.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&') + end
+}
