@@ -90,6 +90,16 @@ const sequences: [name: string, steps: Step[], events: string[], bindings?: Chor
     ['dictation pressed 0', 'dictation released 50', 'dictation pressed 300'],
   ],
   [
+    'bindings that one release ends end in their own order, not in that of their presses',
+    [
+      [0, 'down', kb(Q, { alt: true })],
+      [10, 'down', kb(87, { alt: true })],
+      [50, 'up', kb(VK.AltLeft)],
+    ],
+    ['dictation pressed 0', 'caption pressed 10', 'caption released 40', 'dictation released 50'],
+    [bound('caption', kb(87, { alt: true })), bound('dictation', kb(Q, { alt: true }))],
+  ],
+  [
     'repeats of a held key are no presses',
     [
       [0, 'down', rightAlt],

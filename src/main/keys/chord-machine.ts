@@ -132,16 +132,16 @@ export class ChordStateMachine {
     if (eventKey !== null) this.#release(eventKey)
     const component = toReleasedComponent(released)
     if (!component) return
-    for (const key of [...this.#held.keys()]) {
-      const binding = this.#entries.get(key)?.[0]?.binding
-      if (binding && isChordComponentOf(component, binding)) this.#release(key)
+    // In the order of the bindings, whichever was pressed first.
+    for (const [key, [first]] of this.#entries) {
+      if (first && this.#held.has(key) && isChordComponentOf(component, first.binding)) this.#release(key)
     }
   }
 
   /** For moments after which no releases arrive, as when the screen locks. */
   releaseAll(): void {
     for (const trigger of this.#pending) this.#drop(trigger)
-    for (const key of [...this.#held.keys()]) this.#release(key)
+    for (const key of this.#entries.keys()) this.#release(key)
     this.reset()
   }
 
