@@ -23,9 +23,7 @@ const dictationText: DictationText = {
   correctDictionary: (text) => getDictionaryService().applyDictionaryCorrections(text).text,
   correctLearned: (text) => getTranscriptGlossaryService().correctLearned(text).text,
   correct: (text) => getTranscriptGlossaryService().correct(text).text,
-  // "um" is a filler in English and a word elsewhere.
-  clean: (text, language) =>
-    cleanDictatedText(text, { keepEnglishFillers: Boolean(language) && !/^(ko|en)\b/i.test(language ?? '') }),
+  clean: (text, language) => cleanDictatedText(text, language || undefined),
   matchCommand(text, always) {
     const commands = getZaredCommandService()
     if (!always && !commands.isEnabled()) return null

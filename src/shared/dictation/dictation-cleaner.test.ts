@@ -28,6 +28,13 @@ test.each([
   expect(cleanDictatedText(dictated)).toBe(cleaned)
 })
 
-test('"um" stays where it is a word', () => {
-  expect(cleanDictatedText('quero um café', { keepEnglishFillers: true })).toBe('quero um café')
+test.each([
+  ['en', 'quero café'],
+  ['en_us', 'quero café'],
+  ['english', 'quero café'],
+  ['Korean', 'quero café'],
+  ['pt', 'quero um café'],
+  ['portuguese', 'quero um café'],
+])('"um" in the language %s', (language, cleaned) => {
+  expect(cleanDictatedText('quero um café', language)).toBe(cleaned)
 })

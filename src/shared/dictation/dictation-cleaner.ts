@@ -1,5 +1,8 @@
-/** Fillers, self-repairs and spoken forms that a transcript has and written text doesn't. */
-export function cleanDictatedText(text: string, options: { keepEnglishFillers?: boolean } = {}): string {
+/**
+ * Takes out the fillers, self-repairs and spoken forms that a transcript has and written text doesn't. The
+ * language is the recogniser's: "en", "en_us" or "english", as each provider names it.
+ */
+export function cleanDictatedText(text: string, language = 'ko'): string {
   const input = text.trim()
   if (input === '') return text
 
@@ -10,7 +13,7 @@ export function cleanDictatedText(text: string, options: { keepEnglishFillers?: 
     .replace(FILLER, '')
     .replace(LONE_AH, '')
   // "um" is a word of its own in other languages, German and Portuguese among them.
-  if (!options.keepEnglishFillers) cleaned = cleaned.replace(ENGLISH_FILLER, '')
+  if (WITH_ENGLISH_FILLERS.test(language)) cleaned = cleaned.replace(ENGLISH_FILLER, '')
   cleaned = dropLoneGeu(cleaned).replace(REPETITION, (match, word: string) =>
     INTENTIONAL_REDUPLICATIONS.has(word) || /^\d+$/.test(word) ? match : word,
   )
@@ -50,6 +53,7 @@ const REPAIR_WITH_INTERJECTION =
 const FILLER_PAIR = /(?:^|(?<=\s))(?:어|음|흠|아|에)\s+(?:그|어|음|흠|아)(?=\s)/g
 const FILLER = /(?:^|(?<=\s))(?:어+|음+|흠+|에+|저기)(?:[,.…]+)?(?=\s)/g
 const LONE_AH = /(?<=[가-힣]\s)아(?=\s+[가-힣A-Za-z0-9])/g
+const WITH_ENGLISH_FILLERS = /^(?:ko|kor|korean|en|eng|english)(?![a-z])/i
 const ENGLISH_FILLER = /\b(?:uh+|um+|erm+|hmm+)\b[,.]?\s*/gi
 const REPETITION = /(?:^|(?<=\s))([가-힣A-Za-z0-9]{1,10})\s+\1(?=\s|$|[,.?!])/g
 
