@@ -73,6 +73,7 @@ const [isBuilt] = await Promise.all([
   types(),
   check('lint and format', 'biome ci --colors=off --diagnostic-level=error .'),
   check('catalogues', 'node scripts/check-locales.mjs'),
+  check('folders', 'node scripts/check-folders.mjs'),
 ])
 // Many of them keep to the clock, so that nothing else may run beside them.
 await test('unit tests', '')
