@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { rm } from 'node:fs/promises'
 import { AudioState, RecognitionState, TIMING } from '../../shared/constants.ts'
 import type {
   DictationAction,
@@ -13,6 +12,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getLogger } from '../system/logger.ts'
 import { toggleCaptions } from './caption-toggle.ts'
+import { CurrentSession } from './current-session.ts'
 import type { DictationPorts } from './dictation-ports.ts'
 import { isSilence, type ProcessingTask, processRecording, RunEnded } from './dictation-processing.ts'
 import { routeUsesLlm } from './dictation-route.ts'
@@ -21,22 +21,10 @@ import { PartialPreviews } from './partial-previews.ts'
 import { RunCapture } from './run-capture.ts'
 import { SerialQueue } from './serial-queue.ts'
 import { BYTES_PER_MS, createSessionRun, type SessionRun } from './session-run.ts'
-import type { CancelReason, ZaredEvents } from './zared-events.ts'
+import type { ZaredEvents } from './zared-events.ts'
 
 type QueuedGesture = (ZaredGestureKind & { actionId: DictationAction }) | { type: 'escape' }
 
-/** The live parts of one run that its data does not hold. */
-interface RunParts {
-  capture: RunCapture
-  previews: PartialPreviews
-}
-
-const TERMINAL_STATES: readonly RecognitionState[] = [
-  RecognitionState.COMPLETED,
-  RecognitionState.CANCELLED,
-  RecognitionState.ERROR,
-  RecognitionState.DESTROYED,
-]
 const GESTURE_ACTIONS: readonly string[] = ['dictation', 'hands-free', 'command'] satisfies DictationAction[]
 
 const log = getLogger('ZaredModeService')
@@ -47,11 +35,7 @@ const log = getLogger('ZaredModeService')
  */
 export class ZaredModeService extends EventEmitter<ZaredEvents> {
   readonly #ports: DictationPorts
-  #session: ZaredSession | null = null
-  #run: SessionRun | null = null
-  #parts: RunParts | null = null
-  #recognitionState: RecognitionState = RecognitionState.IDLE
-  #audioState: AudioState = AudioState.IDLE
+  readonly #current: CurrentSession
   readonly #gestures = new SerialQueue<QueuedGesture>((gesture) => this.#handleGesture(gesture))
   #isDisposed = false
   #disconnectKeys: () => void = () => undefined
@@ -59,23 +43,19 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   constructor(ports: DictationPorts) {
     super()
     this.#ports = ports
+    this.#current = new CurrentSession(ports, this)
   }
 
   get currentSession(): ZaredSession | null {
-    return this.#session
+    return this.#current.session
   }
 
   get isActive(): boolean {
-    return this.#session !== null && !TERMINAL_STATES.includes(this.#recognitionState)
+    return this.#current.isActive
   }
 
   getState(): ZaredStateSnapshot {
-    return {
-      recognitionState: this.#recognitionState,
-      audioState: this.#audioState,
-      sessionId: this.#session?.id ?? null,
-      recordingStartedAt: this.#session?.startedAt ?? null,
-    }
+    return this.#current.snapshot
   }
 
   /** A listener that fails keeps neither the others nor the dictation from going on. */
@@ -134,29 +114,15 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
     const actionId = options.actionId ?? (mode === 'hands-free' ? 'hands-free' : 'dictation')
     const run = createSessionRun(randomUUID(), actionId, this.#lookUpWindow())
-    this.#run = run
-    this.#session = {
-      id: run.id,
-      mode,
-      startedAt: Date.now(),
-      recognitionState: this.#recognitionState,
-      audioState: this.#audioState,
-      audioBufferDurationMs: 0,
-      transcription: '',
-      processedText: null,
-      accidentalPress: false,
-      screenContext: null,
-    }
-    this.#setRecognitionState(RecognitionState.PREPARING)
-    this.emit('session-started', { session: this.#session })
+    this.#current.begin(run, mode)
     log.info(`Session started: ${run.id} (mode: ${mode})`)
 
     const missingModel = this.#ports.speech.getMissingModel()
     if (missingModel) {
-      this.#fail(run, new VyraError(ErrorCode.STTModelNotFound, `STT model not installed: ${missingModel}`))
+      this.#current.fail(run, new VyraError(ErrorCode.STTModelNotFound, `STT model not installed: ${missingModel}`))
       return
     }
-    if (!this.#isCurrent(run)) return
+    if (!this.#current.is(run)) return
     this.emit('phase', { phase: 'recording', sessionId: run.id })
     void this.#prepareEngine(run)
     await this.#startCapture(run)
@@ -168,20 +134,15 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   }
 
   cancelSession(): void {
-    if (this.#run) this.#cancel(this.#run, 'user')
+    this.#current.cancel('user')
   }
 
   /** Resolves once the words of a dictation that was going on are kept: its speaker didn't cancel it. */
   async dispose(): Promise<void> {
     this.#isDisposed = true
     this.#gestures.clear()
-    const kept =
-      this.#run && this.#session
-        ? this.#keepSpeech(this.#run, { ...this.#session }, ErrorCode.STTTranscriptionCancelled)
-        : undefined
-    this.cancelSession()
+    const kept = this.#current.destroy()
     this.#disconnectKeys()
-    this.#setRecognitionState(RecognitionState.DESTROYED)
     this.removeAllListeners()
     log.info('ZaredModeService disposed')
     await kept
@@ -194,7 +155,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       this.cancelSession()
       return
     }
-    const phase = deriveZaredIntentPhase(this.isActive, this.#run?.stopRequested ?? false)
+    const phase = deriveZaredIntentPhase(this.isActive, this.#current.run?.stopRequested ?? false)
     const intent = resolveZaredIntent(gesture, phase)
     if (intent.type === 'start') await this.startSession(intent.mode, { actionId: gesture.actionId })
     // Only the microphone's release is waited for: keys pressed during the rest must not start a recording later.
@@ -222,49 +183,52 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
   async #prepareEngine(run: SessionRun): Promise<void> {
     const { speech } = this.#ports
-    this.#setRecognitionState(RecognitionState.CONNECTING)
+    this.#current.setRecognitionState(RecognitionState.CONNECTING)
     try {
       await speech.ensureReady()
     } catch (thrown) {
       const error = new VyraError(ErrorCode.STTModelLoadFailed, `STT initialization failed: ${causeOf(thrown)}`)
-      this.#fail(run, error, { keepsSpeech: true })
+      this.#current.fail(run, error, { keepsSpeech: true })
       return
     }
-    if (!this.#isCurrent(run)) return
+    if (!this.#current.is(run)) return
     run.sttReady = true
     clearTimeout(run.sttWaitTimer)
-    if (!run.transcribing) this.#setRecognitionState(RecognitionState.READY)
+    if (!run.transcribing) this.#current.setRecognitionState(RecognitionState.READY)
     log.info(`STT ready (provider: ${speech.getActiveProvider()})`)
     this.#processWhenComplete(run)
   }
 
   async #startCapture(run: SessionRun): Promise<void> {
-    this.#setAudioState(AudioState.INITIALIZING)
+    this.#current.setAudioState(AudioState.INITIALIZING)
     const capture = new RunCapture(this.#ports.capture, {
       onData: (audio) => {
-        if (!this.#isCurrent(run) || !this.#session) return
+        if (!this.#current.is(run) || !this.#current.session) return
         // Others share the frame, and ours is overwritten in the end.
         run.audio.append(Uint8Array.from(audio))
-        this.#session.audioBufferDurationMs = run.audio.bytes / BYTES_PER_MS
+        this.#current.session.audioBufferDurationMs = run.audio.bytes / BYTES_PER_MS
       },
-      onLevel: (level) => this.#isCurrent(run) && this.emit('audio-level', { level }),
-      onLost: (reason) => this.#isCurrent(run) && this.#onMicrophoneLost(run, reason),
+      onLevel: (level) => this.#current.is(run) && this.emit('audio-level', { level }),
+      onLost: (reason) => this.#current.is(run) && this.#onMicrophoneLost(run, reason),
     })
     const previews = new PartialPreviews(this.#ports.speech, {
       audio: run.audio,
       language: this.#ports.sttLanguage(),
-      isReady: () => this.#isCurrent(run) && run.sttReady && capture.isStreaming && !run.stopRequested,
+      isReady: () => this.#current.is(run) && run.sttReady && capture.isStreaming && !run.stopRequested,
       onText: (text) => this.emit('partial-transcript', { text, sessionId: run.id }),
     })
-    this.#parts = { capture, previews }
+    this.#current.parts = { capture, previews }
     try {
       if (!(await capture.start())) return
     } catch (thrown) {
-      this.#fail(run, new VyraError(ErrorCode.AudioCaptureStartFailed, `Audio capture failed: ${causeOf(thrown)}`))
+      this.#current.fail(
+        run,
+        new VyraError(ErrorCode.AudioCaptureStartFailed, `Audio capture failed: ${causeOf(thrown)}`),
+      )
       return
     }
-    if (!this.#isCurrent(run)) return
-    this.#setAudioState(AudioState.STREAMING)
+    if (!this.#current.is(run)) return
+    this.#current.setAudioState(AudioState.STREAMING)
     log.info('Audio capture started')
     previews.start()
   }
@@ -278,17 +242,17 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       return
     }
     const message = `Microphone capture stopped unexpectedly (${reason}). Check the selected microphone.`
-    this.#fail(run, new VyraError(ErrorCode.AudioCaptureFailed, message))
+    this.#current.fail(run, new VyraError(ErrorCode.AudioCaptureFailed, message))
   }
 
   #elapsed(): number {
-    return this.#run ? Math.round(performance.now() - this.#run.startedAt) : 0
+    return this.#current.run ? Math.round(performance.now() - this.#current.run.startedAt) : 0
   }
 
   /** Resolves once the microphone is released; `pending` is the work that goes on afterwards. */
   async #requestStop(): Promise<{ pending?: Promise<void> }> {
-    const run = this.#run
-    if (!run || !this.#session || !this.isActive) return {}
+    const run = this.#current.run
+    if (!run || !this.#current.session || !this.isActive) return {}
     if (run.stopRequested) {
       log.info('Stop already requested for this session — ignoring')
       return {}
@@ -297,30 +261,30 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     run.target = this.#ports.output.focusedWindow()
     const elapsed = this.#elapsed()
     if (elapsed < TIMING.MIN_AUDIO_DURATION) {
-      this.#session.accidentalPress = true
+      this.#current.session.accidentalPress = true
       log.info(`Accidental press detected (${elapsed}ms < ${TIMING.MIN_AUDIO_DURATION}ms)`)
-      this.#cancel(run, 'too-short')
+      this.#current.cancel('too-short')
       return {}
     }
-    this.#setAudioState(AudioState.STOPPED)
-    this.#parts?.previews.stop()
-    await this.#parts?.capture.release()
-    if (!this.#isCurrent(run)) return {}
+    this.#current.setAudioState(AudioState.STOPPED)
+    this.#current.parts?.previews.stop()
+    await this.#current.parts?.capture.release()
+    if (!this.#current.is(run)) return {}
     this.emit('phase', { phase: 'thinking', sessionId: run.id })
     if (routeUsesLlm(this.#ports.language.resolveRoute(run.actionId, null))) this.#captureSelection(run)
 
     if (run.audio.bytes === 0) {
       // The press was long enough, so its speaker must hear why no text comes.
       const message = 'No audio was recorded. Check your microphone and try again.'
-      this.#fail(run, new VyraError(ErrorCode.STTNoAudioData, message))
+      this.#current.fail(run, new VyraError(ErrorCode.STTNoAudioData, message))
       return {}
     }
     if (run.sttReady) return { pending: this.#process(run) }
     log.info('Waiting for STT to be ready before transcribing')
     run.sttWaitTimer = setTimeout(() => {
-      if (!this.#isCurrent(run) || run.transcribing) return
+      if (!this.#current.is(run) || run.transcribing) return
       log.warn('STT readiness timeout, cancelling session')
-      this.#cancel(run, 'timeout')
+      this.#current.cancel('timeout')
     }, TIMING.ABSOLUTE_MAX_WAIT)
     return {}
   }
@@ -338,50 +302,35 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
   /** The later of the engine's readiness and the released recording starts the transcription. */
   #processWhenComplete(run: SessionRun): void {
-    if (run.stopRequested && !this.#parts?.capture.isStreaming && run.audio.bytes > 0) void this.#process(run)
+    if (run.stopRequested && !this.#current.parts?.capture.isStreaming && run.audio.bytes > 0) void this.#process(run)
   }
 
   async #process(run: SessionRun): Promise<void> {
-    const session = this.#session
-    if (run.transcribing || !this.#isCurrent(run) || !session) return
+    const session = this.#current.session
+    if (run.transcribing || !this.#current.is(run) || !session) return
     run.transcribing = true
-    this.#setRecognitionState(RecognitionState.RECOGNIZING)
+    this.#current.setRecognitionState(RecognitionState.RECOGNIZING)
     const task: ProcessingTask = {
       run,
       session,
-      isCurrent: () => this.#isCurrent(run),
-      drainPreviews: async () => this.#parts?.previews.drain(),
+      isCurrent: () => this.#current.is(run),
+      drainPreviews: async () => this.#current.parts?.previews.drain(),
       onTranscript: (text) => this.emit('transcription-update', { text, isFinal: true }),
       onModelUnavailable: (error) => this.emit('error', { error, session: { ...session }, severity: 'warning' }),
       captureSelection: () => this.#captureSelection(run),
     }
     try {
-      await this.#complete(run, session, await processRecording(task, this.#ports))
+      const finalText = await processRecording(task, this.#ports)
+      const willInsert = await this.#current.complete(run, session, finalText)
+      if (willInsert) void this.#insert(run, finalText)
     } catch (thrown) {
       if (thrown instanceof RunEnded) return
       const error =
         thrown instanceof VyraError
           ? thrown
           : new VyraError(ErrorCode.STTTranscriptionFailed, `Transcription failed: ${causeOf(thrown)}`)
-      this.#fail(run, error, { keepsSpeech: !isSilence(error) })
+      this.#current.fail(run, error, { keepsSpeech: !isSilence(error) })
     }
-  }
-
-  async #complete(run: SessionRun, session: ZaredSession, finalText: string): Promise<void> {
-    const { output, recordings } = this.#ports
-    // Saved before anyone hears of the completion, so that a record never names a missing recording.
-    const audioPath = await recordings.save(run.id, run.audio.merged)
-    if (!this.#isCurrent(run)) {
-      if (audioPath && !this.#isDisposed) await rm(audioPath, { force: true })
-      return
-    }
-    log.info(`Session completed: ${run.id} (${finalText.length} characters)`)
-    this.#setRecognitionState(RecognitionState.COMPLETED)
-    this.#setAudioState(AudioState.STOPPED)
-    const willInsert = output.isAutomatic() && finalText !== ''
-    this.emit('session-completed', { session: { ...session }, finalText, audioPath, willInsert })
-    this.#end(run)
-    if (willInsert) void this.#insert(run, finalText)
   }
 
   async #insert({ id: sessionId, selectionCapture, target }: SessionRun, text: string): Promise<void> {
@@ -396,84 +345,5 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       log.warn(`Text insert failed: ${causeOf(thrown)}`)
       this.emit('insert-failed', { text, sessionId })
     }
-  }
-
-  // The ends of a session
-
-  #isCurrent(run: SessionRun): boolean {
-    return this.#run === run && !run.controller.signal.aborted
-  }
-
-  #cancel(run: SessionRun, reason: CancelReason): void {
-    const session = this.#session
-    if (!this.#isCurrent(run) || !session) return
-    this.#setRecognitionState(RecognitionState.CANCELLED)
-    this.#setAudioState(AudioState.STOPPED)
-    log.info(`Session cancelled: ${reason}`)
-    this.emit('session-cancelled', { session: { ...session }, reason })
-    if (reason === 'timeout') void this.#keepSpeech(run, { ...session }, ErrorCode.STTTranscriptionTimeout)
-    this.#end(run)
-  }
-
-  #fail(run: SessionRun, error: VyraError, { keepsSpeech = false } = {}): void {
-    const session = this.#session
-    if (!this.#isCurrent(run) || !session) {
-      log.debug(`Ignoring stale session error [${error.code}]: ${error.message}`)
-      return
-    }
-    log.error(`ZaredMode error [${error.code}]: ${error.message}`)
-    this.#setRecognitionState(RecognitionState.ERROR)
-    this.#setAudioState(AudioState.STOPPED)
-    this.emit('error', { error, session: { ...session } })
-    if (keepsSpeech) void this.#keepSpeech(run, { ...session }, error.code)
-    this.#end(run)
-  }
-
-  /** The recogniser or the model failed, the speaker did not: their words stay, as a failed record. */
-  async #keepSpeech(run: SessionRun, session: ZaredSession, errorCode: number): Promise<void> {
-    if (session.audioBufferDurationMs < TIMING.MIN_AUDIO_DURATION) return
-    const audio = run.audio.release()
-    if (!audio) return
-    try {
-      const audioPath = await this.#ports.recordings.save(run.id, audio)
-      await this.#ports.keepFailedDictation({ session, errorCode, audioPath })
-    } catch (thrown) {
-      log.error(`A failed dictation could not be kept: ${causeOf(thrown)}`)
-    } finally {
-      audio.fill(0)
-    }
-  }
-
-  #end(run: SessionRun): void {
-    run.controller.abort()
-    clearTimeout(run.sttWaitTimer)
-    run.audio.wipe()
-    if (this.#run !== run) return
-    this.#parts?.previews.stop()
-    void this.#parts?.capture.release()
-    this.#run = null
-    this.#parts = null
-    this.#setRecognitionState(RecognitionState.IDLE)
-    this.#setAudioState(AudioState.IDLE)
-    this.#session = null
-  }
-
-  #setRecognitionState(current: RecognitionState): void {
-    const previous = this.#recognitionState
-    if (previous === current) return
-    if (TERMINAL_STATES.includes(previous) && current !== RecognitionState.IDLE) return
-    this.#recognitionState = current
-    if (this.#session) this.#session.recognitionState = current
-    log.debug(`RecognitionState: ${previous} → ${current}`)
-    this.emit('recognition-state-changed', { previous, current })
-  }
-
-  #setAudioState(current: AudioState): void {
-    const previous = this.#audioState
-    if (previous === current) return
-    this.#audioState = current
-    if (this.#session) this.#session.audioState = current
-    log.debug(`AudioState: ${previous} → ${current}`)
-    this.emit('audio-state-changed', { previous, current })
   }
 }
