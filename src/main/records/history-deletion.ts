@@ -3,13 +3,14 @@ import { rm } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import Connection from 'better-sqlite3'
-import { eq, inArray, type SQL, sql } from 'drizzle-orm'
+import { inArray, type SQL, sql } from 'drizzle-orm'
 import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
 import { CLAIMED_BY } from '../data/local-mode-import.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
-import { history, memoTags, syncState } from '../data/tables.ts'
+import { getSyncState } from '../data/sync-state.ts'
+import { history, memoTags } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
 export type DeletionTarget = { ids: readonly string[] } | 'all'
@@ -139,6 +140,6 @@ function unshared(recordings: readonly FoundEntry[], sharing: string | undefined
 
 function sharingDatabasePath(): string | undefined {
   if (getCurrentUserId() !== LOCAL_USER_ID) return getUserDbPath(LOCAL_USER_ID)
-  const claim = getDatabase().select().from(syncState).where(eq(syncState.key, CLAIMED_BY)).get()
-  return claim && getUserDbPath(claim.value)
+  const claimant = getSyncState(CLAIMED_BY)
+  return claimant ? getUserDbPath(claimant) : undefined
 }

@@ -11,9 +11,9 @@ import {
   type RuntimeComponentStatus,
   type RuntimeProgressEvent,
 } from '../../shared/speech/types.ts'
+import { RUNTIME_FEED_URL, RUNTIME_INDEX_FILENAME } from '../../shared/updates/update-feed.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
-import { RUNTIME_FEED_URL, RUNTIME_INDEX_FILENAME } from '../updates/update-feed.ts'
 import { installArchive } from './runtime-archive.ts'
 import {
   isRuntimeIndexRejected,

@@ -1,4 +1,4 @@
-import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
+import { SERVICE_ADDRESSES } from '../settings/service-addresses.ts'
 
 /** The release feed's "latest" folder; empty where the publisher has set none. */
 export const UPDATE_FEED_URL: string = SERVICE_ADDRESSES.updateFeed
