@@ -11,6 +11,8 @@ export interface AnswerPlan {
   reply?: string | ((question: ModelQuestion) => string)
   /** An HTTP status other than 200, with `reply` as its body. */
   status?: number
+  /** Sent with such a status. */
+  headers?: Record<string, string>
   firstTokenDelayMs?: number
   tokenDelayMs?: number
   /** Reports an error in the middle of the stream, after this many pieces. */

@@ -52,7 +52,7 @@ export async function startModelServer(port = 0): Promise<ModelServer> {
     if (plan.hang) return
     await wait(plan.firstTokenDelayMs ?? 0)
     if (plan.status && plan.status !== 200) {
-      response.writeHead(plan.status).end(replyTo({ model: '', system: '', text: '' }, plan))
+      response.writeHead(plan.status, plan.headers).end(replyTo({ model: '', system: '', text: '' }, plan))
       return
     }
     await answer({ path, body, headers, response, plan, models })

@@ -49,7 +49,11 @@ export function ipcError(code: number, message: string, details?: ErrorDetails):
 
 /** What a caught value says about its cause, whatever was thrown. */
 export function causeOf(thrown: unknown): string {
-  return thrown instanceof Error ? thrown.message : String(thrown)
+  if (!(thrown instanceof Error)) return String(thrown)
+  // The HTTP client says "fetch failed" whatever happened, and nothing at all where it tried several addresses.
+  const { message, cause } = thrown
+  const own = message || (thrown instanceof AggregateError && thrown.errors.length > 0 ? causeOf(thrown.errors[0]) : '')
+  return cause instanceof Error ? `${own}: ${causeOf(cause)}` : own
 }
 
 /** Keeps a VyraError from below as it is; anything else becomes one of `code` with `prefix: cause`. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
-import { initInMemoryConfig } from '../settings/config-service.ts'
+import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { inferenceCpuThreads, LocalLLMService } from './local-llm-service.ts'
 
 let server: ModelServer
@@ -76,13 +76,30 @@ test.each([1, 2, 7])('a stream cut every %i bytes gives the same text', async (c
 })
 
 test.each([
-  [{ errorAfter: 1 }, 'Ollama stream ended before completion'],
+  [{ errorAfter: 1 }, 'Ollama reported: the model failed'],
   [{ omitLastFrame: true }, 'Ollama stream ended before completion'],
-  [{ status: 500 }, 'Ollama responded with 500'],
+  [{ status: 500, reply: 'no JSON' }, 'Ollama responded with 500'],
+  [{ status: 500, reply: '{"error":"out of memory"}' }, 'Ollama responded with 500: out of memory'],
 ])('a stream with the fault %o fails', async (plan, message) => {
   server.plan('/api/generate', { reply: 'one two', ...plan })
   await expect(collect(local.streamGenerate('p'))).rejects.toEqual(failure(ErrorCode.LLMProcessingFailed, message))
   expect(local.state).toBe('available')
+})
+
+test('a model that the server lacks is named, with the way to get it', async () => {
+  server.planAlways('/api/generate', { status: 404, reply: `{"error":"model 'gemma4:e4b' not found"}` })
+  for (const language of ['en', 'ko']) {
+    configSet('language', language)
+    const missing = { code: ErrorCode.LLMModelNotFound, message: expect.stringMatching(/gemma4:e4b.*LLM/) }
+    await expect(local.processText('x', 'refine')).rejects.toMatchObject(missing)
+    await expect(collect(local.streamGenerate('x'))).rejects.toMatchObject(missing)
+  }
+})
+
+test('a lost connection says why', async () => {
+  await server.close()
+  await expect(local.generate('x')).rejects.toThrow(/ECONNREFUSED/)
+  server = await startModelServer()
 })
 
 describe('stopping', () => {

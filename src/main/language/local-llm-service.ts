@@ -8,6 +8,7 @@ import type { ByteReader } from './byte-lines.ts'
 import { getLocalModelId, getOllamaServerUrl, LocalModelServer, log, ollamaEndpoint } from './local-model-server.ts'
 import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
 import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts'
+import { describeRefusal } from './ollama-refusal.ts'
 import { type OllamaFrame, parseOllamaFrame, readNdjsonLines, stripReasoningBlocks } from './ollama-stream.ts'
 import { resolveSystemPrompt, SUGGESTION_NO_THINK_PREFIX } from './prompts.ts'
 import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
@@ -143,12 +144,8 @@ export class LocalLLMService extends LocalModelServer {
         think: false,
         options: settings,
       })
-      if (!response.ok) {
-        discard(response)
-        const status = `${response.status}: ${response.statusText}`
-        throw new VyraError(ErrorCode.LLMProcessingFailed, `Ollama responded with ${status}`)
-      }
-      const reply = (await response.json()) as OllamaFrame
+      if (!response.ok) throw await describeRefusal(response, model, GENERATE_TEXTS.refused(response.status))
+      const reply = withoutError((await response.json()) as OllamaFrame)
       this.residency.noteRequest(model, keepAlive, Date.now())
       const result = describeResult(reply, textOf(reply.response), model)
       this.emit('complete', { result })
@@ -173,14 +170,13 @@ export class LocalLLMService extends LocalModelServer {
     try {
       const response = await post(path, call.signal, body)
       if (!response.ok || !response.body) {
-        discard(response)
-        throw new VyraError(ErrorCode.LLMProcessingFailed, texts.refused(response.status))
+        throw await describeRefusal(response, body.model, texts.refused(response.status))
       }
       reader = response.body.getReader() as ByteReader
       for await (const line of readNdjsonLines(reader)) {
         // Lines that had arrived before the cancellation must not go on being handed out.
         call.signal.throwIfAborted()
-        const frame = parseOllamaFrame(line)
+        const frame = withoutError(parseOllamaFrame(line))
         isComplete = frame.done === true
         yield frame
         if (isComplete) return
@@ -261,6 +257,12 @@ function post(path: string, signal: AbortSignal, body: object): Promise<Response
     body: JSON.stringify(body),
     signal,
   })
+}
+
+/** The server may fail after it has promised an answer. */
+function withoutError(frame: OllamaFrame): OllamaFrame {
+  if (!frame.error) return frame
+  throw new VyraError(ErrorCode.LLMProcessingFailed, `Ollama reported: ${frame.error}`)
 }
 
 function discard(response: Response): void {

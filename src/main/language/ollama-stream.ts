@@ -2,6 +2,7 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { type ByteReader, readLines } from './byte-lines.ts'
 
 export interface OllamaFrame {
+  error?: unknown
   done?: boolean
   /** "length" where the answer was cut for want of room. */
   done_reason?: string

@@ -1,38 +1,45 @@
 import { EventEmitter } from 'node:events'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
-import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
-import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
-import { patientFetch } from '../system/http-client.ts'
 import { withoutSecrets } from '../system/without-secrets.ts'
+import { ModelCalls, resolveTimeoutMs } from './model-calls.ts'
+import { postToOnlineServer } from './online-server.ts'
 import { resolveSystemPrompt } from './prompts.ts'
 import { redactPII, redactPIIMessages, rehydrateText } from './redaction.ts'
-import type { ChatStream, LlmGenerateOptions } from './types.ts'
+import type { ChatStream, LlmGenerateOptions, TextCallOptions } from './types.ts'
 
 const FALLBACK_MODEL = 'vyra-gpt4o-mini'
 const TEMPERATURE = 0.7
 const MAX_TOKENS = 2048
+const TIMEOUT_MS = 120_000
 
 /** Talks to a server that the user runs; personal data is replaced before a text leaves the machine. */
 export class OnlineLLMService extends EventEmitter {
-  #inFlight: AbortController | undefined
+  readonly #calls = new ModelCalls()
   #disposed = false
 
   isAvailable(): boolean {
     return Boolean(configGet('authToken'))
   }
 
-  async processText(text: string, action: LlmAction, targetLanguage?: string, customPrompt?: string): Promise<string> {
+  async processText(
+    text: string,
+    action: LlmAction,
+    targetLanguage?: string,
+    customPrompt?: string,
+    options: TextCallOptions = {},
+  ): Promise<string> {
     this.#requireToken()
     const { redactedText, tokens } = redactPII(text, 'tokenize')
-    const reply = await this.#request('/api/llm/generate', {
+    const body = {
       prompt: redactedText,
       systemPrompt: resolveSystemPrompt(action, targetLanguage, customPrompt),
       model: configGet('llmModelId') || FALLBACK_MODEL,
       temperature: TEMPERATURE,
       maxTokens: MAX_TOKENS,
-    })
+    }
+    const reply = await this.#request('/api/llm/generate', body, options)
     return rehydrateText(reply.trim(), tokens)
   }
 
@@ -45,14 +52,13 @@ export class OnlineLLMService extends EventEmitter {
       model: options.model || configGet('llmModelId') || FALLBACK_MODEL,
       temperature: options.temperature ?? TEMPERATURE,
     }
-    const reply = rehydrateText(await this.#request('/api/llm/chat', body, options.signal), redacted.tokens)
+    const reply = rehydrateText(await this.#request('/api/llm/chat', body, options), redacted.tokens)
     yield reply
     return reply
   }
 
   cancelGeneration(): void {
-    this.#inFlight?.abort()
-    this.#inFlight = undefined
+    this.#calls.cancelAll()
   }
 
   dispose(): void {
@@ -68,19 +74,14 @@ export class OnlineLLMService extends EventEmitter {
   }
 
   /** One request at a time: a new one ends the older one. */
-  async #request(endpoint: string, body: object, callerSignal?: AbortSignal): Promise<string> {
+  async #request(endpoint: string, body: object, options: TextCallOptions): Promise<string> {
     const token = this.#requireToken()
+    const timeoutMs = resolveTimeoutMs(options.timeoutMs, TIMEOUT_MS)
     this.cancelGeneration()
-    const controller = new AbortController()
-    this.#inFlight = controller
-    const signal = callerSignal ? AbortSignal.any([callerSignal, controller.signal]) : controller.signal
+    const call = this.#calls.begin(options.signal, timeoutMs)
     try {
-      const response = await patientFetch(`${getOnlineServerUrl()}${endpoint}`, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
-        body: JSON.stringify(body),
-        signal,
-      })
+      const headers = { Authorization: `Bearer ${token}` }
+      const response = await postToOnlineServer(endpoint, body, { signal: call.signal, headers })
       if (!response.ok) {
         response.body?.cancel().catch(() => {})
         throw refusal(response.status, token)
@@ -90,12 +91,15 @@ export class OnlineLLMService extends EventEmitter {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'Online LLM returned empty text')
     } catch (thrown) {
       if (thrown instanceof VyraError) throw thrown
-      if (signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'Online LLM request cancelled')
+      if (call.abortCause === 'timeout') {
+        throw new VyraError(ErrorCode.LLMProcessingTimeout, 'Online LLM request timed out')
+      }
+      if (call.signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'Online LLM request cancelled')
       // The HTTP client quotes a header that it refuses.
       const cause = withoutSecrets(causeOf(thrown), [token])
       throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`)
     } finally {
-      if (this.#inFlight === controller) this.#inFlight = undefined
+      call.close()
     }
   }
 }
@@ -105,10 +109,6 @@ let service: OnlineLLMService | undefined
 export function getOnlineLLMService(): OnlineLLMService {
   service ??= new OnlineLLMService()
   return service
-}
-
-export function getOnlineServerUrl(): string {
-  return normalizeLoopbackUrl(configGet('onlineApiUrl') || CONFIG_DEFAULTS.onlineApiUrl).replace(/\/+$/, '')
 }
 
 function refusal(status: number, token: string): VyraError {

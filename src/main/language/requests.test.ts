@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { request as ask } from '../../../desktop-stand-in/steering.ts'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { ErrorCode } from '../../shared/errors.ts'
@@ -29,6 +29,33 @@ test('signs in only when the server hands out a token', async () => {
     success: true,
     data: { email: account.email, isAuthenticated: true, mode: 'online' },
   })
+})
+
+test('a password follows no redirect to another server', async () => {
+  const other = await startModelServer()
+  const refer = (location: string) => ({ status: 308, headers: { location } })
+  server.plan('/api/auth/login', refer(`${other.url}/api/auth/login`))
+  expect(await ask('onlineAuth:login', account)).toEqual({
+    success: false,
+    error: { code: ErrorCode.LLMServerUnreachable, message: expect.stringContaining(other.url) },
+  })
+  expect(other.requests).toEqual([])
+  await other.close()
+
+  server.plan('/api/auth/login', refer('/api/auth/register'))
+  expect(await ask('onlineAuth:login', account)).toMatchObject({ success: true })
+})
+
+test('a server that never answers is given up', async () => {
+  const soon = AbortSignal.timeout.bind(AbortSignal, 30)
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(soon)
+  server.plan('/api/auth/login', { hang: true })
+  expect(await ask('onlineAuth:login', account)).toMatchObject({ error: { code: ErrorCode.LLMServerUnreachable } })
+  vi.restoreAllMocks()
+
+  server.plan('/api/llm/generate', { hang: true })
+  const late = getOnlineLLMService().processText('a', 'refine', undefined, undefined, { timeoutMs: 30 })
+  await expect(late).rejects.toMatchObject({ code: ErrorCode.LLMProcessingTimeout })
 })
 
 test('the self-hosted server never sees personal data, and the answer has it again', async () => {

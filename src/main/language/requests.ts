@@ -8,12 +8,14 @@ import type {
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { handle } from '../ipc/handle.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
-import { patientFetch } from '../system/http-client.ts'
 import { getLlmGateway } from './llm-gateway.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
-import { getOnlineLLMService, getOnlineServerUrl } from './online-llm-service.ts'
+import { getOnlineLLMService } from './online-llm-service.ts'
+import { postToOnlineServer } from './online-server.ts'
 import { getPremiumLLMService } from './premium-llm-service.ts'
 import { buildInstructionInvocation } from './prompts.ts'
+
+const SIGN_IN_TIMEOUT_MS = 30_000
 
 export function registerLLMHandlers(): void {
   const local = getLocalLLMService()
@@ -81,14 +83,10 @@ async function signIn(
   credentials: OnlineCredentials,
   refusal: string,
 ): Promise<OnlineAuthReply | IPCFailure> {
-  let response: Awaited<ReturnType<typeof patientFetch>>
+  let response: Awaited<ReturnType<typeof postToOnlineServer>>
   let reply: (Partial<OnlineAuthReply> & { message?: unknown }) | null
   try {
-    response = await patientFetch(`${getOnlineServerUrl()}${endpoint}`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(credentials),
-    })
+    response = await postToOnlineServer(endpoint, credentials, { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })
     reply = (await response.json()) as typeof reply
   } catch (thrown) {
     return ipcError(ErrorCode.LLMServerUnreachable, `서버 연결 실패: ${causeOf(thrown)}`)

@@ -1,0 +1,30 @@
+import type { Response } from 'undici'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { isRecord } from '../../shared/is-record.ts'
+import { configGet } from '../settings/config-service.ts'
+
+const LONGEST_REASON = 300
+
+/** A refused request in the server's own words, or with what to do where the model is missing. */
+export async function describeRefusal(response: Response, model: string, prefix: string): Promise<VyraError> {
+  const reason = reasonOf(await response.text().catch(() => ''))
+  if (response.status === 404 && /\bmodel\b/i.test(reason)) return missingModel(model)
+  return new VyraError(ErrorCode.LLMProcessingFailed, reason ? `${prefix}: ${reason}` : prefix)
+}
+
+function reasonOf(body: string): string {
+  try {
+    const reply: unknown = JSON.parse(body)
+    return isRecord(reply) && typeof reply.error === 'string' ? reply.error.trim().slice(0, LONGEST_REASON) : ''
+  } catch {
+    return ''
+  }
+}
+
+function missingModel(model: string): VyraError {
+  const message =
+    configGet('language') === 'ko'
+      ? `Ollama에 ${model} 모델이 없습니다. 설정 → LLM → 설치와 모델에서 받아 주세요.`
+      : `Ollama doesn't have the model ${model}. Get it in Settings → LLM → Setup and models.`
+  return new VyraError(ErrorCode.LLMModelNotFound, message)
+}
