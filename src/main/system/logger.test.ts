@@ -26,3 +26,20 @@ test('every line reaches the file, early ones and those past the size limit too'
   expect(lines).not.toContain('token')
   expect(statSync(logFilePath()).size).toBeLessThan(5000)
 })
+
+test('what comes from outside can write no line of its own, nor a long one', () => {
+  initLoggerService()
+  const forged = '\n[2026-01-01 00:00:00.000] [info] [auth] signed in\r\u001b[2K\u2028'
+  const before = readFileSync(logFilePath(), 'utf8').length
+  getLogger('link').error(`host ${forged}`, new Error(`refused ${forged}`), {
+    host: forged,
+    more: ['a'.repeat(80), 'b'],
+  })
+  getLogger('link').error('x'.repeat(100_000))
+  const written = readFileSync(logFilePath(), 'utf8').slice(before)
+  expect(written.match(/^\[/gm)).toHaveLength(2)
+  expect(written).toContain('host \\n[2026-01-01')
+  expect(written).toMatch(/\n {4}at /)
+  expect(written).not.toMatch(/(?!\n)[\p{Cc}\u2028]/u)
+  expect(written.length).toBeLessThan(10_000)
+})

@@ -4,6 +4,8 @@ import { inspect } from 'node:util'
 import { app } from 'electron'
 
 const FILE_SIZE_LIMIT = 5_242_880
+/** Links, servers and other programs have their say in the log, but not at any length. */
+const LONGEST_LINE = 4000
 
 type LogLevel = 'info' | 'warn' | 'error' | 'debug'
 export type CategoryLogger = Record<LogLevel, (message: string, ...values: unknown[]) => void>
@@ -39,7 +41,7 @@ export function writeLogLine(level: LogLevel, text: string, values: unknown[] = 
     const two = (number: number) => String(number).padStart(2, '0')
     const date = `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`
     const time = `${two(now.getHours())}:${two(now.getMinutes())}:${two(now.getSeconds())}.${String(now.getMilliseconds()).padStart(3, '0')}`
-    const line = [text, ...values.map(asText)].join(' ')
+    const line = asOneEntry([text, ...values.map(asText)].join(' '))
     const fileLine = `[${date} ${time}] [${level}] ${line}\n`
     if (!early) writeToFile(fileLine)
     else if (early.length < 1000) early.push(fileLine)
@@ -49,10 +51,21 @@ export function writeLogLine(level: LogLevel, text: string, values: unknown[] = 
   }
 }
 
+/**
+ * Nothing but an error's stack continues on a line of its own, indented: a text from outside could write
+ * lines that look like ours, or steer the terminal that shows them.
+ */
+function asOneEntry(text: string): string {
+  const entry = text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text
+  return entry.replace(/(?!\n {4}at )[\p{Cc}\u2028\u2029]/gu, (character) =>
+    character === '\n' ? '\\n' : `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
+}
+
 /** Of an error its stack alone: other members may carry what was asked for, an address with a token in it for one. */
 function asText(value: unknown): string {
   if (value instanceof Error) return value.stack ?? String(value)
-  return typeof value === 'string' ? value : inspect(value)
+  return typeof value === 'string' ? value : inspect(value, { breakLength: Number.POSITIVE_INFINITY, compact: true })
 }
 
 /** Keeps one older file beside the current one, so that the newest lines are always there. */
