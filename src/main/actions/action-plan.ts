@@ -97,12 +97,18 @@ export function isSafeAppName(name: string): boolean {
   return /^[\p{L}\p{N} ._-]{1,64}$/u.test(name) && name.trim() !== ''
 }
 
-const RUNNABLE_FILE =
-  /\.(exe|com|bat|cmd|ps1|psm1|vbs|vbe|js|jse|wsf|wsh|msc|msi|msp|scr|pif|cpl|hta|reg|jar|lnk|url|scf|inf|gadget|appref-ms|application|sh|command|app|desktop|py|pyw|rb|pl)[\s.]*$/i
+/** Types that only show or play something. Whatever can hold a program or a macro isn't among them. */
+const DOCUMENT =
+  /\.(txt|md|log|csv|pdf|rtf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|bmp|webp|heic|tiff?|mp3|m4a|wav|flac|ogg|mp4|mov|mkv|webm|avi)$/i
+/**
+ * A colon names a protocol or a hidden part of another file, two slashes another machine, and a control
+ * character can end the name early for the system.
+ */
+const LOCAL_PATH = /^(?!\s*[\\/]{2})(?:[a-z]:)?[^:?\p{Cc}]+$/iu
 
-/** Opening such a path runs something or reaches out to another machine. */
+/** Opening anything but a plain document of this machine may run something. */
 export function needsConfirmation(path: string): boolean {
-  return RUNNABLE_FILE.test(path) || /^\s*([\\/]{2}|[a-z][a-z0-9+.-]+:)/i.test(path)
+  return !DOCUMENT.test(path) || !LOCAL_PATH.test(path)
 }
 
 const NAMED_KEYS: Record<string, string> = {
