@@ -43,6 +43,47 @@ test('settings survive a restart, and what a newer version added has its default
   expect(loadKeyBindings()).toEqual({ ...createDefaultBindingMap(), caption: [] })
 })
 
+test('a file saved by an editor that adds a byte-order mark is read', async () => {
+  writeFileSync(file, `\uFEFF${JSON.stringify({ theme: 'dark' })}`)
+  await initConfigService()
+  expect(configGet('theme')).toBe('dark')
+  expect(readdirSync(folder)).toEqual(['vyra-voice-config.json'])
+})
+
+test('a value of the wrong type is replaced by its default, and nothing else is', async () => {
+  const own = { modelId: 'mine', apiKey: 'key', temperature: 0.2 }
+  store({
+    theme: 5,
+    closeToTray: 'yes',
+    sttModelId: null,
+    inputExcludedApps: 'game',
+    typoIgnoredWords: ['word', 7],
+    selectedDeviceId: { id: 1 },
+    captionOverlayPosition: { x: 1, y: '2' },
+    sttProviderConfigs: { openai: own, groq: 7, google: { modelId: 3, apiKey: 'kept' } },
+    cloudSyncLastAt: 12,
+    userEmail: 'me@example.com',
+    suggestionMinPrefixChars: 3,
+    somebodysOwn: 1,
+  })
+  await initConfigService()
+  expect(stored()).toMatchObject({
+    theme: 'auto',
+    closeToTray: true,
+    sttModelId: 'large-v3-turbo',
+    inputExcludedApps: [],
+    typoIgnoredWords: ['word'],
+    selectedDeviceId: null,
+    captionOverlayPosition: null,
+    cloudSyncLastAt: 12,
+    userEmail: 'me@example.com',
+    suggestionMinPrefixChars: 3,
+    somebodysOwn: 1,
+  })
+  const providers = configGet('sttProviderConfigs')
+  expect(providers).toEqual({ openai: own, google: { modelId: 'gemini-2.0-flash', apiKey: 'kept' } })
+})
+
 test('a write tells every subscriber once, even when one of them fails', async () => {
   await initConfigService()
   const heard: unknown[] = []

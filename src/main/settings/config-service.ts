@@ -7,6 +7,7 @@ import { getLogger } from '../system/logger.ts'
 import { openConfigDocument } from './config-document.ts'
 import { type ConfigDocument, type ConfigStore, createConfigStore, defaultDocument, defaultOf } from './config-store.ts'
 import { migrateKeyBindings, migrateSuggestionTuning } from './migrations.ts'
+import { withUsableValues } from './usable-values.ts'
 
 const log = getLogger('ConfigService')
 /** The value is stored by then: a subscriber that fails must not hide that. */
@@ -21,13 +22,16 @@ export async function initConfigService(): Promise<void> {
   const migrated = createConfigStore(document)
   migrateKeyBindings(migrated)
   migrateSuggestionTuning(migrated)
+  const settings = withUsableValues(migrated.getAll(), (key) =>
+    log.warn(`The stored value of "${key}" has another type than the setting; its default is used`),
+  )
   try {
-    save(migrated.getAll())
+    save(settings)
   } catch (thrown) {
     // A read-only folder must not cost the user the settings that could be read.
     log.error(`Settings cannot be saved: ${causeOf(thrown)}`)
   }
-  activeStore = createConfigStore(migrated.getAll(), save)
+  activeStore = createConfigStore(settings, save)
   log.info('ConfigService initialized')
 }
 

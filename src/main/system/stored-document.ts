@@ -28,7 +28,8 @@ export function readStoredDocument(path: string): { text: string; document: Reco
 
 function parse(text: string): Record<string, unknown> | undefined {
   try {
-    const value: unknown = JSON.parse(text)
+    // Some editors put a byte-order mark in front, which JSON doesn't know.
+    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''))
     return isRecord(value) ? value : undefined
   } catch {
     // The parser's message quotes the text, which may hold a credential.
