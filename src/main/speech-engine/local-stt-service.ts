@@ -12,30 +12,12 @@ import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { ENGINE_STATES, EngineModels, engineGone, type LocalSTTState } from './engine-models.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
-import {
-  type ModelSlot,
-  readTranscription,
-  requestLoad,
-  requestTranscription,
-  requestUnload,
-} from './speech-engine-client.ts'
+import { readTranscription, requestTranscription } from './speech-engine-client.ts'
 import { SpeechModelDownloads } from './speech-model-download.ts'
 import { isModelOnDisk, MODEL_CATALOG } from './speech-models.ts'
-
-/** A loaded model takes gigabytes, so an unused one is given back. */
-const IDLE_MODEL_UNLOAD_MS = 900_000
-
-type LocalSTTState = 'uninitialized' | 'loading' | 'ready' | 'transcribing' | 'error'
-
-const ENGINE_STATES: Record<LocalSTTState, STTStatus['engineState']> = {
-  uninitialized: 'not-installed',
-  loading: 'loading',
-  ready: 'ready',
-  transcribing: 'processing',
-  error: 'error',
-}
 
 interface LocalSTTEvents {
   'model-loaded': [{ model: WhisperModelInfo; loadTimeMs: number }]
@@ -48,23 +30,12 @@ interface LocalSTTEvents {
 
 const log = getLogger('LocalSTTService')
 
-/** The program's one client of the local speech engine: it keeps the models loaded and transcribes with them. */
+/** The program's one client of the local speech engine: it transcribes, and fetches models. */
 export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   readonly #supervisor: SidecarSupervisor
   readonly #downloads: SpeechModelDownloads
-  #state: LocalSTTState = 'uninitialized'
-  #primaryModel: string | null = null
-  #primaryReady = false
-  #auxModel: string | null = null
-  #load: { modelId: string; done: Promise<void> } | null = null
-  /** A load that overtook an unload would lose its model again. */
-  #unloading: Promise<void> = Promise.resolve()
-  #finalsRunning = 0
-  /** Tells a load whether the engine that it loaded into still runs. */
-  #engineExits = 0
+  readonly #models: EngineModels
   #disposed = false
-  #errorReported = false
-  #idleTimer: NodeJS.Timeout | undefined
   readonly #unregisterHolder: () => void
 
   constructor(supervisor: SidecarSupervisor = new SidecarSupervisor()) {
@@ -76,12 +47,9 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       baseUrl: () => supervisor.baseUrl,
       onProgress: (progress) => this.emit('download-progress', progress),
     })
-    supervisor.on('exit', () => this.#onEngineExit())
-    supervisor.on('crashed', (crash) => this.#onEngineCrash(crash))
-    supervisor.on('gave-up', ({ error }) => {
-      if (this.#disposed) return
-      this.#setState('error')
-      this.#report(error)
+    this.#models = new EngineModels(supervisor, {
+      onLoaded: (loaded) => this.emit('model-loaded', loaded),
+      onError: (error) => this.emit('error', { error }),
     })
     const provisioner = getRuntimeProvisioner()
     provisioner.on('progress', (progress) => this.emit('runtime-progress', progress))
@@ -92,11 +60,11 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   }
 
   get state(): LocalSTTState {
-    return this.#state
+    return this.#models.state
   }
 
   get currentModelId(): string | null {
-    return this.#primaryModel
+    return this.#models.primary
   }
 
   get sidecarBaseUrl(): string | null {
@@ -107,13 +75,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     if (this.#disposed) {
       throw new VyraError(ErrorCode.STTSidecarSpawnFailed, 'LocalSTTService가 이미 dispose되었습니다')
     }
-    const isUsable = this.#state === 'ready' || this.#state === 'transcribing'
-    if (this.#primaryReady && isUsable && modelId === this.#primaryModel) {
-      log.debug(`모델 ${modelId}이 이미 로딩되어 있습니다`)
-      return
-    }
-    if (this.#load?.modelId !== modelId) this.#track(modelId, this.#loadPrimary(modelId))
-    await this.#load?.done
+    await this.#models.load(modelId)
   }
 
   async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {
@@ -121,11 +83,11 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       throw new VyraError(ErrorCode.STTTranscriptionFailed, 'LocalSTTService가 이미 dispose되었습니다')
     }
     if (!pcm.length) throw new VyraError(ErrorCode.STTNoAudioData, '오디오 데이터가 비어있습니다')
-    if (!this.#primaryReady) {
+    if (!this.#models.isReady) {
       if (options.requireInstalled) this.#requireInstalled()
-      await this.#load?.done
-      if (!this.#primaryReady) await this.initialize()
-      if (!this.#primaryReady) {
+      await this.#models.loading
+      if (!this.#models.isReady) await this.initialize()
+      if (!this.#models.isReady) {
         throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, 'STT 모델이 준비되지 않았습니다')
       }
     }
@@ -134,7 +96,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   /** A preview of a running recording. It never fails and never loads a model: an empty text means none. */
   async transcribePartial(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<string> {
-    if (this.#disposed || !this.#primaryReady || !pcm.length || !this.#supervisor.isHealthy) return ''
+    if (this.#disposed || !this.#models.isReady || !pcm.length || !this.#supervisor.isHealthy) return ''
     try {
       return (await this.#send(pcm, { ...options, partial: true })).text
     } catch (thrown) {
@@ -145,7 +107,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   async warmUp(): Promise<boolean> {
     if (this.#disposed) return false
-    if (this.#state === 'ready' && this.#primaryModel) return true
+    if (this.state === 'ready' && this.currentModelId) return true
     const modelId = configGet('sttModelId')
     if (!modelId) {
       log.info('STT 워밍업 생략: 모델이 선택되지 않았습니다')
@@ -165,7 +127,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   }
 
   isModelInstalled(modelId: string): boolean {
-    return Boolean(modelId) && (modelId === this.#primaryModel || isModelOnDisk(modelId))
+    return Boolean(modelId) && (modelId === this.currentModelId || isModelOnDisk(modelId))
   }
 
   getModels(): WhisperModelInfo[] {
@@ -178,56 +140,23 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   }
 
   /** Keeps a second model beside the primary one, for live captions. */
-  async ensureAuxModel(modelId: string): Promise<void> {
-    await this.#supervisor.ready()
-    if (modelId === this.#primaryModel || modelId === this.#auxModel) return
-    await this.#loadModel(modelId, 'aux')
-    this.#auxModel = modelId
+  ensureAuxModel(modelId: string): Promise<void> {
+    return this.#models.loadAux(modelId)
   }
 
-  async releaseAuxModel(): Promise<void> {
-    const modelId = this.#auxModel
-    if (!modelId || !this.#supervisor.isHealthy) return
-    try {
-      const status = await requestUnload(this.#supervisor.baseUrl, 'aux')
-      if (status === null) {
-        if (this.#auxModel === modelId) this.#auxModel = null
-        log.info(`보조 STT 모델 언로드: ${modelId}`)
-      } else {
-        log.warn(`보조 STT 모델 언로드 실패 (HTTP ${status})`)
-      }
-    } catch (thrown) {
-      log.warn(`보조 STT 모델 언로드 실패: ${causeOf(thrown)}`)
-    }
+  releaseAuxModel(): Promise<void> {
+    return this.#models.releaseAux()
   }
 
-  /** Gives the model's memory back; while it is in use, its idle time decides instead. */
-  async releasePrimaryModel(): Promise<void> {
-    clearTimeout(this.#idleTimer)
-    if (this.#disposed || (!this.#primaryModel && !this.#primaryReady)) return
-    if (this.#finalsRunning > 0 || this.#load) {
-      this.#armIdleTimer()
-      return
-    }
-    const modelId = this.#primaryModel
-    this.#primaryModel = null
-    this.#primaryReady = false
-    this.#setState('uninitialized')
-    if (!this.#supervisor.isHealthy) return
-    const unloading = requestUnload(this.#supervisor.baseUrl, 'primary').then(
-      (status) => {
-        if (status === null) log.info(`기본 STT 모델 언로드: ${modelId}`)
-      },
-      (thrown) => log.debug(`기본 STT 모델 언로드 통신 무시: ${causeOf(thrown)}`),
-    )
-    this.#unloading = unloading
-    await unloading
+  /** Gives the model's memory back. */
+  releasePrimaryModel(): Promise<void> {
+    return this.#models.releasePrimary()
   }
 
   getStatus(): STTStatus {
     return {
-      engineState: ENGINE_STATES[this.#state],
-      activeModel: this.#primaryModel,
+      engineState: ENGINE_STATES[this.state],
+      activeModel: this.currentModelId,
       engineVersion: null,
       gpuAccelerated: this.#supervisor.gpuAccelerated,
     }
@@ -248,14 +177,10 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     if (this.#disposed) return
     this.#disposed = true
     log.info('LocalSTTService dispose 시작')
-    clearTimeout(this.#idleTimer)
     this.#downloads.close()
     this.#unregisterHolder()
-    this.#load = null
-    this.#primaryReady = false
-    this.#auxModel = null
+    this.#models.close()
     await this.#supervisor.dispose()
-    this.#setState('uninitialized')
     log.info('LocalSTTService dispose 완료')
   }
 
@@ -272,84 +197,27 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     }
   }
 
-  /** Remembers a load, so that everyone who needs a model waits for it. */
-  #track(modelId: string, done: Promise<void>): void {
-    const load = { modelId, done }
-    this.#load = load
-    const forget = () => {
-      if (this.#load === load) this.#load = null
-    }
-    done.then(forget, forget)
-  }
-
-  async #loadPrimary(modelId: string): Promise<void> {
-    clearTimeout(this.#idleTimer)
-    this.#setState('loading')
-    this.#errorReported = false
-    try {
-      await this.#supervisor.ready()
-      await this.#unloading
-      const engineExits = this.#engineExits
-      await this.#loadModel(modelId, 'primary')
-      if (engineExits !== this.#engineExits) throw engineGone()
-      this.#primaryModel = modelId
-      this.#primaryReady = true
-      this.#setState(this.#finalsRunning > 0 ? 'transcribing' : 'ready')
-      this.#supervisor.markStable()
-      this.#armIdleTimer()
-      log.info(`STT 초기화 완료: 모델=${modelId}`)
-    } catch (thrown) {
-      const error =
-        thrown instanceof VyraError
-          ? thrown
-          : new VyraError(ErrorCode.STTModelLoadFailed, `STT 초기화 실패: ${causeOf(thrown)}`)
-      this.#setState('error')
-      this.#report(error)
-      throw error
-    }
-  }
-
-  async #loadModel(modelId: string, slot: ModelSlot): Promise<void> {
-    const began = Date.now()
-    log.info(`모델 로딩 시작: ${modelId} (${slot})`)
-    const loaded = await requestLoad(this.#supervisor.baseUrl, modelId, slot)
-    const loadTimeMs = Date.now() - began
-    const model = MODEL_CATALOG.find(({ id }) => id === modelId)
-    if (slot === 'primary' && model) this.emit('model-loaded', { model: { ...model, downloaded: true }, loadTimeMs })
-    log.info(`모델 로딩 완료: ${loaded}, ${loadTimeMs}ms`)
-  }
-
   async #send(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
-    if (!this.#supervisor.isHealthy) {
-      throw engineGone()
-    }
-    clearTimeout(this.#idleTimer)
+    if (!this.#supervisor.isHealthy) throw engineGone()
     const isFinal = options.partial !== true
-    if (isFinal) {
-      this.#finalsRunning++
-      this.#setState('transcribing')
-    }
-    try {
-      const result = await this.#requestResult(pcm, options, isFinal)
-      if (isFinal) {
-        this.emit('transcription-delta', { text: result.text, isFinal: true })
-        this.emit('transcription-complete', { result })
+    return this.#models.use(isFinal, async () => {
+      try {
+        const result = await this.#requestResult(pcm, options, isFinal)
+        if (isFinal) {
+          this.emit('transcription-delta', { text: result.text, isFinal: true })
+          this.emit('transcription-complete', { result })
+        }
+        return result
+      } catch (thrown) {
+        if (thrown instanceof VyraError) throw thrown
+        const message = causeOf(thrown)
+        if (/abort|timeout/i.test(message)) {
+          throw new VyraError(ErrorCode.STTTranscriptionTimeout, `전사 타임아웃: ${message}`)
+        }
+        await this.#supervisor.noticeExit()
+        throw new VyraError(ErrorCode.STTTranscriptionFailed, `전사 실패: ${message}`)
       }
-      return result
-    } catch (thrown) {
-      if (thrown instanceof VyraError) throw thrown
-      const message = causeOf(thrown)
-      if (/abort|timeout/i.test(message)) {
-        throw new VyraError(ErrorCode.STTTranscriptionTimeout, `전사 타임아웃: ${message}`)
-      }
-      await this.#supervisor.noticeExit()
-      throw new VyraError(ErrorCode.STTTranscriptionFailed, `전사 실패: ${message}`)
-    } finally {
-      if (isFinal) this.#finalsRunning--
-      // A crash or a reload may have set another state meanwhile, which says more.
-      if (this.#finalsRunning === 0 && this.#state === 'transcribing') this.#setState('ready')
-      this.#armIdleTimer()
-    }
+    })
   }
 
   async #requestResult(pcm: Uint8Array, options: STTTranscribeOptions, isFinal: boolean): Promise<TranscriptionResult> {
@@ -359,12 +227,11 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       const reply = await requestTranscription(this.#supervisor.baseUrl, pcm, {
         ...options,
         partial: !isFinal,
-        modelId: modelId === this.#primaryModel ? undefined : modelId,
+        modelId: modelId === this.currentModelId ? undefined : modelId,
       })
       if (reply.status === 409 && mayReload && modelId) {
         await reply.body?.cancel()
-        this.#auxModel = null
-        await this.ensureAuxModel(modelId)
+        await this.#models.reloadAux(modelId)
         continue
       }
       if (!reply.ok) {
@@ -378,46 +245,12 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     }
   }
 
-  #armIdleTimer(): void {
-    clearTimeout(this.#idleTimer)
-    if (!this.#primaryReady || this.#disposed) return
-    this.#idleTimer = setTimeout(() => void this.releasePrimaryModel(), IDLE_MODEL_UNLOAD_MS)
-    this.#idleTimer.unref()
-  }
-
-  #onEngineExit(): void {
-    this.#engineExits++
-    clearTimeout(this.#idleTimer)
-    this.#primaryReady = false
-    this.#auxModel = null
-  }
-
-  #onEngineCrash({ attempt, maxAttempts, delayMs }: { attempt: number; maxAttempts: number; delayMs: number }) {
-    if (this.#disposed) return
-    log.warn(`Sidecar crash — ${delayMs}ms 뒤 재시작 (${attempt}/${maxAttempts})`)
-    const modelId = this.#primaryModel ?? this.#load?.modelId
-    this.#primaryModel = null
-    // Without a model nothing is loaded: loading one that isn't installed would start a download.
-    if (modelId) this.#track(modelId, this.#reload(modelId))
-  }
-
-  async #reload(modelId: string): Promise<void> {
-    try {
-      await this.#supervisor.ready()
-      if (this.#disposed) throw new VyraError(ErrorCode.STTTranscriptionCancelled, '서비스 종료로 재시작 취소')
-      await this.#loadPrimary(modelId)
-    } catch (thrown) {
-      log.error(`Sidecar 재시작 실패: ${causeOf(thrown)}`)
-      throw thrown
-    }
-  }
-
   /** Lets the engine's files be replaced, but never under words that are being transcribed. */
   async #releaseEngineFiles(): Promise<() => Promise<void>> {
-    if (this.#finalsRunning > 0) {
+    if (this.#models.isInUse) {
       throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, '전사가 진행 중입니다')
     }
-    const modelId = this.#primaryReady ? this.#primaryModel : null
+    const modelId = this.#models.isReady ? this.currentModelId : null
     const resume = await this.#supervisor.holdForReplacement()
     return async () => {
       const ran = resume()
@@ -426,19 +259,6 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       const restart = modelId ? this.initialize(modelId) : this.#supervisor.ready()
       restart.catch((thrown) => log.error(`Sidecar 재시작 실패: ${causeOf(thrown)}`))
     }
-  }
-
-  #report(error: unknown): void {
-    if (this.#errorReported) return
-    this.#errorReported = true
-    this.emit('error', { error })
-    log.error(`STT 에러: [${error instanceof VyraError ? error.code : ''}] ${causeOf(error)}`)
-  }
-
-  #setState(state: LocalSTTState): void {
-    if (state === this.#state) return
-    log.debug(`STTState: ${this.#state} -> ${state}`)
-    this.#state = state
   }
 }
 
@@ -451,8 +271,4 @@ export function getLocalSTTService(): LocalSTTService {
 
 export async function disposeLocalSTTServiceIfStarted(): Promise<void> {
   await service?.dispose()
-}
-
-function engineGone(): VyraError {
-  return new VyraError(ErrorCode.STTSidecarCommunicationFailed, 'Sidecar 프로세스가 실행 중이 아닙니다')
 }
