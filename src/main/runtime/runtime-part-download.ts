@@ -45,10 +45,7 @@ export async function sha256File(path: string): Promise<string> {
 
 async function verifiedSize(part: RuntimePart, path: string): Promise<number> {
   const size = await fileSize(path)
-  if (size !== part.size) {
-    if (size > part.size) await rm(path, { force: true })
-    throw failure(`런타임 부품 크기 불일치 (${part.name}: ${size} != ${part.size})`)
-  }
+  if (size !== part.size) throw wrongSize(part, size)
   if ((await sha256File(path)) !== part.sha256) {
     await rm(path, { force: true })
     throw failure(`런타임 부품 해시 불일치 (${part.name})`)
@@ -62,6 +59,7 @@ async function transfer(part: RuntimePart, path: string, fetchImpl: HttpClient, 
     await rm(path, { force: true })
     offset = 0
   }
+  let size = 0
   const stall = new AbortController()
   const timer = setTimeout(() => {
     const seconds = Math.round(stallTimeoutMs / 1000)
@@ -84,20 +82,29 @@ async function transfer(part: RuntimePart, path: string, fetchImpl: HttpClient, 
       await body.cancel()
       throw failure(`런타임 부품 이어 받기 범위가 맞지 않습니다 (${part.name})`)
     }
-    const rearm = new Transform({
+    size = resumes ? offset : 0
+    const guard = new Transform({
       transform(chunk, _, done) {
         timer.refresh()
-        done(null, chunk)
+        size += chunk.length
+        // A server that never stops sending must not fill the disk.
+        if (size > part.size) done(wrongSize(part, size))
+        else done(null, chunk)
       },
     })
-    await pipeline(Readable.fromWeb(body), rearm, createWriteStream(path, { flags: resumes ? 'a' : 'w' }), {
+    await pipeline(Readable.fromWeb(body), guard, createWriteStream(path, { flags: resumes ? 'a' : 'w' }), {
       signal: stall.signal,
     })
   } catch (thrown) {
+    if (size > part.size) await rm(path, { force: true })
     throw stall.signal.aborted ? stall.signal.reason : thrown
   } finally {
     clearTimeout(timer)
   }
+}
+
+function wrongSize(part: RuntimePart, size: number): VyraError {
+  return failure(`런타임 부품 크기 불일치 (${part.name}: ${size} != ${part.size})`)
 }
 
 function rangeStart(response: Response): number | undefined {

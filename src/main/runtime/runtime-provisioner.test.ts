@@ -34,13 +34,15 @@ let feedUrl: string
 let parts: Buffer[]
 let index: Record<string, unknown>
 /** What happens to the next request for a part: sent whole unless it says otherwise. */
-let mishaps: ('cut' | 'stall' | 'refuse')[]
+let mishaps: ('cut' | 'stall' | 'refuse' | 'endless')[]
 let ranges: (string | undefined)[]
+let sentEndlessly: number
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'runtime-'))
   mishaps = []
   ranges = []
+  sentEndlessly = 0
   server = createServer((request, reply) => {
     if (request.url?.endsWith('runtime.json')) return reply.end(JSON.stringify(index))
     const { range } = request.headers
@@ -50,6 +52,13 @@ beforeEach(async () => {
     const rest = part.subarray(start)
     const mishap = mishaps.shift()
     if (mishap === 'refuse') return reply.writeHead(503).end()
+    if (mishap === 'endless') {
+      const more = () => {
+        sentEndlessly += 65_536
+        if (!reply.destroyed) reply.write(Buffer.alloc(65_536), () => setImmediate(more))
+      }
+      return more()
+    }
     reply.writeHead(start ? 206 : 200, {
       'Content-Length': rest.length,
       ...(start && { 'Content-Range': `bytes ${start}-${part.length - 1}/${part.length}` }),
@@ -136,6 +145,14 @@ test('a download that breaks off or stalls goes on from there', async () => {
   mishaps = ['cut', 'stall']
   await provisioner().ensure('sidecar')
   expect(ranges).toEqual([undefined, 'bytes=600-', 'bytes=1200-', undefined])
+  expect(installed()).toBe('new engine')
+})
+
+test('a part that is longer than stated is cut off and fetched anew', async () => {
+  mishaps = ['cut', 'endless']
+  await provisioner().ensure('sidecar')
+  expect(ranges).toEqual([undefined, 'bytes=600-', undefined, undefined])
+  expect(sentEndlessly).toBeLessThan(10_000_000)
   expect(installed()).toBe('new engine')
 })
 
