@@ -40,6 +40,7 @@ export class EngineModels {
   /** A load that overtook an unload would lose its model again. */
   #unloading: Promise<void> = Promise.resolve()
   #finalsRunning = 0
+  readonly #waitingForPause: (() => void)[] = []
   /** Tells a load whether the engine that it loaded into still runs. */
   #engineExits = 0
   #isClosed = false
@@ -88,6 +89,16 @@ export class EngineModels {
     }
     if (this.#load?.modelId !== modelId) this.#track(modelId, this.#loadPrimary(modelId))
     await this.#load?.done
+  }
+
+  /** The engine may lose a model without exiting. */
+  forgetPrimary(): void {
+    this.#isReady = false
+  }
+
+  async reloadPrimary(): Promise<void> {
+    if (this.#load) await this.#load.done
+    else if (this.#primary) await this.load(this.#primary)
   }
 
   async loadAux(modelId: string): Promise<void> {
@@ -153,10 +164,23 @@ export class EngineModels {
       return await transcribe()
     } finally {
       if (isFinal) this.#finalsRunning--
+      if (!this.isInUse) for (const resolve of this.#waitingForPause.splice(0)) resolve()
       // A crash or a reload may have set another state meanwhile, which says more.
       if (!this.isInUse && this.#state === 'transcribing') this.#setState('ready')
       this.#armIdleTimer()
     }
+  }
+
+  /** Whether somebody waits for words or for their model. */
+  get isBusy(): boolean {
+    // A load that still waits for the engine may be waiting for whoever asks here.
+    return this.isInUse || (this.#load !== null && this.#supervisor.isHealthy)
+  }
+
+  /** Resolves when what keeps the engine busy has ended; something else may have begun by then. */
+  async pause(): Promise<void> {
+    if (this.isInUse) await new Promise<void>((resolve) => this.#waitingForPause.push(resolve))
+    else await this.#load?.done.catch(() => {})
   }
 
   /** The engine's own end takes the models along. */

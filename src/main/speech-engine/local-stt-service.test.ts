@@ -115,7 +115,24 @@ test('captions bring their own model, again when the engine has lost it', async 
   await expect(service.transcribe(SPEECH, { modelId: 'base' })).rejects.toThrow('전사 실패 (HTTP 409): gone')
 })
 
-test('a reinstallation stops the engine and starts it again, but never under a transcription', async () => {
+test('a model that the engine has lost is loaded again for the words that need it', async () => {
+  installModel('tiny')
+  await service.initialize()
+  const lose = () => fetch(`${service.sidecarBaseUrl}/unload`, { method: 'POST', body: '{"slot":"primary"}' })
+  await lose()
+  const both = await Promise.all([service.transcribe(SPEECH), service.transcribe(SPEECH)])
+  expect(both).toMatchObject([{ text: 'hello' }, { text: 'hello' }])
+  await lose()
+  expect(await service.transcribePartial(SPEECH)).toBe('')
+  expect(await service.transcribe(SPEECH)).toMatchObject({ text: 'hello' })
+  rmSync(join(folder, 'whisper-models'), { recursive: true })
+  await lose()
+  await expect(service.transcribe(SPEECH, { requireInstalled: true })).rejects.toMatchObject({
+    code: ErrorCode.STTModelNotFound,
+  })
+})
+
+test('a reinstallation stops the engine and starts it again, but only after a transcription that runs', async () => {
   await service.dispose()
   installModel('tiny')
   const resolveLaunch = async () => ({ ...getSidecarCommand(), source: 'provisioned' as const })
@@ -125,10 +142,11 @@ test('a reinstallation stops the engine and starts it again, but never under a t
   const replaceFiles = () => getRuntimeFileHolders().releaseUnder(getRuntimeProvisioner().componentDir('sidecar'))
   script({ text: 'hello', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 300 }] })
   const running = service.transcribe(SPEECH)
-  await expect(replaceFiles()).rejects.toThrow('전사가 진행 중입니다')
-  await running
-  const resume = await replaceFiles()
+  const replacing = replaceFiles()
+  expect(await running).toMatchObject({ text: 'hello' })
+  await vi.waitUntil(() => !supervisor.isHealthy, 10_000)
   const waiting = service.transcribe(SPEECH)
+  const resume = await replacing
   expect([supervisor.state, supervisor.restartCount]).toEqual(['stopped', 0])
   await resume()
   expect(await waiting).toMatchObject({ text: 'hello' })
@@ -164,4 +182,34 @@ test('two models are downloaded one after the other, each reported as itself', a
   setTimeout(() => service.dispose(), 300)
   await expect(interrupted).rejects.toMatchObject({ code: ErrorCode.STTModelDownloadCancelled })
   expect(service.isModelInstalled('large-v3')).toBe(false)
+})
+
+test('a model download goes on in the engine that takes the place of one that died', async () => {
+  script({ downloadMs: 1_500 })
+  const seen = vi.fn()
+  service.on('download-progress', seen)
+  const download = service.downloadModel('tiny')
+  await vi.waitUntil(() => seen.mock.calls.length > 0, 10_000)
+  script({ downloadMs: 100, faults: [{ path: '/uia/focus', kind: 'crash' }] })
+  await fetch(`${service.sidecarBaseUrl}/uia/focus`).catch(() => {})
+  await download
+  expect([supervisor.restartCount, service.isModelInstalled('tiny')]).toEqual([1, true])
+})
+
+test('a model download is cancelled while the engine still starts', async () => {
+  script({ downloadMs: 100 })
+  const download = service.downloadModel('tiny')
+  setTimeout(() => service.cancelDownload(), 10)
+  await expect(download).rejects.toMatchObject({ code: ErrorCode.STTModelDownloadCancelled })
+  expect(supervisor.state).toBe('starting')
+  await service.downloadModel('base')
+  expect([service.isModelInstalled('tiny'), service.isModelInstalled('base')]).toEqual([false, true])
+})
+
+test('a cancellation that overtakes the start of its download still ends it', async () => {
+  await service.ensureSidecar()
+  script({ downloadMs: 60_000, faults: [{ path: '/download', kind: 'slow', delayMs: 300 }] })
+  const download = service.downloadModel('tiny')
+  setTimeout(() => service.cancelDownload(), 100)
+  await expect(download).rejects.toMatchObject({ code: ErrorCode.STTModelDownloadCancelled })
 })

@@ -36,27 +36,28 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   readonly #downloads: SpeechModelDownloads
   readonly #models: EngineModels
   #disposed = false
-  readonly #unregisterHolder: () => void
+  readonly #leaveProvisioner: () => void
 
   constructor(supervisor: SidecarSupervisor = new SidecarSupervisor()) {
     super()
     this.#supervisor = supervisor
     this.on('error', () => {})
-    this.#downloads = new SpeechModelDownloads({
-      engine: () => supervisor.ready(),
-      baseUrl: () => supervisor.baseUrl,
-      onProgress: (progress) => this.emit('download-progress', progress),
-    })
+    this.#downloads = new SpeechModelDownloads(supervisor, (progress) => this.emit('download-progress', progress))
     this.#models = new EngineModels(supervisor, {
       onLoaded: (loaded) => this.emit('model-loaded', loaded),
       onError: (error) => this.emit('error', { error }),
     })
     const provisioner = getRuntimeProvisioner()
-    provisioner.on('progress', (progress) => this.emit('runtime-progress', progress))
-    this.#unregisterHolder = getRuntimeFileHolders().register(provisioner.componentDir('sidecar'), {
+    const relay = (progress: RuntimeProgressEvent) => this.emit('runtime-progress', progress)
+    provisioner.on('progress', relay)
+    const unregisterHolder = getRuntimeFileHolders().register(provisioner.componentDir('sidecar'), {
       name: 'LocalSTTService',
       release: () => this.#releaseEngineFiles(),
     })
+    this.#leaveProvisioner = () => {
+      provisioner.off('progress', relay)
+      unregisterHolder()
+    }
   }
 
   get state(): LocalSTTState {
@@ -91,14 +92,14 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
         throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, 'STT 모델이 준비되지 않았습니다')
       }
     }
-    return this.#send(pcm, options)
+    return this.#send(pcm, options, { mayLoad: true })
   }
 
   /** A preview of a running recording. It never fails and never loads a model: an empty text means none. */
   async transcribePartial(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<string> {
     if (this.#disposed || !this.#models.isReady || !pcm.length || !this.#supervisor.isHealthy) return ''
     try {
-      return (await this.#send(pcm, { ...options, partial: true })).text
+      return (await this.#send(pcm, { ...options, partial: true }, { mayLoad: false })).text
     } catch (thrown) {
       log.debug(`부분 전사 실패(무시): ${causeOf(thrown)}`)
       return ''
@@ -178,7 +179,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     this.#disposed = true
     log.info('LocalSTTService dispose 시작')
     this.#downloads.close()
-    this.#unregisterHolder()
+    this.#leaveProvisioner()
     this.#models.close()
     await this.#supervisor.dispose()
     log.info('LocalSTTService dispose 완료')
@@ -197,12 +198,16 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     }
   }
 
-  async #send(pcm: Uint8Array, options: STTTranscribeOptions): Promise<TranscriptionResult> {
+  async #send(
+    pcm: Uint8Array,
+    options: STTTranscribeOptions,
+    { mayLoad }: { mayLoad: boolean },
+  ): Promise<TranscriptionResult> {
     if (!this.#supervisor.isHealthy) throw engineGone()
     const isFinal = options.partial !== true
     return this.#models.use(isFinal, async () => {
       try {
-        const result = await this.#requestResult(pcm, options, isFinal)
+        const result = await this.#requestResult(pcm, options, mayLoad)
         if (isFinal) {
           this.emit('transcription-delta', { text: result.text, isFinal: true })
           this.emit('transcription-complete', { result })
@@ -220,26 +225,29 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     })
   }
 
-  async #requestResult(pcm: Uint8Array, options: STTTranscribeOptions, isFinal: boolean): Promise<TranscriptionResult> {
-    const { modelId } = options
-    for (let mayReload = modelId !== undefined; ; mayReload = false) {
+  async #requestResult(pcm: Uint8Array, options: STTTranscribeOptions, mayLoad: boolean): Promise<TranscriptionResult> {
+    for (let mayReload = mayLoad; ; mayReload = false) {
+      const auxModel = options.modelId === this.currentModelId ? undefined : options.modelId
       const began = Date.now()
       const reply = await requestTranscription(this.#supervisor.baseUrl, pcm, {
         ...options,
-        partial: !isFinal,
-        modelId: modelId === this.currentModelId ? undefined : modelId,
+        modelId: auxModel,
       })
-      if (reply.status === 409 && mayReload && modelId) {
-        await reply.body?.cancel()
-        await this.#models.reloadAux(modelId)
-        continue
+      if (reply.status === 409) {
+        if (!auxModel) this.#models.forgetPrimary()
+        if (mayReload) {
+          await reply.body?.cancel()
+          if (!auxModel && options.requireInstalled) this.#requireInstalled()
+          await (auxModel ? this.#models.reloadAux(auxModel) : this.#models.reloadPrimary())
+          continue
+        }
       }
       if (!reply.ok) {
         throw new VyraError(ErrorCode.STTTranscriptionFailed, `전사 실패 (HTTP ${reply.status}): ${await reply.text()}`)
       }
       const result = await readTranscription(reply, began)
       const summary = `${result.text.length} characters, ${result.processingTime}ms`
-      if (isFinal) log.info(`전사 완료: ${summary}, ${result.language}`)
+      if (!options.partial) log.info(`전사 완료: ${summary}, ${result.language}`)
       else log.debug(`부분 전사: ${summary}`)
       return result
     }
@@ -247,11 +255,12 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   /** Lets the engine's files be replaced, but never under words that are being transcribed. */
   async #releaseEngineFiles(): Promise<() => Promise<void>> {
-    if (this.#models.isInUse) {
-      throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, '전사가 진행 중입니다')
-    }
+    while (this.#models.isBusy) await this.#models.pause()
     const modelId = this.#models.isReady ? this.currentModelId : null
-    const resume = await this.#supervisor.holdForReplacement()
+    const holding = this.#supervisor.holdForReplacement()
+    // What is said from now on waits for the engine that comes back.
+    if (!this.#supervisor.isHealthy) this.#models.forgetPrimary()
+    const resume = await holding
     return async () => {
       const ran = resume()
       if (!ran || this.#disposed) return

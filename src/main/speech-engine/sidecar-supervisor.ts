@@ -138,11 +138,13 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
    * everybody waiting until the answered function is called. That tells whether the engine ran.
    */
   async holdForReplacement(): Promise<() => boolean> {
+    if (this.#state === 'disposed') return () => false
     const hold = Promise.withResolvers<void>()
     this.#hold = hold
     const ran = isAlive(this.#child) && this.#source === 'provisioned'
     if (ran) {
       const exited = this.#childExit
+      this.#setState('stopped')
       await this.#stopChild()
       await exited
     }

@@ -1,9 +1,11 @@
+import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Response } from 'undici'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
+import type { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { postToEngine } from './speech-engine-client.ts'
 import { isModelOnDisk } from './speech-models.ts'
 
@@ -12,6 +14,8 @@ const STATUS_INTERVAL_MS = 500
 const STATUS_TIMEOUT_MS = 3_000
 const CANCEL_TIMEOUT_MS = 3_000
 const FAILED_READS_IN_A_ROW = 5
+/** How often a download goes on in an engine that had to be started again. */
+const RESTARTS = 3
 
 interface DownloadStatus {
   status?: string
@@ -22,14 +26,6 @@ interface DownloadStatus {
   message?: string
 }
 
-interface DownloadPorts {
-  /** Starts the engine when needed. */
-  engine(): Promise<string>
-  /** Where the engine is or would be. */
-  baseUrl(): string
-  onProgress(progress: ModelDownloadProgress): void
-}
-
 const log = getLogger('LocalSTTService')
 
 /**
@@ -37,28 +33,26 @@ const log = getLogger('LocalSTTService')
  * once couldn't be told apart. Callers that want the same model share one download.
  */
 export class SpeechModelDownloads {
-  readonly #ports: DownloadPorts
+  readonly #supervisor: SidecarSupervisor
+  readonly #onProgress: (progress: ModelDownloadProgress) => void
   readonly #closing = new AbortController()
   readonly #running = new Map<string, Promise<void>>()
   #last: Promise<unknown> = Promise.resolve()
-  #cancellations = 0
+  #cancelling = new AbortController()
+  /** A download is gone with the engine that ran it; the next engine only says that it runs none. */
+  #engineExits = 0
 
-  constructor(ports: DownloadPorts) {
-    this.#ports = ports
+  constructor(supervisor: SidecarSupervisor, onProgress: (progress: ModelDownloadProgress) => void) {
+    this.#supervisor = supervisor
+    this.#onProgress = onProgress
+    supervisor.on('exit', () => this.#engineExits++)
   }
 
   download(modelId: string): Promise<void> {
+    const { signal } = this.#cancelling
     let download = this.#running.get(modelId)
     if (!download) {
-      const last = this.#last
-      const cancellations = this.#cancellations
-      const cancelledMeanwhile = () => this.#isClosed || this.#cancellations !== cancellations
-      download = last
-        .then(() => {
-          if (cancelledMeanwhile()) throw cancelled(modelId)
-          return this.#fetch(modelId)
-        })
-        .finally(() => this.#running.delete(modelId))
+      download = this.#last.then(() => this.#fetch(modelId, signal)).finally(() => this.#running.delete(modelId))
       this.#running.set(modelId, download)
       this.#last = download.catch(() => {})
     }
@@ -66,14 +60,9 @@ export class SpeechModelDownloads {
   }
 
   async cancel(): Promise<void> {
-    this.#cancellations++
-    try {
-      const signal = AbortSignal.timeout(CANCEL_TIMEOUT_MS)
-      const reply = await postToEngine(this.#ports.baseUrl(), '/download/cancel', undefined, signal)
-      await reply.body?.cancel()
-    } catch {
-      // Without an engine there is no download either.
-    }
+    this.#cancelling.abort()
+    this.#cancelling = new AbortController()
+    await this.#cancelInEngine()
   }
 
   close(): void {
@@ -84,9 +73,42 @@ export class SpeechModelDownloads {
     return this.#closing.signal.aborted
   }
 
-  async #fetch(modelId: string): Promise<void> {
-    const baseUrl = await this.#ports.engine()
+  async #cancelInEngine(): Promise<void> {
+    try {
+      const signal = AbortSignal.timeout(CANCEL_TIMEOUT_MS)
+      const reply = await postToEngine(this.#supervisor.baseUrl, '/download/cancel', undefined, signal)
+      await reply.body?.cancel()
+    } catch {
+      // Without an engine there is no download either.
+    }
+  }
+
+  async #fetch(modelId: string, cancelling: AbortSignal): Promise<void> {
+    for (let restarts = 0; ; restarts++) {
+      const baseUrl = await this.#engine(modelId, cancelling)
+      const engineExits = this.#engineExits
+      try {
+        await this.#fetchFrom(baseUrl, modelId, cancelling)
+        return
+      } catch (thrown) {
+        if (thrown instanceof VyraError && thrown.code === ErrorCode.STTModelDownloadCancelled) throw thrown
+        await this.#supervisor.noticeExit()
+        if (engineExits === this.#engineExits || restarts === RESTARTS) throw thrown
+        log.warn(`The speech engine ended during the download of ${modelId}: ${causeOf(thrown)}`)
+      }
+    }
+  }
+
+  /** The engine may have to be installed first, and nobody who cancels wants to wait for that. */
+  async #engine(modelId: string, cancelling: AbortSignal): Promise<string> {
+    const end = AbortSignal.any([cancelling, this.#closing.signal])
+    if (!end.aborted) await Promise.race([this.#supervisor.ready(), once(end, 'abort')])
     if (this.#isClosed) throw cancelledBecause('모델 다운로드 중 서비스가 종료되었습니다')
+    if (cancelling.aborted) throw cancelled(modelId)
+    return this.#supervisor.baseUrl
+  }
+
+  async #fetchFrom(baseUrl: string, modelId: string, cancelling: AbortSignal): Promise<void> {
     for (;;) {
       const reply = await this.#request(START_TIMEOUT_MS, (signal) =>
         postToEngine(baseUrl, '/download', { model_id: modelId }, signal),
@@ -95,7 +117,7 @@ export class SpeechModelDownloads {
         const { status } = (await reply.json()) as DownloadStatus
         if (this.#isClosed) throw cancelled(modelId)
         if (status === 'done') {
-          this.#ports.onProgress({ modelId, percent: 100, downloadedBytes: 0, totalBytes: 0, bytesPerSecond: 0 })
+          this.#onProgress({ modelId, percent: 100, downloadedBytes: 0, totalBytes: 0, bytesPerSecond: 0 })
           return
         }
       } else if (reply.status === 409) {
@@ -104,6 +126,8 @@ export class SpeechModelDownloads {
       } else {
         throw failed(`다운로드 시작 실패 (HTTP ${reply.status}): ${await reply.text()}`)
       }
+      // The cancellation may have reached the engine before the download that it was meant for.
+      if (cancelling.aborted) await this.#cancelInEngine()
       await this.#follow(baseUrl, modelId)
       // The download that was joined may have been another model's.
       if (reply.ok || isModelOnDisk(modelId)) break
@@ -112,10 +136,12 @@ export class SpeechModelDownloads {
   }
 
   async #follow(baseUrl: string, modelId: string): Promise<void> {
+    const engineExits = this.#engineExits
     let failedReads = 0
     for (;;) {
       await delay(STATUS_INTERVAL_MS, undefined, { signal: this.#closing.signal }).catch(() => {})
       if (this.#isClosed) throw cancelled(modelId)
+      if (engineExits !== this.#engineExits) throw failed('모델 다운로드 실패: the speech engine ended')
       let progress: DownloadStatus
       try {
         const reply = await this.#request(STATUS_TIMEOUT_MS, (signal) =>
@@ -130,7 +156,7 @@ export class SpeechModelDownloads {
         throw failed(`다운로드 상태 조회 실패: ${causeOf(thrown)}`)
       }
       if (this.#isClosed) throw cancelled(modelId)
-      this.#ports.onProgress({
+      this.#onProgress({
         modelId,
         percent: progress.percent ?? 0,
         downloadedBytes: progress.downloaded_bytes ?? 0,
