@@ -90,7 +90,7 @@ test('a model that the server lacks is named, with the way to get it', async () 
   server.planAlways('/api/generate', { status: 404, reply: `{"error":"model 'gemma4:e4b' not found"}` })
   for (const language of ['en', 'ko']) {
     configSet('language', language)
-    const missing = { code: ErrorCode.LLMModelNotFound, message: expect.stringMatching(/gemma4:e4b.*LLM/) }
+    const missing = { code: ErrorCode.LLMModelNotFound, message: expect.stringMatching(/ollama pull gemma4:e4b/) }
     await expect(local.processText('x', 'refine')).rejects.toMatchObject(missing)
     await expect(collect(local.streamGenerate('x'))).rejects.toMatchObject(missing)
   }

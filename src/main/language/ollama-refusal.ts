@@ -24,7 +24,7 @@ function reasonOf(body: string): string {
 function missingModel(model: string): VyraError {
   const message =
     configGet('language') === 'ko'
-      ? `Ollama에 ${model} 모델이 없습니다. 설정 → LLM → 설치와 모델에서 받아 주세요.`
-      : `Ollama doesn't have the model ${model}. Get it in Settings → LLM → Setup and models.`
+      ? `Ollama에 ${model} 모델이 없습니다. "ollama pull ${model}"을 실행하거나 설정 → LLM에서 다른 모델을 고르세요.`
+      : `Ollama doesn't have the model ${model}. Run "ollama pull ${model}", or choose another one in Settings → LLM.`
   return new VyraError(ErrorCode.LLMModelNotFound, message)
 }
