@@ -1,0 +1,92 @@
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { openDisplay } from '../e2e/support/display.ts'
+import { startProgram } from '../e2e/support/program.ts'
+import { buildInto } from './build.mjs'
+import { root } from './setup.mjs'
+
+const HELP = `Starts the program on a display of its own, does the steps in order, and ends it.
+
+  node scripts/look.mjs [--language en] [--theme dark] [--size 1400x900] [--settings FILE.json] STEP …
+
+  shot FILE.png              the whole display
+  shot-page WINDOW FILE.png  one window's page: "main", or a popup such as "recording-tip"
+  click TEXT                 what the main window shows with that text, or a CSS selector after "css="
+  press KEY[,KEY]            real keys, as xdotool names them: ctrl+a, Escape
+  hold KEY / release KEY     one real key
+  type TEXT                  real key strokes
+  wait MILLISECONDS
+  eval WINDOW CODE           prints what the code gives in that page; \`desktopApi\` is there
+  output                     prints the program's log so far`
+
+const steps = process.argv.slice(2)
+const settings = {}
+let size
+while (steps[0]?.startsWith('--')) {
+  const option = steps.shift().slice(2)
+  if (option === 'help') break
+  const value = steps.shift()
+  if (option === 'size') size = value
+  else if (option === 'settings') Object.assign(settings, JSON.parse(readFileSync(value, 'utf8')))
+  else settings[option] = value
+}
+if (steps.length === 0) {
+  console.log(HELP)
+  process.exit()
+}
+
+// A build of its own, so that several can look at once while the sources change.
+const folder = mkdtempSync(join(tmpdir(), 'vyra-look-'))
+process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+copyFileSync(join(root, 'package.json'), join(folder, 'package.json'))
+for (const name of ['node_modules', 'src', 'resources', 'sidecar', 'outside'])
+  symlinkSync(join(root, name), join(folder, name))
+await buildInto(join(folder, 'dist')).catch((failure) => {
+  console.error(failure.message)
+  process.exit(1)
+})
+
+const display = await openDisplay(size)
+const program = await startProgram({ settings, display, program: folder })
+const pageOf = (name) => (name === 'main' ? program.main : program.popup(name))
+const take = () => steps.shift() ?? ''
+
+const actions = {
+  shot: () => display.screenshot(take()),
+  'shot-page': async () => {
+    const page = await pageOf(take())
+    writeFileSync(take(), await page.screenshot())
+  },
+  click: () => {
+    const what = take()
+    const found = what.startsWith('css=') ? program.main.locator(what) : program.main.getByText(what)
+    return found.first().click({ timeout: 5000 })
+  },
+  press: () => display.press(...take().split(',')),
+  hold: () => display.run('xdotool', 'keydown', take()),
+  release: () => display.run('xdotool', 'keyup', take()),
+  type: () => display.type(take()),
+  wait: () => new Promise((resolve) => setTimeout(resolve, Number(take()))),
+  eval: async () => {
+    const page = await pageOf(take())
+    console.log(JSON.stringify(await page.evaluate(take()), null, 2))
+  },
+  output: () => console.log(program.output()),
+}
+
+try {
+  await program.main.waitForLoadState('networkidle')
+  while (steps.length > 0) {
+    const step = take()
+    if (!actions[step]) throw new Error(`There is no step "${step}"\n${HELP}`)
+    await actions[step]()
+  }
+} catch (failure) {
+  console.error(failure.message)
+  console.error(program.output().split('\n').slice(-30).join('\n'))
+  process.exitCode = 1
+} finally {
+  await program.stop()
+  await display.stop()
+}
