@@ -97,22 +97,21 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
 
     if (window && display) {
       windowsOnDisplay.set(window, owner)
-      if (isPassive) display.freeFromWindowManager(window)
-      else if (options.frame === false || options.titleBarStyle === 'hidden') display.removeFrame(window)
+      if (options.frame === false || options.titleBarStyle === 'hidden') display.removeFrame(window)
       display.placeWindow(window, owner.getBounds())
-      if (isShown) showNow(page, window)
+      if (isShown) showNow(page, window, false)
     } else {
       await fitPage(page, owner.getBounds())
     }
     return opened
   }
 
-  function showNow(page: Body['page'], window: number): void {
+  function showNow(page: Body['page'], window: number, isActivated: boolean): void {
     if (!display) return
     const { cutWindow, showWindow } = display
     stopCutting()
     if (options.transparent) stopCutting = cutToPaintedArea(page, (rows) => cutWindow(window, rows))
-    showWindow(window)
+    showWindow(window, { isActivated, isFree: isPassive })
   }
 
   function followPage(opened: Body): void {
@@ -275,7 +274,7 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
       then(({ page, window }) => {
         if (!window || !display) return
         display.placeWindow(window, owner.getBounds())
-        showNow(page, window)
+        showNow(page, window, isActivated)
         display.placeWindow(window, owner.getBounds())
         if (isActivated && !isPassive) display.focusWindow(window)
       })

@@ -14,7 +14,7 @@ let browser: Promise<{ context: BrowserContext; opener: Page }> | undefined
 
 /** One Chromium serves all windows. After it was lost, the next window starts a new one. */
 export function startChromium() {
-  browser ??= launch().catch((failure) => {
+  browser ??= withoutTakingFocus(launch).catch((failure) => {
     browser = undefined
     throw failure
   })
@@ -48,7 +48,9 @@ async function launch() {
     chromiumSandbox: process.getuid?.() !== 0,
     args: [
       // Windows that an app window opens have no address bar and leave their frame to the window manager.
-      ...(display ? ['--app=data:text/html,', '--ozone-platform=x11', '--window-size=1,1'] : []),
+      ...(display
+        ? ['--app=data:text/html,', '--ozone-platform=x11', '--window-size=1,1', `--class=${app.getName()}`]
+        : []),
       // The program's pages are files, and load their scripts as modules.
       '--allow-file-access-from-files',
       '--autoplay-policy=no-user-gesture-required',
@@ -81,25 +83,33 @@ async function windowOf(page: Page, { findWindow }: Display): Promise<number> {
 export const windowsOnDisplay = new Map<number, BrowserWindow>()
 
 let lastOpening: Promise<unknown> = Promise.resolve()
-let isOpening = false
+let openings = 0
 
 /** While a window is made, the keyboard's place says nothing about what the person does. */
-export const isFocusSettled = () => !isOpening
+export const isFocusSettled = () => openings === 0
 
-/** Chromium's new windows take the keyboard from whoever is typing; this gives it back within milliseconds. */
+/** Chromium's new windows would take the keyboard from whoever is typing. */
 async function withoutTakingFocus<Result>(step: () => Promise<Result>): Promise<Result> {
-  const focused = display?.focusedWindow() ?? 0
-  const giveBack = () => {
-    if (focused > 1 && display && display.focusedWindow() !== focused) display.focusWindow(focused)
+  if (!display) return step()
+  const { watchNewWindows, focusedWindow, focusWindow, classOf } = display
+  const freeNewWindows = watchNewWindows(app.getName())
+  const focused = focusedWindow()
+  const guard = () => {
+    freeNewWindows()
+    // A busy moment may have let one through.
+    const now = focusedWindow()
+    if (now !== focused && focused > 1 && !windowsOnDisplay.has(now) && classOf(now) === app.getName()) {
+      focusWindow(focused)
+    }
   }
-  isOpening = true
-  const guard = setInterval(giveBack, 2)
+  openings += 1
+  const timer = setInterval(guard, 1)
   try {
     return await step()
   } finally {
-    clearInterval(guard)
-    giveBack()
-    isOpening = false
+    clearInterval(timer)
+    guard()
+    openings -= 1
   }
 }
 

@@ -23,6 +23,7 @@ const getProperty = library.func(
 const changeProperty = library.func(
   'int XChangeProperty(void *display, unsigned long window, unsigned long property, unsigned long type, int format, int mode, const void *data, int count)',
 )
+const deleteProperty = library.func('int XDeleteProperty(void *display, unsigned long window, unsigned long property)')
 koffi.struct('XSetWindowAttributes', {
   backgroundPixmap: 'unsigned long',
   backgroundPixel: 'unsigned long',
@@ -152,7 +153,18 @@ export function focusWindow(window: number): void {
   settle()
 }
 
-export function showWindow(window: number): void {
+interface Appearance {
+  isActivated: boolean
+  /** The window manager leaves a free window alone: no frame, no taskbar, and never the keyboard. */
+  isFree: boolean
+}
+
+export function showWindow(window: number, { isActivated, isFree }: Appearance): void {
+  setFree(window, isFree)
+  // By this agreement a window manager gives a new window the keyboard, or leaves it where it is.
+  const lastUse = atom('_NET_WM_USER_TIME')
+  if (isActivated) deleteProperty(display, window, lastUse)
+  else changeProperty(display, window, lastUse, atom('CARDINAL'), 32, 0, new BigUint64Array([0n]), 1)
   map(display, window)
   settle()
 }
@@ -184,10 +196,30 @@ export function placeWindow(window: number, { x, y, width, height }: Rectangle):
   settle()
 }
 
-/** The window manager leaves such a window alone: no frame, no taskbar, and never the keyboard. */
-export function freeFromWindowManager(window: number): void {
-  changeAttributes(display, window, OVERRIDE_REDIRECT, { overrideRedirect: 1 })
-  settle()
+function setFree(window: number, isFree: boolean): void {
+  changeAttributes(display, window, OVERRIDE_REDIRECT, { overrideRedirect: Number(isFree) })
+}
+
+export function classOf(window: number): string | undefined {
+  const names = property(window, 'WM_CLASS', 'uint8_t')
+  return Array.isArray(names) ? String.fromCharCode(...names).split('\0')[1] : undefined
+}
+
+/**
+ * Answers a function that frees a program's windows made since, before they appear: the window manager
+ * would give each of them the keyboard.
+ */
+export function watchNewWindows(className: string): () => void {
+  const known = new Set(childrenOf(root))
+  return () => {
+    for (const window of childrenOf(root)) {
+      const name = known.has(window) ? undefined : classOf(window)
+      if (name === undefined) continue
+      known.add(window)
+      if (name === className) setFree(window, true)
+    }
+    settle()
+  }
 }
 
 export function removeFrame(window: number): void {
