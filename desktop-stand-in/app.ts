@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import type { Conforms } from './conformity.ts'
 import { isHeld } from './event.ts'
 import { record } from './recorder.ts'
@@ -11,13 +11,14 @@ import { openWindows } from './window-list.ts'
 export interface Run {
   appPath: string
   version: string
-  exit(code: number): void
+  exit(code: number, relaunches: Electron.RelaunchOptions[]): void
   takeInstanceLock(data: unknown): boolean
 }
 
 let run: Run | undefined
 let isReady = true
 let isQuitting = false
+const relaunches: Electron.RelaunchOptions[] = []
 let isHoldingLock = false
 let loginItem: Electron.Settings = {}
 const folders = new Map<string, string>()
@@ -27,6 +28,12 @@ function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'desktop-stand-in-'))
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
   return folder
+}
+
+/** An empty or relative one counts as none, or settings would land wherever the program was started. */
+function configFolder(): string {
+  const { XDG_CONFIG_HOME: named = '' } = process.env
+  return isAbsolute(named) ? named : join(homedir(), '.config')
 }
 
 class App extends EventEmitter {
@@ -72,7 +79,7 @@ class App extends EventEmitter {
       case 'appData':
         // A test must not find or leave anything in the developer's own settings.
         if (!run) folders.set(name, temporaryFolder())
-        return folders.get(name) ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config')
+        return folders.get(name) ?? configFolder()
       case 'userData':
       case 'sessionData':
         return join(this.getPath('appData'), this.name)
@@ -134,11 +141,12 @@ class App extends EventEmitter {
 
   #end(code: number): void {
     this.emit('quit', {}, code)
-    run?.exit(code)
+    run?.exit(code, relaunches)
   }
 
   relaunch(options?: Electron.RelaunchOptions): void {
     record('app.relaunch', [options])
+    relaunches.push(options ?? {})
   }
 
   requestSingleInstanceLock(data?: Record<any, any>): boolean {

@@ -1,4 +1,5 @@
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   openSync,
@@ -13,6 +14,7 @@ import { join } from 'node:path'
 import koffi from 'koffi'
 
 const LOCK_AT_ONCE = 2 | 4
+const PATIENCE_MS = 10_000
 
 export interface SecondStart {
   argv: string[]
@@ -22,18 +24,27 @@ export interface SecondStart {
 
 /**
  * Held by one process a data folder, and given back by the system when that process ends, however
- * it ends. A process that comes too late leaves its arguments in the folder for the first one.
+ * it ends. A process that comes too late leaves its arguments in the folder for the first one; when that
+ * ends without having read them, the late one takes its place.
  */
 export function takeInstanceLock(dataFolder: string, own: SecondStart, onSecond: (second: SecondStart) => void) {
   const folder = join(dataFolder, 'second-starts')
   mkdirSync(folder, { recursive: true })
   const lock = openSync(join(dataFolder, 'instance.lock'), 'a')
   const flock = koffi.load('libc.so.6').func('int flock(int file, int operation)')
-  if (flock(lock, LOCK_AT_ONCE) !== 0) {
-    const name = `${Date.now()}-${process.pid}`
-    writeFileSync(join(folder, `${name}.part`), JSON.stringify(own), { mode: 0o600 })
-    renameSync(join(folder, `${name}.part`), join(folder, `${name}.json`))
-    return false
+  const take = () => flock(lock, LOCK_AT_ONCE) === 0
+  if (!take()) {
+    const message = join(folder, `${Date.now()}-${process.pid}`)
+    writeFileSync(`${message}.part`, JSON.stringify(own), { mode: 0o600 })
+    renameSync(`${message}.part`, `${message}.json`)
+    const deadline = Date.now() + PATIENCE_MS
+    while (!take()) {
+      if (!existsSync(`${message}.json`) || Date.now() > deadline) {
+        closeSync(lock)
+        return false
+      }
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10)
+    }
   }
   for (const left of readdirSync(folder)) rmSync(join(folder, left), { force: true })
   watch(folder, () => {

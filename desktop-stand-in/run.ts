@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -17,10 +18,19 @@ const { name, productName = name, main, version } = JSON.parse(readFileSync(join
 process.argv = [process.execPath, appPath, ...programArguments]
 Object.assign(process, { defaultApp: true, type: 'browser' })
 
+function startAnew({ execPath, args = process.argv.slice(1) }: Electron.RelaunchOptions): void {
+  const [program, ...values] = execPath ? [execPath, ...args] : [process.execPath, import.meta.filename, ...args]
+  spawn(program, values, { detached: true, stdio: ['ignore', 'inherit', 'inherit'] })
+}
+
 beginRun({
   appPath,
   version,
-  exit: (code) => process.exit(code),
+  exit: (code, relaunches) => {
+    // After all other last steps, so that the next one doesn't wait long for the data folder.
+    process.once('exit', () => relaunches.forEach(startAnew))
+    process.exit(code)
+  },
   takeInstanceLock: (data) =>
     takeInstanceLock(app.getPath('userData'), { argv: process.argv, folder: process.cwd(), data }, (second) =>
       app.emit('second-instance', {}, second.argv, second.folder, second.data),

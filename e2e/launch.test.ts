@@ -1,0 +1,70 @@
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { end, openDisplay, until } from './support/display.ts'
+import { startProgram } from './support/program.ts'
+
+test('a start at login takes no key from whoever is typing', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vyra-launch-'))
+  const typed = join(folder, 'typed.txt')
+  const display = await openDisplay()
+  const terminal = spawn('xterm', ['-e', `stty -icanon; cat > ${typed}`], {
+    env: { ...process.env, DISPLAY: display.name },
+    stdio: 'ignore',
+  })
+  const search = () => display.run('xdotool', 'search', '--onlyvisible', '--class', 'xterm').catch(() => '')
+  await display.run('xdotool', 'windowfocus', '--sync', await until('a terminal', search))
+
+  onTestFinished(async () => {
+    await end(terminal)
+    await display.stop()
+    rmSync(folder, { recursive: true })
+  })
+
+  let isTyping = true
+  let sent = ''
+  const typing = (async () => {
+    while (isTyping) {
+      await display.type('0123456789')
+      sent += '0123456789'
+    }
+  })()
+  const program = await startProgram({ display, args: ['--autostart'], settings: { language: 'en' } })
+  onTestFinished(async () => void (await program.stop()))
+  await until('the main window', () => program.output().includes('shown without focus'))
+  const title = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vyra Zared$').catch(() => '')
+  await until('its window', title)
+  const enough = sent.length + 100
+  await until('more typing', () => sent.length > enough)
+  isTyping = false
+  await typing
+  await until('the typed text', () => readFileSync(typed, 'utf8').length >= sent.length, 3000).catch(() => {})
+  expect(readFileSync(typed, 'utf8')).toBe(sent)
+})
+
+test('a start while the program still ends gives a new one', async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-launch-'))
+  const display = await openDisplay()
+  const running = async () => {
+    const found = await display.run('pgrep', '-f', `run.ts .*--user-data-dir=${dataFolder}( |$)`).catch(() => '')
+    return found.split('\n').filter(Boolean).map(Number)
+  }
+  onTestFinished(async () => {
+    for (const pid of await running()) process.kill(pid)
+    await until('the end', async () => (await running()).length === 0)
+    await display.stop()
+    rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  })
+  const program = await startProgram({ display, dataFolder, settings: { language: 'en' } })
+  await until('the end of its start', () => program.output().includes('Main window shown'))
+
+  process.kill(program.pid)
+  await until('its last steps', () => program.output().includes('[lifecycle]'))
+  void program.startAgain()
+  await program.stop()
+  await until('the new program', async () => (await running()).some((pid) => pid !== program.pid))
+  const title = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vyra Zared$').catch(() => '')
+  await until('its window', title)
+})
