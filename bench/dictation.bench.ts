@@ -6,6 +6,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { DICTATION_KEY, startDictation } from '../e2e/support/dictation.ts'
 import { until } from '../e2e/support/display.ts'
+import { TAIL_WAIT_MS } from '../src/main/audio/audio-capture-service.ts'
+import { BEFORE_PASTE_MS } from '../src/main/insertion/text-insert-service.ts'
 import { report } from './support/figures.ts'
 
 /**
@@ -15,15 +17,18 @@ import { report } from './support/figures.ts'
 const ROUNDS = 30
 const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 
+/** Always waited for, whatever the machine: the last syllable in the recorder, and a clipboard that others see. */
+const FLOOR_MS = TAIL_WAIT_MS + BEFORE_PASTE_MS
+
 /** Each ends with a line of the log. */
 const STEPS: [name: string, line: RegExp][] = [
   ['the key reaches dictation', /AudioState: streaming → stopped/],
-  ['the end of the recording (80 ms for the last syllable)', /RecognitionState: ready → recognizing/],
+  [`the end of the recording (${TAIL_WAIT_MS} ms for the last syllable)`, /RecognitionState: ready → recognizing/],
   ['to the recogniser', /STTState: ready -> transcribing/],
   ['(the recogniser)', /STTState: transcribing -> ready/],
   ['the text is made, the recording saved', /Session completed/],
   ['the record is written', /RecognitionState: completed → idle/],
-  ['the clipboard and its keys (20 ms for the clipboard)', /Paste keys sent/],
+  [`the clipboard and its keys (${BEFORE_PASTE_MS} ms for the clipboard)`, /Paste keys sent/],
 ]
 
 execFileSync(process.execPath, [fileURLToPath(new URL('../scripts/build.mjs', import.meta.url))])
@@ -59,7 +64,9 @@ try {
       last = at
     }
     note('the other program fetches the text', changed - last)
-    note('From the key to the text, without the recogniser', changed - released - recogniser)
+    const waited = changed - released - recogniser
+    note('From the key to the text, without the recogniser', waited)
+    note(`  of it above the floor, the ${FLOOR_MS} ms of waits that must be`, waited - FLOOR_MS)
   }
 } catch (failure) {
   console.error(program.output().split('\n').slice(-40).join('\n'))

@@ -67,7 +67,7 @@ type InsertEvents = {
 
 const log = getLogger('TextInsertService')
 
-const BEFORE_PASTE_MS = 20
+export const BEFORE_PASTE_MS = 20
 const BEFORE_RESTORE_MS = 250
 const AFTER_COMMIT_MS = 15
 
