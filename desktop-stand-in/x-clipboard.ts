@@ -23,12 +23,13 @@ const changeProperty = library.func(
   'int XChangeProperty(void *display, unsigned long window, unsigned long property, unsigned long type, int format, int mode, const void *data, int count)',
 )
 
+const connectionNumber = library.func('int XConnectionNumber(void *display)')
+const poll = koffi.load('libc.so.6').func('int poll(void *files, unsigned long count, int timeout)')
+
 const EVENT_BYTES = 192
-/**
- * Whoever pastes asks many times in a row, and waits for each answer. Chromium misses answers that come at
- * once, before it waits for them: a millisecond later is soon enough.
- */
-const QUESTIONS_APART_MS = 20
+const POLL_IN = 1
+/** A paste follows a copy within this time, and its questions each other: whoever pastes asks many, one by one. */
+const QUESTIONS_APART_MS = 50
 const SELECTION_CLEAR = 29
 const SELECTION_REQUEST = 30
 const SELECTION_NOTIFY = 31
@@ -68,12 +69,13 @@ async function askOwner(selection: string, target: string): Promise<Buffer | und
 export class XClipboard implements ClipboardStore {
   readonly #display = openDisplay(null)
   readonly #window = createWindow(this.#display, rootWindow(this.#display), 0, 0, 1, 1, 0, 0, 0)
+  readonly #atoms = new Map<string, number>()
   readonly #name: 'clipboard' | 'primary'
   readonly #selection: number
   readonly selection: XClipboard | undefined
   #own: Map<string, Buffer> | undefined
   #watch: NodeJS.Timeout | undefined
-  #lastQuestion = 0
+  #isAwaitingQuestions = false
 
   constructor(name: 'clipboard' | 'primary' = 'clipboard') {
     this.#name = name
@@ -82,8 +84,14 @@ export class XClipboard implements ClipboardStore {
     process.once('exit', () => this.#leaveText())
   }
 
+  /** Kept, since each question to the display would make whoever pastes wait. */
   #atom(name: string): number {
-    return Number(internAtom(this.#display, name, 0))
+    let atom = this.#atoms.get(name)
+    if (atom === undefined) {
+      atom = Number(internAtom(this.#display, name, 0))
+      this.#atoms.set(name, atom)
+    }
+    return atom
   }
 
   async read(): Promise<Map<string, Buffer>> {
@@ -105,6 +113,7 @@ export class XClipboard implements ClipboardStore {
     setOwner(this.#display, this.#selection, this.#window, 0)
     flush(this.#display)
     this.#watch ??= setInterval(() => this.#serve(), 5).unref()
+    void this.#serveAtOnce()
   }
 
   #serve(): void {
@@ -114,8 +123,7 @@ export class XClipboard implements ClipboardStore {
       const type = event.readInt32LE(0)
       if (type === SELECTION_REQUEST) {
         this.#answer(event)
-        if (!this.#isAsked()) setTimeout(() => this.#serveOn(), 1)
-        this.#lastQuestion = performance.now()
+        void this.#serveAtOnce()
       }
       if (type === SELECTION_CLEAR) {
         this.#own = undefined
@@ -125,13 +133,21 @@ export class XClipboard implements ClipboardStore {
     }
   }
 
-  #isAsked(): boolean {
-    return performance.now() - this.#lastQuestion < QUESTIONS_APART_MS
+  /** Until no more questions come: each would else wait for the watch. */
+  async #serveAtOnce(): Promise<void> {
+    if (this.#isAwaitingQuestions) return
+    this.#isAwaitingQuestions = true
+    while (this.#own && (await this.#hasNews())) this.#serve()
+    this.#isAwaitingQuestions = false
   }
 
-  #serveOn(): void {
-    this.#serve()
-    if (this.#isAsked()) setTimeout(() => this.#serveOn(), 1)
+  #hasNews(): Promise<boolean> {
+    const file = Buffer.alloc(8)
+    file.writeInt32LE(connectionNumber(this.#display), 0)
+    file.writeInt16LE(POLL_IN, 4)
+    return new Promise((resolve) => {
+      poll.async(file, 1, QUESTIONS_APART_MS, (_failure: unknown, ready: number) => resolve(ready > 0))
+    })
   }
 
   #answer(request: Buffer): void {
