@@ -88,18 +88,14 @@ export class CurrentSession {
 
   /** Answers whether the text is to be inserted now. */
   async complete(run: SessionRun, session: ZaredSession, finalText: string): Promise<boolean> {
-    const { output, recordings } = this.#ports
     // Saved before anyone hears of the completion, so that a record never names a missing recording.
-    const audioPath = await recordings.save(run.id, run.audio.merged)
-    if (!this.is(run)) {
-      const isKept = this.#recognitionState === RecognitionState.DESTROYED
-      if (audioPath && !isKept) await rm(audioPath, { force: true })
-      return false
-    }
+    const audioPath = (await run.savedRecording) ?? null
+    if (!this.is(run)) return false
+    run.savedRecording = null
     log.info(`Session completed: ${run.id} (${finalText.length} characters)`)
     this.setRecognitionState(RecognitionState.COMPLETED)
     this.setAudioState(AudioState.STOPPED)
-    const willInsert = output.isAutomatic() && finalText !== ''
+    const willInsert = this.#ports.output.isAutomatic() && finalText !== ''
     this.#events.emit('session-completed', { session: { ...session }, finalText, audioPath, willInsert })
     this.#end(run)
     return willInsert
@@ -166,8 +162,10 @@ export class CurrentSession {
     if (session.audioBufferDurationMs < TIMING.MIN_AUDIO_DURATION) return
     const audio = run.audio.release()
     if (!audio) return
+    const saved = run.savedRecording
+    run.savedRecording = null
     try {
-      const audioPath = await this.#ports.recordings.save(run.id, audio)
+      const audioPath = (await saved) ?? (await this.#ports.recordings.save(run.id, audio))
       await this.#ports.keepFailedDictation({ session, errorCode, audioPath })
     } catch (thrown) {
       log.error(`A failed dictation could not be kept: ${causeOf(thrown)}`)
@@ -176,10 +174,16 @@ export class CurrentSession {
     }
   }
 
+  async #discardRecording(run: SessionRun): Promise<void> {
+    const path = await run.savedRecording
+    if (path) await rm(path, { force: true }).catch((thrown) => log.warn(`A recording stays: ${causeOf(thrown)}`))
+  }
+
   #end(run: SessionRun): void {
     run.controller.abort()
     clearTimeout(run.sttWaitTimer)
     run.audio.wipe()
+    void this.#discardRecording(run)
     if (this.#run !== run) return
     this.parts?.previews.stop()
     void this.parts?.capture.release()

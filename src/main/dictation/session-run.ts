@@ -18,6 +18,8 @@ export interface SessionRun {
   stopRequested: boolean
   sttReady: boolean
   transcribing: boolean
+  /** Its file, written while the recogniser works; whoever keeps it takes it away from here. */
+  savedRecording: Promise<string | null> | null
   /** Screen context was on at the start, so the selected text may be read at the stop. */
   readonly windowContext: Promise<ScreenContext | null> | null
   selectionCapture: Promise<string | null> | null
@@ -40,6 +42,7 @@ export function createSessionRun(
     stopRequested: false,
     sttReady: false,
     transcribing: false,
+    savedRecording: null,
     windowContext,
     selectionCapture: null,
     target: null,

@@ -1,4 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import { existsSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
@@ -224,6 +228,21 @@ test.each(['recording', 'thinking'])('what was said is kept when the program qui
   expect(vi.mocked(ports.recordings.save).mock.calls[0]?.[1]).toHaveLength(32_000)
   expect(ports.keepFailedDictation).toHaveBeenCalledOnce()
   expect(ports.output.insert).not.toHaveBeenCalled()
+})
+
+test('the recording is written while the recogniser works, and goes when the speaker cancels', async () => {
+  const file = join(tmpdir(), `${randomUUID()}.wav`)
+  vi.mocked(ports.recordings.save).mockImplementation(async () => {
+    writeFileSync(file, 'speech')
+    return file
+  })
+  ports.speech.transcribe = () => new Promise(() => {})
+  await dictate()
+  expect(existsSync(file)).toBe(true)
+  service.cancelSession()
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(existsSync(file)).toBe(false))
+  expect(ports.keepFailedDictation).not.toHaveBeenCalled()
 })
 
 test('silence is an error without a record', async () => {

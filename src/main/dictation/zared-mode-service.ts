@@ -320,7 +320,9 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       captureSelection: () => this.#captureSelection(run),
     }
     try {
-      const finalText = await processRecording(task, this.#ports)
+      const processing = processRecording(task, this.#ports)
+      run.savedRecording = this.#ports.recordings.save(run.id, run.audio.merged)
+      const finalText = await processing
       const willInsert = await this.#current.complete(run, session, finalText)
       if (willInsert) void this.#insert(run, finalText)
     } catch (thrown) {
