@@ -46,6 +46,8 @@ async function dictate(text: string): Promise<void> {
   await dictation.window.focus()
   await dictation.speak()
   await row(text).waitFor()
+  // It is kept before it is inserted, and would follow the focus into this window.
+  await until('the text', async () => (await dictation.window.text()).includes(text))
 }
 
 /** Types Hangul as an input method does: Enter ends the syllable before it is a key of the page. */
