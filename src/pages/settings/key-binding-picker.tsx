@@ -1,5 +1,5 @@
 import { Group, Modal } from '@mantine/core'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
 import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
 import { desktopApi } from '../desktop-api.ts'
@@ -36,8 +36,21 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
   const candidate = mode === 'record' ? recorder.recorded : listed
   const check = useBindingCheck(actionId, candidate, existingBindings)
 
+  const area = useRef<HTMLDivElement>(null)
+  const againButton = useRef<HTMLButtonElement>(null)
+  const saveButton = useRef<HTMLButtonElement>(null)
+  const isRecorded = mode === 'record' && recorder.recorded !== null
+  const { canSave, hasFault } = check
+  // Whoever records by keyboard goes on with Enter: to save the shortcut, or to press another one.
+  useEffect(() => {
+    if (mode === 'list') return
+    if (!isRecorded) area.current?.focus()
+    else if (canSave) saveButton.current?.focus()
+    else if (hasFault) againButton.current?.focus()
+  }, [mode, isRecorded, canSave, hasFault])
+
   const save = () => {
-    if (!candidate || !check.canSave) return
+    if (!candidate || !canSave) return
     onConfirm(candidate)
     onClose()
   }
@@ -62,9 +75,9 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
         ]}
       />
       {mode === 'record' ? (
-        <RecordingArea recorder={recorder} isRejected={check.rejectionKey !== null} />
+        <RecordingArea ref={area} recorder={recorder} isRejected={check.rejectionKey !== null} />
       ) : (
-        <KeyCatalogList choice={choice} candidate={candidate} onChange={setChoice} />
+        <KeyCatalogList choice={choice} candidate={candidate} onChange={setChoice} onSubmit={save} />
       )}
       <div aria-live="polite" className={classes.pickerLines}>
         {check.rejectionKey && <Line tone="danger">{t(check.rejectionKey)}</Line>}
@@ -79,14 +92,14 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
         {!check.rejectionKey && check.warningKey && <Line tone="warning">{t(check.warningKey)}</Line>}
         {mode === 'record' && !candidate && <Line>{t('keybinding.ui.recordHint')}</Line>}
       </div>
-      <Group justify="flex-end" gap={8} mt={12}>
-        {mode === 'record' && recorder.recorded && (
-          <PhysicalButton tone="ghost" onClick={recorder.clear}>
+      <Group justify="flex-end" gap={8} className={classes.pickerButtons}>
+        {isRecorded && (
+          <PhysicalButton ref={againButton} tone="ghost" onClick={recorder.clear}>
             {t('keybinding.ui.recordAgain')}
           </PhysicalButton>
         )}
         <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
-        <PhysicalButton tone="accent" disabled={!check.canSave} onClick={save}>
+        <PhysicalButton ref={saveButton} tone="accent" disabled={!canSave} onClick={save}>
           {t('common.save')}
         </PhysicalButton>
       </Group>
@@ -103,17 +116,21 @@ function Line({ tone, children }: { tone?: 'danger' | 'warning'; children: React
 }
 
 interface RecordingAreaProps {
+  ref: Ref<HTMLDivElement>
   recorder: ReturnType<typeof useKeyRecorder>
   isRejected: boolean
 }
 
-function RecordingArea({ recorder, isRejected }: RecordingAreaProps) {
+function RecordingArea({ ref, recorder, isRejected }: RecordingAreaProps) {
   const { t } = useI18n()
   const { recorded, preview } = recorder
   const shown = recorded ?? preview
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: any mouse button pressed here is the shortcut itself
     <div
+      ref={ref}
+      data-autofocus
+      tabIndex={-1}
       className={classes.recorder}
       data-state={isRejected ? 'rejected' : recorded ? 'recorded' : preview ? 'preview' : undefined}
       onMouseDown={recorder.onMouseDown}

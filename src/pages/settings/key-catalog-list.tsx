@@ -1,5 +1,5 @@
 import { TextInput } from '@mantine/core'
-import { Fragment, type KeyboardEvent, useMemo, useState } from 'react'
+import { Fragment, type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { type KeyBinding, kb, MODIFIER_FLAGS, type ModifierFlag, VK } from '../../shared/keys/binding.ts'
 import { KEY_CATALOG, KEY_CATALOG_GROUP_LABEL_KEYS, type KeyCatalogEntry } from '../../shared/keys/catalog.ts'
 import { formatBindingSegments } from '../../shared/keys/display.ts'
@@ -9,6 +9,7 @@ import { searchKeyCatalog } from '../keys/search-catalog.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { isImeComposingEvent } from '../ui/typing-target.ts'
 import classes from './settings.module.css'
 
 export const NO_MODIFIERS: Readonly<Record<ModifierFlag, boolean>> = {
@@ -27,12 +28,14 @@ interface KeyCatalogListProps {
   choice: ListChoice
   candidate: KeyBinding | null
   onChange: (choice: ListChoice) => void
+  /** Enter on the key that is chosen already. */
+  onSubmit: () => void
 }
 
 const idOf = ({ device, code }: KeyCatalogEntry) => `${device}:${code}`
 
 /** For keys that can't be pressed here: every key there is, with the modifiers beside it. */
-export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListProps) {
+export function KeyCatalogList({ choice, candidate, onChange, onSubmit }: KeyCatalogListProps) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')
   const { entry: chosen, modifiers } = choice
@@ -45,6 +48,21 @@ export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListPr
 
   const selectable = found.filter(({ disabledReasonKey }) => !disabledReasonKey)
   const entrance = selectable.find((entry) => entry === chosen) ?? selectable[0]
+
+  const search = useRef<HTMLInputElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  useEffect(() => search.current?.focus(), [])
+  const onSearchKey = (event: KeyboardEvent) => {
+    if (isImeComposingEvent(event)) return
+    if (event.key === 'ArrowDown') {
+      event.preventDefault()
+      list.current?.querySelector<HTMLElement>('[role="option"][tabindex="0"]')?.focus()
+    } else if (event.key === 'Enter' && entrance) {
+      event.preventDefault()
+      if (entrance === chosen) onSubmit()
+      else if (query.trim()) onChange({ entry: entrance, modifiers })
+    }
+  }
 
   return (
     <>
@@ -67,14 +85,16 @@ export function KeyCatalogList({ choice, candidate, onChange }: KeyCatalogListPr
         {candidate && <BindingKeycaps binding={candidate} size="sm" />}
       </div>
       <TextInput
-        data-autofocus
+        ref={search}
         mt={12}
         aria-label={t('keybinding.ui.search')}
         placeholder={t('keybinding.ui.search')}
         value={query}
         onChange={(event) => setQuery(event.currentTarget.value)}
+        onKeyDown={onSearchKey}
       />
       <div
+        ref={list}
         role="listbox"
         aria-label={t('keybinding.ui.tabList')}
         tabIndex={-1}
@@ -137,8 +157,8 @@ function KeyOption({ entry, name, selected, isEntrance, onChoose }: KeyOptionPro
       <Keycap size="sm" muted={entry.disabledReasonKey !== undefined}>
         {cap}
       </Keycap>
-      {entry.label !== cap && entry.label}
-      {entry.disabledReasonKey && ` ${t(entry.disabledReasonKey)}`}
+      {entry.label !== cap && <span>{entry.label}</span>}
+      {entry.disabledReasonKey && <span className={classes.keyReason}>{t(entry.disabledReasonKey)}</span>}
     </button>
   )
 }

@@ -32,10 +32,12 @@ export function useBindingCheck(
   const remote = answered?.key === key && local?.valid ? answered.reply : null
   const isDuplicate = candidate !== null && existing.some((binding) => bindingsEqual(binding, candidate))
   const conflicts = remote?.conflicts ?? []
+  const rejectionKey = local?.reasonKey ?? remote?.validation.reasonKey ?? null
   return {
     isDuplicate,
     conflicts,
-    rejectionKey: local?.reasonKey ?? remote?.validation.reasonKey ?? null,
+    rejectionKey,
+    hasFault: isDuplicate || conflicts.length > 0 || rejectionKey !== null,
     warningKey: remote?.validation.warningKey ?? local?.warningKey ?? null,
     canSave: Boolean(candidate && !isDuplicate && remote?.validation.valid && conflicts.length === 0),
   }

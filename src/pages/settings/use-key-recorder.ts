@@ -60,13 +60,21 @@ export function useKeyRecorder(active: boolean) {
   useEffect(() => () => clearTimeout(timer.current), [])
 
   useEffect(() => {
-    if (!active || recorded) return
+    if (!active) return
     const swallow = (event: KeyboardEvent) => {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
+    if (recorded) {
+      // The key that was recorded may still be held: its repeats must not press the button that has the focus now.
+      const onRepeat = (event: KeyboardEvent) => event.repeat && swallow(event)
+      window.addEventListener('keydown', onRepeat, true)
+      return () => window.removeEventListener('keydown', onRepeat, true)
+    }
     const onKeyDown = (event: KeyboardEvent) => {
       swallow(event)
+      // As the Enter that opened this and is still held.
+      if (event.repeat) return
       clearTimeout(timer.current)
       const code = resolveKeyCode(event)
       const { held } = chord.current
