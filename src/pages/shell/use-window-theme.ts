@@ -1,17 +1,19 @@
 import { useEffect, useState } from 'react'
+import { isThemeKey } from '../../shared/theme/palettes.ts'
+import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
-import { getTheme, isWindowThemeMode, type WindowTheme, type WindowThemeMode } from '../ui/theme.ts'
+import { getTheme, type WindowTheme } from '../ui/theme.ts'
 
 const DARK_PREFERENCE = '(prefers-color-scheme: dark)'
 
 /** Follows the stored theme and, in "auto", the operating system. */
 export function useWindowTheme(): WindowTheme {
-  const [mode, setMode] = useState<WindowThemeMode>('auto')
+  const [mode, setMode] = useState('auto')
   const [prefersDark, setPrefersDark] = useState(() => matchMedia(DARK_PREFERENCE).matches)
 
   useEffect(() => {
     const adopt = (value: unknown) => {
-      if (isWindowThemeMode(value)) setMode(value)
+      if (value === 'auto' || value === 'system' || isThemeKey(value)) setMode(value)
     }
     whenAnswered(desktopApi.config.getTheme(), adopt)
     const unsubscribe = desktopApi.config.onChanged(({ key, value }) => {
@@ -26,5 +28,5 @@ export function useWindowTheme(): WindowTheme {
     }
   }, [])
 
-  return getTheme(mode, prefersDark)
+  return getTheme(resolvePopupThemeKey(mode, prefersDark))
 }

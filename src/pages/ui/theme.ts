@@ -1,23 +1,11 @@
-import {
-  type CSSVariablesResolver,
-  createTheme,
-  type MantineColorScheme,
-  type MantineThemeOverride,
-  Modal,
-  Tooltip,
-} from '@mantine/core'
+import { type CSSVariablesResolver, createTheme, type MantineThemeOverride, Modal, Tooltip } from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
+import type { ThemeKey } from '../../shared/theme/palettes.ts'
 import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
 
-/** The main window draws two of the themes; the popups draw all of them. */
-export type WindowThemeMode = 'auto' | 'dark' | 'light'
-
-export function isWindowThemeMode(value: unknown): value is WindowThemeMode {
-  return value === 'auto' || value === 'dark' || value === 'light'
-}
-
 export interface WindowTheme {
-  scheme: Exclude<MantineColorScheme, 'auto'>
+  /** The library knows light and dark; the palettes are all dark ones. */
+  scheme: 'light' | 'dark'
   theme: MantineThemeOverride
   variables: CSSVariablesResolver
 }
@@ -42,7 +30,7 @@ const theme = createTheme({
     Modal: Modal.extend({
       defaultProps: { overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
     }),
-    Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: false } }),
+    Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: false, position: 'bottom' } }),
   },
 })
 
@@ -68,13 +56,12 @@ const LIBRARY_COLOURS = {
   '--mantine-primary-color-contrast': 'var(--vy-accent-ink)',
 }
 
-export function getTheme(mode: WindowThemeMode, prefersDark: boolean): WindowTheme {
-  const scheme = mode === 'auto' ? (prefersDark ? 'dark' : 'light') : mode
+export function getTheme(themeKey: ThemeKey): WindowTheme {
   return {
-    scheme,
+    scheme: themeKey === 'light' ? 'light' : 'dark',
     theme,
     variables: () => ({
-      variables: { ...buildCssVars(scheme) },
+      variables: { ...buildCssVars(themeKey) },
       dark: LIBRARY_COLOURS,
       light: LIBRARY_COLOURS,
     }),
