@@ -32,10 +32,10 @@ export function TitleBar() {
         <UpdateChip />
         {!isMac && (
           <>
-            <ControlButton label="Minimize" onClick={() => desktopApi.window.minimize()}>
+            <ControlButton label={t('shell.window.minimize')} onClick={() => desktopApi.window.minimize()}>
               <IconMinus size={15} />
             </ControlButton>
-            <ControlButton label={maximized ? 'Restore' : 'Maximize'} onClick={maximize}>
+            <ControlButton label={t(maximized ? 'shell.window.restore' : 'shell.window.maximize')} onClick={maximize}>
               {maximized ? <IconCopy size={13} className={classes.mirrored} /> : <IconSquare size={13} />}
             </ControlButton>
             <ControlButton label={t('common.close')} danger onClick={() => desktopApi.window.close()}>
