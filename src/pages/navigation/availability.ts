@@ -1,3 +1,4 @@
+import type { KeyBindingActionId } from '../../shared/keys/actions.ts'
 import type { AppRoute } from './routes.ts'
 
 /**
@@ -13,3 +14,18 @@ export function hasPage(route: AppRoute): boolean {
 /** Whether live captions and the transcription of files can be started from the window. */
 export const HAS_CAPTIONS = false
 export const HAS_FILE_TRANSCRIPTION = false
+
+const MISSING_ACTIONS: readonly KeyBindingActionId[] = [
+  'caption',
+  'screen-ocr',
+  'suggestion-accept',
+  'suggestion-accept-word',
+  'suggestion-next',
+  'suggestion-prev',
+  'suggestion-dismiss',
+]
+
+/** Whether a shortcut would do anything; the settings offer no others. */
+export function hasAction(id: KeyBindingActionId): boolean {
+  return !MISSING_ACTIONS.includes(id)
+}

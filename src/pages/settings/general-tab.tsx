@@ -8,6 +8,7 @@ import {
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import { LOCALE_META, type LocaleCode } from '../../shared/texts/lookup.ts'
 import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
+import { hasAction } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { KeyBindingField } from './key-binding-field.tsx'
@@ -59,16 +60,20 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
           </span>
         }
       >
-        {ACTION_GROUPS.map(([group, label]) => (
-          <div key={group}>
-            <PhosphorText variant="label" component="h4" className={classes.groupHead}>
-              {t(label)}
-            </PhosphorText>
-            {KEYBINDING_ACTIONS.filter((action) => action.group === group).map(({ id }) => (
-              <KeyBindingField key={id} actionId={id} bindings={bindings?.[id] ?? null} />
-            ))}
-          </div>
-        ))}
+        {ACTION_GROUPS.map(([group, label]) => {
+          const actions = KEYBINDING_ACTIONS.filter((action) => action.group === group && hasAction(action.id))
+          if (actions.length === 0) return null
+          return (
+            <div key={group}>
+              <PhosphorText variant="label" component="h4" className={classes.groupHead}>
+                {t(label)}
+              </PhosphorText>
+              {actions.map(({ id }) => (
+                <KeyBindingField key={id} actionId={id} bindings={bindings?.[id] ?? null} />
+              ))}
+            </div>
+          )
+        })}
       </SettingsSection>
       <SettingsSection title={t('settings.interface')}>
         <SettingRow
