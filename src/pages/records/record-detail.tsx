@@ -10,7 +10,7 @@ import {
   IconTag,
   IconTrash,
 } from '@tabler/icons-react'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { formatDuration } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -18,6 +18,7 @@ import { IconButton } from '../ui/icon-button.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useCopied } from '../ui/use-copied.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
 import { HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
@@ -208,8 +209,19 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
     setIsSaving(false)
     if (isSaved) onClose()
   }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isSaving || isImeComposingEvent(event)) return
+    if (event.key === 'Escape') {
+      event.stopPropagation()
+      onClose()
+    } else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && text.trim()) {
+      event.preventDefault()
+      void save()
+    }
+  }
   return (
-    <div className={classes.editForm}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys of the fields inside
+    <div className={classes.editForm} onKeyDown={onKeyDown}>
       <TextInput
         aria-label={t('meetings.renameDialog.label')}
         placeholder={t('meetings.renameDialog.label')}

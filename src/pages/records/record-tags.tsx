@@ -14,6 +14,15 @@ interface RecordTagsProps {
   onTagClick?: (tag: string) => void
 }
 
+/** A long tag is cut to one line; the pointer shows it whole. */
+export function TagName({ tag }: { tag: string }) {
+  return (
+    <span title={tag} className={classes.tagName}>
+      #{tag}
+    </span>
+  )
+}
+
 export function RecordTags(props: RecordTagsProps) {
   const { entryTags, activeTag, isTyping, onTypingDone, onTypingStart, onTagClick } = props
   const { t } = useI18n()
@@ -56,7 +65,7 @@ export function RecordTags(props: RecordTagsProps) {
       {tags.map(({ id, tag }) => (
         <span key={id} className={classes.tagChip} data-active={tag === activeTag || undefined}>
           <button type="button" aria-pressed={tag === activeTag} onClick={() => onTagClick?.(tag)}>
-            #{tag}
+            <TagName tag={tag} />
           </button>
           <button type="button" aria-label={t('records.action.removeTag', { tag })} onClick={() => void remove(tag)}>
             <IconX size={12} aria-hidden="true" />
@@ -87,7 +96,7 @@ export function RecordTags(props: RecordTagsProps) {
       {failure && failure.kind !== 'too-long' && (
         <span role="alert">
           <button type="button" className={classes.tagFailure} onClick={retry}>
-            #{failure.tag} · {t('common.retry')}
+            <TagName tag={failure.tag} /> · {t('common.retry')}
           </button>
         </span>
       )}

@@ -4,6 +4,7 @@ import type { MemoTagCount } from '../../shared/records/types.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
+import { TagName } from './record-tags.tsx'
 import classes from './records.module.css'
 import { RECORD_MODE_FILTERS, type RecordModeFilter, type RecordsFilter } from './records-filter.ts'
 
@@ -71,7 +72,7 @@ function TagChips({ tags, selected, onToggle }: TagChipsProps) {
       <span className={classes.chipsLabel}>{t('records.tags.label')}</span>
       {shown.map(({ tag, count }) => (
         <FilterChip key={tag} pressed={tag === selected} onClick={() => onToggle(tag)}>
-          #{tag} <span className={classes.chipCount}>{count}</span>
+          <TagName tag={tag} /> <span className={classes.chipCount}>{count}</span>
         </FilterChip>
       ))}
       {tags.length > VISIBLE_TAGS && (

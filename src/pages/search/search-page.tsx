@@ -1,4 +1,4 @@
-import { Skeleton } from '@mantine/core'
+import { Skeleton, VisuallyHidden } from '@mantine/core'
 import {
   IconAlertTriangle,
   IconArrowLeft,
@@ -34,7 +34,7 @@ export function UnifiedSearchPage() {
   }
 
   return (
-    <Page narrow onKeyDown={onKeyDown}>
+    <Page onKeyDown={onKeyDown}>
       <PageHeader
         title={t('unifiedSearch.title')}
         description={t('unifiedSearch.description')}
@@ -52,9 +52,7 @@ export function UnifiedSearchPage() {
         shortcut="Ctrl K"
         autoFocus
       />
-      <div aria-live="polite" className={classes.status}>
-        {countText}
-      </div>
+      <VisuallyHidden aria-live="polite">{countText}</VisuallyHidden>
       <Results state={state} onRetry={retry} />
     </Page>
   )
@@ -135,7 +133,8 @@ function HitRow({ hit }: { hit: UnifiedSearchResult }) {
   const { navigate } = useAppNavigation()
   const isRecord = hit.source === 'record'
   const kind = isRecord ? 'Record' : 'Meeting'
-  const title = hit.title?.trim() || t(`unifiedSearch.untitled${kind}`)
+  const ownTitle = hit.title?.trim()
+  const title = ownTitle || t(`unifiedSearch.untitled${kind}`)
   const source = t(`unifiedSearch.source${kind}`)
   const match = MATCH_LABELS[hit.matchedField]
   const Icon = isRecord ? IconFileText : IconUsersGroup
@@ -151,14 +150,20 @@ function HitRow({ hit }: { hit: UnifiedSearchResult }) {
       <Icon size={18} aria-hidden="true" className={classes.icon} />
       <span className={classes.rowMain}>
         <span className={classes.rowHead}>
-          <PhosphorText variant="compact" component="h2" style={{ fontWeight: 500 }}>
+          <PhosphorText
+            variant={ownTitle ? 'compact' : 'meta'}
+            component="h2"
+            style={{ fontWeight: ownTitle ? 500 : 400 }}
+          >
             {title}
           </PhosphorText>
           <PhosphorText variant="meta">
             {source} · {match && t(match)}
           </PhosphorText>
         </span>
-        <span className={classes.excerpt}>{hit.excerpt || t('unifiedSearch.noPreview')}</span>
+        <span className={classes.excerpt} data-alone={!ownTitle || undefined}>
+          {hit.excerpt || t('unifiedSearch.noPreview')}
+        </span>
       </span>
       <SearchDate timestamp={hit.occurredAt} locale={locale} />
     </button>

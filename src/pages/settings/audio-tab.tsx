@@ -30,6 +30,10 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
   const percent = clampMicMeterPercent(microphone.level)
   // The system may list its default device twice; one choice is enough.
   const choices = devices.filter(({ deviceId }, index) => devices.findIndex((d) => d.deviceId === deviceId) === index)
+  const nameOf = (deviceId: string, label: string, isDefault: boolean) => {
+    if (deviceId === 'default') return t('meetings.defaultMic')
+    return isDefault ? `${label} ${t('settings.deviceDefault')}` : label
+  }
   return (
     <>
       <SettingsSection title={t('settings.microphone')}>
@@ -41,7 +45,7 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
               value={selectedDeviceId}
               data={choices.map(({ deviceId, label, isDefault }) => ({
                 value: deviceId,
-                label: isDefault ? `${label} ${t('settings.deviceDefault')}` : label,
+                label: nameOf(deviceId, label, isDefault),
               }))}
               onChange={onSelectDevice}
             />

@@ -118,7 +118,7 @@ export function RowSelect({ labelId, data, onChange, ...others }: RowSelectProps
   return (
     <Select
       {...others}
-      className={classes.field}
+      className={classes.select}
       aria-labelledby={labelId}
       data={[...data]}
       allowDeselect={false}
