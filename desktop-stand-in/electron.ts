@@ -5,20 +5,13 @@
 import { app } from './app.ts'
 import { BrowserWindow } from './browser-window.ts'
 import { ClipboardItem, clipboard } from './clipboard.ts'
+import { desktopCapturer } from './desktop-capturer.ts'
 import { contextBridge, ipcMain, ipcRenderer, webUtils } from './ipc.ts'
 import { NativeImage as nativeImage } from './native-image.ts'
 import { safeStorage } from './safe-storage.ts'
+import { screen } from './screen.ts'
 import { session } from './session.ts'
-import {
-  desktopCapturer,
-  dialog,
-  globalShortcut,
-  nativeTheme,
-  powerMonitor,
-  screen,
-  shell,
-  systemPreferences,
-} from './system.ts'
+import { dialog, globalShortcut, nativeTheme, powerMonitor, shell, systemPreferences } from './system.ts'
 import { Menu, MenuItem, Notification, Tray } from './tray-and-menu.ts'
 import { WebContents as webContents } from './web-contents.ts'
 

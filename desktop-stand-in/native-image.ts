@@ -1,73 +1,106 @@
 import { readFileSync } from 'node:fs'
-import type { Rectangle, ResizeOptions, Size } from 'electron'
+import type { CreateFromBitmapOptions, CreateFromBufferOptions, Rectangle, ResizeOptions, Size } from 'electron'
 import type { Conforms } from './conformity.ts'
+import { cropPixels, decodePicture, encodeJpeg, encodePng, type Pixels, resizePixels, sizeOfPng } from './pixels.ts'
 
-const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47])
+const NOTHING: Pixels = { width: 0, height: 0, data: Buffer.alloc(0) }
 
-/** Keeps the encoded picture as it came; only its size is read. */
+/** Decodes and encodes only when asked, because most pictures are handed on as they came. */
 export class NativeImage {
-  readonly #png: Buffer
-  readonly #size: Size
+  #png: Buffer | undefined
+  #pixels: Pixels | undefined
   #isTemplate = false
 
-  constructor(png: Buffer, size?: Size) {
+  private constructor(png?: Buffer, pixels?: Pixels) {
     this.#png = png
-    const isPng = png.length >= 24 && png.subarray(0, 4).equals(PNG_SIGNATURE)
-    this.#size =
-      size ?? (isPng ? { width: png.readUInt32BE(16), height: png.readUInt32BE(20) } : { width: 0, height: 0 })
+    this.#pixels = pixels
   }
 
   static createEmpty(): Electron.NativeImage {
-    return asElectron(new NativeImage(Buffer.alloc(0)))
+    return NativeImage.fromPixels(NOTHING)
   }
 
-  static createFromBuffer(buffer: Buffer): Electron.NativeImage {
-    return asElectron(new NativeImage(buffer))
+  static fromPixels(pixels: Pixels): Electron.NativeImage {
+    return asElectron(new NativeImage(undefined, pixels))
+  }
+
+  static createFromBitmap(buffer: Buffer, { width, height }: CreateFromBitmapOptions): Electron.NativeImage {
+    if (buffer.length !== width * height * 4) throw new Error('invalid buffer size')
+    return NativeImage.fromPixels({ width, height, data: Buffer.from(buffer) })
+  }
+
+  static createFromBuffer(buffer: Buffer, { width, height }: CreateFromBufferOptions = {}): Electron.NativeImage {
+    if (sizeOfPng(buffer)) return asElectron(new NativeImage(Buffer.from(buffer)))
+    const pixels = decodePicture(buffer)
+    if (pixels) return NativeImage.fromPixels(pixels)
+    return width && height && buffer.length === width * height * 4
+      ? NativeImage.createFromBitmap(buffer, { width, height })
+      : NativeImage.createEmpty()
   }
 
   static createFromDataURL(url: string): Electron.NativeImage {
-    return asElectron(new NativeImage(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64')))
+    return NativeImage.createFromBuffer(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64'))
   }
 
   static createFromPath(path: string): Electron.NativeImage {
     try {
-      return asElectron(new NativeImage(readFileSync(path)))
+      return NativeImage.createFromBuffer(readFileSync(path))
     } catch {
       return NativeImage.createEmpty()
     }
   }
 
+  get #decoded(): Pixels {
+    this.#pixels ??= (this.#png && decodePicture(this.#png)) ?? NOTHING
+    return this.#pixels
+  }
+
   isEmpty(): boolean {
-    return this.#size.width === 0 || this.#size.height === 0
+    const { width, height } = this.getSize()
+    return width === 0 || height === 0
   }
 
   getSize(): Size {
-    return { ...this.#size }
+    const { width, height } = this.#pixels ?? (this.#png && sizeOfPng(this.#png)) ?? NOTHING
+    return { width, height }
   }
 
   getAspectRatio(): number {
-    return this.isEmpty() ? 1 : this.#size.width / this.#size.height
+    const { width, height } = this.getSize()
+    return this.isEmpty() ? 1 : width / height
   }
 
   toPNG(): Buffer {
+    if (this.isEmpty()) return Buffer.alloc(0)
+    this.#png ??= encodePng(this.#decoded)
     return this.#png
   }
 
+  toJPEG(quality: number): Buffer {
+    return this.isEmpty() ? Buffer.alloc(0) : encodeJpeg(this.#decoded, quality)
+  }
+
+  toBitmap(): Buffer {
+    return Buffer.from(this.#decoded.data)
+  }
+
   toDataURL(): string {
-    return `data:image/png;base64,${this.#png.toString('base64')}`
+    return `data:image/png;base64,${this.toPNG().toString('base64')}`
   }
 
   resize({ width, height }: ResizeOptions): Electron.NativeImage {
+    const size = this.getSize()
     const ratio = this.getAspectRatio()
-    const size = {
-      width: Math.round(width ?? (height === undefined ? this.#size.width : height * ratio)),
-      height: Math.round(height ?? (width === undefined ? this.#size.height : width / ratio)),
-    }
-    return asElectron(new NativeImage(this.#png, size))
+    return NativeImage.fromPixels(
+      resizePixels(this.#decoded, {
+        width: Math.round(width ?? (height === undefined ? size.width : height * ratio)),
+        height: Math.round(height ?? (width === undefined ? size.height : width / ratio)),
+      }),
+    )
   }
 
-  crop({ width, height }: Rectangle): Electron.NativeImage {
-    return asElectron(new NativeImage(this.#png, { width, height }))
+  crop(area: Rectangle): Electron.NativeImage {
+    return NativeImage.fromPixels(cropPixels(this.#decoded, area))
   }
 
   setTemplateImage(isTemplate: boolean): void {

@@ -1,7 +1,8 @@
 import type { Display, MessageBoxReturnValue, OpenDialogReturnValue, Rectangle, SaveDialogReturnValue } from 'electron'
+import type { Pixels } from './pixels.ts'
 
 export function makeDisplay(bounds: Rectangle, more: Partial<Display> = {}): Display {
-  const workArea = more.workArea ?? bounds
+  const { workArea = bounds, scaleFactor = 1 } = more
   return {
     id: 1,
     label: '',
@@ -9,8 +10,8 @@ export function makeDisplay(bounds: Rectangle, more: Partial<Display> = {}): Dis
     workArea,
     size: { width: bounds.width, height: bounds.height },
     workAreaSize: { width: workArea.width, height: workArea.height },
-    nativeOrigin: { x: bounds.x, y: bounds.y },
-    scaleFactor: 1,
+    nativeOrigin: { x: bounds.x * scaleFactor, y: bounds.y * scaleFactor },
+    scaleFactor,
     rotation: 0,
     internal: false,
     detected: true,
@@ -29,6 +30,8 @@ export function makeDisplay(bounds: Rectangle, more: Partial<Display> = {}): Dis
 const initial = () => ({
   displays: [makeDisplay({ x: 0, y: 0, width: 1920, height: 1080 })],
   cursor: undefined as { x: number; y: number } | undefined,
+  /** What an area of the screen shows, in the hardware's pixels. Without it captures come out empty. */
+  captureArea: undefined as ((area: Rectangle) => Pixels | undefined) | undefined,
   systemIsDark: false,
   /** Accelerators that another program holds. */
   refusedShortcuts: new Set<string>(),

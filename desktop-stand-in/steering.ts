@@ -1,4 +1,5 @@
 import type {
+  Display,
   WebContents as ElectronContents,
   BrowserWindow as ElectronWindow,
   Rectangle,
@@ -9,8 +10,9 @@ import type { BrowserWindow } from './browser-window.ts'
 import { keepClipboardIn, MemoryClipboard } from './clipboard.ts'
 import { inProcessPage, ipcMain, type Speaker } from './ipc.ts'
 import { recordedCalls } from './recorder.ts'
+import { changeDisplays, screen } from './screen.ts'
 import { makeDisplay, resetSurroundings, surroundings } from './state.ts'
-import { nativeTheme, powerMonitor, pressHeldShortcut, screen } from './system.ts'
+import { nativeTheme, powerMonitor, pressHeldShortcut } from './system.ts'
 import type { SentMessage, WebContents } from './web-contents.ts'
 import { openWindows } from './window-list.ts'
 
@@ -45,14 +47,15 @@ export function callNamesOn(target: unknown): string[] {
   return recordedCalls.filter((call) => call.target === target).map(({ name }) => name.slice(name.indexOf('.') + 1))
 }
 
-type Place = Partial<Rectangle> & { workArea?: Rectangle; scaleFactor?: number }
+type Place = Partial<Rectangle> & Pick<Partial<Display>, 'id' | 'workArea' | 'scaleFactor' | 'nativeOrigin'>
 
+/** The first is the primary one. Bounds count in device-independent pixels. */
 export function setDisplays(...places: Place[]): void {
-  surroundings.displays = places.map(({ x = 0, y = 0, width = 1920, height = 1080, ...more }, index) =>
-    makeDisplay({ x, y, width, height }, { id: index + 1, ...more }),
+  changeDisplays(
+    places.map(({ x = 0, y = 0, width = 1920, height = 1080, ...more }, index) =>
+      makeDisplay({ x, y, width, height }, { id: index + 1, ...more }),
+    ),
   )
-  const [display] = surroundings.displays
-  if (display) screen.emit('display-metrics-changed', {}, display, ['bounds', 'workArea'])
 }
 
 export function moveCursor(x: number, y: number): void {

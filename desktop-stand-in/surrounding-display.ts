@@ -9,6 +9,7 @@ import { XClipboard } from './x-clipboard.ts'
 export async function followDisplay(display: typeof import('./x-display.ts')): Promise<void> {
   surroundings.displays = [makeDisplay({ x: 0, y: 0, ...display.screenSize() }, { workArea: display.workArea() })]
   Object.defineProperty(surroundings, 'cursor', { get: display.pointerPosition, configurable: true })
+  surroundings.captureArea = (await import('./x-capture.ts')).captureArea
   keepClipboardIn(new XClipboard())
   takeKeysFrom(await import('./x-shortcuts.ts'))
 

@@ -1,64 +1,7 @@
 import { EventEmitter } from 'node:events'
-import type { Display, Point, Rectangle } from 'electron'
 import type { Conforms } from './conformity.ts'
-import { NativeImage } from './native-image.ts'
 import { record } from './recorder.ts'
 import { surroundings } from './state.ts'
-
-const middle = ({ x, y, width, height }: Rectangle) => ({ x: x + width / 2, y: y + height / 2 })
-
-function distance({ x, y }: Point, area: Rectangle): number {
-  const outsideX = Math.max(area.x - x, 0, x - (area.x + area.width - 1))
-  const outsideY = Math.max(area.y - y, 0, y - (area.y + area.height - 1))
-  return Math.hypot(outsideX, outsideY)
-}
-
-class Screen extends EventEmitter {
-  getAllDisplays(): Display[] {
-    return surroundings.displays
-  }
-
-  getPrimaryDisplay(): Display {
-    const [primary] = surroundings.displays
-    if (!primary) throw new Error('There is no display')
-    return primary
-  }
-
-  getDisplayNearestPoint(point: Point): Display {
-    return surroundings.displays.reduce(
-      (nearest, display) => (distance(point, display.bounds) < distance(point, nearest.bounds) ? display : nearest),
-      this.getPrimaryDisplay(),
-    )
-  }
-
-  getDisplayMatching(area: Rectangle): Display {
-    return this.getDisplayNearestPoint(middle(area))
-  }
-
-  getCursorScreenPoint(): Point {
-    return surroundings.cursor ?? middle(this.getPrimaryDisplay().bounds)
-  }
-
-  screenToDipPoint({ x, y }: Point): Point {
-    const { scaleFactor } = this.getPrimaryDisplay()
-    return { x: x / scaleFactor, y: y / scaleFactor }
-  }
-
-  dipToScreenPoint({ x, y }: Point): Point {
-    const { scaleFactor } = this.getPrimaryDisplay()
-    return { x: x * scaleFactor, y: y * scaleFactor }
-  }
-
-  screenToDipRect(_window: Electron.BrowserWindow | null, { width, height, ...corner }: Rectangle): Rectangle {
-    const { scaleFactor } = this.getPrimaryDisplay()
-    return { ...this.screenToDipPoint(corner), width: width / scaleFactor, height: height / scaleFactor }
-  }
-
-  dipToScreenRect(_window: Electron.BrowserWindow | null, { width, height, ...corner }: Rectangle): Rectangle {
-    const { scaleFactor } = this.getPrimaryDisplay()
-    return { ...this.dipToScreenPoint(corner), width: width * scaleFactor, height: height * scaleFactor }
-  }
-}
 
 class NativeTheme extends EventEmitter {
   #source: 'system' | 'light' | 'dark' = 'system'
@@ -180,33 +123,15 @@ class SystemPreferences extends EventEmitter {
   }
 }
 
-export const desktopCapturer = {
-  async getSources(options: Electron.SourcesOptions): Promise<Electron.DesktopCapturerSource[]> {
-    record('desktopCapturer.getSources', [options])
-    if (!options.types.includes('screen')) return []
-    const noPicture = NativeImage.createEmpty()
-    return surroundings.displays.map(({ id }, index) => ({
-      id: `screen:${index}:0`,
-      name: `Screen ${index + 1}`,
-      display_id: String(id),
-      thumbnail: noPicture,
-      appIcon: noPicture,
-    }))
-  },
-}
-
-export const screen = new Screen()
 export const nativeTheme = new NativeTheme()
 export const powerMonitor = new PowerMonitor()
 export const systemPreferences = new SystemPreferences()
 
 export type Checked = [
-  Conforms<Screen, Electron.Screen>,
   Conforms<NativeTheme, Electron.NativeTheme>,
   Conforms<typeof globalShortcut, Electron.GlobalShortcut>,
   Conforms<PowerMonitor, Electron.PowerMonitor>,
   Conforms<typeof shell, Electron.Shell>,
   Conforms<typeof dialog, Electron.Dialog>,
   Conforms<SystemPreferences, Electron.SystemPreferences>,
-  Conforms<typeof desktopCapturer, Electron.DesktopCapturer>,
 ]
