@@ -5,14 +5,25 @@ import type { Conforms } from './conformity.ts'
 import { isHeld } from './event.ts'
 import { hasPages, makePage, type Page } from './page.ts'
 import { record } from './recorder.ts'
-import { screen } from './system.ts'
+import { screen } from './screen.ts'
 import { WebContents } from './web-contents.ts'
 import { openWindows } from './window-list.ts'
 
 let lastId = 0
 let focused: BrowserWindow | null = null
 
-type Level = Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]
+type Level = NonNullable<Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]>
+
+const LEVELS: Level[] = [
+  'normal',
+  'floating',
+  'torn-off-menu',
+  'modal-panel',
+  'main-menu',
+  'status',
+  'pop-up-menu',
+  'screen-saver',
+]
 
 /** As Electron does, which takes -0 for one as well. */
 export function refuseFractions(bounds: Partial<Rectangle>): void {
@@ -34,6 +45,7 @@ export class BrowserWindow extends EventEmitter {
   #isMinimized = false
   #isMaximized = false
   #isAlwaysOnTop: boolean
+  #level: Level = 'floating'
   #isFocusable: boolean
   #isResizable: boolean
   #isDestroyed = false
@@ -290,11 +302,18 @@ export class BrowserWindow extends EventEmitter {
   setAlwaysOnTop(isOnTop: boolean, level?: Level): void {
     this.#ask('setAlwaysOnTop', ...(level === undefined ? [isOnTop] : [isOnTop, level]))
     this.#isAlwaysOnTop = isOnTop
+    this.#level = level ?? 'floating'
+    this.#page?.keepOnTop(isOnTop)
     if (isOnTop) this.#page?.raise()
   }
 
   isAlwaysOnTop(): boolean {
     return this.#isAlwaysOnTop
+  }
+
+  /** Windows of a higher one stay above those of a lower. */
+  get stackingLevel(): number {
+    return this.#isAlwaysOnTop ? LEVELS.indexOf(this.#level) : LEVELS.indexOf('normal')
   }
 
   moveTop(): void {
@@ -308,8 +327,7 @@ export class BrowserWindow extends EventEmitter {
 
   setIgnoreMouseEvents(isIgnoring: boolean, options?: Electron.IgnoreMouseEventsOptions): void {
     this.#ask('setIgnoreMouseEvents', ...(options === undefined ? [isIgnoring] : [isIgnoring, options]))
-    // With forwarding the page still hears the mouse, so that it can take it back.
-    this.#page?.letMouseThrough(isIgnoring && !options?.forward)
+    this.#page?.letMouseThrough(isIgnoring, options?.forward ?? false)
   }
 
   setSkipTaskbar(isSkipped: boolean): void {

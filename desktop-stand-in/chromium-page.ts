@@ -8,6 +8,7 @@ import { ipcMain } from './ipc.ts'
 import type { Page } from './page.ts'
 import { type FromPage, pageScript, type ToPage } from './page-script.ts'
 import { cutToPaintedArea } from './see-through.ts'
+import { askForDisplayMedia } from './session.ts'
 import { nativeTheme } from './system.ts'
 import type { WebContents } from './web-contents.ts'
 import { decode, encode } from './wire.ts'
@@ -45,6 +46,7 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
   /** Where in the window the person holds it while moving it. */
   let grip = { x: 0, y: 0 }
   let stopCutting = () => {}
+  let stopForwarding = () => {}
   /** A navigation that the main process asked for; all others are the page's own. */
   let isAsked = false
   let steps: Promise<unknown> = Promise.resolve()
@@ -89,6 +91,9 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
     session.on('Fetch.requestPaused', (request) => void judgeNavigation(opened, request))
     await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
     followPage(opened)
+    if (options.webPreferences?.javascript === false) {
+      await session.send('Emulation.setScriptExecutionDisabled', { value: true })
+    }
     // A middle grey shows least at the edges of rounded corners, over light and dark.
     if (options.transparent) {
       await session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 120, g: 128, b: 150 } })
@@ -108,10 +113,19 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
 
   function showNow(page: Body['page'], window: number, isActivated: boolean): void {
     if (!display) return
-    const { cutWindow, showWindow } = display
+    const { cutWindow, showWindow, keepAbove } = display
     stopCutting()
     if (options.transparent) stopCutting = cutToPaintedArea(page, (rows) => cutWindow(window, rows))
     showWindow(window, { isActivated, isFree: isPassive })
+    if (owner.isAlwaysOnTop()) keepAbove(window, true)
+    raiseInOrder(window)
+  }
+
+  function raiseInOrder(window: number): void {
+    const higher = [...windowsOnDisplay]
+      .filter(([, other]) => other.isVisible() && other.stackingLevel > owner.stackingLevel)
+      .sort(([, one], [, other]) => one.stackingLevel - other.stackingLevel)
+    for (const next of [window, ...higher.map(([id]) => id)]) display?.raiseWindow(next)
   }
 
   function followPage(opened: Body): void {
@@ -163,6 +177,20 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
       }
       case 'files':
         return tell(session, { kind: 'answer', id: message.id, value: await pathsOfFiles(session, message.count) })
+      case 'capture': {
+        const { id, url, ...wanted } = message
+        const streams = await askForDisplayMedia({
+          frame: contents.mainFrame,
+          securityOrigin: new URL(url).origin,
+          userGesture: true,
+          ...wanted,
+        })
+        return tell(session, {
+          kind: 'answer',
+          id,
+          value: { video: Boolean(streams.video), audio: Boolean(streams.audio) },
+        })
+      }
       case 'open':
         contents.openHandler?.({
           url: message.target,
@@ -195,7 +223,8 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
 
   async function tell(session: CDPSession, message: ToPage): Promise<void> {
     const expression = `dispatchEvent(new CustomEvent('${settings.event}', { detail: ${JSON.stringify(encode(message))} }))`
-    await session.send('Runtime.evaluate', { expression }).catch(() => {
+    // Screen captures want a person's doing, which the program stands for.
+    await session.send('Runtime.evaluate', { expression, userGesture: true }).catch(() => {
       // The page has gone, as it may at any time.
     })
   }
@@ -290,15 +319,47 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
     minimize: () => then(({ window }) => window && display?.minimizeWindow(window)),
     setBounds: (bounds) =>
       then(({ page, window }) => (window ? display?.placeWindow(window, bounds) : fitPage(page, bounds))),
-    raise: () => then(({ window }) => window && isShown && display?.raiseWindow(window)),
-    letMouseThrough: (isThrough) => then(({ window }) => window && display?.letMouseThrough(window, isThrough)),
+    raise: () => then(({ window }) => window && isShown && raiseInOrder(window)),
+    keepOnTop: (isOnTop) => then(({ window }) => window && isShown && display?.keepAbove(window, isOnTop)),
+    letMouseThrough(isThrough, isForwarding) {
+      stopForwarding()
+      then((opened) => {
+        if (!opened.window || !display) return
+        display.letMouseThrough(opened.window, isThrough)
+        stopForwarding()
+        if (isThrough && isForwarding) stopForwarding = forwardMouse(opened, owner)
+      })
+    },
     close() {
       isClosed = true
       stopCutting()
+      stopForwarding()
       nativeTheme.removeListener('updated', repaintTheme)
       current?.page.close().catch(() => {})
     },
   }
+}
+
+/** Tells a page that lets clicks through where the pointer goes over it, and when it leaves. */
+function forwardMouse({ session }: Body, owner: BrowserWindow): () => void {
+  let last = ''
+  const look = () => {
+    const pointer = display?.pointerPosition()
+    if (!pointer || !owner.isVisible()) return
+    const { x, y, width, height } = owner.getBounds()
+    const place = { x: pointer.x - x, y: pointer.y - y }
+    const isInside = place.x >= 0 && place.y >= 0 && place.x < width && place.y < height
+    const now = isInside ? `${place.x},${place.y}` : ''
+    if (now === last) return
+    last = now
+    session
+      .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...(isInside ? place : { x: -1, y: -1 }) })
+      .catch(() => {
+        // The page has gone, as it may at any time.
+      })
+  }
+  const timer = setInterval(look, 16).unref()
+  return () => clearInterval(timer)
 }
 
 interface PausedRequest {
@@ -312,17 +373,24 @@ const fitPage = (page: ChromiumPage, { width, height }: Rectangle) =>
   page.setViewportSize({ width: Math.round(width), height: Math.round(height) })
 
 const PAPER: Record<string, [width: number, height: number]> = {
-  A3: [11.7, 16.54],
-  A4: [8.27, 11.7],
+  A0: [33.1, 46.8],
+  A1: [23.4, 33.1],
+  A2: [16.5, 23.4],
+  A3: [11.7, 16.5],
+  A4: [8.27, 11.69],
   A5: [5.83, 8.27],
+  A6: [4.13, 5.83],
+  Ledger: [17, 11],
   Legal: [8.5, 14],
   Letter: [8.5, 11],
   Tabloid: [11, 17],
 }
 
+/** All lengths count in inches. */
 function printSettings({ pageSize = 'Letter', margins = {}, ...options }: Electron.PrintToPDFOptions) {
-  const [paperWidth, paperHeight] =
-    typeof pageSize === 'string' ? (PAPER[pageSize] ?? [8.5, 11]) : [pageSize.width, pageSize.height]
+  const paper = typeof pageSize === 'string' ? PAPER[pageSize] : ([pageSize.width, pageSize.height] as const)
+  if (!paper) throw new Error(`Invalid pageSize ${pageSize}`)
+  const [paperWidth, paperHeight] = paper
   const { top: marginTop, bottom: marginBottom, left: marginLeft, right: marginRight } = margins
   return { ...options, paperWidth, paperHeight, marginTop, marginBottom, marginLeft, marginRight }
 }

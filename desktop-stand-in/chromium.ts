@@ -54,7 +54,10 @@ async function launch() {
       // The program's pages are files, and load their scripts as modules.
       '--allow-file-access-from-files',
       '--autoplay-policy=no-user-gesture-required',
-      '--use-fake-ui-for-media-stream',
+      // The program answers for its own pages, so that nobody is asked.
+      '--auto-accept-camera-and-microphone-capture',
+      '--auto-accept-this-tab-capture',
+      '--auto-select-screen-capture-source',
       ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
     ],
   })

@@ -6,6 +6,7 @@ export type FromPage =
   | { kind: 'open'; target: string }
   | { kind: 'drag'; x: number; y: number; isStart: boolean }
   | { kind: 'files'; id: number; count: number }
+  | { kind: 'capture'; id: number; videoRequested: boolean; audioRequested: boolean; url: string }
   | { kind: 'resize'; bounds: { x: number; y: number; width: number; height: number } }
 
 export type ToPage =
@@ -112,6 +113,29 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
       }),
     true,
   )
+
+  const devices: MediaDevices | undefined = navigator.mediaDevices
+  if (devices) {
+    const capture = devices.getDisplayMedia.bind(devices)
+    /** Chromium captures a screen without its sound, and a page with its own. */
+    const captureOwnSound = async () => {
+      const stream = await capture({ video: true, audio: true, preferCurrentTab: true } as DisplayMediaStreamOptions)
+      for (const track of stream.getVideoTracks()) track.stop()
+      return stream.getAudioTracks()
+    }
+    devices.getDisplayMedia = async ({ video = true, audio = false } = {}) => {
+      const granted = await new Promise<{ video: boolean; audio: boolean }>((resolve) => {
+        const id = ++lastId
+        waiting.set(id, (answer) => resolve(answer.value as { video: boolean; audio: boolean }))
+        const wanted = { videoRequested: Boolean(video), audioRequested: Boolean(audio) }
+        post({ kind: 'capture', id, ...wanted, url: location.href })
+      })
+      if (!granted.video) throw new DOMException('Permission denied', 'NotAllowedError')
+      const stream = await capture({ video })
+      if (audio && granted.audio) for (const track of await captureOwnSound()) stream.addTrack(track)
+      return stream
+    }
+  }
 
   window.open = (target) => {
     post({ kind: 'open', target: new URL(String(target ?? 'about:blank'), location.href).href })

@@ -17,7 +17,9 @@ export interface Page {
   minimize(): void
   setBounds(bounds: Rectangle): void
   raise(): void
-  letMouseThrough(isThrough: boolean): void
+  keepOnTop(isOnTop: boolean): void
+  /** With forwarding the page still hears the mouse move, so that it can take it back. */
+  letMouseThrough(isThrough: boolean, isForwarding: boolean): void
   close(): void
 }
 

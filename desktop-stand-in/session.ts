@@ -25,6 +25,16 @@ class Session extends EventEmitter {
   }
 }
 
-export const session = { defaultSession: new Session() as unknown as Electron.Session }
+const defaultSession = new Session()
+export const session = { defaultSession: defaultSession as unknown as Electron.Session }
+
+/** What the program grants a page that wants to capture the screen. */
+export function askForDisplayMedia(request: Electron.DisplayMediaRequestHandlerHandlerRequest) {
+  return new Promise<Electron.Streams>((resolve) => {
+    const handler = defaultSession.displayMediaHandler
+    if (handler) handler(request, (streams) => resolve(streams ?? {}))
+    else resolve({})
+  })
+}
 
 export type Checked = Conforms<Session, Electron.Session>

@@ -58,6 +58,9 @@ const setFocus = library.func(
 const queryPointer = library.func(
   'int XQueryPointer(void *display, unsigned long window, _Out_ unsigned long *root, _Out_ unsigned long *child, _Out_ int *rootX, _Out_ int *rootY, _Out_ int *x, _Out_ int *y, _Out_ unsigned int *mask)',
 )
+const sendEvent = library.func(
+  'int XSendEvent(void *display, unsigned long window, int propagate, long mask, const uint8_t *event)',
+)
 const displayWidth = library.func('int XDisplayWidth(void *display, int screen)')
 const displayHeight = library.func('int XDisplayHeight(void *display, int screen)')
 const combineShape = extensions.func(
@@ -68,6 +71,8 @@ const combineMask = extensions.func(
 )
 
 const OVERRIDE_REDIRECT = 1 << 9
+const CLIENT_MESSAGE = 33
+const FOR_WINDOW_MANAGER = (1 << 19) | (1 << 20)
 const REVERT_TO_PARENT = 2
 const VISIBLE_SHAPE = 0
 const INPUT_SHAPE = 2
@@ -181,6 +186,19 @@ export function minimizeWindow(window: number): void {
 
 export function raiseWindow(window: number): void {
   raise(display, window)
+  settle()
+}
+
+/** Asks the window manager to keep a window above others; free windows are there anyway. */
+export function keepAbove(window: number, isAbove: boolean): void {
+  const message = Buffer.alloc(192)
+  message.writeInt32LE(CLIENT_MESSAGE, 0)
+  message.writeBigUInt64LE(BigInt(window), 32)
+  message.writeBigUInt64LE(BigInt(atom('_NET_WM_STATE')), 40)
+  message.writeInt32LE(32, 48)
+  message.writeBigUInt64LE(BigInt(isAbove), 56)
+  message.writeBigUInt64LE(BigInt(atom('_NET_WM_STATE_ABOVE')), 64)
+  sendEvent(display, root, 0, FOR_WINDOW_MANAGER, message)
   settle()
 }
 

@@ -1,0 +1,161 @@
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Display, end, openDisplay, until } from './support/display.ts'
+
+/** What Chromium and the display do for the shell, seen through a program that runs what it is told. */
+const PROGRAM = `
+import * as electron from 'electron'
+import { createInterface } from 'node:readline'
+const kept = {}
+electron.app.on('window-all-closed', () => {})
+createInterface({ input: process.stdin }).on('line', async (line) => {
+  const code = JSON.parse(line)
+  const work = new (async () => {}).constructor('electron', 'kept', code)
+  const answer = await work(electron, kept).then((value) => ({ value }), (failure) => ({ failure: String(failure) }))
+  console.log('answer ' + JSON.stringify(answer))
+})`
+
+const folder = mkdtempSync(join(tmpdir(), 'shell-'))
+const page = (name: string, body: string) =>
+  writeFileSync(join(folder, name), `<!doctype html><meta charset=utf-8>${body}`)
+let display: Display
+let program: ReturnType<typeof spawn>
+// biome-ignore lint/suspicious/noExplicitAny: whatever the code answers
+let ask: (code: string) => Promise<any>
+
+beforeAll(async () => {
+  writeFileSync(
+    join(folder, 'package.json'),
+    '{"name":"shell-test","version":"1.0.0","type":"module","main":"main.js"}',
+  )
+  writeFileSync(join(folder, 'main.js'), PROGRAM)
+  display = await openDisplay('1200x800')
+  program = spawn(
+    process.execPath,
+    [join(import.meta.dirname, '../desktop-stand-in/run.ts'), folder, `--user-data-dir=${join(folder, 'data')}`],
+    { env: { ...process.env, DISPLAY: display.name }, stdio: ['pipe', 'pipe', 'inherit'] },
+  )
+  const answers: ((answer: { value: unknown; failure?: string }) => void)[] = []
+  createInterface({ input: program.stdout as NodeJS.ReadableStream }).on('line', (line) => {
+    if (line.startsWith('answer ')) answers.shift()?.(JSON.parse(line.slice(7)))
+  })
+  ask = async (code) => {
+    program.stdin?.write(`${JSON.stringify(code)}\n`)
+    const { value, failure } = await new Promise<{ value: unknown; failure?: string }>((resolve) =>
+      answers.push(resolve),
+    )
+    if (failure) throw new Error(failure)
+    return value
+  }
+})
+afterAll(async () => {
+  await end(program)
+  await display.stop()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** The colour that the display shows at a place, as "#rrggbb". */
+const colourAt = (x: number, y: number) =>
+  ask(`
+    const [{ thumbnail }] = await electron.desktopCapturer.getSources({
+      types: ['screen'],
+      thumbnailSize: electron.screen.getPrimaryDisplay().size,
+    })
+    const [blue, green, red] = thumbnail.crop({ x: ${x}, y: ${y}, width: 1, height: 1 }).toBitmap()
+    return '#' + Buffer.from([red, green, blue]).toString('hex')`)
+
+const popup = (name: string, colour: string, level: string) => {
+  page(
+    `${name}.html`,
+    `<body style="margin:0;background:${colour}"><script>
+    globalThis.heard = []
+    for (const type of ['mousemove', 'mousedown', 'mouseleave'])
+      document.documentElement.addEventListener(type, ({ clientX, clientY }) => heard.push([type, clientX, clientY].join()))
+  </script>`,
+  )
+  return ask(`
+    const window = new electron.BrowserWindow({ x: 100, y: 100, width: 200, height: 100, show: false, frame: false, focusable: false })
+    kept.${name} = window
+    await window.loadFile(${JSON.stringify(join(folder, `${name}.html`))})
+    window.showInactive()
+    window.setAlwaysOnTop(true, '${level}')`)
+}
+
+test('an overlay stays above popups of a lower level', async () => {
+  await popup('overlay', '#ff0000', 'screen-saver')
+  await until('the overlay', async () => (await colourAt(150, 150)) === '#ff0000')
+  await popup('lower', '#0000ff', 'floating')
+  await ask('kept.lower.setBounds({ x: 150, y: 100 }); kept.lower.moveTop()')
+  await until('the popup', async () => (await colourAt(340, 150)) === '#0000ff')
+  expect(await colourAt(250, 150)).toBe('#ff0000')
+})
+
+test('a window that forwards the mouse hears its moves, and the clicks go to the window below', async () => {
+  await popup('below', '#00ff00', 'floating')
+  await ask('kept.overlay.setIgnoreMouseEvents(true, { forward: true })')
+  const heard = (name: string) => ask(`return kept.${name}.webContents.executeJavaScript('heard')`)
+  await display.run('xdotool', 'mousemove', '120', '130')
+  await until('the move', async () => (await heard('overlay')).includes('mousemove,20,30'))
+  await display.run('xdotool', 'click', '1')
+  await until('the click below', async () => (await heard('below')).includes('mousedown,20,30'))
+  await display.run('xdotool', 'mousemove', '600', '600')
+  await until('the leave', async () => (await heard('overlay')).some((event: string) => event.startsWith('mouseleave')))
+  expect(String(await heard('overlay'))).not.toContain('mousedown')
+  await ask('kept.overlay.setIgnoreMouseEvents(false)')
+  await display.run('xdotool', 'mousemove', '121', '131', 'click', '1')
+  await until('its own click', async () => (await heard('overlay')).includes('mousedown,21,31'))
+})
+
+test('a hidden window without scripts prints its page, in the size that the page asks for', async () => {
+  page(
+    'print.html',
+    '<style>@page{size:400px 300px;margin:0}</style><body>Printed<script>document.body.textContent = "changed"</script>',
+  )
+  const printed = await ask(`
+    const window = new electron.BrowserWindow({ show: false, webPreferences: { javascript: false, sandbox: true } })
+    await window.loadFile(${JSON.stringify(join(folder, 'print.html'))})
+    const options = { printBackground: true, preferCSSPageSize: true, margins: { top: 0, bottom: 0, left: 0, right: 0 } }
+    const pdf = await window.webContents.printToPDF(options)
+    const text = await window.webContents.executeJavaScript('document.body.textContent')
+    window.destroy()
+    return { head: pdf.toString('latin1', 0, 5), size: /MediaBox .0 0 (\\S+) ([^\\s\\]]+)/.exec(pdf.toString('latin1')).slice(1).map(Math.round), text }`)
+  expect(printed).toEqual({ head: '%PDF-', size: [300, 225], text: expect.not.stringMatching(/^changed/) })
+})
+
+test('a page captures the screen and its own sound as the program grants it, without a click', async () => {
+  page('sound.html', '<body>')
+  const capture = `(async () => {
+    const context = new AudioContext()
+    const tone = context.createOscillator()
+    tone.connect(context.destination)
+    tone.start()
+    const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true })
+    for (const track of stream.getVideoTracks()) track.stop()
+    const listener = new AudioContext({ sampleRate: 16000 })
+    const analyser = listener.createAnalyser()
+    listener.createMediaStreamSource(new MediaStream(stream.getAudioTracks())).connect(analyser)
+    const samples = new Float32Array(2048)
+    let loudest = 0
+    while (loudest < 0.05) {
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      analyser.getFloatTimeDomainData(samples)
+      loudest = Math.max(...samples)
+    }
+    return [stream.getVideoTracks().length, stream.getAudioTracks().length]
+  })()`
+  await ask(`
+    kept.sound = new electron.BrowserWindow({ show: false })
+    await kept.sound.loadFile(${JSON.stringify(join(folder, 'sound.html'))})`)
+  const run = () => ask(`return kept.sound.webContents.executeJavaScript(${JSON.stringify(capture)})`)
+  await expect(run()).rejects.toThrow('NotAllowedError')
+  await ask(`
+    kept.sound.webContents.session.setDisplayMediaRequestHandler(async (request, answer) => {
+      const [video] = await electron.desktopCapturer.getSources({ types: ['screen'] })
+      answer({ video, audio: 'loopback' })
+    })`)
+  expect(await run()).toEqual([1, 1])
+})
