@@ -48,7 +48,8 @@ export async function installArchive({
       })
     }
   } finally {
-    await rm(staging, { recursive: true, force: true }).catch(() => {})
+    // A refused archive leaves files that are still being written; those keep a folder from going at first.
+    await rm(staging, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
   }
 }
 
