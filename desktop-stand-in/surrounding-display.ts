@@ -1,7 +1,7 @@
 import { isFocusSettled, windowsOnDisplay } from './chromium.ts'
 import { keepClipboardIn } from './clipboard.ts'
 import { makeDisplay, surroundings } from './state.ts'
-import { takeKeysFrom } from './system.ts'
+import { askPersonWith, takeKeysFrom } from './system.ts'
 import { openWindows } from './window-list.ts'
 import { XClipboard } from './x-clipboard.ts'
 
@@ -11,6 +11,7 @@ export async function followDisplay(display: typeof import('./x-display.ts')): P
   Object.defineProperty(surroundings, 'cursor', { get: display.pointerPosition, configurable: true })
   surroundings.captureArea = (await import('./x-capture.ts')).captureArea
   keepClipboardIn(new XClipboard())
+  askPersonWith(() => import('./dialog-window.ts'))
   takeKeysFrom(await import('./x-shortcuts.ts'))
 
   let focused = display.focusedWindow()

@@ -1,5 +1,7 @@
 import { EventEmitter } from 'node:events'
+import { dirname } from 'node:path'
 import type { Conforms } from './conformity.ts'
+import { handTo } from './desktop-programs.ts'
 import { record } from './recorder.ts'
 import { surroundings } from './state.ts'
 
@@ -59,25 +61,41 @@ export function pressHeldShortcut(accelerator: string): boolean {
 }
 
 class PowerMonitor extends EventEmitter {
+  onBatteryPower = false
+
   getSystemIdleTime(): number {
     return 0
   }
 
-  isOnBatteryPower(): boolean {
-    return false
+  getSystemIdleState(): 'active' {
+    return 'active'
   }
+
+  isOnBatteryPower(): boolean {
+    return this.onBatteryPower
+  }
+}
+
+/** Only a program on a display has somebody to ask; elsewhere the surroundings answer. */
+let person: (() => Promise<typeof import('./dialog-window.ts')>) | undefined
+
+export function askPersonWith(dialogs: typeof person): void {
+  person = dialogs
 }
 
 export const shell = {
   async openExternal(url: string, options?: Electron.OpenExternalOptions): Promise<void> {
     record('shell.openExternal', options ? [url, options] : [url])
+    const problem = person && (await handTo('xdg-open', url))
+    if (problem) throw new Error(problem)
   },
   async openPath(path: string): Promise<string> {
     record('shell.openPath', [path])
-    return surroundings.openPathAnswer
+    return person ? handTo('xdg-open', path) : surroundings.openPathAnswer
   },
   showItemInFolder(path: string): void {
     record('shell.showItemInFolder', [path])
+    if (person) void handTo('xdg-open', dirname(path))
   },
   beep(): void {
     record('shell.beep')
@@ -91,21 +109,28 @@ export const dialog = {
   showErrorBox(title: string, content: string): void {
     record('dialog.showErrorBox', [title, content])
     process.stderr.write(`${title}\n${content}\n`)
+    const options = { title, message: title, detail: content }
+    person?.()
+      .then(({ showMessage }) => showMessage(options, 0))
+      .catch(() => {})
   },
   async showMessageBox(...values: unknown[]): Promise<Electron.MessageBoxReturnValue> {
     const options = optionsOf(values) as Electron.MessageBoxOptions
     record('dialog.showMessageBox', [options])
     // Nobody is there to agree, so that an unsteered question is answered by its way out.
     const wayOut = options.cancelId ?? Math.max(0, (options.buttons?.length ?? 1) - 1)
-    return surroundings.messageBoxAnswer ?? { response: wayOut, checkboxChecked: false }
+    if (surroundings.messageBoxAnswer) return surroundings.messageBoxAnswer
+    return person ? (await person()).showMessage(options, wayOut) : { response: wayOut, checkboxChecked: false }
   },
   async showOpenDialog(...values: unknown[]): Promise<Electron.OpenDialogReturnValue> {
-    record('dialog.showOpenDialog', [optionsOf(values)])
-    return surroundings.openDialogAnswer
+    const options = optionsOf(values) as Electron.OpenDialogOptions
+    record('dialog.showOpenDialog', [options])
+    return person ? (await person()).askForExisting(options) : surroundings.openDialogAnswer
   },
   async showSaveDialog(...values: unknown[]): Promise<Electron.SaveDialogReturnValue> {
-    record('dialog.showSaveDialog', [optionsOf(values)])
-    return surroundings.saveDialogAnswer
+    const options = optionsOf(values) as Electron.SaveDialogOptions
+    record('dialog.showSaveDialog', [options])
+    return person ? (await person()).askForNew(options) : surroundings.saveDialogAnswer
   },
 }
 

@@ -1,6 +1,8 @@
 import { EventEmitter } from 'node:events'
 import type { MenuItemConstructorOptions, NotificationConstructorOptions } from 'electron'
 import type { Conforms } from './conformity.ts'
+import { handTo } from './desktop-programs.ts'
+import { hasPages } from './page.ts'
 import { record } from './recorder.ts'
 
 export class MenuItem {
@@ -111,6 +113,7 @@ export class Notification extends EventEmitter {
 
   show(): void {
     record('Notification.show', [{ title: this.title, body: this.body }], this)
+    if (hasPages()) void handTo('notify-send', '--', this.title, this.body)
     this.emit('show', {})
   }
 

@@ -159,3 +159,32 @@ test('a page captures the screen and its own sound as the program grants it, wit
     })`)
   expect(await run()).toEqual([1, 1])
 })
+
+test('dialogs are answered by keyboard, and a file is only replaced when that was meant', async () => {
+  const press = async (title: string, ...keys: string[]) => {
+    const shown = () => display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '')
+    const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '')
+    await until(`the dialog ${title}`, async () => (await shown()) && (await focused()) === title)
+    await display.press(...keys)
+  }
+  const question = ask(
+    `return electron.dialog.showMessageBox({ title: 'Sure', message: 'Run it?', buttons: ['Run', 'Leave'], defaultId: 0, cancelId: 1 })`,
+  )
+  await press('Sure', 'Return')
+  expect(await question).toEqual({ response: 0, checkboxChecked: false })
+
+  writeFileSync(join(folder, 'kept.txt'), '')
+  const saving = ask(
+    `return electron.dialog.showSaveDialog({ title: 'Keep', defaultPath: ${JSON.stringify(join(folder, 'kept.txt'))} })`,
+  )
+  await press('Keep', 'Return')
+  await display.type('new')
+  await display.press('Return')
+  expect(await saving).toEqual({ canceled: false, filePath: join(folder, 'new.txt') })
+
+  const opening = ask(
+    `return electron.dialog.showOpenDialog({ title: 'Take', defaultPath: ${JSON.stringify(folder)} })`,
+  )
+  await press('Take', 'Escape')
+  expect(await opening).toEqual({ canceled: true, filePaths: [] })
+})
