@@ -29,6 +29,12 @@ function refuseIfUnavailable(): void {
 }
 
 export const safeStorage = {
+  isAsyncEncryptionAvailable: async (): Promise<boolean> => surroundings.isEncryptionAvailable,
+  encryptStringAsync: async (text: string): Promise<Buffer> => safeStorage.encryptString(text),
+  decryptStringAsync: async (encrypted: Buffer): Promise<Electron.DecryptStringAsyncReturnValue> => ({
+    result: safeStorage.decryptString(encrypted),
+    shouldReEncrypt: false,
+  }),
   isEncryptionAvailable: (): boolean => surroundings.isEncryptionAvailable,
   encryptString(text: string): Buffer {
     refuseIfUnavailable()

@@ -71,7 +71,10 @@ export function setSystemDark(isDark: boolean): void {
 /** Answers false when the program doesn't hold the shortcut. */
 export const pressShortcut = pressHeldShortcut
 
-export function announcePower(event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'): void {
+type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'on-battery' | 'on-ac' | 'shutdown'
+
+export function announcePower(event: PowerEvent): void {
+  if (event === 'on-battery' || event === 'on-ac') powerMonitor.onBatteryPower = event === 'on-battery'
   powerMonitor.emit(event)
 }
 
