@@ -112,7 +112,6 @@ async function askForFile(
   return answer?.button === 1 ? fullPath(answer.path) : undefined
 }
 
-/** `wayOut` is the button that counts when the dialog is closed without one. */
 export async function showMessage(options: MessageBoxOptions, wayOut: number): Promise<Electron.MessageBoxReturnValue> {
   const { title = '', message, detail = '', buttons = [], defaultId = 0 } = options
   const { checkboxLabel: checkbox = '', checkboxChecked: isChecked = false } = options

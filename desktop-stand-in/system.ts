@@ -76,8 +76,15 @@ class PowerMonitor extends EventEmitter {
   }
 }
 
+/** `wayOut` is the button that counts when the dialog is closed without one. */
+export interface Dialogs {
+  showMessage(options: Electron.MessageBoxOptions, wayOut: number): Promise<Electron.MessageBoxReturnValue>
+  askForExisting(options: Electron.OpenDialogOptions): Promise<Electron.OpenDialogReturnValue>
+  askForNew(options: Electron.SaveDialogOptions): Promise<Electron.SaveDialogReturnValue>
+}
+
 /** Only a program on a display has somebody to ask; elsewhere the surroundings answer. */
-let person: (() => Promise<typeof import('./dialog-window.ts')>) | undefined
+let person: (() => Promise<Dialogs>) | undefined
 
 export function askPersonWith(dialogs: typeof person): void {
   person = dialogs
