@@ -1,5 +1,5 @@
+import { formatTranscriptTimestamp, readTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
-import { formatTranscriptTimestamp, readTranscriptLines } from '../../shared/transcript/transcript-lines.ts'
 import type { history, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { createUnifiedSearchExcerpt, includesSearchQuery } from './search-text.ts'
 

@@ -1,3 +1,6 @@
+import type { CaptionSegment } from '../captions/captions.ts'
+import type { MeetingDocument } from './documents.ts'
+
 export type MeetingState = 'idle' | 'recording' | 'processing'
 export type MeetingSessionStatus = 'recording' | 'processing' | 'completed' | 'error'
 
@@ -11,7 +14,7 @@ export interface MeetingStateInfo {
 
 export interface MeetingSessionListItem {
   id: string
-  title?: string | null
+  title: string | null
   status: MeetingSessionStatus
   startedAt: number
   endedAt: number | null
@@ -25,6 +28,55 @@ export interface MeetingSessionListPage {
   page: number
   pageSize: number
   totalPages: number
+}
+
+/** The recording that runs now. */
+export interface MeetingLiveSession {
+  sessionId: string
+  state: MeetingState
+  startedAt: number
+  elapsedMs: number
+  segments: CaptionSegment[]
+  memos: MeetingMemo[]
+}
+
+export interface MeetingMemo {
+  id: string
+  sessionId: string
+  content: string
+  /** From the start of the recording. */
+  timestampMs: number
+  createdAt: number
+}
+
+export interface MeetingSessionDetail extends MeetingSessionListItem {
+  rawTranscript: string | null
+  /** What the user or a language model made of the raw one; null until the first change. */
+  editedTranscript: string | null
+  minutesMarkdown: string | null
+  minutes: unknown
+  memos: MeetingMemo[]
+  documents: MeetingDocument[]
+  sttModel: string | null
+  llmModel: string | null
+  errorMessage: string | null
+}
+
+export interface MeetingProcessingProgress {
+  sessionId: string
+  step: 'merging' | 'saving' | 'notifying'
+  percent: number
+}
+
+/** Of work that a language model does on a saved meeting. */
+export interface MeetingTaskProgress {
+  sessionId: string
+  percent: number
+}
+
+export interface MeetingErrorNotice {
+  code: number
+  message: string
 }
 
 export interface FileTranscriptionProgress {

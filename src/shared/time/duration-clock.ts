@@ -15,3 +15,7 @@ export function formatDurationClockFromSeconds(seconds: number, options: Duratio
   const minutes = Math.floor(whole / 60)
   return `${options.padMinutes ? two(minutes) : minutes}:${two(whole % 60)}`
 }
+
+export function formatDurationClockFromMs(milliseconds: number, options?: DurationClockOptions): string {
+  return formatDurationClockFromSeconds(milliseconds / 1000, options)
+}

@@ -1,0 +1,21 @@
+export interface MeetingChatTurn {
+  role: 'user' | 'assistant'
+  content: string
+}
+
+export interface MeetingChatDelta {
+  sessionId: string
+  token: string
+}
+
+export interface MeetingChatAnswer {
+  sessionId: string
+  role: 'assistant'
+  content: string
+  timestamp: number
+}
+
+export interface MeetingChatFailure {
+  sessionId: string
+  message: string
+}

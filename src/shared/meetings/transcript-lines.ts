@@ -1,0 +1,93 @@
+import type { CaptionSegment } from '../captions/captions.ts'
+import { formatDurationClockFromMs } from '../time/duration-clock.ts'
+
+/** One utterance of a transcript. Its text form is "[MM:SS] [speaker] text" on a line of its own. */
+export interface TranscriptLine {
+  /** From the start of the recording; an untimed line has the time of the line above it. */
+  timestampMs: number
+  timed: boolean
+  speaker: string | null
+  text: string
+}
+
+/** One speaker's turn, in seconds from the start of the recording. */
+export interface DiarizationSegment {
+  start: number
+  end: number
+  /** As the speech engine names it, such as "SPEAKER_00". */
+  speaker: string
+}
+
+const TIME_MARK = /^\s*\[\d{1,3}:\d{2}\]/
+const TIMED_LINE = /^\[(\d{1,3}):(\d{2})\]\s*(?:\[([^\]]+)\]\s*)?(.*)$/s
+
+export function parseTranscriptLines(transcript: string | null | undefined): TranscriptLine[] {
+  return [...readTranscriptLines(transcript)]
+}
+
+/** Line by line, for whoever looks for one near the beginning of a long transcript. */
+export function* readTranscriptLines(transcript: string | null | undefined): Generator<TranscriptLine> {
+  let timestampMs = 0
+  for (const line of (transcript ?? '').split('\n')) {
+    const trimmed = line.trim()
+    const timed = TIMED_LINE.exec(trimmed)
+    if (timed) timestampMs = (Number(timed[1]) * 60 + Number(timed[2])) * 1000
+    const text = timed ? (timed[4]?.trim() ?? '') : trimmed
+    if (text) yield { timestampMs, timed: timed !== null, speaker: timed?.[3]?.trim() || null, text }
+  }
+}
+
+export function formatTranscriptTimestamp(milliseconds: number): string {
+  return formatDurationClockFromMs(milliseconds, { padMinutes: true })
+}
+
+export function formatTranscriptLines(lines: readonly TranscriptLine[]): string {
+  return lines
+    .map(({ timestampMs, timed, speaker, text }) =>
+      timed ? `[${formatTranscriptTimestamp(timestampMs)}] ${speaker ? `[${speaker}] ` : ''}${text}` : text,
+    )
+    .join('\n')
+}
+
+export function buildTranscriptFromSegments(segments: readonly CaptionSegment[], startedAt: number): string {
+  const lines = segments.flatMap(({ text, timestamp }): TranscriptLine[] => {
+    const spoken = text.trim()
+    const elapsed = timestamp - startedAt
+    const timestampMs = Number.isFinite(elapsed) ? Math.max(0, elapsed) : 0
+    return spoken ? [{ timestampMs, timed: true, speaker: null, text: spoken }] : []
+  })
+  return formatTranscriptLines(lines)
+}
+
+/** Gives each timed line the speaker whose turn it falls into; others keep theirs. */
+export function applySpeakerLabels(
+  lines: readonly TranscriptLine[],
+  segments: readonly DiarizationSegment[],
+  label: (speaker: string) => string = (speaker) => speaker,
+): TranscriptLine[] {
+  return lines.map((line) => {
+    const seconds = line.timestampMs / 1000
+    const turn = line.timed && segments.find(({ start, end }) => start <= seconds && seconds <= end)
+    return turn ? { ...line, speaker: label(turn.speaker) } : line
+  })
+}
+
+/** "SPEAKER_00" becomes the first speaker; a name stays a name. */
+export function formatPyannoteSpeakerLabel(speaker: string, prefix = '화자'): string {
+  const id = speaker.trim()
+  const number = /^SPEAKER_(\d+)$/i.exec(id)?.[1]
+  return number === undefined ? id : `${prefix} ${Number(number) + 1}`
+}
+
+export function countTimedLines(text: string): number {
+  return text.split('\n').filter((line) => TIME_MARK.test(line)).length
+}
+
+/** Whether a model stopped before it had rewritten the whole piece. */
+export function looksTruncatedRewrite(input: string, output: string): boolean {
+  const written = output.trim()
+  if (!written) return true
+  const timedLines = countTimedLines(input)
+  if (timedLines > 0) return countTimedLines(output) < Math.ceil(timedLines * 0.8)
+  return written.length < input.trim().length * 0.5
+}
