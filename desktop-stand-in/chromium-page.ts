@@ -3,10 +3,11 @@ import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { CDPSession, Page as ChromiumPage } from 'playwright-core'
 import type { BrowserWindow } from './browser-window.ts'
 import { display, openPage, windowsOnDisplay } from './chromium.ts'
+import { findDesktopSound } from './desktop-sound.ts'
 import { ShellEvent } from './event.ts'
 import { ipcMain } from './ipc.ts'
 import type { Page } from './page.ts'
-import { type FromPage, pageScript, type ToPage } from './page-script.ts'
+import { type FromPage, type Grant, pageScript, type ToPage } from './page-script.ts'
 import { cutToPaintedArea } from './see-through.ts'
 import { askForDisplayMedia } from './session.ts'
 import { nativeTheme } from './system.ts'
@@ -185,11 +186,12 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
           userGesture: true,
           ...wanted,
         })
-        return tell(session, {
-          kind: 'answer',
-          id,
-          value: { video: Boolean(streams.video), audio: Boolean(streams.audio) },
-        })
+        const isLoopback = typeof streams.audio === 'string'
+        const sound = isLoopback && wanted.audioRequested ? await findDesktopSound() : undefined
+        if (sound)
+          await session.send('Browser.setPermission', { permission: { name: 'microphone' }, setting: 'granted' })
+        const value: Grant = { video: Boolean(streams.video), audio: Boolean(streams.audio), sound }
+        return tell(session, { kind: 'answer', id, value })
       }
       case 'open':
         contents.openHandler?.({

@@ -13,6 +13,13 @@ export type ToPage =
   | { kind: 'answer'; id: number; value?: unknown; failure?: string }
   | { kind: 'message'; channel: string; values: unknown[] }
 
+/** What a page may capture, and the name under which Chromium knows the sound of the whole desktop. */
+export interface Grant {
+  video: boolean
+  audio: boolean
+  sound?: string
+}
+
 interface Settings {
   /** Names that the page's own code can't guess. */
   binding: string
@@ -117,22 +124,28 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
   const devices: MediaDevices | undefined = navigator.mediaDevices
   if (devices) {
     const capture = devices.getDisplayMedia.bind(devices)
-    /** Chromium captures a screen without its sound, and a page with its own. */
-    const captureOwnSound = async () => {
+    /** Chromium captures a screen without its sound; without a sound server that leaves the page's own. */
+    const captureSound = async (label: string | undefined) => {
+      const source = label && (await devices.enumerateDevices()).find((device) => device.label.includes(label))
+      if (source) {
+        const asItIs = { echoCancellation: false, noiseSuppression: false, autoGainControl: false }
+        const audio = { deviceId: { exact: source.deviceId }, ...asItIs }
+        return (await devices.getUserMedia({ audio })).getAudioTracks()
+      }
       const stream = await capture({ video: true, audio: true, preferCurrentTab: true } as DisplayMediaStreamOptions)
       for (const track of stream.getVideoTracks()) track.stop()
       return stream.getAudioTracks()
     }
     devices.getDisplayMedia = async ({ video = true, audio = false } = {}) => {
-      const granted = await new Promise<{ video: boolean; audio: boolean }>((resolve) => {
+      const granted = await new Promise<Grant>((resolve) => {
         const id = ++lastId
-        waiting.set(id, (answer) => resolve(answer.value as { video: boolean; audio: boolean }))
+        waiting.set(id, (answer) => resolve(answer.value as Grant))
         const wanted = { videoRequested: Boolean(video), audioRequested: Boolean(audio) }
         post({ kind: 'capture', id, ...wanted, url: location.href })
       })
       if (!granted.video) throw new DOMException('Permission denied', 'NotAllowedError')
       const stream = await capture({ video })
-      if (audio && granted.audio) for (const track of await captureOwnSound()) stream.addTrack(track)
+      if (audio && granted.audio) for (const track of await captureSound(granted.sound)) stream.addTrack(track)
       return stream
     }
   }

@@ -1,13 +1,16 @@
 import { isFocusSettled, windowsOnDisplay } from './chromium.ts'
 import { keepClipboardIn } from './clipboard.ts'
-import { makeDisplay, surroundings } from './state.ts'
+import { changeDisplays } from './screen.ts'
+import { surroundings } from './state.ts'
 import { askPersonWith, takeKeysFrom } from './system.ts'
 import { openWindows } from './window-list.ts'
 import { XClipboard } from './x-clipboard.ts'
 
 /** Takes displays, pointer and clipboard from the X display that the program runs on. */
 export async function followDisplay(display: typeof import('./x-display.ts')): Promise<void> {
-  surroundings.displays = [makeDisplay({ x: 0, y: 0, ...display.screenSize() }, { workArea: display.workArea() })]
+  const { findMonitors } = await import('./x-monitors.ts')
+  surroundings.displays = findMonitors()
+  setInterval(() => changeDisplays(findMonitors()), 2000).unref()
   Object.defineProperty(surroundings, 'cursor', { get: display.pointerPosition, configurable: true })
   surroundings.captureArea = (await import('./x-capture.ts')).captureArea
   keepClipboardIn(new XClipboard())

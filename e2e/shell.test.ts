@@ -126,7 +126,7 @@ test('a hidden window without scripts prints its page, in the size that the page
   expect(printed).toEqual({ head: '%PDF-', size: [300, 225], text: expect.not.stringMatching(/^changed/) })
 })
 
-test('a page captures the screen and its own sound as the program grants it, without a click', async () => {
+test('a page captures the screen and what is played as the program grants it, without a click', async () => {
   page('sound.html', '<body>')
   const capture = `(async () => {
     const context = new AudioContext()
@@ -187,4 +187,28 @@ test('dialogs are answered by keyboard, and a file is only replaced when that wa
   )
   await press('Take', 'Escape')
   expect(await opening).toEqual({ canceled: true, filePaths: [] })
+})
+
+test('a monitor that is plugged in becomes a display of its own', async () => {
+  const ids = () => ask('return electron.screen.getAllDisplays().map(({ bounds }) => bounds)')
+  expect(await ids()).toEqual([{ x: 0, y: 0, width: 1200, height: 800 }])
+  const monitors = [
+    ['left', 700, 0],
+    ['right', 500, 700],
+  ]
+  await ask(`
+    const { default: koffi } = await import(${JSON.stringify(import.meta.resolve('koffi'))})
+    const x11 = koffi.load('libX11.so.6')
+    const randr = koffi.load('libXrandr.so.2')
+    const display = x11.func('void *XOpenDisplay(const char *name)')(null)
+    const root = x11.func('unsigned long XDefaultRootWindow(void *display)')(display)
+    const atom = x11.func('unsigned long XInternAtom(void *display, const char *name, int isKnown)')
+    const set = randr.func('void XRRSetMonitor(void *display, unsigned long window, XRRMonitorInfo *monitor)')
+    for (const [name, width, x] of ${JSON.stringify(monitors)}) {
+      const size = { x, y: 0, width, height: 800, widthMm: 1, heightMm: 1 }
+      set(display, root, { name: atom(display, name, 0), isPrimary: 0, isAutomatic: 0, outputCount: 0, outputs: null, ...size })
+    }
+    x11.func('int XSync(void *display, int discard)')(display, 0)`)
+  await until('both displays', async () => (await ids()).length >= 2)
+  expect(await ids()).toEqual(expect.arrayContaining([expect.objectContaining({ x: 700, width: 500 })]))
 })
