@@ -10,6 +10,7 @@ import {
   type DriverSettings,
   failingSafely,
   measureConnection,
+  readReply,
   readSettings,
   type STTDriver,
   TEST_TIMEOUT_MS,
@@ -50,17 +51,18 @@ export class AssemblyAIDriver implements STTDriver {
       const audioUrl = await uploadAudio(settings, pcmToWav(pcm))
       const job = await followJob(settings, await startJob(settings, audioUrl, options))
       return completeResult(
+        job,
         {
           text: job.text,
           language: job.language_code,
           duration: job.audio_duration,
-          segments: () =>
-            (job.words ?? []).map(({ text, start, end, confidence }) => ({
-              text,
-              start: start / 1000,
-              end: end / 1000,
-              confidence,
-            })),
+          parts: job.words,
+          segment: ({ text, start, end, confidence }) => ({
+            text,
+            start: start / 1000,
+            end: end / 1000,
+            confidence,
+          }),
         },
         { pcm, options, began },
       )
@@ -80,7 +82,7 @@ export class AssemblyAIDriver implements STTDriver {
 async function uploadAudio(settings: DriverSettings, wav: Buffer<ArrayBuffer>): Promise<string> {
   const response = await upload(settings, wav, UPLOAD_TIMEOUT_MS)
   if (!response.ok) throw failed(`AssemblyAI 업로드 실패 (${response.status}): ${await response.text()}`)
-  const { upload_url: audioUrl } = (await response.json()) as { upload_url?: string }
+  const { upload_url: audioUrl } = await readReply<{ upload_url: string }>(response)
   if (!audioUrl) throw failed('AssemblyAI 업로드 URL 획득 실패')
   return audioUrl
 }
@@ -98,7 +100,9 @@ async function startJob(settings: DriverSettings, audioUrl: string, options: STT
   }
   const response = await post(settings, '/transcript', 'application/json', JSON.stringify(job), JOB_TIMEOUT_MS)
   if (!response.ok) throw failed(`AssemblyAI 전사 요청 실패 (${response.status}): ${await response.text()}`)
-  return String(((await response.json()) as Job).id)
+  const { id, error } = await readReply<Job>(response)
+  if (!id) throw failed(`AssemblyAI 전사 실패: ${error || '응답에 작업 ID가 없습니다.'}`)
+  return String(id)
 }
 
 /** A refused poll costs one attempt; one that fails outright ends the transcription. */
@@ -110,7 +114,7 @@ async function followJob({ baseUrl, apiKey }: DriverSettings, id: string): Promi
       headers: { Authorization: apiKey },
       signal: AbortSignal.timeout(POLL_TIMEOUT_MS),
     })
-    if (response.ok) job = (await response.json()) as Job
+    if (response.ok) job = await readReply<Job>(response)
     else await response.body?.cancel()
   }
   if (job.status !== 'completed') throw failed(`AssemblyAI 전사 실패: ${job.error || 'AssemblyAI 처리 타임아웃'}`)

@@ -10,6 +10,9 @@ import { GoogleDriver } from './google-driver.ts'
 import { CustomDriver, GroqDriver, OpenAIDriver } from './openai-compatible-drivers.ts'
 import { edgeEndpoint, parseCloudSttPayload, VyraCloudDriver } from './vyra-cloud-driver.ts'
 
+// The pauses between polls.
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }))
+
 const KEY = 'secret-key/1?'
 const PCM = Buffer.alloc(48_000, 1)
 const HINTED = { language: 'ko', initialPrompt: 'Vyra Zared' }
@@ -194,6 +197,43 @@ test('silence and a used-up quota are told apart from other failures', async () 
     message: expect.stringContaining('(slow down)'),
   })
   await expect(transcribe()).rejects.toThrow('인증 실패: API Key를 확인하세요 (OpenAI API 오류 (401))')
+})
+
+const textAt: [STTDriver, (text: unknown) => unknown][] = [
+  [new OpenAIDriver(), (text) => ({ text, segments: 'none', duration: '2' })],
+  [new CustomDriver(), (text) => ({ text, language: 5 })],
+  [
+    new DeepgramDriver(),
+    (text) => ({ results: { channels: [{ alternatives: [{ transcript: text, words: [null] }] }] } }),
+  ],
+  [new AssemblyAIDriver(), (text) => ({ status: 'completed', text, words: null })],
+  [new GoogleDriver(), (text) => ({ candidates: [{ content: { parts: [{ text }] } }] })],
+]
+
+test.each(textAt)('$id takes only a text that is there and blank for silence', async (driver, replyWith) => {
+  const hear = (body: unknown) => {
+    const before = driver.id === 'assemblyai' ? [{ upload_url: 'https://files.invalid/1' }, { id: '1' }] : []
+    answers = [...before, body].map((each) => ({ body: each }))
+    return driver.transcribe(PCM, {}, config())
+  }
+  await expect(hear(replyWith(' '))).rejects.toMatchObject({ code: ErrorCode.STTNoAudioData })
+  expect(await hear(replyWith('Hello'))).toMatchObject({ text: 'Hello', language: 'ko', duration: 2 })
+  const job = driver.id === 'assemblyai' && { status: 'completed' }
+  const refusals = [
+    { error: { message: 'no credit' } },
+    { error: 'no credit' },
+    { promptFeedback: { blockReason: 'no credit' } },
+  ]
+  for (const refusal of refusals) {
+    await expect(hear({ ...refusal, ...job })).rejects.toMatchObject({
+      code: ErrorCode.STTTranscriptionFailed,
+      message: expect.stringContaining('no credit'),
+    })
+  }
+  for (const nothing of [{ ...job }, replyWith(null), replyWith({})]) {
+    await expect(hear(nothing)).rejects.toMatchObject({ code: ErrorCode.STTTranscriptionFailed })
+  }
+  if (!job) await expect(hear(null)).rejects.toMatchObject({ code: ErrorCode.STTTranscriptionFailed })
 })
 
 const gateway = (url = base, token: string | null = 'token') => ({

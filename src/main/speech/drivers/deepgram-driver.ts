@@ -9,6 +9,7 @@ import {
   failingSafely,
   failureMessage,
   measureConnection,
+  readReply,
   readSettings,
   type STTDriver,
   TEST_TIMEOUT_MS,
@@ -63,20 +64,21 @@ export class DeepgramDriver implements STTDriver {
           status === 401 || status === 403 ? `인증 실패: Deepgram API Key를 확인하세요 (${message})` : message,
         )
       }
-      const reply = (await response.json()) as Reply
+      const reply = await readReply<Reply>(response)
       const best = reply.results?.channels?.[0]?.alternatives?.[0]
       return completeResult(
+        reply,
         {
           text: best?.transcript,
           language: best?.detected_language,
           duration: reply.metadata?.duration,
-          segments: () =>
-            (best?.words ?? []).map(({ word, start, end, confidence }) => ({
-              text: word,
-              start,
-              end,
-              confidence: confidence || best?.confidence || 0.98,
-            })),
+          parts: best?.words,
+          segment: ({ word, start, end, confidence }) => ({
+            text: word,
+            start,
+            end,
+            confidence: confidence || best?.confidence || 0.98,
+          }),
         },
         { pcm, options, began },
       )

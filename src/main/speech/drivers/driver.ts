@@ -1,5 +1,6 @@
 import { FormData, type Response } from 'undici'
 import { causeOf, ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { isRecord } from '../../../shared/is-record.ts'
 import { providerMeta } from '../../../shared/speech/providers.ts'
 import type {
   STTConnectionTestResult,
@@ -56,28 +57,55 @@ export function wavForm(wav: Buffer<ArrayBuffer>, fileName: string): FormData {
   return form
 }
 
-/** What the providers answer, with the gaps that `completeResult` fills. */
-export interface ProviderAnswer {
-  text: string | undefined
-  language?: string
-  duration?: number
-  segments(duration: number): TranscriptionResult['segments']
+/** A provider's answer of any kind: what it holds is named by `Reply`, but promised by nobody. */
+export async function readReply<Reply extends object>(response: Response): Promise<Partial<Reply>> {
+  const reply: unknown = await response.json()
+  return isRecord(reply) ? (reply as Partial<Reply>) : {}
 }
 
-export function completeResult(
-  answer: ProviderAnswer,
+/** Where an answer holds what. `completeResult` checks it and fills the gaps. */
+export interface ProviderAnswer<Part> {
+  text: unknown
+  language?: unknown
+  duration?: unknown
+  /** The timed pieces of the text; without `segment`, the whole text is one. */
+  parts?: Part[]
+  segment?(part: Part): TranscriptionResult['segments'][number]
+  confidence?: number
+}
+
+/**
+ * Only a text that is there and blank is silence. Without one the provider has failed, whatever its
+ * status says, and another engine may still hear the words.
+ */
+export function completeResult<Part>(
+  reply: object,
+  answer: ProviderAnswer<Part>,
   request: { pcm: Uint8Array; options: STTTranscribeOptions; began: number },
 ): TranscriptionResult {
-  const text = typeof answer.text === 'string' ? answer.text.trim() : ''
+  if (typeof answer.text !== 'string') throw new Error(refusalIn(reply))
+  const text = answer.text.trim()
   if (!text) throw new VyraError(ErrorCode.STTNoAudioData, '인식된 음성이 없습니다.')
-  const duration = answer.duration || Math.round(request.pcm.length / PCM16_MONO_16K_BYTES_PER_SECOND)
+  const { language, segment, confidence = 1 } = answer
+  const duration =
+    Number.isFinite(answer.duration) && Number(answer.duration) > 0
+      ? Number(answer.duration)
+      : Math.round(request.pcm.length / PCM16_MONO_16K_BYTES_PER_SECOND)
+  const parts = Array.isArray(answer.parts) ? answer.parts.filter(isRecord) : []
   return {
     text,
-    segments: answer.segments(duration),
-    language: answer.language || request.options.language || 'ko',
+    segments: segment ? (parts as Part[]).map(segment) : [{ text, start: 0, end: duration, confidence }],
+    language: (typeof language === 'string' && language) || request.options.language || 'ko',
     duration,
     processingTime: Date.now() - request.began,
   }
+}
+
+/** The provider's own words for an answer that holds no text. */
+function refusalIn(reply: object): string {
+  const { error, promptFeedback } = reply as { error?: unknown; promptFeedback?: { blockReason?: unknown } }
+  const words = [messageInsideError(reply), error, promptFeedback?.blockReason]
+  return words.find((text): text is string => typeof text === 'string' && text !== '') ?? '응답에 텍스트가 없습니다.'
 }
 
 /** Every failure leaves as a VyraError, and none of them tells the key. */

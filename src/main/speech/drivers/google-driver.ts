@@ -10,6 +10,7 @@ import {
   failureMessage,
   measureConnection,
   messageInsideError,
+  readReply,
   readSettings,
   type STTDriver,
   TEST_TIMEOUT_MS,
@@ -55,9 +56,10 @@ export class GoogleDriver implements STTDriver {
           status === 400 || status === 403 ? `인증/요청 실패: Google API Key를 확인하세요 (${message})` : message,
         )
       }
-      const text = ((await response.json()) as Reply).candidates?.[0]?.content?.parts?.[0]?.text
+      const reply = await readReply<Reply>(response)
       return completeResult(
-        { text, segments: (duration) => [{ text: text?.trim() ?? '', start: 0, end: duration, confidence: 0.99 }] },
+        reply,
+        { text: reply.candidates?.[0]?.content?.parts?.[0]?.text, confidence: 0.99 },
         { pcm, options, began },
       )
     })

@@ -16,6 +16,7 @@ import {
   failureMessage,
   measureConnection,
   messageInsideError,
+  readReply,
   readSettings,
   type STTDriver,
   TEST_TIMEOUT_MS,
@@ -81,20 +82,24 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       if (settings.temperature !== undefined) form.append('temperature', String(settings.temperature))
       const response = await this.#post(settings, form, profile.timeoutMs)
       if (!response.ok) throw await profile.refused(response)
-      const reply = (await response.json()) as TranscriptionReply
+      const reply = await readReply<TranscriptionReply>(response)
       return completeResult(
+        reply,
         {
-          ...reply,
           text: reply.text,
-          segments: (duration) =>
+          language: reply.language,
+          duration: reply.duration,
+          parts: reply.segments,
+          segment:
             profile.responseFormat === 'json'
-              ? [{ text: reply.text?.trim() ?? '', start: 0, end: duration, confidence: profile.segmentConfidence }]
-              : (reply.segments ?? []).map(({ text, start, end, avg_logprob }) => ({
+              ? undefined
+              : ({ text, start, end, avg_logprob }) => ({
                   text,
                   start,
                   end,
                   confidence: avg_logprob === undefined ? profile.segmentConfidence : Math.exp(avg_logprob),
-                })),
+                }),
+          confidence: profile.segmentConfidence,
         },
         { pcm, options, began },
       )
