@@ -1,7 +1,8 @@
 import type { ClipboardBookmark } from 'electron'
 import type { Conforms } from './conformity.ts'
 
-type Payload = string | Blob | ClipboardBookmark
+/** Undefined where the clipboard's owner names a type and doesn't hand it over. */
+type Payload = string | Blob | ClipboardBookmark | undefined
 
 export class ClipboardItem {
   readonly #payloads: Record<string, Payload | Promise<Blob | string>>
@@ -17,13 +18,15 @@ export class ClipboardItem {
   async getType(type: string): Promise<any> {
     if (!(type in this.#payloads)) throw new Error(`The type '${type}' was not found`)
     const payload = await this.#payloads[type]
+    if (payload === undefined) throw new Error(`The type '${type}' could not be read`)
     return typeof payload === 'string' ? new Blob([payload], { type }) : payload
   }
 }
 
 /** Where the clipboard's formats are kept: in memory, or on the X display. */
 export interface ClipboardStore {
-  read(): Promise<Map<string, Buffer>>
+  /** A format that can't be read is undefined. Rejects when nothing is known of what is there. */
+  read(): Promise<Map<string, Buffer | undefined>>
   write(formats: Map<string, Buffer>): Promise<void>
   /** What is marked on an X display, for terminals to paste. */
   readonly selection?: ClipboardStore
@@ -68,11 +71,14 @@ const clipboardOf = (storeOf: () => ClipboardStore) => ({
   async read(): Promise<Electron.ClipboardItem[]> {
     const formats = await storeOf().read()
     if (formats.size === 0) return []
-    const blobs = [...formats].map(([type, bytes]) => [type, new Blob([new Uint8Array(bytes)], { type })])
+    const blobs = [...formats].map(([type, bytes]) => [type, bytes && new Blob([new Uint8Array(bytes)], { type })])
     return [new ClipboardItem(Object.fromEntries(blobs)) as Electron.ClipboardItem]
   },
   async readText(): Promise<string> {
-    return (await storeOf().read()).get('text/plain')?.toString('utf8') ?? ''
+    const formats = await storeOf()
+      .read()
+      .catch(() => undefined)
+    return formats?.get('text/plain')?.toString('utf8') ?? ''
   },
   async write(items: Electron.ClipboardItem[]): Promise<void> {
     const formats = new Map<string, Buffer>()

@@ -13,6 +13,7 @@ const createWindow = library.func(
 const setOwner = library.func(
   'int XSetSelectionOwner(void *display, unsigned long selection, unsigned long owner, unsigned long time)',
 )
+const getOwner = library.func('unsigned long XGetSelectionOwner(void *display, unsigned long selection)')
 const pending = library.func('int XPending(void *display)')
 const nextEvent = library.func('int XNextEvent(void *display, _Out_ uint8_t *event)')
 const sendEvent = library.func(
@@ -94,18 +95,21 @@ export class XClipboard implements ClipboardStore {
     return atom
   }
 
-  async read(): Promise<Map<string, Buffer>> {
+  async read(): Promise<Map<string, Buffer | undefined>> {
     this.#serve()
     if (this.#own) return new Map(this.#own)
-    const targets = String((await askOwner(this.#name, 'TARGETS')) ?? '').split('\n')
+    const answer = await askOwner(this.#name, 'TARGETS')
+    if (!answer && Number(getOwner(this.#display, this.#selection))) {
+      throw new Error("The clipboard's owner doesn't tell what it holds")
+    }
+    const targets = String(answer ?? '').split('\n')
     const wanted = new Map<string, string>()
     for (const target of targets) {
       if (target && !NO_CONTENT.includes(target) && !wanted.has(typeOf(target))) wanted.set(typeOf(target), target)
     }
-    const contents = await Promise.all(
-      [...wanted].map(async ([type, target]) => [type, await askOwner(this.#name, target)] as const),
+    return new Map(
+      await Promise.all([...wanted].map(async ([type, target]) => [type, await askOwner(this.#name, target)] as const)),
     )
-    return new Map(contents.filter((entry): entry is [string, Buffer] => entry[1] !== undefined))
   }
 
   async write(formats: Map<string, Buffer>): Promise<void> {

@@ -49,7 +49,8 @@ export async function captureClipboard(port: ClipboardPort): Promise<ClipboardSn
     formats: named.map(([format]) => format),
     payloads: new Map(readable),
     unreadable: named
-      .filter(([format, payload]) => !hasContent(payload) && !isStandardClipboardFormat(format))
+      // An empty text or image is nothing; one that the system doesn't hand over may be anything.
+      .filter(([format, payload]) => payload === null || (!hasContent(payload) && !isStandardClipboardFormat(format)))
       .map(([format]) => format),
   }
 }

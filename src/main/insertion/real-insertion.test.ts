@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
 import { keepClipboardIn } from '../../../desktop-stand-in/clipboard.ts'
 import { end, until } from '../../../e2e/support/display.ts'
@@ -26,6 +26,13 @@ const MIXED = `안녕하세요, "세계"! 😀 it’s {a} [b] <c> | \\ ~ é ㅋ�
 const LONG = Array.from({ length: 420 }, (_, line) => `${line}번째 줄: 받아쓴 글이 그대로 들어간다`)
   .join('\n')
   .slice(0, 10_000)
+
+const CLIPBOARD_OWNER = `
+  await import('./desktop-stand-in/x-display.ts')
+  const { XClipboard } = await import('./desktop-stand-in/x-clipboard.ts')
+  await new XClipboard().write(new Map([['text/plain', Buffer.from('of another program')]]))
+  setInterval(() => {}, 1000)
+`
 
 beforeAll(async () => {
   process.env.DISPLAY = await openLastingDisplay({ windowManager: true })
@@ -115,6 +122,17 @@ describe('into a text field', () => {
     await until('the paste', async () => (await value()) || undefined)
     expect(await value()).toBe('late')
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
+  })
+
+  test('types the text when the clipboard’s owner doesn’t answer, and leaves it its clipboard', async () => {
+    const owner = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_OWNER], { stdio: 'ignore' })
+    onTestFinished(() => void end(owner))
+    const copied = () => run('xclip', ['-selection', 'clipboard', '-o']).then(({ stdout }) => stdout)
+    await until('the copy', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
+    owner.kill('SIGSTOP')
+    const result = await service.insertText('ours').finally(() => owner.kill('SIGCONT'))
+    await until('the text', async () => (await value()) === 'ours' || undefined)
+    expect([result.method, await copied()]).toEqual(['keyboard', 'of another program'])
   })
 
   test('waits for a shortcut that is still held', async () => {

@@ -54,6 +54,7 @@ test.each<[name: string, before: Formats, method: string, after?: Formats]>([
   ['one custom format', { 'x-cells': 'c' }, 'clipboard'],
   ['copied files', { 'x-files': 'f', 'x-effect': 'move' }, 'keyboard'],
   ['only what can not be read', { 'x-lazy': null }, 'keyboard'],
+  ['only a text that can not be read', { 'text/plain': null }, 'keyboard'],
 ])('a clipboard with %s comes back', async (_, before, method, after = before) => {
   const { service, steps, contents } = setUp(before)
   expect(await service.insertText('new')).toMatchObject({ success: true, method, textLength: 3 })
