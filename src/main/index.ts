@@ -4,6 +4,7 @@ import { causeOf } from '../shared/errors.ts'
 import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
 import { applyAppIdentity } from './app/identity.ts'
+import { closeDataFolder } from './system/data-folder.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
 import { AUTOSTART_ARG, getIsQuitting } from './system/run-state.ts'
 import { runUpdateDialogPreview } from './updates/update-dialog-preview.ts'
@@ -13,6 +14,7 @@ const UPDATE_DIALOG_PREVIEW_ARG = '--preview-update-dialogs'
 const SECOND_INSTANCE_RAISE_MS = 500
 
 applyAppIdentity(app)
+closeDataFolder(app.getPath('userData'))
 initLoggerService()
 app.disableHardwareAcceleration()
 app.commandLine.appendSwitch('disable-gpu')
