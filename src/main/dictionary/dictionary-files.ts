@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { desc, getTableColumns, sql } from 'drizzle-orm'
 import { app, dialog, type FileFilter, type SaveDialogOptions } from 'electron'
@@ -22,6 +22,7 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
+import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
@@ -34,7 +35,7 @@ export async function exportDictionary({ format }: { format: DictionaryFormat })
   const path = await askWhereToSave(format)
   if (!path) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export cancelled')
   try {
-    await writeFile(path, text, 'utf8')
+    writeUserFileAtomically(path, text)
   } catch (thrown) {
     throw new VyraError(ErrorCode.DictionaryExportFailed, `Failed to write dictionary export: ${causeOf(thrown)}`)
   }

@@ -1,4 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { and, desc, eq } from 'drizzle-orm'
 import { app } from 'electron'
@@ -8,6 +7,7 @@ import type { HistoryEntry, MemoExportRequest } from '../../shared/records/types
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, memoTags } from '../data/tables.ts'
+import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { favoriteFilter, modeFilter, textFilter } from './history-queries.ts'
 
@@ -27,13 +27,12 @@ export function exportMarkdown(request: MemoExportRequest = {}): string {
   const tag = request.tag ? normalizeMemoTag(request.tag) : undefined
   const text = memoMarkdown(findRows(request, tag), now)
   const folder = join(app.getPath('userData'), 'exports')
-  mkdirSync(folder, { recursive: true })
   const path = join(folder, buildMemoExportFileName(tag, now.getTime()))
   if (dirname(resolve(path)) !== resolve(folder)) {
     throw new VyraError(ErrorCode.MemoExportFailed, 'Memo export path escapes the exports folder')
   }
   try {
-    writeFileSync(path, text)
+    writeFileAtomically(path, text)
   } catch (thrown) {
     throw new VyraError(ErrorCode.MemoExportFailed, `Failed to export memo: ${causeOf(thrown)}`)
   }

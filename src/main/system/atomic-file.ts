@@ -1,4 +1,17 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import {
+  closeSync,
+  existsSync,
+  fchmodSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 
 const TRIES = 4
@@ -9,11 +22,26 @@ const PAUSE_MS = 25
  * never a part. Readable by its owner alone.
  */
 export function writeFileAtomically(path: string, content: string | Uint8Array): void {
-  const temporary = `${path}.tmp`
   mkdirSync(dirname(path), { recursive: true })
+  replaceThrough(`${path}.tmp`, path, content)
+}
+
+/**
+ * The same for a file that the user chose: what they link to stays linked, an earlier file keeps who
+ * may read it, and no neighbour of theirs is taken for the temporary file.
+ */
+export function writeUserFileAtomically(path: string, content: string): void {
+  const isThere = existsSync(path)
+  const target = isThere ? realpathSync(path) : path
+  const mode = isThere ? statSync(target).mode & 0o777 : undefined
+  replaceThrough(`${target}.${randomUUID()}.tmp`, target, content, mode)
+}
+
+function replaceThrough(temporary: string, path: string, content: string | Uint8Array, mode = 0o600): void {
   try {
     const descriptor = openSync(temporary, 'w', 0o600)
     try {
+      if (mode !== 0o600) fchmodSync(descriptor, mode)
       writeFileSync(descriptor, content)
       fsyncSync(descriptor)
     } finally {
