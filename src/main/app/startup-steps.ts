@@ -10,6 +10,7 @@ import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/l
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getMeetingSummaryService } from '../meetings/meeting-summary-service.ts'
+import { finishRemovals } from '../records/history-deletion.ts'
 import { initScreenOcr } from '../screen-reading/screen-ocr-wiring.ts'
 import { configGet, initConfigService } from '../settings/config-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
@@ -67,6 +68,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),
   step('input-intelligence', initInputIntelligence),
   step('zared-mode', initZaredMode),
+  step('recording-removals', finishRemovals),
   step('stt-warmup', warmUpSpeechEngine),
   step('llm-polling', startLocalLLMAvailability),
   step('meeting-summary-wiring', summariseCaptionSessions),

@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { getDatabase, openForUser, openLocal } from '../data/database.ts'
+import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/database.ts'
 import { importLocalModeData } from '../data/local-mode-import.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { isAppRecordingPath, recordingsDir } from './history-deletion.ts'
+import { finishRemovals, isAppRecordingPath, recordingsDir } from './history-deletion.ts'
 import { getHistoryService } from './history-service.ts'
 
 const folder = dataFolderPerTest()
@@ -49,6 +49,25 @@ test.each([[true], [false]])(
     await gone(path)
   },
 )
+
+test('a recording that could not be removed goes at the next start', async () => {
+  const path = join(recordingsDir(), 'a.wav')
+  const id = addRecorded(path)
+  // A folder in the file's place holds its removal up, as a program that reads the file does on Windows.
+  rmSync(path)
+  mkdirSync(path)
+  service.delete(id)
+  await new Promise((resolve) => setTimeout(resolve, 30))
+  rmdirSync(path)
+  writeFileSync(path, 'sound')
+  closeCurrent()
+  openLocal()
+  finishRemovals()
+  await gone(path)
+  const rest = () =>
+    getDatabase().$client.prepare("SELECT value FROM sync_state WHERE value LIKE '%.wav'").pluck().all()
+  await vi.waitFor(() => expect(rest()).toEqual([]))
+})
 
 test('only what lies inside the recordings folder is the program’s', () => {
   const inside = (path: unknown) => isAppRecordingPath(path as string, '/data/recordings')

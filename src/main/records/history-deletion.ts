@@ -3,14 +3,15 @@ import { rm } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import Connection from 'better-sqlite3'
-import { inArray, type SQL, sql } from 'drizzle-orm'
+import { inArray, like, type SQL, sql } from 'drizzle-orm'
 import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
+import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
 import { CLAIMED_BY } from '../data/local-mode-import.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
 import { getSyncState } from '../data/sync-state.ts'
-import { history, memoTags } from '../data/tables.ts'
+import { history, memoTags, syncState } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
 export type DeletionTarget = { ids: readonly string[] } | 'all'
@@ -25,6 +26,9 @@ interface FoundEntry {
   id: string
   path: string | null
 }
+
+/** Keys of the rows that name recordings without an entry, until they are gone. */
+const REMOVAL = 'recordingRemoval:'
 
 const log = getLogger('HistoryDeletion')
 
@@ -45,15 +49,19 @@ export function deleteHistoryLocally(
     const found = findEntries(target)
     const ids = found.map(({ id }) => id)
     const result = { deleted: deleteEntries(target, ids), ids }
+    noteRemovals(found)
     alongside?.(result)
     return { found, result }
   })
-  if (result.deleted > 0) {
-    removeRecordings(found).catch((thrown) => {
-      log.warn(`Recordings kept, because another account may still need them: ${causeOf(thrown)}`)
-    })
-  }
+  if (result.deleted > 0) startRemoval(found)
   return result
+}
+
+/** Removes the recordings that a deletion left behind when the program ended, now and for each account to come. */
+export function finishRemovals(): void {
+  const finish = () => startRemoval(notedRemovals())
+  onAccountScopeChanged(finish)
+  finish()
 }
 
 /** Where dictations are recorded, for all accounts of this machine. */
@@ -73,18 +81,41 @@ export function isAppRecordingPath(path: string | null | undefined, folder = rec
   return file.startsWith(prefix) && file.length > prefix.length
 }
 
-async function removeRecordingFiles(paths: readonly (string | null | undefined)[]): Promise<number> {
-  let removed = 0
-  for (const path of paths) {
-    if (!isAppRecordingPath(path)) continue
+/** Answers the entries whose files are still there. */
+async function removeRecordingFiles(recordings: readonly FoundEntry[]): Promise<FoundEntry[]> {
+  const left: FoundEntry[] = []
+  for (const recording of recordings) {
+    if (!isAppRecordingPath(recording.path)) continue
     try {
-      await rm(path)
-      removed++
+      await rm(recording.path, { force: true })
     } catch (thrown) {
-      if ((thrown as NodeJS.ErrnoException).code !== 'ENOENT') log.warn(`Recording delete failed: ${causeOf(thrown)}`)
+      left.push(recording)
+      log.warn(`Recording delete failed: ${causeOf(thrown)}`)
     }
   }
-  return removed
+  return left
+}
+
+/** In the deletion's own transaction: afterwards nothing else knows of the files. */
+function noteRemovals(found: readonly FoundEntry[]): void {
+  const recordings = JSON.stringify(found.filter(({ path }) => isAppRecordingPath(path)))
+  getDatabase().run(sql`INSERT OR REPLACE INTO ${syncState} (key, value, updated_at)
+    SELECT ${REMOVAL} || json_extract(value, '$.id'), json_extract(value, '$.path'), ${Date.now()}
+    FROM json_each(${recordings})`)
+}
+
+function notedRemovals(): FoundEntry[] {
+  return getDatabase()
+    .select({ id: sql<string>`substr(${syncState.key}, ${REMOVAL.length + 1})`, path: syncState.value })
+    .from(syncState)
+    .where(like(syncState.key, `${REMOVAL}%`))
+    .all()
+}
+
+function startRemoval(found: readonly FoundEntry[]): void {
+  removeRecordings(found).catch((thrown) => {
+    log.warn(`Recordings kept, because another account may still need them: ${causeOf(thrown)}`)
+  })
 }
 
 function findEntries(target: DeletionTarget): FoundEntry[] {
@@ -112,11 +143,20 @@ function deleteEntries(target: DeletionTarget, found: readonly string[]): number
 }
 
 async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
-  const recordings = found.filter(({ path }) => path)
+  const recordings = found.filter(({ path }) => isAppRecordingPath(path))
   if (recordings.length === 0) return
+  const database = getDatabase()
   const sharing = sharingDatabasePath()
   for (let start = 0; start < recordings.length; start += BATCH) {
-    await removeRecordingFiles(unshared(recordings.slice(start, start + BATCH), sharing))
+    const batch = recordings.slice(start, start + BATCH)
+    const left = new Set(await removeRecordingFiles(unshared(batch, sharing)))
+    // The rest is finished when this account is opened again.
+    if (!database.$client.open) return
+    const done = batch.filter((recording) => !left.has(recording)).map(({ id }) => REMOVAL + id)
+    database
+      .delete(syncState)
+      .where(inArray(syncState.key, listed(done)))
+      .run()
     await setImmediate()
   }
 }
@@ -125,14 +165,14 @@ async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
  * An account that took over the local mode's entries shares their recordings with it: a file goes only
  * when neither of the two names it any more.
  */
-function unshared(recordings: readonly FoundEntry[], sharing: string | undefined): (string | null)[] {
-  if (!sharing || !existsSync(sharing)) return recordings.map(({ path }) => path)
+function unshared(recordings: readonly FoundEntry[], sharing: string | undefined): readonly FoundEntry[] {
+  if (!sharing || !existsSync(sharing)) return recordings
   const other = new Connection(sharing, { readonly: true })
   try {
     const namedByOther = other.prepare<[string, string | null]>(
       'SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?',
     )
-    return recordings.filter(({ id, path }) => !namedByOther.get(id, path)).map(({ path }) => path)
+    return recordings.filter(({ id, path }) => !namedByOther.get(id, path))
   } finally {
     other.close()
   }
