@@ -7,7 +7,7 @@ export default defineConfig({
   },
   test: {
     setupFiles: ['scripts/patient-tests.ts'],
-    include: ['{src,desktop-stand-in,outside,scripts}/**/*.test.{ts,tsx}'],
+    include: ['{src,desktop-stand-in,outside,speech-engine,scripts}/**/*.test.{ts,tsx}'],
     // Many tests start real processes: a busy machine must not fail them.
     testTimeout: 60_000,
     hookTimeout: 60_000,

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import type { EngineScript } from '../outside/speech-engine/script.ts'
+import type { EngineScript } from '../speech-engine/script.ts'
 import { TIMING } from '../src/shared/constants.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { DICTATION_KEY, type Dictation, startDictation } from './support/dictation.ts'

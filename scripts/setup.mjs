@@ -30,6 +30,8 @@ const FOR_WINDOWS = [
   { debian: ['libxtst6'], isThere: () => library('libXtst.so.6') },
   { debian: ['libxrandr2'], isThere: () => library('libXrandr.so.2') },
 ]
+const hasSessionService = (name) => existsSync(`/usr/share/dbus-1/services/${name}.service`)
+const FOR_TYPING = [{ debian: ['at-spi2-core'], isThere: () => hasSessionService('org.a11y.Bus') }]
 const FOR_SPEECH = [
   { debian: ['sox'], isThere: () => command('sox') },
   { debian: ['python3'], isThere: () => command('python3') },
@@ -40,6 +42,8 @@ const FOR_TESTS = [
   { debian: ['xvfb'], isThere: () => command('Xvfb') },
   { debian: ['openbox'], isThere: () => command('openbox') },
   { debian: ['xdotool'], isThere: () => command('xdotool') },
+  { debian: ['dbus-daemon'], isThere: () => command('dbus-daemon') },
+  { debian: ['mousepad'], isThere: () => command('mousepad') },
   { debian: ['xterm'], isThere: () => command('xterm') },
   { debian: ['imagemagick'], isThere: () => command('import') },
   { debian: ['pocketsphinx-testdata'], isThere: () => existsSync('/usr/share/pocketsphinx/test/data') },
@@ -49,7 +53,7 @@ const FOR_TESTS = [
 /** Installs the system's packages where that needs no question, and else says which are missing. */
 export function prepareSystem(purpose) {
   if (process.platform !== 'linux') return
-  const needs = [...FOR_WINDOWS, ...FOR_SPEECH, ...(purpose === 'test' ? FOR_TESTS : [])]
+  const needs = [...FOR_WINDOWS, ...FOR_TYPING, ...FOR_SPEECH, ...(purpose === 'test' ? FOR_TESTS : [])]
   const missing = () => needs.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
   const packages = missing()
   if (packages.length === 0) return

@@ -23,7 +23,11 @@ const page = (title: string) => `<!doctype html><title>${title}</title>
 document.querySelector('textarea').addEventListener('input', () => { times.changed = performance.timeOrigin + performance.now() })
 document.addEventListener('keyup', ({ code }) => { if (code === 'AltRight') times.released = performance.timeOrigin + performance.now() })</script>`
 
-export async function openTextWindow(display: Display, title = 'Letter'): Promise<TextWindow> {
+export async function openTextWindow(
+  display: Display,
+  title = 'Letter',
+  environment: Record<string, string> = {},
+): Promise<TextWindow> {
   const profile = mkdtempSync(join(tmpdir(), 'text-window-'))
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: chromiumPath(),
@@ -37,7 +41,7 @@ export async function openTextWindow(display: Display, title = 'Letter'): Promis
       '--test-type',
       '--window-size=900,600',
     ],
-    env: { ...process.env, DISPLAY: display.name },
+    env: { ...process.env, ...environment, DISPLAY: display.name },
   })
   const opened = await until('the text window', () => context.pages()[0])
   const field = opened.locator('textarea')

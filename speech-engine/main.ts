@@ -3,6 +3,7 @@ import { fstatSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
+import { readFocusedField } from './focus/focused-field.ts'
 import { readForm } from './form.ts'
 import { Models, type Slot } from './models.ts'
 import { canRecognise, recognise, type Segment } from './recognition.ts'
@@ -52,13 +53,9 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     models.cancelDownload()
     return { body: {} }
   },
-  'GET /uia/focus': () => {
+  'GET /uia/focus': async () => {
     const { focus } = readScript()
-    return {
-      body: focus
-        ? { available: true, capturedAt: Date.now(), ...focus }
-        : { available: false, reason: 'uiautomation-missing' },
-    }
+    return { body: focus ? { available: true, capturedAt: Date.now(), ...focus } : await readFocusedField() }
   },
   'POST /diarize': diarize,
 }

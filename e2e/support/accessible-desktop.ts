@@ -1,0 +1,83 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
+import { type Display, end, until } from './display.ts'
+import { openTextWindow, type TextWindow } from './text-window.ts'
+
+/** A session bus with the accessibility bus on a test's display, so that focused fields can be read there. */
+export interface AccessibleDesktop {
+  /** What every program on this desktop needs in its environment, the product too. */
+  environment: Record<string, string>
+  /** Starts a program, and answers when it has a window with this title and the keyboard's focus. */
+  open(title: string, program: string, ...values: string[]): Promise<ChildProcess>
+  /** Mousepad, a GTK text editor, with this text in it and the caret at its start. */
+  openEditor(text?: string): Promise<ChildProcess>
+  /** One big field in Chromium, which its test can also read and empty directly. */
+  openTextWindow(title?: string): Promise<TextWindow>
+  /** Any other page in Chromium, found by its title. */
+  openPage(title: string, page: string): Promise<ChildProcess>
+  stop(): Promise<void>
+}
+
+export async function openAccessibleDesktop(display: Display): Promise<AccessibleDesktop> {
+  const folder = mkdtempSync(join(tmpdir(), 'vyra-desktop-'))
+  const environment: Record<string, string> = {
+    DISPLAY: display.name,
+    HOME: folder,
+    XDG_RUNTIME_DIR: folder,
+    XDG_CONFIG_HOME: join(folder, 'config'),
+    // Settings of the tests' programs don't last.
+    GSETTINGS_BACKEND: 'memory',
+    NO_AT_BRIDGE: '0',
+  }
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=3', `--address=unix:dir=${folder}`], {
+    env: { ...process.env, ...environment },
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  const [address] = await once(bus.stdio[3] as NodeJS.ReadableStream, 'data')
+  environment.DBUS_SESSION_BUS_ADDRESS = String(address).trim()
+  const programs: ChildProcess[] = []
+  const windows: TextWindow[] = []
+
+  const open: AccessibleDesktop['open'] = async (title, program, ...values) => {
+    const child = spawn(program, values, { env: { ...process.env, ...environment }, stdio: 'ignore' })
+    programs.push(child)
+    const search = ['search', '--onlyvisible', '--name', title]
+    const window = await until(
+      `the window "${title}"`,
+      async () => (await display.run('xdotool', ...search).catch(() => '')).split('\n')[0],
+    )
+    await display.run('xdotool', 'windowactivate', '--sync', window)
+    return child
+  }
+
+  return {
+    environment,
+    open,
+    openEditor(text = '') {
+      const name = `letter-${programs.length}.txt`
+      writeFileSync(join(folder, name), text)
+      return open(name, 'mousepad', '--disable-server', join(folder, name))
+    },
+    async openTextWindow(title) {
+      const window = await openTextWindow(display, title, environment)
+      windows.push(window)
+      return window
+    },
+    openPage(title, page) {
+      const profile = mkdtempSync(join(folder, 'browser-'))
+      const values = ['--no-first-run', '--test-type', `--user-data-dir=${profile}`, '--ozone-platform=x11']
+      if (process.getuid?.() === 0) values.push('--no-sandbox')
+      return open(title, chromiumPath(), ...values, `--app=data:text/html,${encodeURIComponent(page)}`)
+    },
+    async stop() {
+      for (const window of windows.splice(0)) await window.close()
+      for (const program of programs.splice(0).reverse()) await end(program)
+      await end(bus)
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}

@@ -1,0 +1,61 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type AccessibleDesktop, openAccessibleDesktop } from '../../e2e/support/accessible-desktop.ts'
+import { type Display, openDisplay, until } from '../../e2e/support/display.ts'
+import { readFocusedField } from './focused-field.ts'
+
+let display: Display
+let desktop: AccessibleDesktop
+
+beforeAll(async () => {
+  display = await openDisplay()
+  desktop = await openAccessibleDesktop(display)
+  for (const [name, value] of Object.entries(desktop.environment)) vi.stubEnv(name, value)
+})
+afterAll(async () => {
+  await desktop.stop()
+  await display.stop()
+})
+
+/** Programs tell their news a moment after the key stroke. */
+async function reads(expected: Record<string, unknown>) {
+  let last: Record<string, unknown> = {}
+  await until(
+    'the reading',
+    async () => {
+      last = await readFocusedField()
+      return Object.entries(expected).every(([name, value]) => last[name] === value)
+    },
+    5_000,
+  ).catch(() => expect(last).toMatchObject(expected))
+  return last
+}
+
+test('an editor gives its text, caret and selection, counted as this program counts', async () => {
+  const editor = await desktop.openEditor('안녕하세요 😀\n세계')
+  const field = await reads({ text: '안녕하세요 😀\n세계', caretOffset: 0, isEditable: true, hasSelection: false })
+  expect(field).toMatchObject({
+    isPassword: false,
+    processId: editor.pid,
+    windowTitle: expect.stringMatching(/Mousepad/),
+  })
+  await display.press('ctrl+End')
+  const atEnd = await reads({ caretOffset: 11 })
+  expect(atEnd.caretRect).toMatchObject({ height: expect.any(Number) })
+  await display.press('shift+Left')
+  await reads({ hasSelection: true })
+})
+
+test('a web page gives its fields, an editor of many paragraphs included, and never a password', async () => {
+  const page = `<title>Fields</title><input type=password value=secret autofocus>
+    <div contenteditable><p>erste Zeile</p><p>zweite <b>fett</b></p></div>`
+  await desktop.openPage('Fields', page)
+  const password = await reads({ isPassword: true })
+  expect(JSON.stringify(password)).not.toContain('secret')
+  await display.press('Tab', 'Down', 'End')
+  await reads({ isPassword: false, isEditable: true, text: 'erste Zeile\nzweite fett', caretOffset: 23 })
+})
+
+test('a program that tells nothing leaves no other one’s text behind', async () => {
+  await desktop.open('^silent$', 'xterm', '-T', 'silent')
+  expect(await reads({ isEditable: false })).not.toHaveProperty('text')
+})

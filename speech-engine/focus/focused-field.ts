@@ -1,0 +1,95 @@
+import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus.ts'
+import { caretRectangle, rectangleOf } from './caret-rectangle.ts'
+import { readText } from './field-text.ts'
+import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
+
+/** Whoever asks has gone on soon after. */
+const PATIENCE_MS = 1_200
+const MISSING = { available: false, reason: 'uiautomation-missing' }
+const DOCUMENTS = /^(terminal|document)/
+
+type Reading = Record<string, unknown>
+
+interface Desktop {
+  bus: AccessibilityBus
+  tracker: FocusTracker
+}
+
+let opening: Promise<Desktop | null> | null = null
+
+/** What the control with the keyboard focus holds, in whatever program it is. */
+export async function readFocusedField(): Promise<Reading> {
+  const capturedAt = Date.now()
+  const late = Promise.withResolvers<Reading>()
+  const timer = setTimeout(() => late.resolve({ available: false, reason: 'no-answer' }), PATIENCE_MS)
+  try {
+    return { capturedAt, ...(await Promise.race([read(), late.promise])) }
+  } catch {
+    return { available: false, reason: 'focus-lost' }
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function read(): Promise<Reading> {
+  if (process.platform !== 'linux') return MISSING
+  if (opening && !(await opening)?.bus.isOpen) opening = null
+  opening ??= openDesktop()
+  const desktop = await opening
+  if (!desktop) return MISSING
+  const focus = await desktop.tracker.find()
+  // A program that tells nothing about itself is no failure of the reader.
+  return focus ? describe(desktop.bus, focus) : { available: true, isEditable: false }
+}
+
+async function openDesktop(): Promise<Desktop | null> {
+  const bus = await openAccessibilityBus()
+  if (!bus) return null
+  const tracker = new FocusTracker(bus)
+  await tracker.start()
+  return { bus, tracker }
+}
+
+async function describe(bus: AccessibilityBus, { element, states, window }: Focus): Promise<Reading> {
+  const [role, name, title, attributes, processId, elementRect] = await Promise.all([
+    bus.call(element, 'Accessible.GetRoleName').then(([value]) => String(value)),
+    bus.property(element, 'Accessible.Name'),
+    bus.property(window, 'Accessible.Name'),
+    bus.call(element, 'Accessible.GetAttributes').then(
+      ([value]) => value as Record<string, string>,
+      () => undefined,
+    ),
+    bus.processOf(element),
+    rectangleOf(bus, element),
+  ])
+  const isPassword = role === 'password text'
+  const control = {
+    available: true,
+    isPassword,
+    isEditable: has(states, STATE.editable) || role === 'terminal',
+    isComposing: false,
+    controlType: role,
+    controlName: name,
+    className: attributes?.class,
+    elementRect,
+    windowTitle: title,
+    processId,
+  }
+  const field = isPassword ? null : await readText(bus, element).catch(() => null)
+  if (!field) return control
+  const [selections, caretRect] = await Promise.all([
+    bus.call(element, 'Text.GetNSelections').then(
+      ([count]) => Number(count),
+      () => 0,
+    ),
+    field.place && caretRectangle(bus, field.place).catch(() => null),
+  ])
+  return {
+    ...control,
+    hasSelection: selections > 0,
+    textSource: DOCUMENTS.test(role) ? 'text' : 'value',
+    text: field.text,
+    caretOffset: field.caret,
+    caretRect,
+  }
+}
