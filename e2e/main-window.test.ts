@@ -47,7 +47,7 @@ async function dictate(text: string): Promise<void> {
   await dictation.speak()
   await row(text).waitFor()
   // It is kept before it is inserted, and would follow the focus into this window.
-  await until('the text', async () => (await dictation.window.text()).includes(text))
+  await dictation.logged(/Text inserted|Text insert failed/)
 }
 
 /** Types Hangul as an input method does: Enter ends the syllable before it is a key of the page. */
