@@ -44,8 +44,9 @@ beforeAll(async () => {
 })
 
 const focus = async (title: string) => {
-  const { stdout } = await xdotool('search', '--sync', '--onlyvisible', '--name', title)
-  const window = stdout.trim().split('\n').at(-1) ?? ''
+  // The search fails when any window of the display vanishes meanwhile.
+  const search = () => xdotool('search', '--onlyvisible', '--name', title).catch(() => undefined)
+  const window = await until(`the window ${title}`, async () => (await search())?.stdout.trim().split('\n').at(-1))
   await xdotool('windowactivate', '--sync', window)
 }
 
