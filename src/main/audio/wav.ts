@@ -2,27 +2,38 @@ import { AUDIO_FORMAT } from '../../shared/constants.ts'
 
 export const PCM16_MONO_16K_BYTES_PER_SECOND = 32_000
 
-const HEADER_BYTES = 44
+export const WAV_HEADER_BYTES = 44
+/** The header counts the file's remaining bytes in 32 bits. */
+export const MAX_WAV_DATA_BYTES = 0xffff_ffff - 36
 
 /** Takes audio in the format that the recorder delivers. */
 export function pcmToWav(pcm: Uint8Array): Buffer<ArrayBuffer> {
+  const wav = Buffer.alloc(WAV_HEADER_BYTES + pcm.length)
+  writeWavHeader16kMonoPcm16(wav, pcm.length)
+  wav.set(pcm, WAV_HEADER_BYTES)
+  return wav
+}
+
+/** Fills the first 44 bytes and answers the same buffer. */
+export function writeWavHeader16kMonoPcm16<Header extends Buffer>(header: Header, dataSize: number): Header {
+  if (!Number.isInteger(dataSize) || dataSize < 0 || dataSize > MAX_WAV_DATA_BYTES) {
+    throw new RangeError(`WAV data size exceeds uint32 RIFF limit (0..${MAX_WAV_DATA_BYTES}): ${dataSize}`)
+  }
   const { SAMPLE_RATE, CHANNELS, BIT_DEPTH, BYTES_PER_SAMPLE } = AUDIO_FORMAT
   const blockAlign = CHANNELS * BYTES_PER_SAMPLE
-  const wav = Buffer.alloc(HEADER_BYTES + pcm.length)
-  wav.write('RIFF', 0, 'ascii')
-  wav.writeUInt32LE(36 + pcm.length, 4)
-  wav.write('WAVEfmt ', 8, 'ascii')
-  wav.writeUInt32LE(16, 16)
-  wav.writeUInt16LE(1, 20)
-  wav.writeUInt16LE(CHANNELS, 22)
-  wav.writeUInt32LE(SAMPLE_RATE, 24)
-  wav.writeUInt32LE(SAMPLE_RATE * blockAlign, 28)
-  wav.writeUInt16LE(blockAlign, 32)
-  wav.writeUInt16LE(BIT_DEPTH, 34)
-  wav.write('data', 36, 'ascii')
-  wav.writeUInt32LE(pcm.length, 40)
-  wav.set(pcm, HEADER_BYTES)
-  return wav
+  header.write('RIFF', 0, 'ascii')
+  header.writeUInt32LE(36 + dataSize, 4)
+  header.write('WAVEfmt ', 8, 'ascii')
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(CHANNELS, 22)
+  header.writeUInt32LE(SAMPLE_RATE, 24)
+  header.writeUInt32LE(SAMPLE_RATE * blockAlign, 28)
+  header.writeUInt16LE(blockAlign, 32)
+  header.writeUInt16LE(BIT_DEPTH, 34)
+  header.write('data', 36, 'ascii')
+  header.writeUInt32LE(dataSize, 40)
+  return header
 }
 
 /** A short 440 Hz tone for connection tests. */

@@ -1,19 +1,513 @@
-import type { MeetingState, MeetingStateInfo } from '../../shared/meetings/meetings.ts'
+import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { Notification } from 'electron'
+import type { CaptionSegment, CaptionSegmentUpdate } from '../../shared/captions/captions.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type {
+  MeetingLiveSession,
+  MeetingMemo,
+  MeetingProcessingProgress,
+  MeetingSessionDetail,
+  MeetingState,
+  MeetingStateInfo,
+} from '../../shared/meetings/meetings.ts'
+import { buildTranscriptFromSegments, formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import { type AudioDataEvent, getAudioCaptureService } from '../audio/audio-capture-service.ts'
+import { calculateRMS } from '../audio/audio-level.ts'
+import { onAccountScopeChanged } from '../data/account-scope.ts'
+import { onDatabaseStale } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import type { meetingSessions } from '../data/tables.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getLogger } from '../system/logger.ts'
+import { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
+import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
+import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
+import { type CaptionEvents, type MeetingCaptions, meetingCaptions } from './meeting-captions.ts'
+import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
+import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+import { loadSessionDetail } from './meeting-records.ts'
+import { insertRecordingMeeting, saveRecordedMeeting, updateMeeting } from './recording-rows.ts'
 
-/** Meeting mode isn't part of this version: no meeting is ever recorded. */
-const meetingMode = {
-  isMeetingModeActive: (): boolean => false,
-  getState: (): MeetingState => 'idle',
-  getStateInfo: (): MeetingStateInfo => ({
-    state: 'idle',
-    sessionId: null,
-    elapsedMs: 0,
-    memoCount: 0,
-    segmentCount: 0,
-  }),
-  recoverInterruptedSessions: (): number => 0,
-  async shutdown(): Promise<void> {},
+const TRANSCRIPT_CHECKPOINT_MS = 15_000
+const FAILURE_NOTICE_INTERVAL_MS = 30_000
+const LEVEL_INTERVAL_MS = 100
+
+const log = getLogger('MeetingModeService')
+
+interface MeetingEvents {
+  'state-changed': [MeetingState]
+  segment: [CaptionSegment]
+  'segment-updated': [CaptionSegmentUpdate]
+  'memo-added': [MeetingMemo]
+  'processing-progress': [MeetingProcessingProgress]
+  'session-completed': [MeetingSessionDetail]
+  /** A recording that did not end by its stop, but by a reset or with the program. */
+  'session-rescued': [MeetingSessionDetail]
+  error: [VyraError]
 }
-export function getMeetingModeService(): typeof meetingMode {
-  return meetingMode
+
+interface Dependencies {
+  ledger?: LocalRecordingLedger
+  captions?: () => MeetingCaptions
+}
+
+/** Records one meeting at a time: its sound goes to disk as it comes, its lines to the database every few seconds. */
+export class MeetingModeService extends EventEmitter<MeetingEvents> {
+  readonly #ledger: LocalRecordingLedger
+  readonly #captions: () => MeetingCaptions
+  #state: MeetingState = 'idle'
+  #isActive = false
+  #isImporting = false
+  #isShutDown = false
+  #current: MeetingRecordingSession | undefined
+  #stopInFlight: Promise<void> | undefined
+  #timers: NodeJS.Timeout[] = []
+  #releaseFailures: (() => void) | undefined
+  #captionFailures = new Map<string, number>()
+  #lastNotice = 0
+  #checkpointedLines = 0
+  #lastFinalizedId: string | undefined
+
+  constructor({ ledger = syncStateRecordingLedger, captions = meetingCaptions }: Dependencies = {}) {
+    super()
+    this.#ledger = ledger
+    this.#captions = captions
+    this.on('error', () => {})
+    onDatabaseStale(() => this.#checkpointTranscript())
+    onAccountScopeChanged(() => {
+      try {
+        this.recoverInterruptedSessions()
+      } catch (thrown) {
+        log.warn(`중단된 회의 정리 실패: ${causeOf(thrown)}`)
+      }
+    })
+  }
+
+  getState(): MeetingState {
+    return this.#state
+  }
+
+  getStateInfo(): MeetingStateInfo {
+    const session = this.#current
+    return {
+      state: this.#state,
+      sessionId: session?.id ?? null,
+      elapsedMs: session?.elapsedMs ?? 0,
+      memoCount: session?.memos.length ?? 0,
+      segmentCount: session?.segments.length ?? 0,
+    }
+  }
+
+  getLiveSession(): MeetingLiveSession | null {
+    const session = this.#current
+    return (
+      (session && {
+        sessionId: session.id,
+        state: this.#state,
+        startedAt: session.startedAt,
+        elapsedMs: session.elapsedMs,
+        segments: session.segments.map((segment) => ({ ...segment })),
+        memos: session.memos.map((memo) => ({ ...memo })),
+      }) ??
+      null
+    )
+  }
+
+  /** From the accepted start until the recording is saved. */
+  isMeetingModeActive(): boolean {
+    return this.#isActive
+  }
+
+  recoverInterruptedSessions(): number {
+    return closeInterruptedMeetings(this.#ledger, this.#current?.id)
+  }
+
+  /** Keeps recordings and other imports out until the answered function is called. */
+  claimForImport(): () => void {
+    if (this.#state !== 'idle' || this.#isImporting) {
+      throw new VyraError(ErrorCode.MeetingAlreadyRecording, '다른 회의 녹음 또는 파일 가져오기가 진행 중입니다')
+    }
+    this.#isImporting = true
+    return () => {
+      this.#isImporting = false
+    }
+  }
+
+  async startRecording({ force = false }: { force?: boolean } = {}): Promise<{ sessionId: string }> {
+    if (force) await this.forceReset()
+    this.#refuseWhenBusy()
+    const captions = this.#captions()
+    if (captions.getState() !== 'inactive') {
+      if (!force) {
+        throw new VyraError(
+          ErrorCode.MeetingAlreadyRecording,
+          '실시간 자막 모드가 아직 실행 중입니다. 자막을 먼저 종료하거나 강제 초기화 후 시작해주세요.',
+        )
+      }
+      await captions.stop().catch(() => {})
+      this.#refuseWhenBusy()
+    }
+    this.#setState('recording')
+    this.#isActive = true
+    const session = this.#openSession(captions)
+    session.attachCaption()
+    try {
+      await captions.start({ owner: 'meeting', audioSource: 'mic', showOverlay: false, persistHistory: false })
+    } catch (thrown) {
+      // A stop or a reset that came while the speech model loaded has saved the meeting by now, or will.
+      if (this.#isRecording(session)) this.#failStart(session, thrown)
+      throw thrown
+    }
+    if (!this.#isRecording(session)) throw notRecording()
+    this.#watchFailures(session, captions)
+    session.attachAudio()
+    this.#timers = [
+      setInterval(() => this.#sendLevel(session), LEVEL_INTERVAL_MS),
+      setInterval(() => this.#checkpointTranscript(), TRANSCRIPT_CHECKPOINT_MS),
+    ]
+    log.info(`회의 녹음 시작: sessionId=${session.id}`)
+    this.#sendState()
+    syncQueue.pushOne('meetings', session.id)
+    return { sessionId: session.id }
+  }
+
+  addMemo(content: string, meetingId?: string): MeetingMemo {
+    if (!content.trim()) throw new VyraError(ErrorCode.MeetingNotRecording, '메모 내용이 비어 있습니다')
+    const live = this.#state === 'recording' ? this.#current : undefined
+    const isLive = live !== undefined && (!meetingId || meetingId === live.id)
+    const memo = isLive
+      ? live.addMemo(randomUUID(), content)
+      : memoForFinishedMeeting(content.trim(), meetingId?.trim() || undefined, this.#lastFinalizedId)
+    if (!memo) throw notRecording()
+    insertMemo(memo)
+    this.emit('memo-added', memo)
+    const time = formatTranscriptTimestamp(memo.timestampMs)
+    if (isLive) log.debug(`메모 추가: [${time}] ${content.length}자`)
+    else log.debug(`사후 회의 메모 추가: sessionId=${memo.sessionId}, [${time}] ${content.length}자`)
+    syncQueue.pushOne('meeting_memos', memo.id)
+    return memo
+  }
+
+  /** Answers when the meeting is saved. Callers at the same time share one stop. */
+  async stopRecording(): Promise<void> {
+    if (!this.#stopInFlight) {
+      const session = this.#current
+      if (this.#state !== 'recording' || !session) throw notRecording()
+      const run = this.#stopSession(session).finally(() => {
+        if (this.#stopInFlight === run) this.#stopInFlight = undefined
+      })
+      this.#stopInFlight = run
+    }
+    await this.#stopInFlight
+  }
+
+  async forceReset(): Promise<void> {
+    log.warn('MeetingModeService: forceReset 실행')
+    this.#stopTimers()
+    const session = this.#current
+    if (session && !session.isStopping) {
+      this.#rescue(session, true, (message) => log.warn(`forceReset 전사 저장 실패: ${message}`))
+    }
+    await this.#captions()
+      .stop()
+      .catch(() => {})
+    // It saves the recording itself, from the words that the captions have just finished.
+    await this.#stopInFlight?.catch(() => {})
+    if (this.#current && this.#current !== session) return
+    this.#release()
+    this.#setState('idle')
+    this.#sendState()
+  }
+
+  /** The program ends: everything is saved before anything is waited for. */
+  async shutdown(): Promise<void> {
+    this.#isShutDown = true
+    this.#stopTimers()
+    const session = this.#current
+    if (!session) return
+    if (session.id !== this.#lastFinalizedId) {
+      this.#rescue(session, false, (message) => log.error(`종료 중 회의 저장 실패: ${message}`))
+    }
+    await this.#captions()
+      .stop()
+      .catch(() => {})
+    this.#release()
+    this.#state = 'idle'
+  }
+
+  #refuseWhenBusy(): void {
+    if (this.#state === 'idle' && !this.#isImporting) return
+    throw new VyraError(
+      ErrorCode.MeetingAlreadyRecording,
+      `회의 모드가 이미 실행 중입니다 (${this.#state}). 이전 회의를 종료하거나 강제 초기화 후 다시 시도해주세요.`,
+    )
+  }
+
+  #isRecording(session: MeetingRecordingSession): boolean {
+    return this.#current === session && !session.isStopping
+  }
+
+  #openSession(captions: MeetingCaptions): MeetingRecordingSession {
+    const id = randomUUID()
+    const startedAt = Date.now()
+    try {
+      insertRecordingMeeting(id, startedAt)
+    } catch (thrown) {
+      this.#isActive = false
+      this.#setState('idle')
+      throw thrown
+    }
+    try {
+      this.#ledger.mark(id)
+    } catch (thrown) {
+      log.warn(`로컬 녹음 표식 기록 실패: ${causeOf(thrown)}`)
+    }
+    this.#checkpointedLines = 0
+    this.#current = new MeetingRecordingSession(
+      id,
+      startedAt,
+      {
+        caption: {
+          onSegment: (listener) => subscribe(captions, 'segment', listener),
+          onSegmentUpdated: (listener) => subscribe(captions, 'segment-updated', listener),
+          stop: () => captions.stop('meeting'),
+        },
+        audio: { onChunk: hearMicrophone },
+        audioSink: new DiskWavAudioSink(meetingAudioFilePathSync(id)),
+        onSegment: (segment) => {
+          this.emit('segment', segment)
+          safeSendToRenderer('meetingMode:segment', segment)
+        },
+        onSegmentUpdated: (update) => {
+          this.emit('segment-updated', update)
+          safeSendToRenderer('meetingMode:segmentUpdated', update)
+        },
+        onAudioSinkError: (error) => {
+          log.warn(`회의 오디오 디스크 스트리밍 실패: ${causeOf(error)}`)
+          if (this.#state === 'recording' && !this.#isShutDown) this.#sendNotice(error)
+        },
+        onStopError: (error) => log.error(`자막 정지 실패 — 지금까지의 전사로 저장한다: ${causeOf(error)}`),
+      },
+      calculateRMS,
+    )
+    return this.#current
+  }
+
+  #failStart(session: MeetingRecordingSession, thrown: unknown): void {
+    session.detach()
+    this.#current = undefined
+    this.#isActive = false
+    this.#recordFailure(session.id, causeOf(thrown))
+    this.#setState('idle')
+  }
+
+  /** Counts what the recogniser failed at, and tells the page now and then that something is not recorded. */
+  #watchFailures(session: MeetingRecordingSession, captions: MeetingCaptions): void {
+    this.#captionFailures.set(session.id, 0)
+    this.#lastNotice = 0
+    const microphone = getAudioCaptureService()
+    const onMicrophoneLost = ({ error }: { error: VyraError }) => this.#sendNotice(error)
+    microphone.on('error', onMicrophoneLost)
+    const releaseCaptions = subscribe(captions, 'failure', (failure) => {
+      if (this.#current !== session) return
+      this.#captionFailures.set(session.id, (this.#captionFailures.get(session.id) ?? 0) + 1)
+      this.#sendNotice(failure)
+    })
+    this.#releaseFailures = () => {
+      releaseCaptions()
+      microphone.off('error', onMicrophoneLost)
+    }
+  }
+
+  #sendNotice(failure: unknown): void {
+    const now = Date.now()
+    if (now - this.#lastNotice < FAILURE_NOTICE_INTERVAL_MS) return
+    this.#lastNotice = now
+    const code = failure instanceof VyraError ? failure.code : ErrorCode.MeetingProcessingFailed
+    safeSendToRenderer('meetingMode:error', { code, message: causeOf(failure) })
+  }
+
+  #sendLevel(session: MeetingRecordingSession): void {
+    // Without a microphone the last level would stand on the screen as if it still heard.
+    const isHeard = getAudioCaptureService().state === 'capturing'
+    safeSendToRenderer('meetingMode:audioLevel', { level: isHeard ? session.lastRms : 0 })
+  }
+
+  #checkpointTranscript(): void {
+    const session = this.#current
+    if (!session || session.isStopping || this.#state !== 'recording') return
+    const lines = session.segments.length
+    if (lines === this.#checkpointedLines) return
+    try {
+      const rawTranscript = buildTranscriptFromSegments(session.segments, session.startedAt)
+      updateMeeting(session.id, { rawTranscript })
+      this.#checkpointedLines = lines
+    } catch (thrown) {
+      log.warn(`전사 중간 저장 실패: ${causeOf(thrown)}`)
+    }
+  }
+
+  async #stopSession(session: MeetingRecordingSession): Promise<void> {
+    this.#stopTimers()
+    this.#setState('processing')
+    this.#sendState()
+    const snapshot = await session.stop()
+    if (this.#isShutDown) {
+      // Saved already, but the captions may have finished some more words since.
+      this.#save(snapshot, false)
+      return
+    }
+    this.#postProcess(snapshot)
+  }
+
+  /** In one go, so that nobody sees a half-saved recording. */
+  #postProcess(snapshot: MeetingRecordingSnapshot): void {
+    const { id, endedAt, durationMs, segments } = snapshot
+    try {
+      updateMeeting(id, { endedAt, durationMs })
+      syncQueue.pushOne('meetings', id)
+      log.info(`회의 녹음 종료: sessionId=${id}, segments=${segments.length}`)
+      this.#setState('processing')
+      this.#sendState()
+      updateMeeting(id, { status: 'processing' })
+      syncQueue.pushOne('meetings', id)
+      this.#sendProgress(id, 'merging', 40)
+      this.#sendProgress(id, 'saving', 80)
+      this.#save(snapshot, false)
+      this.#lastFinalizedId = id
+      this.#sendProgress(id, 'notifying', 95)
+      notifyOfCompletion()
+      this.#sendProgress(id, 'notifying', 100)
+      const detail = loadSessionDetail(id)
+      if (detail) {
+        this.emit('session-completed', detail)
+        // Read anew: a listener may have put the user's corrections into the transcript.
+        safeSendToRenderer('meetingMode:sessionCompleted', loadSessionDetail(id) ?? detail)
+      }
+      this.#finish(id)
+      log.info(`회의 전사 저장 완료: sessionId=${id}`)
+    } catch (thrown) {
+      this.#failPostProcessing(snapshot, causeOf(thrown))
+    }
+  }
+
+  #failPostProcessing(snapshot: MeetingRecordingSnapshot, cause: string): void {
+    const { id, startedAt, endedAt, durationMs, segments } = snapshot
+    const rawTranscript = buildTranscriptFromSegments(segments, startedAt)
+    this.#recordFailure(id, cause, { endedAt, durationMs, ...(rawTranscript && { rawTranscript }) })
+    this.#finish(id)
+    const error = new VyraError(ErrorCode.MeetingProcessingFailed, `후처리 실패: ${cause}`)
+    this.emit('error', error)
+    safeSendToRenderer('meetingMode:error', { code: error.code, message: error.message })
+    log.error(`후처리 실패: ${error.message}`)
+  }
+
+  #recordFailure(id: string, errorMessage: string, more: Partial<typeof meetingSessions.$inferInsert> = {}): void {
+    try {
+      updateMeeting(id, { ...more, status: 'error', errorMessage })
+      syncQueue.pushOne('meetings', id)
+      // Not before: a marked meeting that still counts as running is closed at the next start.
+      clearMark(this.#ledger, id)
+    } catch (thrown) {
+      log.error(`후처리 오류 기록 실패: ${causeOf(thrown)}`)
+    }
+  }
+
+  #save(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean): void {
+    const { id } = snapshot
+    saveRecordedMeeting(snapshot, { isInterrupted, hadCaptionFailures: (this.#captionFailures.get(id) ?? 0) > 0 })
+    this.#captionFailures.delete(id)
+    clearMark(this.#ledger, id)
+  }
+
+  /** Saves what there is, for a recording that no stop will save, and lets it go. */
+  #rescue(session: MeetingRecordingSession, isInterrupted: boolean, onFailure: (message: string) => void): void {
+    try {
+      this.#save(session.checkpoint(), isInterrupted)
+      if (!isInterrupted) log.info(`종료 중 회의 저장: sessionId=${session.id}`)
+      const detail = loadSessionDetail(session.id)
+      if (detail) this.emit('session-rescued', detail)
+    } catch (thrown) {
+      onFailure(causeOf(thrown))
+    }
+    session.detach()
+    if (!session.isStopping) this.#current = undefined
+  }
+
+  #finish(id: string): void {
+    if (this.#current && this.#current.id !== id) return
+    this.#release()
+    this.#setState('idle')
+    this.#sendState()
+  }
+
+  #release(): void {
+    this.#stopTimers()
+    this.#current?.detach()
+    this.#current = undefined
+    this.#checkpointedLines = 0
+    this.#isActive = false
+  }
+
+  #stopTimers(): void {
+    for (const timer of this.#timers) clearInterval(timer)
+    this.#timers = []
+    this.#releaseFailures?.()
+    this.#releaseFailures = undefined
+  }
+
+  #setState(state: MeetingState): void {
+    this.#state = state
+    this.emit('state-changed', state)
+  }
+
+  #sendState(): void {
+    safeSendToRenderer('meetingMode:stateChanged', this.getStateInfo())
+  }
+
+  #sendProgress(sessionId: string, step: MeetingProcessingProgress['step'], percent: number): void {
+    const progress = { sessionId, step, percent }
+    this.emit('processing-progress', progress)
+    safeSendToRenderer('meetingMode:processingProgress', progress)
+  }
+}
+
+let service: MeetingModeService | undefined
+
+export function getMeetingModeService(): MeetingModeService {
+  service ??= new MeetingModeService()
+  return service
+}
+
+function notRecording(): VyraError {
+  return new VyraError(ErrorCode.MeetingNotRecording, '녹음 중이 아닙니다')
+}
+
+function subscribe<Name extends keyof CaptionEvents>(
+  captions: MeetingCaptions,
+  name: Name,
+  listener: (event: CaptionEvents[Name][0]) => void,
+): () => void {
+  captions.on<Name>(name, listener as never)
+  return () => void captions.off<Name>(name, listener as never)
+}
+
+function hearMicrophone(listener: (pcm: Uint8Array) => void): () => void {
+  const microphone = getAudioCaptureService()
+  const onFrame = ({ buffer }: AudioDataEvent) => listener(buffer)
+  microphone.on('audio-data', onFrame)
+  return () => void microphone.off('audio-data', onFrame)
+}
+
+function notifyOfCompletion(): void {
+  try {
+    new Notification({
+      title: '녹음 완료',
+      body: '전사가 완료되었습니다. 문서 생성 탭에서 회의록을 만들어보세요.',
+    }).show()
+  } catch (thrown) {
+    log.warn(`완료 알림 실패: ${causeOf(thrown)}`)
+  }
 }

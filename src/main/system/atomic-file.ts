@@ -30,7 +30,7 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
  * The same for a file that the user chose: what they link to stays linked, an earlier file keeps who
  * may read it, and no neighbour of theirs is taken for the temporary file.
  */
-export function writeUserFileAtomically(path: string, content: string): void {
+export function writeUserFileAtomically(path: string, content: string | Uint8Array): void {
   const isThere = existsSync(path)
   const target = isThere ? realpathSync(path) : path
   const mode = isThere ? statSync(target).mode & 0o777 : undefined

@@ -1,0 +1,56 @@
+import { eq, inArray } from 'drizzle-orm'
+import { causeOf } from '../../shared/errors.ts'
+import { getDatabase, isDatabaseOpen } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import { meetingSessions } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
+import type { LocalRecordingLedger } from './local-recording-ledger.ts'
+
+export const INTERRUPTED_MESSAGE = 'Recording was interrupted before it was saved'
+
+const log = getLogger('MeetingModeService')
+
+export function isRecoverableMeeting(
+  row: { id: string; rawTranscript: string | null },
+  ledger: LocalRecordingLedger,
+): boolean {
+  return Boolean(row.rawTranscript?.trim()) || ledger.isLocal(row.id)
+}
+
+/** Ends what an earlier run of the program could not end. Answers how many meetings that were. */
+export function closeInterruptedMeetings(ledger: LocalRecordingLedger, liveMeetingId: string | undefined): number {
+  if (!isDatabaseOpen()) return 0
+  const open = getDatabase()
+    .select()
+    .from(meetingSessions)
+    .where(inArray(meetingSessions.status, ['recording', 'processing']))
+    .all()
+  const interrupted = open.filter((row) => row.id !== liveMeetingId && isRecoverableMeeting(row, ledger))
+  for (const row of interrupted) {
+    const endedAt = row.endedAt ?? row.updatedAt
+    const hasTranscript = Boolean(row.rawTranscript?.trim())
+    getDatabase()
+      .update(meetingSessions)
+      .set({
+        status: hasTranscript ? 'completed' : 'error',
+        endedAt,
+        durationMs: row.durationMs ?? Math.max(0, endedAt - row.startedAt),
+        errorMessage: hasTranscript ? row.errorMessage : (row.errorMessage ?? INTERRUPTED_MESSAGE),
+        updatedAt: Date.now(),
+      })
+      .where(eq(meetingSessions.id, row.id))
+      .run()
+    syncQueue.pushOne('meetings', row.id)
+    clearMark(ledger, row.id)
+  }
+  if (interrupted.length > 0) log.warn(`중단된 회의 ${interrupted.length}건을 정리했다`)
+  return interrupted.length
+}
+
+export function clearMark(ledger: LocalRecordingLedger, meetingId: string): void {
+  try {
+    ledger.clear(meetingId)
+  } catch (thrown) {
+    log.warn(`로컬 녹음 표식 정리 실패: ${causeOf(thrown)}`)
+  }
+}

@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto'
+import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { FileTranscriptionResult, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
+import { onAccountScopeChanged } from '../data/account-scope.ts'
+import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import { meetingSessions } from '../data/tables.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { buildImportedMeetingTranscript } from './imported-recording.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
+import { getMeetingModeService } from './meeting-mode-service.ts'
+import { loadSessionDetail } from './meeting-records.ts'
+
+/** Of sound whose meeting isn't stored yet; what a killed import leaves under this name is removed. */
+const UNFINISHED = '.import'
+
+const log = getLogger('MeetingModeService')
+
+export interface FileTranscriber {
+  startTranscription(
+    filePath: string,
+    language: string | undefined,
+    options: { saveToHistory: boolean; onConverted(wavPath: string): Promise<void> },
+  ): Promise<FileTranscriptionResult>
+}
+
+/** Makes a finished meeting of an audio or video file, with the file's sound as its recording. */
+export async function importRecording(
+  transcriber: FileTranscriber,
+  filePath: string,
+  language?: string,
+): Promise<MeetingSessionDetail> {
+  const release = getMeetingModeService().claimForImport()
+  let hasAccountChanged = false
+  const stopWatching = onAccountScopeChanged(() => {
+    hasAccountChanged = true
+  })
+  const assertSameAccount = () => {
+    if (!hasAccountChanged) return
+    throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'Account changed during meeting import')
+  }
+  const id = randomUUID()
+  const audioPath = meetingAudioFilePathSync(id)
+  const unfinishedPath = audioPath + UNFINISHED
+  try {
+    const result = await transcriber.startTranscription(filePath, language, {
+      saveToHistory: false,
+      async onConverted(wavPath) {
+        assertSameAccount()
+        await mkdir(dirname(audioPath), { recursive: true })
+        await copyFile(wavPath, unfinishedPath)
+        assertSameAccount()
+      },
+    })
+    assertSameAccount()
+    const { title, rawTranscript, durationMs } = buildImportedMeetingTranscript(result)
+    if (!rawTranscript) {
+      throw new VyraError(ErrorCode.MeetingProcessingFailed, '파일에서 인식된 발화가 없습니다')
+    }
+    await rename(unfinishedPath, audioPath)
+    try {
+      assertSameAccount()
+      insertImportedMeeting({ id, title, rawTranscript, durationMs, sttLatencyMs: result.processingTimeMs })
+    } catch (thrown) {
+      await rm(audioPath, { force: true }).catch(() => {})
+      throw thrown
+    }
+  } finally {
+    release()
+    stopWatching()
+    await rm(unfinishedPath, { force: true }).catch(() => {})
+  }
+  syncQueue.pushOne('meetings', id)
+  syncQueue.pushOne('meeting_audio', id)
+  const detail = loadSessionDetail(id)
+  if (!detail) throw new VyraError(ErrorCode.MeetingSessionNotFound, '가져온 회의를 다시 읽지 못했습니다')
+  getMeetingModeService().emit('session-completed', detail)
+  return detail
+}
+
+/** Before the first import of a run. */
+export async function removeUnfinishedImports(): Promise<void> {
+  const folder = dirname(meetingAudioFilePathSync(''))
+  const names = await readdir(folder).catch((): string[] => [])
+  for (const name of names.filter((file) => file.endsWith(UNFINISHED))) {
+    await rm(join(folder, name), { force: true }).catch((thrown) =>
+      log.warn(`회의 오디오 삭제 실패: ${causeOf(thrown)}`),
+    )
+  }
+}
+
+function insertImportedMeeting(
+  meeting: Pick<typeof meetingSessions.$inferInsert, 'id' | 'title' | 'rawTranscript' | 'sttLatencyMs'> & {
+    durationMs: number
+  },
+): void {
+  const endedAt = Date.now()
+  getDatabase()
+    .insert(meetingSessions)
+    .values({
+      ...meeting,
+      status: 'completed',
+      startedAt: Math.max(0, endedAt - meeting.durationMs),
+      endedAt,
+      sttModel: configGet('sttModelId'),
+      createdAt: endedAt,
+      updatedAt: endedAt,
+    })
+    .run()
+}

@@ -1,0 +1,100 @@
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
+import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getLlmGateway } from '../language/llm-gateway.ts'
+import { getLogger } from '../system/logger.ts'
+import { findMeeting } from './meeting-records.ts'
+import { selectTranscriptExcerpts, type TranscriptExcerpts } from './transcript-excerpts.ts'
+
+/** Room in the system prompt for its instructions. */
+const CHAT_SYSTEM_OVERHEAD_CHARS = 600
+const HISTORY_LENGTH = 20
+
+const log = getLogger('MeetingModeService')
+
+const histories = new Map<string, MeetingChatTurn[]>()
+const running = new Map<string, AbortController>()
+
+/** Answers a question about a meeting. The answer arrives at the page piece by piece; a newer question ends it. */
+export async function chatWithMeeting(sessionId: string, question: string): Promise<void> {
+  const meeting = findMeeting(sessionId)
+  if (!meeting) throw new VyraError(ErrorCode.MeetingSessionNotFound, `세션 없음: ${sessionId}`)
+  const excerpts = selectTranscriptExcerpts(
+    meeting.editedTranscript ?? meeting.rawTranscript ?? '',
+    question,
+    LLM_PROXY_CHAT_LIMITS.maxSystemChars - CHAT_SYSTEM_OVERHEAD_CHARS,
+  )
+  if (!excerpts.complete) {
+    const { totalChunks, includedChunks } = excerpts
+    log.info(`회의 채팅: 전사 ${totalChunks}개 구간 중 ${includedChunks}개만 발췌해 보냈다 (sessionId=${sessionId})`)
+  }
+  const asked: MeetingChatTurn = { role: 'user', content: question }
+  const messages = [
+    { role: 'system' as const, content: systemPrompt(excerpts) },
+    ...getMeetingChatHistory(sessionId),
+    asked,
+  ]
+  running.get(sessionId)?.abort()
+  const chat = new AbortController()
+  running.set(sessionId, chat)
+  try {
+    const { generator } = await getLlmGateway().openChatStream(
+      messages,
+      { signal: chat.signal, local: { temperature: 0.5 } },
+      { onFallback: (reason) => log.warn(`Meeting chat fallback: ${reason}`) },
+    )
+    let content = ''
+    for await (const token of generator) {
+      if (chat.signal.aborted) return
+      content += token
+      safeSendToRenderer('meetingChat:delta', { sessionId, token })
+    }
+    if (chat.signal.aborted) return
+    const turns = [...getMeetingChatHistory(sessionId), asked, { role: 'assistant' as const, content }]
+    histories.set(sessionId, turns.slice(-HISTORY_LENGTH))
+    safeSendToRenderer('meetingChat:message', { sessionId, role: 'assistant', content, timestamp: Date.now() })
+  } catch (thrown) {
+    if (chat.signal.aborted || (thrown instanceof Error && thrown.name === 'AbortError')) return
+    safeSendToRenderer('meetingChat:error', { sessionId, message: causeOf(thrown) })
+  } finally {
+    if (running.get(sessionId) === chat) running.delete(sessionId)
+  }
+}
+
+/** Of that meeting, or of all. */
+export function cancelMeetingChat(sessionId?: string): void {
+  for (const id of sessionId ? [sessionId] : [...running.keys()]) {
+    running.get(id)?.abort()
+    running.delete(id)
+  }
+}
+
+/** Of that meeting, or of all. */
+export function clearMeetingChatHistory(sessionId?: string): void {
+  if (sessionId) histories.delete(sessionId)
+  else histories.clear()
+}
+
+export function getMeetingChatHistory(sessionId: string): MeetingChatTurn[] {
+  return histories.get(sessionId)?.map((turn) => ({ ...turn })) ?? []
+}
+
+function systemPrompt({ text, complete, includedChunks, totalChunks }: TranscriptExcerpts): string {
+  const task = '당신은 회의 내용을 분석하는 AI 어시스턴트입니다.'
+  if (complete) {
+    return `${task}
+아래 회의 전사 내용을 참고하여 사용자의 질문에 정확하게 답변하세요.
+전사 내용에 없는 것은 "전사 내용에서 확인되지 않습니다"라고 답하세요.
+
+## 회의 전사
+${text}`
+  }
+  return `${task}
+회의가 길어 전체 ${totalChunks}개 구간 중 질문과 관련된 ${includedChunks}개 구간의 발췌만 아래에 있습니다.
+발췌를 참고하여 사용자의 질문에 정확하게 답변하세요.
+발췌에 없는 것은 "제공된 전사 발췌에서는 확인되지 않습니다(회의가 길어 일부 구간만 참고했습니다)"라고 답하세요.
+
+## 회의 전사 (발췌)
+${text}`
+}

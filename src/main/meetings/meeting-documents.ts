@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
+import type { DocumentRequest, MeetingDocument } from '../../shared/meetings/documents.ts'
+import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
+import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import { meetingDocuments } from '../data/tables.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getLogger } from '../system/logger.ts'
+import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
+import { meetingLlm } from './meeting-llm.ts'
+import { meetingOrThrow, memosOf } from './meeting-records.ts'
+import { condenseTranscriptToBudget, type MeetingModel } from './transcript-condenser.ts'
+
+const REQUEST_PREFIX = '다음 회의 전사록과 참석자 메모를 분석하여 문서를 작성해주세요:\n\n## 전사록\n'
+const CONDENSED_NOTE = '(회의가 길어 구간별로 정리한 내용입니다)\n'
+
+const log = getLogger('MeetingModeService')
+
+/** Lets the language model write a document of a saved meeting, and keeps it with the meeting. */
+export async function generateDocument(
+  { sessionId, templateId, customPrompt, customTitle }: DocumentRequest,
+  model: MeetingModel = meetingLlm,
+): Promise<MeetingDocument> {
+  const meeting = meetingOrThrow(sessionId)
+  const template = getMeetingDocTemplateService().getById(templateId)
+  if (!template) {
+    throw new VyraError(ErrorCode.MeetingDocTemplateNotFound, `템플릿을 찾을 수 없습니다: ${templateId}`)
+  }
+  const systemPrompt = customPrompt || template.systemPrompt
+  const title = customTitle || `${template.name} — ${meeting.title || '무제 회의'}`
+  const memos = memoSection(memosOf(sessionId))
+  const sendProgress = (percent: number) =>
+    safeSendToRenderer('meetingMode:docGeneratingProgress', { sessionId, templateId, percent })
+
+  sendProgress(10)
+  sendProgress(30)
+  const beganAt = Date.now()
+  const { text, condensed, rounds } = await condenseTranscriptToBudget(
+    model,
+    meeting.editedTranscript ?? meeting.rawTranscript ?? '',
+    LLM_PROXY_CHAT_LIMITS.maxMessageChars - REQUEST_PREFIX.length - CONDENSED_NOTE.length - memos.length,
+  )
+  if (condensed) log.info(`문서 생성: 전사를 ${rounds}회 구간 정리해 한도 안에 맞췄다 (sessionId=${sessionId})`)
+  sendProgress(60)
+  const message = `${REQUEST_PREFIX}${condensed ? CONDENSED_NOTE : ''}${text}${memos}`
+  const answer = await model.generate(message, { systemPrompt, temperature: 0.3, maxTokens: 4096 })
+  const now = Date.now()
+  sendProgress(85)
+
+  // Meanwhile the meeting may have been deleted, or another account's database opened.
+  meetingOrThrow(sessionId)
+  const document: MeetingDocument = {
+    id: randomUUID(),
+    sessionId,
+    templateType: template.templateType,
+    title,
+    content: answer.text,
+    promptUsed: systemPrompt,
+    llmModel: answer.model ?? null,
+    llmLatencyMs: now - beganAt,
+    createdAt: now,
+    updatedAt: now,
+  }
+  getDatabase().insert(meetingDocuments).values(document).run()
+  sendProgress(100)
+  log.info(`문서 생성 완료: docId=${document.id}, sessionId=${sessionId}`)
+  syncQueue.pushOne('meeting_documents', document.id)
+  return document
+}
+
+function memoSection(memos: readonly MeetingMemo[]): string {
+  if (memos.length === 0) return ''
+  const lines = memos.map(({ timestampMs, content }) => `[${formatTranscriptTimestamp(timestampMs)}] 📝 ${content}`)
+  return `\n\n## 참석자 메모 (📝 표시)\n${lines.join('\n')}`
+}

@@ -1,0 +1,210 @@
+import { EventEmitter } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { eq } from 'drizzle-orm'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { callsOf } from '../../../desktop-stand-in/steering.ts'
+import type { CaptionSegment, CaptionSessionSummary } from '../../shared/captions/captions.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
+import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/database.ts'
+import { meetingSessions } from '../data/tables.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { attachLiveSegmentEditor } from './live-edits.ts'
+import { syncStateRecordingLedger as ledger } from './local-recording-ledger.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
+import type { CaptionEvents } from './meeting-captions.ts'
+import { MeetingModeService } from './meeting-mode-service.ts'
+import { getSession } from './meeting-records.ts'
+
+dataFolderPerTest()
+
+class Captions extends EventEmitter<CaptionEvents> {
+  state: 'inactive' | 'active' = 'inactive'
+  start = vi.fn(async () => {
+    this.state = 'active'
+  })
+  stop = vi.fn(async (): Promise<CaptionSessionSummary | null> => {
+    this.state = 'inactive'
+    return null
+  })
+  getState = () => this.state
+  say(text: string, id = text): CaptionSegment {
+    const segment = { id, text, timestamp: Date.now(), isFinal: true as const }
+    this.emit('segment', segment)
+    return segment
+  }
+}
+
+let captions: Captions
+let meetings: MeetingModeService
+
+beforeEach(() => {
+  captions = new Captions()
+  meetings = new MeetingModeService({ captions: () => captions })
+  return () => meetings.shutdown()
+})
+
+const pcm = (value: number) => Buffer.alloc(1920, value)
+const hear = (value: number) =>
+  getAudioCaptureService().emit('audio-data', { buffer: pcm(value), timestamp: Date.now() })
+const soundOf = (path: string) => readFileSync(path).subarray(44)
+
+test('a stopped meeting has its lines, its memos and its sound; two stops are one', async () => {
+  const { sessionId } = await meetings.startRecording()
+  await expect(meetings.startRecording()).rejects.toMatchObject({ code: ErrorCode.MeetingAlreadyRecording })
+  captions.say('첫 줄')
+  hear(1)
+  hear(2)
+  meetings.addMemo('메모')
+  const flushed = { id: 'late', text: '마지막 줄', timestamp: Date.now() + 5, isFinal: true as const }
+  captions.stop.mockImplementationOnce(async () => {
+    captions.state = 'inactive'
+    return { segments: [flushed] } as unknown as CaptionSessionSummary
+  })
+  await Promise.all([meetings.stopRecording(), meetings.stopRecording()])
+
+  expect(getSession(sessionId)).toMatchObject({
+    status: 'completed',
+    rawTranscript: '[00:00] 첫 줄\n[00:00] 마지막 줄',
+    memoCount: 1,
+  })
+  const file = readFileSync(meetingAudioFilePathSync(sessionId))
+  expect(file.readUInt32LE(40)).toBe(file.length - 44)
+  expect(file.subarray(-3840)).toEqual(Buffer.concat([pcm(1), pcm(2)]))
+  expect(callsOf('Notification.show')).toHaveLength(1)
+  expect(ledger.isLocal(sessionId)).toBe(false)
+  expect(meetings.getStateInfo()).toMatchObject({ state: 'idle', sessionId: null })
+})
+
+test('the sound begins when the transcript does, however long the speech model loads', async () => {
+  captions.start.mockImplementationOnce(() => new Promise<void>((resolve) => setTimeout(resolve, 100)))
+  const { sessionId } = await meetings.startRecording()
+  hear(1)
+  await meetings.stopRecording()
+  const sound = soundOf(meetingAudioFilePathSync(sessionId))
+  const silence = sound.length - 1920
+  expect(silence).toBeGreaterThanOrEqual(0.09 * 32_000)
+  expect(silence % 2).toBe(0)
+  expect(sound.subarray(0, silence).every((byte) => byte === 0)).toBe(true)
+})
+
+test('a start that fails after a stop or a reset leaves the saved meeting and a newer recording alone', async () => {
+  let fail = (_: Error) => {}
+  captions.start.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)))
+  const late = meetings.startRecording()
+  const firstId = meetings.getStateInfo().sessionId ?? ''
+  await meetings.stopRecording()
+  const { sessionId } = await meetings.startRecording()
+  fail(new VyraError(ErrorCode.CaptionStartFailed, 'cancelled'))
+  await expect(late).rejects.toThrow('cancelled')
+  expect(getSession(firstId).status).toBe('completed')
+  expect(meetings.getStateInfo()).toMatchObject({ state: 'recording', sessionId })
+})
+
+test('a failed start is over at once, and says why', async () => {
+  captions.start.mockRejectedValueOnce(new VyraError(ErrorCode.STTModelLoadFailed, 'no model'))
+  await expect(meetings.startRecording()).rejects.toMatchObject({ code: ErrorCode.STTModelLoadFailed })
+  const [row] = getDatabase().select().from(meetingSessions).all()
+  expect(row).toMatchObject({ status: 'error', errorMessage: 'no model' })
+  expect(ledger.isLocal(row?.id ?? '')).toBe(false)
+  expect(meetings.isMeetingModeActive()).toBe(false)
+
+  getDatabase().$client.exec('ALTER TABLE meeting_sessions RENAME TO hidden')
+  await expect(meetings.startRecording()).rejects.toThrow()
+  expect([meetings.getState(), meetings.isMeetingModeActive()]).toEqual(['idle', false])
+})
+
+test('a recording without words is a failure only when something failed', async () => {
+  const statusAfter = async (end: () => Promise<unknown>, fails = false) => {
+    const { sessionId } = await meetings.startRecording()
+    if (fails) captions.emit('failure', new VyraError(ErrorCode.CaptionSTTFailed, 'engine gone'))
+    await end()
+    const { status, errorMessage } = getSession(sessionId)
+    return [status, errorMessage]
+  }
+  const stop = () => meetings.stopRecording()
+  expect(await statusAfter(stop)).toEqual(['completed', null])
+  expect(await statusAfter(stop, true)).toEqual(['error', 'Transcription failed during recording'])
+  expect(await statusAfter(() => meetings.forceReset())).toEqual([
+    'error',
+    'Recording was interrupted before it was saved',
+  ])
+})
+
+test.each([
+  ['a reset', () => meetings.forceReset()],
+  ['the end of the program', () => meetings.shutdown()],
+])('%s keeps lines, corrections and sound of the running recording', async (_, end) => {
+  const editor = attachLiveSegmentEditor(meetings)
+  const { sessionId } = await meetings.startRecording()
+  captions.say('틀린 말', 'a')
+  captions.say('맞는 말', 'b')
+  hear(7)
+  expect(editor.edit(sessionId, 'a', '옳은\n  말')).toBe('ok')
+  // Nobody may have to wait for the recogniser's last words.
+  captions.stop.mockImplementationOnce(() => new Promise((resolve) => setTimeout(() => resolve(null), 50)))
+  const ended = end()
+  expect(getSession(sessionId)).toMatchObject({
+    status: 'completed',
+    rawTranscript: '[00:00] 틀린 말\n[00:00] 맞는 말',
+    editedTranscript: '[00:00] 옳은 말\n[00:00] 맞는 말',
+  })
+  expect(soundOf(meetingAudioFilePathSync(sessionId)).subarray(-1920)).toEqual(pcm(7))
+  await ended
+  expect(meetings.getState()).toBe('idle')
+})
+
+test('a reset during a stop lets the stop save the recording', async () => {
+  const { sessionId } = await meetings.startRecording()
+  let flush = () => {}
+  captions.stop.mockImplementation(() => new Promise((resolve) => (flush = () => resolve(null))))
+  const stopping = meetings.stopRecording()
+  captions.stop.mockResolvedValueOnce(null)
+  const reset = meetings.forceReset()
+  await Promise.resolve()
+  captions.say('noch ein Wort')
+  flush()
+  await Promise.all([stopping, reset])
+  expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: '[00:00] noch ein Wort' })
+  expect(meetings.getState()).toBe('idle')
+})
+
+test('sound that could be written outlives a failing disk, and the lines go on', async () => {
+  const { sessionId } = await meetings.startRecording()
+  const path = meetingAudioFilePathSync(sessionId)
+  hear(3)
+  captions.say('weiter')
+  // What would make the file complete can't be done: its place is taken by a folder.
+  mkdirSync(path)
+  writeFileSync(`${path}/in the way`, '')
+  await meetings.stopRecording()
+  expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: '[00:00] weiter' })
+  expect(soundOf(`${path}.part`).subarray(-1920)).toEqual(pcm(3))
+  rmSync(path, { recursive: true })
+})
+
+test('lines are stored while a meeting runs, and what a killed program leaves is closed at the next start', async () => {
+  vi.useFakeTimers()
+  const { sessionId } = await meetings.startRecording()
+  captions.say('vor dem Absturz')
+  hear(5)
+  vi.advanceTimersByTime(15_000)
+  vi.useRealTimers()
+  const path = meetingAudioFilePathSync(sessionId)
+  const next = new MeetingModeService({ captions: () => new Captions() })
+  getDatabase().insert(meetingSessions).values({ id: 'elsewhere', startedAt: 1, createdAt: 1, updatedAt: 1 }).run()
+  expect([next.recoverInterruptedSessions(), next.recoverInterruptedSessions()]).toEqual([1, 0])
+  expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: '[00:00] vor dem Absturz' })
+  expect(getSession('elsewhere').status).toBe('recording')
+  expect([existsSync(path), soundOf(`${path}.part`).subarray(-1920).equals(pcm(5))]).toEqual([false, true])
+})
+
+test('another account’s database never opens before the lines of a running meeting are stored', async () => {
+  const { sessionId } = await meetings.startRecording()
+  captions.say('gerade gesagt')
+  openForUser('someone')
+  closeCurrent()
+  openLocal()
+  const [row] = getDatabase().select().from(meetingSessions).where(eq(meetingSessions.id, sessionId)).all()
+  expect(row?.rawTranscript).toBe('[00:00] gerade gesagt')
+})

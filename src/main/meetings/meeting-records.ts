@@ -1,0 +1,154 @@
+import { asc, count, desc, eq } from 'drizzle-orm'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { MeetingDocument } from '../../shared/meetings/documents.ts'
+import type { MeetingMemo, MeetingSessionDetail, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
+import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
+import { meetingTranscripts, type TranscriptRevision } from './transcript-store.ts'
+
+export type MeetingRow = typeof meetingSessions.$inferSelect
+
+const log = getLogger('MeetingModeService')
+
+export function getSessions(page: number, pageSize: number): MeetingSessionListPage {
+  const database = getDatabase()
+  const memoCount = database.$count(meetingMemos, eq(meetingMemos.sessionId, meetingSessions.id))
+  const { id, title, status, startedAt, endedAt, durationMs } = meetingSessions
+  const sessions = database
+    .select({ id, title, status, startedAt, endedAt, durationMs, memoCount })
+    .from(meetingSessions)
+    .orderBy(desc(meetingSessions.createdAt), desc(meetingSessions.id))
+    .limit(pageSize)
+    .offset((page - 1) * pageSize)
+    .all()
+  const total = database.select({ total: count() }).from(meetingSessions).get()?.total ?? 0
+  return { sessions, total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
+}
+
+export function findMeeting(id: string): MeetingRow | undefined {
+  return getDatabase().select().from(meetingSessions).where(eq(meetingSessions.id, id)).get()
+}
+
+export function meetingOrThrow(id: string): MeetingRow {
+  const meeting = findMeeting(id)
+  if (!meeting) throw noMeeting(id)
+  return meeting
+}
+
+export function getSession(id: string): MeetingSessionDetail {
+  const detail = loadSessionDetail(id)
+  if (!detail) throw noMeeting(id)
+  return detail
+}
+
+export function loadSessionDetail(id: string): MeetingSessionDetail | null {
+  const meeting = findMeeting(id)
+  if (!meeting) return null
+  const { minutesJson, sttLatencyMs: _, llmLatencyMs: __, createdAt: ___, updatedAt: ____, ...shown } = meeting
+  const memos = memosOf(id)
+  return {
+    ...shown,
+    minutes: parseMinutes(id, minutesJson),
+    memoCount: memos.length,
+    memos,
+    documents: getDocuments(id),
+  }
+}
+
+export function memosOf(meetingId: string): MeetingMemo[] {
+  const { id, sessionId, content, timestampMs, createdAt } = meetingMemos
+  return getDatabase()
+    .select({ id, sessionId, content, timestampMs, createdAt })
+    .from(meetingMemos)
+    .where(eq(sessionId, meetingId))
+    .orderBy(asc(timestampMs), asc(createdAt))
+    .all()
+}
+
+export function updateTitle(id: string, title: string): void {
+  const { changes } = getDatabase()
+    .update(meetingSessions)
+    .set({ title, updatedAt: Date.now() })
+    .where(eq(meetingSessions.id, id))
+    .run()
+  if (changes === 0) throw noMeeting(id)
+  syncQueue.pushOne('meetings', id)
+}
+
+/** The user's own text always wins. */
+export function updateTranscript(id: string, editedTranscript: string): void {
+  if (meetingTranscripts.writeEdited(id, editedTranscript) === 'not-found') throw noMeeting(id)
+  log.info(`전사 수정 저장: sessionId=${id}`)
+}
+
+export function readTranscript(id: string): TranscriptRevision {
+  const transcript = meetingTranscripts.read(id)
+  if (!transcript) throw rewrittenMeetingGone(id)
+  return transcript
+}
+
+/** A model's text is refused when someone changed the transcript while the model worked. */
+export function writeRewrite(id: string, text: string, base: TranscriptRevision, failureCode: number): void {
+  const result = meetingTranscripts.writeEdited(id, text, base.revision)
+  if (result === 'not-found') throw rewrittenMeetingGone(id)
+  if (result === 'conflict') {
+    throw new VyraError(failureCode, '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.')
+  }
+}
+
+export function getDocuments(meetingId: string): MeetingDocument[] {
+  return getDatabase()
+    .select()
+    .from(meetingDocuments)
+    .where(eq(meetingDocuments.sessionId, meetingId))
+    .orderBy(asc(meetingDocuments.createdAt), asc(meetingDocuments.id))
+    .all()
+}
+
+export function getDocument(id: string): MeetingDocument {
+  const document = getDatabase().select().from(meetingDocuments).where(eq(meetingDocuments.id, id)).get()
+  if (!document) throw noDocument(id)
+  return document
+}
+
+export function updateDocument(id: string, content: string): void {
+  const { changes } = getDatabase()
+    .update(meetingDocuments)
+    .set({ content, updatedAt: Date.now() })
+    .where(eq(meetingDocuments.id, id))
+    .run()
+  if (changes === 0) throw noDocument(id)
+  syncQueue.pushOne('meeting_documents', id)
+  log.info(`문서 수정: docId=${id}`)
+}
+
+export function deleteDocument(id: string): void {
+  const { changes } = getDatabase().delete(meetingDocuments).where(eq(meetingDocuments.id, id)).run()
+  if (changes === 0) throw noDocument(id)
+  syncQueue.pushDelete('meeting_documents', id)
+  log.info(`문서 삭제: docId=${id}`)
+}
+
+function parseMinutes(meetingId: string, json: string | null): unknown {
+  if (!json) return null
+  try {
+    return JSON.parse(json)
+  } catch {
+    log.warn(`회의록 JSON 파싱 실패: sessionId=${meetingId}`)
+    return null
+  }
+}
+
+function noMeeting(id: string): VyraError {
+  return new VyraError(ErrorCode.MeetingSessionNotFound, `세션을 찾을 수 없습니다: ${id}`)
+}
+
+function rewrittenMeetingGone(id: string): VyraError {
+  return new VyraError(ErrorCode.MeetingSessionNotFound, `세션 없음: ${id}`)
+}
+
+function noDocument(id: string): VyraError {
+  return new VyraError(ErrorCode.MeetingDocumentNotFound, `문서를 찾을 수 없습니다: ${id}`)
+}

@@ -1,0 +1,52 @@
+import { eq } from 'drizzle-orm'
+import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
+import { getDatabase } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import { meetingSessions } from '../data/tables.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { INTERRUPTED_MESSAGE } from './interrupted-recordings.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
+import type { MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+
+const TRANSCRIPTION_FAILED_MESSAGE = 'Transcription failed during recording'
+
+const log = getLogger('MeetingModeService')
+
+type MeetingChanges = Partial<typeof meetingSessions.$inferInsert>
+
+export function insertRecordingMeeting(id: string, startedAt: number): void {
+  getDatabase()
+    .insert(meetingSessions)
+    .values({ id, status: 'recording', startedAt, createdAt: startedAt, updatedAt: startedAt })
+    .run()
+}
+
+export function updateMeeting(id: string, changes: MeetingChanges): void {
+  getDatabase()
+    .update(meetingSessions)
+    .set({ ...changes, updatedAt: Date.now() })
+    .where(eq(meetingSessions.id, id))
+    .run()
+}
+
+/** A recording without a word is a failure only when something kept the words from being recognised. */
+export function saveRecordedMeeting(
+  { id, startedAt, endedAt, durationMs, segments, audioSavedToDisk, pcmByteLength }: MeetingRecordingSnapshot,
+  { isInterrupted, hadCaptionFailures }: { isInterrupted: boolean; hadCaptionFailures: boolean },
+): void {
+  const rawTranscript = buildTranscriptFromSegments(segments, startedAt)
+  const hasFailed = !rawTranscript.trim() && (isInterrupted || hadCaptionFailures)
+  updateMeeting(id, {
+    status: hasFailed ? 'error' : 'completed',
+    rawTranscript,
+    endedAt,
+    durationMs,
+    sttModel: configGet('sttModelId'),
+    ...(hasFailed && { errorMessage: isInterrupted ? INTERRUPTED_MESSAGE : TRANSCRIPTION_FAILED_MESSAGE }),
+  })
+  syncQueue.pushOne('meetings', id)
+  if (!audioSavedToDisk) return
+  syncQueue.pushOne('meeting_audio', id)
+  log.info(`회의 오디오 저장(디스크 스트리밍): ${meetingAudioFilePathSync(id)} (${pcmByteLength}B)`)
+}

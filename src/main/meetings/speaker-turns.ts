@@ -1,0 +1,53 @@
+import { openAsBlob, statSync } from 'node:fs'
+import { FormData } from 'undici'
+import { loopbackUrl } from '../../shared/loopback.ts'
+import type { DiarizationSegment } from '../../shared/meetings/transcript-lines.ts'
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
+import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
+import { patientFetch } from '../system/http-client.ts'
+
+const SIDECAR_BASE_PORT = 18_765
+const HEALTH_TIMEOUT_MS = 3000
+const DIARIZE_FLOOR_MS = 10 * 60_000
+/** An engine on the processor alone can be slower than the recording was. */
+const DIARIZE_MS_PER_AUDIO_SECOND = 3000
+
+export interface SpeakerTurns {
+  segments: DiarizationSegment[]
+  num_speakers: number
+}
+
+/** Has the speech engine listen through a recording for who speaks when. */
+export async function findSpeakerTurns(
+  audioPath: string,
+  accessToken: string,
+  numSpeakers: number | undefined,
+  onReady: () => void,
+): Promise<SpeakerTurns> {
+  const baseUrl = getLocalSTTService().sidecarBaseUrl ?? loopbackUrl(SIDECAR_BASE_PORT)
+  await assertIsEngine(baseUrl)
+  const form = new FormData()
+  // Read from the disk while it is sent: hours of sound never lie in memory.
+  form.append('audio', await openAsBlob(audioPath, { type: 'audio/wav' }), 'audio.wav')
+  form.append('hf_token', accessToken)
+  if (numSpeakers && numSpeakers > 0) form.append('num_speakers', String(Math.floor(numSpeakers)))
+  onReady()
+  const seconds = statSync(audioPath).size / PCM16_MONO_16K_BYTES_PER_SECOND
+  const reply = await patientFetch(`${baseUrl}/diarize`, {
+    method: 'POST',
+    body: form,
+    signal: AbortSignal.timeout(DIARIZE_FLOOR_MS + Math.ceil(seconds * DIARIZE_MS_PER_AUDIO_SECOND)),
+  })
+  if (!reply.ok) {
+    const { message } = (await reply.json()) as { message?: string }
+    throw new Error(message || `Diarization failed: ${reply.status}`)
+  }
+  return (await reply.json()) as SpeakerTurns
+}
+
+/** The recording and the user's access token go to nobody else who may listen on that port. */
+async function assertIsEngine(baseUrl: string): Promise<void> {
+  const reply = await patientFetch(`${baseUrl}/health`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
+  const health = reply.ok ? ((await reply.json()) as { status?: unknown } | null) : null
+  if (health?.status !== 'ok') throw new Error('The speech engine is not running')
+}

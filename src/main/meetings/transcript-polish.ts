@@ -1,0 +1,30 @@
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getTranscriptGlossaryService } from '../dictionary/transcript-glossary-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { meetingLlm } from './meeting-llm.ts'
+import { readTranscript, writeRewrite } from './meeting-records.ts'
+import { buildPolishTranscriptPrompt } from './polish-prompt.ts'
+import type { MeetingModel } from './transcript-condenser.ts'
+import { rewriteTranscriptInChunks } from './transcript-rewrite.ts'
+import { transcriptBase } from './transcript-store.ts'
+
+const log = getLogger('MeetingModeService')
+
+/** Lets the language model tidy what was said, with the user's own terms, into the edited transcript. */
+export async function polishTranscript(sessionId: string, model: MeetingModel = meetingLlm): Promise<string> {
+  const base = readTranscript(sessionId)
+  const transcript = transcriptBase(base)
+  const failureCode = ErrorCode.MeetingPolishFailed
+  if (!transcript) throw new VyraError(failureCode, '전사 텍스트가 없습니다')
+  const glossary = getTranscriptGlossaryService()
+  const corrected = glossary.correct(transcript)
+  if (corrected.corrections.length > 0) {
+    log.info(`전사 교열: 학습 어휘로 ${corrected.corrections.length}건 먼저 교정`)
+  }
+  const systemPrompt = buildPolishTranscriptPrompt(glossary.promptSection())
+  const rewritten = await rewriteTranscriptInChunks(model, corrected.text, { systemPrompt, failureCode })
+  const polished = glossary.correct(rewritten).text
+  writeRewrite(sessionId, polished, base, failureCode)
+  log.info(`Auto Polish 완료: sessionId=${sessionId}`)
+  return polished
+}
