@@ -28,7 +28,7 @@ export function initZaredMode(): void {
   shutdown.register({ name: 'zared-escape-hook', dispose: tryAcquireGlobalInputHook() })
   onPlainEscape(() => {
     // There it closes the picker, and what was just said isn't meant.
-    if (!historyPicker.isVisible() && !commandPicker.isVisible()) dictation.requestEscape()
+    if (!historyPicker.isMeant() && !commandPicker.isMeant()) dictation.requestEscape()
   })
 
   dictation.on('session-started', () => {

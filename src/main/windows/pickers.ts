@@ -9,6 +9,8 @@ export type PickerKind = 'history' | 'command'
 
 /** The page needs this long to fade out. */
 const FADE_MS = 150
+/** On a busy machine others hear the key that closed a picker only after that is gone. */
+const LATE_KEY_MS = 500
 const ROW_HEIGHT = 40
 /** Title and hint rows with the panel's insets and borders. */
 const FRAME_HEIGHT = 78
@@ -25,6 +27,7 @@ export function onPickerLost(listener: (kind: PickerKind) => void): void {
 
 function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
   let hideTimer: NodeJS.Timeout | undefined
+  let hidingSince = Number.NEGATIVE_INFINITY
   const popup = definePopup(() => ({ name: `${kind}-popup`, bounds: sizeFor(0) }), {
     onCreated: () => log.info(`The ${kind} picker was created`),
     onPageGone: () => reportLostPicker(kind),
@@ -35,6 +38,8 @@ function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
   })
   return {
     isVisible: popup.isVisible,
+    /** Whether a key that is heard now was meant for this picker. */
+    isMeant: () => popup.isVisible() || performance.now() - hidingSince < LATE_KEY_MS,
     show(items: number, sendItems: (popup: Popup) => void): void {
       clearTimeout(hideTimer)
       const window = popup.open()
@@ -45,6 +50,7 @@ function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
     },
     hide(): void {
       clearTimeout(hideTimer)
+      if (popup.isVisible()) hidingSince = performance.now()
       popup.send(`${kind}:hide`, {})
       hideTimer = popup.peek() && setTimeout(() => popup.peek()?.hide(), FADE_MS)
     },
