@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import type { EngineScript } from '../speech-engine/script.ts'
+import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { TIMING } from '../src/shared/constants.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { DICTATION_KEY, type Dictation, startDictation } from './support/dictation.ts'
@@ -15,7 +15,7 @@ const pictures = process.env.PICTURES
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-script-'))
 const scriptFile = join(folder, 'engine.json')
-const engine = (script: EngineScript) => writeFileSync(scriptFile, JSON.stringify(script))
+const engine = (script: EngineScript) => writeScript(scriptFile, script)
 
 let dictation: Dictation
 beforeAll(async () => {

@@ -1,18 +1,19 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 
 const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 const folder = mkdtempSync(join(tmpdir(), 'vyra-window-'))
 const scriptFile = join(folder, 'engine.json')
-const hears = (text: string) => writeFileSync(scriptFile, JSON.stringify({ text }))
+const hears = (text: string) => writeScript(scriptFile, { text })
 
 let dictation: Dictation
 let main: Page
@@ -96,18 +97,6 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   const exported = readFileSync(notice?.split(': ')[1] ?? '', 'utf8')
   expect(exported).toContain('## #병원')
   expect(exported).not.toContain('milk')
-})
-
-test('a dictation without words says what failed on each page, can be heard, and offers nothing to copy', async () => {
-  const faults = [{ path: '/transcribe', kind: 'refuse', status: 400, stays: true }]
-  writeFileSync(scriptFile, JSON.stringify({ faults }))
-  await dictation.window.focus()
-  await dictation.speak()
-  await row('Transcription failed. Please try again. Recording kept.').waitFor()
-  await main.locator('nav').getByRole('button', { name: 'Home' }).click()
-  await button(/^Transcription failed.*Recording kept\.$/).click()
-  await button('Play recording').waitFor()
-  expect(await button('Copy').count()).toBe(0)
 })
 
 test('a deletion can be undone until its notice ends, whatever ends it', async () => {

@@ -1,5 +1,5 @@
 /** Takes the local speech engine's place: the same command line and the same HTTP interface. */
-import { fstatSync } from 'node:fs'
+import { existsSync, fstatSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
@@ -106,7 +106,8 @@ const server = createServer(async (message, reply) => {
   const fault = takeFault(path)
   if (fault?.kind === 'crash') process.kill(process.pid, 'SIGKILL')
   if (fault?.kind === 'hang') return
-  if (fault?.kind === 'slow') await delay(fault.delayMs ?? 1_000)
+  if (fault?.until) while (!existsSync(fault.until)) await delay(10)
+  else if (fault?.kind === 'slow') await delay(fault.delayMs ?? 1_000)
   let answer: Answer
   const caller = new AbortController()
   reply.once('close', () => caller.abort())

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 
 /**
  * Steers the engine from outside: the JSON file that SPEECH_ENGINE_SCRIPT names. It is read at every
@@ -22,14 +22,21 @@ export interface Fault {
   path: string
   kind: 'crash' | 'hang' | 'refuse' | 'slow'
   stays?: boolean
-  /** For "slow". */
+  /** For "slow": for a time, or until a file of this path is there. */
   delayMs?: number
+  until?: string
   /** For "refuse". */
   status?: number
   body?: string
 }
 
 const file = process.env.SPEECH_ENGINE_SCRIPT
+
+/** In one step, since an engine that reads half a script takes it for none. */
+export function writeScript(path: string, script: EngineScript): void {
+  writeFileSync(`${path}.part`, JSON.stringify(script))
+  renameSync(`${path}.part`, path)
+}
 
 export function readScript(): EngineScript {
   if (!file) return {}
@@ -44,7 +51,7 @@ export function takeFault(path: string): Fault | undefined {
   const script = readScript()
   const fault = script.faults?.find((candidate) => candidate.path === path)
   if (file && fault && !fault.stays) {
-    writeFileSync(file, JSON.stringify({ ...script, faults: script.faults?.filter((other) => other !== fault) }))
+    writeScript(file, { ...script, faults: script.faults?.filter((other) => other !== fault) })
   }
   return fault
 }

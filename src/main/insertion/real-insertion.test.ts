@@ -156,8 +156,9 @@ describe('into a text field', () => {
   test('loses no key of a long text to an application that is busy', async () => {
     const pid = Number((await xdotool('getactivewindow', 'getwindowpid')).stdout)
     process.kill(pid, 'SIGSTOP')
-    setTimeout(() => process.kill(pid, 'SIGCONT'), 5000)
-    const text = LONG.slice(0, 1000)
+    setTimeout(() => process.kill(pid, 'SIGCONT'), 2000)
+    // Each change of the keys' characters keeps the window manager busy, which the next test would wait for.
+    const text = LONG.slice(0, 150) + 'abc '.repeat(100)
     await service.insertText(text, 'keyboard')
     await until('all of it', async () => (await value()).length === text.length || undefined)
     expect(await value()).toBe(text)

@@ -47,14 +47,23 @@ test('a password follows no redirect to another server', async () => {
 })
 
 test('a server that never answers is given up', async () => {
-  const soon = AbortSignal.timeout.bind(AbortSignal, 30)
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation(soon)
+  // The time is up only once the server has the question: the next test's must not meet this one's plan.
+  const arrival = (path: string) => expect.poll(() => server.requests.at(-1)).toMatchObject({ path, outcome: 'open' })
+  const limit = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal)
   server.plan('/api/auth/login', { hang: true })
-  expect(await ask('onlineAuth:login', account)).toMatchObject({ error: { code: ErrorCode.LLMServerUnreachable } })
+  const login = ask('onlineAuth:login', account)
+  await arrival('/api/auth/login')
+  limit.abort()
+  expect(await login).toMatchObject({ error: { code: ErrorCode.LLMServerUnreachable } })
   vi.restoreAllMocks()
 
   server.plan('/api/llm/generate', { hang: true })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const late = getOnlineLLMService().processText('a', 'refine', undefined, undefined, { timeoutMs: 30 })
+  await arrival('/api/llm/generate')
+  vi.advanceTimersByTime(30)
+  vi.useRealTimers()
   await expect(late).rejects.toMatchObject({ code: ErrorCode.LLMProcessingTimeout })
 })
 

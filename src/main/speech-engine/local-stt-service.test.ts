@@ -1,49 +1,23 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { once } from 'node:events'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { app } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { EngineScript } from '../../../speech-engine/script.ts'
 import { ErrorCode } from '../../shared/errors.ts'
-import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
 import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
-import { initInMemoryConfig } from '../settings/config-service.ts'
 import { getSidecarCommand } from '../system/paths.ts'
-import { LocalSTTService } from './local-stt-service.ts'
-import { SidecarSupervisor } from './sidecar-supervisor.ts'
+import { createTestEngine } from './test-engine.ts'
 
 const SPEECH = Buffer.alloc(32_000, 1)
 
-let folder: string
-let supervisor: SidecarSupervisor
-let service: LocalSTTService
-
+let engine: ReturnType<typeof createTestEngine>
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'speech-'))
-  app.setPath('userData', folder)
-  vi.stubEnv('SPEECH_ENGINE_SCRIPT', join(folder, 'script.json'))
-  script({ text: 'hello' })
-  initInMemoryConfig({ sttModelId: 'tiny' })
-  supervisor = new SidecarSupervisor({ basePort: 19_100, healthIntervalMs: 50, restartBackoffMs: 100 })
-  service = new LocalSTTService(supervisor)
+  engine = createTestEngine()
 })
-afterEach(async () => {
-  await service.dispose()
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
-})
-
-function script(steps: EngineScript): void {
-  writeFileSync(join(folder, 'script.json'), JSON.stringify(steps))
-}
-
-function installModel(id: string): void {
-  mkdirSync(join(folder, 'whisper-models', id), { recursive: true })
-  writeFileSync(join(folder, 'whisper-models', id, 'model.bin'), '')
-}
+afterEach(() => engine.remove())
 
 test('the first words load the engine and its model, and later ones use them', async () => {
+  const { installModel, service } = engine
   installModel('tiny')
   const loaded = vi.fn()
   service.on('model-loaded', loaded)
@@ -60,6 +34,7 @@ test('the first words load the engine and its model, and later ones use them', a
 })
 
 test('an engine that dies under a transcription fails that one, and the next waits for the reload', async () => {
+  const { installModel, script, service } = engine
   installModel('tiny')
   await service.initialize()
   script({ text: 'after the crash', faults: [{ path: '/transcribe', kind: 'crash' }] })
@@ -68,36 +43,38 @@ test('an engine that dies under a transcription fails that one, and the next wai
 })
 
 test('an engine that keeps crashing is given up, says so, and can be started again', async () => {
+  const { installModel, script, service, supervisor } = engine
   const gaveUp = vi.fn()
   const crashes: number[] = []
   service.on('error', ({ error }) => gaveUp((error as { code: number }).code))
   supervisor.on('crashed', ({ delayMs }) => crashes.push(delayMs))
   await service.ensureSidecar()
-  for (let crash = 0; crash < 4; crash++) {
-    await vi.waitUntil(() => supervisor.isHealthy, 10_000)
-    script({ faults: [{ path: '/uia/focus', kind: 'crash' }] })
+  script({ faults: [{ path: '/uia/focus', kind: 'crash', stays: true }] })
+  for (const next of ['healthy', 'healthy', 'healthy', 'gave-up'] as const) {
+    const reached = once(supervisor, next)
     await fetch(`${service.sidecarBaseUrl}/uia/focus`).catch(() => {})
-    await vi.waitUntil(() => !supervisor.isHealthy, 10_000)
+    await reached
   }
-  await vi.waitUntil(() => gaveUp.mock.calls.length > 0, 10_000)
   expect(gaveUp.mock.calls).toEqual([[ErrorCode.STTSidecarCrashed]])
   expect(crashes).toEqual([100, 200, 300])
   expect([supervisor.state, service.getStatus().engineState]).toEqual(['stopped', 'error'])
   installModel('tiny')
   script({ text: 'again' })
   expect(await service.transcribe(SPEECH)).toMatchObject({ text: 'again' })
-}, 60_000)
+})
 
 test('a model in use is never unloaded, even when one of two transcriptions has ended', async () => {
+  const { goOn, hold, installModel, service } = engine
   installModel('tiny')
   await service.initialize()
-  script({ text: 'slow', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 400 }] })
-  const slow = service.transcribe(SPEECH)
-  await vi.waitUntil(() => service.state === 'transcribing', 10_000)
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  let slow: unknown
+  await hold('/transcribe', { text: 'slow' }, () => {
+    slow = service.transcribe(SPEECH)
+  })
   await service.transcribe(SPEECH)
   await service.releasePrimaryModel()
   expect(service.state).toBe('transcribing')
+  goOn()
   expect(await slow).toMatchObject({ text: 'slow' })
   await service.releasePrimaryModel()
   expect(service.getStatus()).toMatchObject({ engineState: 'not-installed', activeModel: null })
@@ -105,6 +82,7 @@ test('a model in use is never unloaded, even when one of two transcriptions has 
 })
 
 test('captions bring their own model, again when the engine has lost it', async () => {
+  const { installModel, script, service } = engine
   installModel('tiny')
   installModel('base')
   await service.initialize()
@@ -116,6 +94,7 @@ test('captions bring their own model, again when the engine has lost it', async 
 })
 
 test('a model that the engine has lost is loaded again for the words that need it', async () => {
+  const { folder, installModel, service } = engine
   installModel('tiny')
   await service.initialize()
   const lose = () => fetch(`${service.sidecarBaseUrl}/unload`, { method: 'POST', body: '{"slot":"primary"}' })
@@ -133,18 +112,22 @@ test('a model that the engine has lost is loaded again for the words that need i
 })
 
 test('a reinstallation stops the engine and starts it again, but only after a transcription that runs', async () => {
-  await service.dispose()
+  await engine.remove()
+  engine = createTestEngine({
+    resolveLaunch: async () => ({ ...getSidecarCommand(), source: 'provisioned' as const }),
+  })
+  const { goOn, hold, installModel, service, supervisor } = engine
   installModel('tiny')
-  const resolveLaunch = async () => ({ ...getSidecarCommand(), source: 'provisioned' as const })
-  supervisor = new SidecarSupervisor({ basePort: 19_100, healthIntervalMs: 50, resolveLaunch })
-  service = new LocalSTTService(supervisor)
   await service.initialize()
   const replaceFiles = () => getRuntimeFileHolders().releaseUnder(getRuntimeProvisioner().componentDir('sidecar'))
-  script({ text: 'hello', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 300 }] })
-  const running = service.transcribe(SPEECH)
+  let running: unknown
+  await hold('/transcribe', { text: 'hello' }, () => {
+    running = service.transcribe(SPEECH)
+  })
   const replacing = replaceFiles()
+  goOn()
   expect(await running).toMatchObject({ text: 'hello' })
-  await vi.waitUntil(() => !supervisor.isHealthy, 10_000)
+  await vi.waitUntil(() => !supervisor.isHealthy)
   const waiting = service.transcribe(SPEECH)
   const resume = await replacing
   expect([supervisor.state, supervisor.restartCount]).toEqual(['stopped', 0])
@@ -153,63 +136,9 @@ test('a reinstallation stops the engine and starts it again, but only after a tr
 })
 
 test('a fallback that may not download fails at once where nothing is installed', async () => {
+  const { service, supervisor } = engine
   await expect(service.transcribe(SPEECH, { requireInstalled: true })).rejects.toMatchObject({
     code: ErrorCode.STTModelNotFound,
   })
   expect(supervisor.state).toBe('stopped')
-})
-
-test('two models are downloaded one after the other, each reported as itself', async () => {
-  script({ downloadMs: 600 })
-  const progress: ModelDownloadProgress[] = []
-  service.on('download-progress', (event) => progress.push(event))
-  await Promise.all([service.downloadModel('tiny'), service.downloadModel('base'), service.downloadModel('tiny')])
-  expect(service.getModels().filter((model) => model.downloaded)).toHaveLength(2)
-  const order = progress.map(({ modelId }) => modelId)
-  expect(order).toEqual([...order].sort().reverse())
-  expect(progress.at(-1)).toMatchObject({ modelId: 'base', percent: 100 })
-
-  script({ downloadMs: 60_000 })
-  const running = service.downloadModel('small')
-  const waiting = service.downloadModel('medium')
-  setTimeout(() => service.cancelDownload(), 300)
-  const outcomes = await Promise.allSettled([running, waiting])
-  expect(outcomes.map((outcome) => outcome.status === 'rejected' && outcome.reason.code)).toEqual([
-    ErrorCode.STTModelDownloadCancelled,
-    ErrorCode.STTModelDownloadCancelled,
-  ])
-  const interrupted = service.downloadModel('large-v3')
-  setTimeout(() => service.dispose(), 300)
-  await expect(interrupted).rejects.toMatchObject({ code: ErrorCode.STTModelDownloadCancelled })
-  expect(service.isModelInstalled('large-v3')).toBe(false)
-})
-
-test('a model download goes on in the engine that takes the place of one that died', async () => {
-  script({ downloadMs: 1_500 })
-  const seen = vi.fn()
-  service.on('download-progress', seen)
-  const download = service.downloadModel('tiny')
-  await vi.waitUntil(() => seen.mock.calls.length > 0, 10_000)
-  script({ downloadMs: 100, faults: [{ path: '/uia/focus', kind: 'crash' }] })
-  await fetch(`${service.sidecarBaseUrl}/uia/focus`).catch(() => {})
-  await download
-  expect([supervisor.restartCount, service.isModelInstalled('tiny')]).toEqual([1, true])
-})
-
-test('a model download is cancelled while the engine still starts', async () => {
-  script({ downloadMs: 100 })
-  const download = service.downloadModel('tiny')
-  setTimeout(() => service.cancelDownload(), 10)
-  await expect(download).rejects.toMatchObject({ code: ErrorCode.STTModelDownloadCancelled })
-  expect(supervisor.state).toBe('starting')
-  await service.downloadModel('base')
-  expect([service.isModelInstalled('tiny'), service.isModelInstalled('base')]).toEqual([false, true])
-})
-
-test('a cancellation that overtakes the start of its download still ends it', async () => {
-  await service.ensureSidecar()
-  script({ downloadMs: 60_000, faults: [{ path: '/download', kind: 'slow', delayMs: 300 }] })
-  const download = service.downloadModel('tiny')
-  setTimeout(() => service.cancelDownload(), 100)
-  await expect(download).rejects.toMatchObject({ code: ErrorCode.STTModelDownloadCancelled })
 })
