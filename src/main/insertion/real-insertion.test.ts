@@ -127,7 +127,9 @@ describe('into a text field', () => {
 
   test('types the text when the clipboard’s owner doesn’t answer, and leaves it its clipboard', async () => {
     const owner = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_OWNER], { stdio: 'ignore' })
-    onTestFinished(() => void end(owner))
+    onTestFinished(async () => {
+      await end(owner)
+    })
     const copied = () => run('xclip', ['-selection', 'clipboard', '-o']).then(({ stdout }) => stdout)
     await until('the copy', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
     owner.kill('SIGSTOP')
