@@ -34,3 +34,19 @@ export interface SyncRunSummary {
   pushed: number
   errors: string[]
 }
+
+const PARENTS: Partial<Record<SyncEntity, SyncEntity>> = {
+  meeting_memos: 'meetings',
+  meeting_documents: 'meetings',
+  memo_tags: 'history',
+  history_audio: 'history',
+  meeting_audio: 'meetings',
+}
+
+export function parentOf(entity: SyncEntity): SyncEntity | null {
+  return PARENTS[entity] ?? null
+}
+
+export function isSyncEntity(value: unknown): value is SyncEntity {
+  return SYNC_ENTITIES.includes(value as SyncEntity)
+}

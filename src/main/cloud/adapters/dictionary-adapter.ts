@@ -1,0 +1,140 @@
+import { and, eq, ne } from 'drizzle-orm'
+import { DICTIONARY_CATEGORIES } from '../../../shared/dictionary/types.ts'
+import { getDatabase } from '../../data/database.ts'
+import { dictionary } from '../../data/tables.ts'
+import { fetchAgain } from '../deferred-rows.ts'
+import { dropEntry, pendingOp } from '../outbox.ts'
+import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
+import type { RemoteRow } from '../sync-remote.ts'
+import type { SyncContext, TableAdapter } from '../sync-types.ts'
+import { deleteRow, readRows } from './local-rows.ts'
+import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
+import { int, iso, isUuid, ms, nullableIso, oneOf, str } from './values.ts'
+
+const ALREADY_THERE = '23505'
+
+type Term = typeof dictionary.$inferSelect
+
+export const dictionaryAdapter: TableAdapter = {
+  entity: 'dictionary',
+  pull: {},
+  listLocalVersions: () =>
+    getDatabase().select({ id: dictionary.id, updatedAt: dictionary.updatedAt }).from(dictionary).all(),
+  async push(context, ids) {
+    const payloads = readRows(dictionary, ids).map((term) => ({ id: term.id, row: toRemote(term, context.userId) }))
+    const outcomes = await upsertIsolated(context, 'dictionary', payloads, (id, error) =>
+      error.code === ALREADY_THERE ? adoptRemoteTerm(context, id, error) : Promise.resolve(error),
+    )
+    return [...outcomes, ...missingAsDone(ids, payloads)]
+  },
+  pushDeletes: (context, ids) => deleteRemote(context, 'dictionary', ids),
+  applyRemote(row) {
+    const { id } = row
+    const word = str(row.word)
+    if (!isUuid(id) || word === null) return false
+    const category = oneOf(row.category, DICTIONARY_CATEGORIES) ?? 'user'
+    const updatedAt = ms(row.updated_at, Date.now())
+    const values = {
+      word,
+      pronunciation: str(row.pronunciation),
+      category,
+      usageCount: int(row.usage_count) ?? 0,
+      lastUsedAt: ms(row.last_used_at, null),
+      updatedAt,
+    }
+    getDatabase().transaction((database) => {
+      const isTwin = and(eq(dictionary.word, word), eq(dictionary.category, category), ne(dictionary.id, id))
+      for (const twin of database.select({ id: dictionary.id }).from(dictionary).where(isTwin).all()) giveUp(twin.id)
+      database
+        .insert(dictionary)
+        .values({ id, ...values, createdAt: ms(row.created_at, updatedAt) })
+        .onConflictDoUpdate({ target: dictionary.id, set: values })
+        .run()
+    })
+    return true
+  },
+  deleteLocal: (id) => deleteRow(dictionary, id),
+}
+
+/**
+ * Removes a local term whose word belongs to another term on the server. A term that was only renamed to that
+ * word may still stand there under its old one, and comes back with the next pull.
+ */
+function giveUp(id: string): void {
+  deleteRow(dictionary, id)
+  if (pendingOp('dictionary', id) !== 'upsert') return
+  dropEntry('dictionary', id)
+  fetchAgain('dictionary', id)
+}
+
+/**
+ * The server keeps one term for a word in any case. Where another device has added it already, that term
+ * takes the local one's place.
+ */
+async function adoptRemoteTerm(
+  context: SyncContext,
+  localId: string,
+  refusal: SyncRemoteError,
+): Promise<SyncRemoteError | null> {
+  const { remote, userId } = context
+  const [local] = readRows(dictionary, [localId])
+  if (!local) return null
+  const word = local.word.trim()
+  let found: RemoteRow[] = []
+  const lookUpFailure = await outcomeOf(async () => {
+    found = await remote.selectWhere('dictionary', userId, [
+      { column: 'word', op: 'ilike', value: word },
+      { column: 'category', op: 'eq', value: local.category },
+    ])
+  })
+  assertCurrent(context)
+  if (lookUpFailure) return lookUpFailure
+  // The server's filter takes an asterisk for a wildcard.
+  const isSameWord = (row: RemoteRow) => str(row.word)?.trim().toLowerCase() === word.toLowerCase()
+  const twin = found.find((row) => isUuid(row.id) && row.id !== localId && isSameWord(row))
+  if (!twin) return refusal
+  const twinId = String(twin.id)
+
+  // The user deleted that term and added the word anew; the deletion must not take the new one with it.
+  if (pendingOp('dictionary', twinId) === 'delete') {
+    const failure =
+      (await outcomeOf(() => remote.deleteByIds('dictionary', userId, [twinId]))) ??
+      (await outcomeOf(() => remote.upsert('dictionary', [toRemote(local, userId)])))
+    assertCurrent(context)
+    return failure
+  }
+
+  // That term has another word here by now, which is still to be sent.
+  if (pendingOp('dictionary', twinId)) return new SyncRemoteError(refusal.message, refusal.code, true)
+
+  const [current] = readRows(dictionary, [localId])
+  if (current?.word !== local.word || current.category !== local.category) return refusal
+  giveUp(localId)
+  await dictionaryAdapter.applyRemote(twin, context)
+  const [adopted] = readRows(dictionary, [twinId])
+  if (adopted && current.usageCount > adopted.usageCount) {
+    const counted = {
+      ...adopted,
+      usageCount: current.usageCount,
+      lastUsedAt: current.lastUsedAt ?? adopted.lastUsedAt,
+      updatedAt: Date.now(),
+    }
+    getDatabase().update(dictionary).set(counted).where(eq(dictionary.id, twinId)).run()
+    // A count that is lost on the way goes up with the term's next change.
+    await outcomeOf(() => remote.upsert('dictionary', [toRemote(counted, userId)]))
+  }
+  return null
+}
+
+function toRemote(term: Term, userId: string): RemoteRow {
+  return {
+    id: term.id,
+    user_id: userId,
+    word: term.word,
+    pronunciation: term.pronunciation,
+    category: term.category,
+    usage_count: Math.round(term.usageCount),
+    last_used_at: nullableIso(term.lastUsedAt),
+    created_at: iso(term.createdAt),
+  }
+}

@@ -1,0 +1,109 @@
+import { eq } from 'drizzle-orm'
+import { getDatabase } from '../../data/database.ts'
+import { getSyncState } from '../../data/sync-state.ts'
+import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
+import { meetingAudioPath, purgeRemoteAudio, removeMeetingAudio } from '../audio-sync.ts'
+import type { RemoteRow } from '../sync-remote.ts'
+import type { TableAdapter } from '../sync-types.ts'
+import { pushMeetingSegments } from '../transcript-sync.ts'
+import { readRows } from './local-rows.ts'
+import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
+import { int, iso, isUuid, ms, nullableIso, oneOf, parseJsonOrNull, str } from './values.ts'
+
+const MEETING_STATUSES = ['recording', 'processing', 'completed', 'error'] as const
+
+export const meetingsAdapter: TableAdapter = {
+  entity: 'meetings',
+  pull: {},
+  listLocalVersions: () =>
+    getDatabase()
+      .select({ id: meetingSessions.id, updatedAt: meetingSessions.updatedAt })
+      .from(meetingSessions)
+      .all(),
+  async push(context, ids) {
+    const meetings = readRows(meetingSessions, ids)
+    const payloads = meetings.map((meeting) => ({ id: meeting.id, row: toRemote(meeting, context.userId) }))
+    const outcomes = await upsertIsolated(context, 'meetings', payloads)
+    for (const outcome of outcomes) {
+      const meeting = meetings.find(({ id }) => id === outcome.id)
+      if (meeting && !outcome.error) outcome.error = await outcomeOf(() => pushMeetingSegments(context, meeting))
+    }
+    return [...outcomes, ...missingAsDone(ids, payloads)]
+  },
+  async pushDeletes(context, ids) {
+    await purgeRemoteAudio(context, 'meeting_id', ids)
+    return deleteRemote(context, 'meetings', ids)
+  },
+  applyRemote(row) {
+    const { id } = row
+    const status = oneOf(row.status, MEETING_STATUSES)
+    if (!isUuid(id) || !status) return false
+    const updatedAt = ms(row.updated_at, Date.now())
+    const minutes = row.minutes_json ?? null
+    const progress = {
+      status,
+      rawTranscript: str(row.raw_transcript),
+      endedAt: ms(row.ended_at, null),
+      durationMs: int(row.duration_ms),
+    }
+    const values = {
+      title: str(row.title),
+      startedAt: ms(row.started_at, updatedAt),
+      editedTranscript: str(row.edited_transcript),
+      minutesMarkdown: str(row.minutes_markdown),
+      minutesJson: minutes === null ? null : JSON.stringify(minutes),
+      sttModel: str(row.stt_model),
+      llmModel: str(row.llm_model),
+      sttLatencyMs: int(row.stt_latency_ms),
+      llmLatencyMs: int(row.llm_latency_ms),
+      errorMessage: str(row.error_message),
+      updatedAt,
+    }
+    getDatabase()
+      .insert(meetingSessions)
+      .values({ id, ...values, ...progress, createdAt: ms(row.created_at, updatedAt) })
+      .onConflictDoUpdate({
+        target: meetingSessions.id,
+        set: isRecordedHere(id) ? values : { ...values, ...progress },
+      })
+      .run()
+    return true
+  },
+  deleteLocal(id) {
+    const isRecording = isRecordedHere(id)
+    const deleted = getDatabase().transaction((database) => {
+      database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
+      database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
+      return database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes > 0
+    })
+    if (deleted && !isRecording) removeMeetingAudio(meetingAudioPath(id))
+    return deleted
+  },
+}
+
+/** From the start of a recording on this device until its final transcript is saved. */
+function isRecordedHere(meetingId: string): boolean {
+  return getSyncState(`meeting:local-recording:${meetingId}`) === '1'
+}
+
+function toRemote(meeting: typeof meetingSessions.$inferSelect, userId: string): RemoteRow {
+  return {
+    id: meeting.id,
+    user_id: userId,
+    title: meeting.title,
+    status: meeting.status,
+    started_at: iso(meeting.startedAt),
+    ended_at: nullableIso(meeting.endedAt),
+    duration_ms: int(meeting.durationMs),
+    raw_transcript: meeting.rawTranscript,
+    edited_transcript: meeting.editedTranscript,
+    minutes_markdown: meeting.minutesMarkdown,
+    minutes_json: parseJsonOrNull(meeting.minutesJson),
+    stt_model: meeting.sttModel,
+    llm_model: meeting.llmModel,
+    stt_latency_ms: int(meeting.sttLatencyMs),
+    llm_latency_ms: int(meeting.llmLatencyMs),
+    error_message: meeting.errorMessage,
+    created_at: iso(meeting.createdAt),
+  }
+}

@@ -1,0 +1,113 @@
+import type { DictationTemplate, TemplateField } from '../../../shared/dictation/templates.ts'
+import { isRecord } from '../../../shared/is-record.ts'
+import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
+import { SyncRemoteError } from '../sync-errors.ts'
+import type { RemoteRow } from '../sync-remote.ts'
+import type { PushOutcome, TableAdapter } from '../sync-types.ts'
+import { type MeetingDocumentTemplate, meetingTemplates } from './meeting-templates.ts'
+import { outcomeOf } from './upload.ts'
+import { isUuid, ms, num, str } from './values.ts'
+
+type LocalTemplate =
+  | { kind: 'dictation'; template: DictationTemplate }
+  | { kind: 'meeting_document'; template: MeetingDocumentTemplate }
+
+const NOT_FOUND = 'P0002'
+
+export const userTemplatesAdapter: TableAdapter = {
+  entity: 'user_templates',
+  pull: { filters: [{ column: 'is_builtin', op: 'eq', value: false }] },
+  listLocalVersions: () => ownTemplates().map(({ template: { id, updatedAt } }) => ({ id, updatedAt })),
+  async push({ remote }, ids) {
+    const outcomes: PushOutcome[] = []
+    for (const id of ids) {
+      const local = ownTemplates().find(({ template }) => template.id === id)
+      const error = local && (await outcomeOf(() => remote.rpc('sync_upsert_user_template_v1', toParameters(local))))
+      // The id belongs to another account, which no later try changes.
+      const isForeign = error?.code === NOT_FOUND
+      outcomes.push({ id, error: isForeign ? new SyncRemoteError(error.message, error.code, false) : (error ?? null) })
+    }
+    return outcomes
+  },
+  async pushDeletes({ remote }, ids) {
+    const outcomes: PushOutcome[] = []
+    for (const id of ids) {
+      const isKnown = isUuid(id)
+      const error = isKnown ? await outcomeOf(() => remote.rpc('sync_delete_user_template_v1', { p_id: id })) : null
+      outcomes.push({ id, error })
+    }
+    return outcomes
+  },
+  applyRemote(row) {
+    const { id } = row
+    const name = str(row.name)
+    if (!isUuid(id) || name === null || row.is_builtin === true) return false
+    const updatedAt = ms(row.updated_at, Date.now())
+    const common = {
+      id,
+      name,
+      description: str(row.description) ?? '',
+      isBuiltin: false,
+      createdAt: ms(row.created_at, updatedAt),
+      updatedAt,
+    }
+    if (row.template_kind === 'dictation') {
+      const fields = parseFields(row.fields)
+      const outputFormat = str(row.output_format)
+      if (!fields || outputFormat === null) return false
+      getDictationTemplateService().applyRemote({ ...common, fields, outputFormat })
+      return true
+    }
+    const systemPrompt = str(row.system_prompt)
+    if (row.template_kind !== 'meeting_document' || systemPrompt === null) return false
+    meetingTemplates().applyRemote({ ...common, templateType: 'custom', systemPrompt })
+    return true
+  },
+  deleteLocal(id) {
+    const removed = [getDictationTemplateService().removeRemote(id), meetingTemplates().removeRemote(id)]
+    return removed.includes(true)
+  },
+}
+
+function ownTemplates(): LocalTemplate[] {
+  const all: LocalTemplate[] = [
+    ...getDictationTemplateService()
+      .getAll()
+      .map((template) => ({ kind: 'dictation' as const, template })),
+    ...meetingTemplates()
+      .getAll()
+      .map((template) => ({ kind: 'meeting_document' as const, template })),
+  ]
+  return all.filter(({ template }) => !template.isBuiltin && isUuid(template.id))
+}
+
+function toParameters({ kind, template }: LocalTemplate): RemoteRow {
+  return {
+    p_id: template.id,
+    p_template_kind: kind,
+    p_name: template.name,
+    p_description: template.description,
+    p_fields: kind === 'dictation' ? template.fields.map(sharedMembers) : [],
+    p_output_format: kind === 'dictation' ? template.outputFormat : null,
+    p_system_prompt: kind === 'dictation' ? null : template.systemPrompt,
+  }
+}
+
+function sharedMembers({ id, name, label, promptText, required, maxDurationSec }: TemplateField): TemplateField {
+  return { id, name, label, promptText, required, maxDurationSec: Math.round(maxDurationSec) }
+}
+
+function parseFields(value: unknown): TemplateField[] | null {
+  if (!Array.isArray(value)) return null
+  const fields = value.map(parseField)
+  return fields.every((field) => field !== null) ? fields : null
+}
+
+function parseField(value: unknown): TemplateField | null {
+  if (!isRecord(value)) return null
+  const [id, name, label, promptText] = [value.id, value.name, value.label, value.promptText].map(str)
+  const maxDurationSec = num(value.maxDurationSec)
+  if (id == null || name == null || label == null || promptText == null || maxDurationSec === null) return null
+  return { id, name, label, promptText, required: value.required === true, maxDurationSec }
+}
+

@@ -1,0 +1,50 @@
+
+/** Readings of remote values, which any program of any version may have written. */
+
+const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+const DATE_TIME = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/
+
+export function isUuid(value: unknown): value is string {
+  return typeof value === 'string' && UUID.test(value)
+}
+
+export function iso(milliseconds: number): string {
+  return new Date(milliseconds).toISOString()
+}
+
+export function nullableIso(milliseconds: number | null): string | null {
+  return milliseconds === null ? null : iso(milliseconds)
+}
+
+export function ms<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
+  const time = typeof value === 'string' && DATE_TIME.test(value) ? Date.parse(value) : Number.NaN
+  return Number.isNaN(time) ? fallback : time
+}
+
+export function str(value: unknown): string | null {
+  return typeof value === 'string' ? value : null
+}
+
+export function num(value: unknown): number | null {
+  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value
+  return typeof number === 'number' && Number.isFinite(number) ? number : null
+}
+
+export function int(value: unknown): number | null {
+  const number = num(value)
+  return number === null ? null : Math.round(number)
+}
+
+export function oneOf<Value extends string>(value: unknown, allowed: readonly Value[]): Value | null {
+  return allowed.find((known) => known === value) ?? null
+}
+
+/** Null for a text that is no JSON. */
+export function parseJsonOrNull(text: string | null): unknown {
+  try {
+    return text === null ? null : JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+

@@ -1,0 +1,91 @@
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { getSyncState, setSyncState } from '../data/sync-state.ts'
+import { getLogger } from '../system/logger.ts'
+import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
+import { fetchRemoteAudioOwners, isAudioSyncEnabled, listLocalAudioOwners } from './audio-sync.ts'
+import { editedBuiltinsDifferingFrom, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
+import { readPages } from './cursor.ts'
+import { fetchRemoteMemoTagKeys, listLocalMemoTagKeys } from './memo-tag-sync.ts'
+import { enqueueChange } from './outbox.ts'
+import { fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
+import type { SyncRun } from './sync-run.ts'
+import type { LocalVersion, TableAdapter } from './sync-types.ts'
+
+const log = getLogger('SyncEngine')
+
+const PAGE_SIZE = 1000
+/** In an account's database: its rows were compared with the server's once. */
+export const BACKFILL_FLAG = 'backfill:v1'
+
+export function isReconciled(): boolean {
+  return getSyncState(BACKFILL_FLAG) === 'done'
+}
+
+/**
+ * Queues what the server lacks or holds in an older version: rows from before the first sign-in. Comes only
+ * after the remote deletions were read to the end, or it would bring deleted rows back.
+ */
+export async function reconcileOnce(run: SyncRun): Promise<void> {
+  if (isReconciled()) return
+  const { remote, userId } = run.context
+  const now = run.now()
+  const missing: [SyncEntity, string][] = []
+
+  for (const adapter of TABLE_ADAPTERS) {
+    const local = adapter.listLocalVersions()
+    if (local.length === 0) continue
+    const known = await fetchRemoteVersions(run, adapter)
+    const isNewer = ({ id, updatedAt }: LocalVersion) => updatedAt > (known.get(id) ?? Number.NEGATIVE_INFINITY)
+    for (const row of local) if (isNewer(row)) missing.push([adapter.entity, row.id])
+  }
+
+  const tags = listLocalMemoTagKeys()
+  if (tags.size > 0) {
+    const known = await fetchRemoteMemoTagKeys(remote, userId)
+    run.checkpoint()
+    for (const key of tags) if (!known.has(key)) missing.push(['memo_tags', key])
+  }
+
+  const settings = await fetchRemoteSettings(run.context)
+  run.checkpoint()
+  if (!settings) missing.push(['user_settings', SETTINGS_ROW_ID])
+
+  const builtins = await fetchRemoteBuiltins(run.context)
+  run.checkpoint()
+  for (const id of editedBuiltinsDifferingFrom(builtins)) missing.push(['builtin_instructions', id])
+
+  for (const owner of isAudioSyncEnabled() ? (['history', 'meeting'] as const) : []) {
+    const local = await listLocalAudioOwners(owner)
+    run.checkpoint()
+    if (local.length === 0) continue
+    const known = await fetchRemoteAudioOwners(remote, userId, owner)
+    run.checkpoint()
+    for (const id of local) if (!known.has(id)) missing.push([`${owner}_audio`, id])
+  }
+
+  run.checkpoint()
+  for (const [entity, id] of missing) enqueueChange(entity, id, 'upsert', now)
+  setSyncState(BACKFILL_FLAG, 'done', now)
+  log.info(`Backfill queued ${missing.length} local change(s) for ${userId}`)
+}
+
+async function fetchRemoteVersions(run: SyncRun, { entity, pull }: TableAdapter): Promise<Map<string, number>> {
+  const versions = new Map<string, number>()
+  const pages = readPages(run.context.remote, {
+    table: entity,
+    userId: run.context.userId,
+    cursorColumn: 'updated_at',
+    limit: PAGE_SIZE,
+    columns: 'id,updated_at',
+    filters: pull.filters,
+  })
+  for await (const page of pages) {
+    run.checkpoint()
+    for (const { id, updated_at: updatedAt } of page) {
+      const time = typeof updatedAt === 'string' ? Date.parse(updatedAt) : Number.NaN
+      if (typeof id === 'string' && !Number.isNaN(time)) versions.set(id, time)
+    }
+  }
+  run.checkpoint()
+  return versions
+}

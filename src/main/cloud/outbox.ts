@@ -1,0 +1,117 @@
+import { and, asc, count, eq, gte, lte, sql } from 'drizzle-orm'
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { getDatabase } from '../data/database.ts'
+import { syncOutbox } from '../data/tables.ts'
+import type { SyncRemoteError } from './sync-errors.ts'
+
+export type ChangeOp = 'upsert' | 'delete'
+
+export interface OutboxEntry {
+  entity: string
+  rowId: string
+  op: ChangeOp
+  /** Grows with each change, so that a push in flight completes nothing newer than what it sent. */
+  version: number
+  attempts: number
+}
+
+/** A row that the server keeps refusing waits here until the user asks for another try or changes it. */
+const PARKED_AT = Number.MAX_SAFE_INTEGER
+const RETRY_BASE_MS = 5000
+const RETRY_MAX_MS = 600_000
+const REFUSED_DELAY_MS = 3_600_000
+const REFUSALS_BEFORE_PARKING = 5
+const ERROR_LENGTH = 500
+
+/**
+ * Notes a change, folded into whatever waits for the same row. A late upsert never turns a deletion back:
+ * a title that is ready after the user deleted its entry must not keep the entry on the server.
+ */
+export function enqueueChange(entity: SyncEntity, rowId: string, op: ChangeOp, now = Date.now()): void {
+  getDatabase()
+    .insert(syncOutbox)
+    .values({ entity, rowId, op, queuedAt: now })
+    .onConflictDoUpdate({
+      target: [syncOutbox.entity, syncOutbox.rowId],
+      set: {
+        op: op === 'delete' ? 'delete' : sql`${syncOutbox.op}`,
+        version: sql`${syncOutbox.version} + 1`,
+        queuedAt: now,
+        attempts: 0,
+        nextAttemptAt: 0,
+        lastError: null,
+      },
+    })
+    .run()
+}
+
+export function listDueEntries(now = Date.now()): OutboxEntry[] {
+  const { entity, rowId, op, version, attempts } = syncOutbox
+  return getDatabase()
+    .select({ entity, rowId, op, version, attempts })
+    .from(syncOutbox)
+    .where(lte(syncOutbox.nextAttemptAt, now))
+    .orderBy(asc(syncOutbox.queuedAt))
+    .all()
+}
+
+export function completeEntry(entry: OutboxEntry): void {
+  getDatabase().delete(syncOutbox).where(isUnchanged(entry)).run()
+}
+
+export function failEntry(entry: OutboxEntry, error: SyncRemoteError, now = Date.now()): void {
+  const attempts = entry.attempts + 1
+  getDatabase()
+    .update(syncOutbox)
+    .set({
+      attempts,
+      nextAttemptAt: nextAttemptAt(attempts, error.retryable, now),
+      lastError: error.message.slice(0, ERROR_LENGTH),
+    })
+    .where(isUnchanged(entry))
+    .run()
+}
+
+function nextAttemptAt(attempts: number, retryable: boolean, now: number): number {
+  if (retryable) return now + Math.min(RETRY_MAX_MS, RETRY_BASE_MS * 2 ** Math.min(attempts - 1, 10))
+  return attempts >= REFUSALS_BEFORE_PARKING ? PARKED_AT : now + REFUSED_DELAY_MS
+}
+
+/** Whatever waits for the row is moot. */
+export function dropEntry(entity: SyncEntity, rowId: string): void {
+  getDatabase().delete(syncOutbox).where(isRow(entity, rowId)).run()
+}
+
+export function pendingOp(entity: SyncEntity, rowId: string): ChangeOp | null {
+  return getDatabase().select({ op: syncOutbox.op }).from(syncOutbox).where(isRow(entity, rowId)).get()?.op ?? null
+}
+
+/** Of every waiting row, parked ones included. */
+export function pendingOps(entity: SyncEntity): Map<string, ChangeOp> {
+  const { rowId, op } = syncOutbox
+  const rows = getDatabase().select({ rowId, op }).from(syncOutbox).where(eq(syncOutbox.entity, entity)).all()
+  return new Map(rows.map((row) => [row.rowId, row.op]))
+}
+
+export function releaseParkedEntries(): void {
+  getDatabase()
+    .update(syncOutbox)
+    .set({ attempts: 0, nextAttemptAt: 0 })
+    .where(eq(syncOutbox.nextAttemptAt, PARKED_AT))
+    .run()
+}
+
+export function outboxCounts(): { pending: number; parked: number } {
+  const rows = (condition?: ReturnType<typeof gte>) =>
+    getDatabase().select({ number: count() }).from(syncOutbox).where(condition).get()?.number ?? 0
+  const parked = rows(gte(syncOutbox.nextAttemptAt, PARKED_AT))
+  return { pending: rows() - parked, parked }
+}
+
+function isRow(entity: string, rowId: string) {
+  return and(eq(syncOutbox.entity, entity), eq(syncOutbox.rowId, rowId))
+}
+
+function isUnchanged({ entity, rowId, version }: OutboxEntry) {
+  return and(isRow(entity, rowId), eq(syncOutbox.version, version))
+}

@@ -1,0 +1,96 @@
+import { isSyncEntity, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry } from './outbox.ts'
+import { SETTINGS_ROW_ID, settingsNeedResyncAfterInstructionPush } from './settings-sync.ts'
+import { passAbort } from './sync-errors.ts'
+import { DELETE_ORDER, handlerOf, UPSERT_ORDER } from './sync-registry.ts'
+import type { SyncRun } from './sync-run.ts'
+import type { PushOutcome } from './sync-types.ts'
+import { pullTombstones } from './tombstones.ts'
+
+const log = getLogger('SyncEngine')
+
+/**
+ * Sends what is due. An upsert of a row that another device deleted would bring it back, so that upserts
+ * wait until the deletions are known. `deletionsRead` says so for a run that has just asked.
+ */
+export async function pushChanges(run: SyncRun, deletionsRead?: boolean): Promise<void> {
+  const hasUpserts = () => listDueEntries(run.now()).some(({ op }) => op === 'upsert')
+  const maySendUpserts = deletionsRead ?? (!hasUpserts() || (await readDeletions(run)))
+  const due = listDueEntries(run.now()).filter(({ op }) => maySendUpserts || op === 'delete')
+  const upserts = byEntity(due, 'upsert')
+  const deletes = byEntity(due, 'delete')
+
+  for (const entity of UPSERT_ORDER) {
+    const entries = upserts.get(entity)
+    if (!entries) continue
+    const outcomes = await handlerOf(entity).push(run.context, idsOf(entries))
+    run.checkpoint()
+    const isOnline = settle(run, entity, entries, outcomes)
+    if (entity === 'custom_instructions' && !upserts.has('user_settings')) requeueSettings(run, outcomes)
+    if (!isOnline) return
+  }
+  for (const entity of DELETE_ORDER) {
+    const entries = deletes.get(entity)
+    const { pushDeletes } = handlerOf(entity)
+    if (!entries || !pushDeletes) continue
+    const outcomes = await pushDeletes(run.context, idsOf(entries))
+    run.checkpoint()
+    if (!settle(run, entity, entries, outcomes)) return
+  }
+}
+
+/** Answers whether all of them are known now. */
+export async function readDeletions(run: SyncRun): Promise<boolean> {
+  try {
+    await pullTombstones(run)
+    return true
+  } catch (thrown) {
+    passAbort(thrown)
+    run.result.errors.push(`tombstones: ${causeOf(thrown)}`)
+    log.warn(`Pull tombstones before push failed; holding upserts until the next flush: ${causeOf(thrown)}`)
+    return false
+  }
+}
+
+function byEntity(due: readonly OutboxEntry[], op: OutboxEntry['op']): Map<SyncEntity, OutboxEntry[]> {
+  const groups = new Map<SyncEntity, OutboxEntry[]>()
+  for (const entry of due) {
+    if (entry.op !== op || !isSyncEntity(entry.entity)) continue
+    const group = groups.get(entry.entity)
+    if (group) group.push(entry)
+    else groups.set(entry.entity, [entry])
+  }
+  return groups
+}
+
+const idsOf = (entries: readonly OutboxEntry[]) => entries.map(({ rowId }) => rowId)
+
+/** Answers false once the network is gone: the kinds that follow need not try. */
+function settle(run: SyncRun, entity: SyncEntity, entries: readonly OutboxEntry[], outcomes: readonly PushOutcome[]) {
+  const errors = new Map(outcomes.map(({ id, error }) => [id, error]))
+  let isOnline = true
+  for (const entry of entries) {
+    const error = errors.get(entry.rowId)
+    if (error === undefined) continue
+    if (error === null) {
+      completeEntry(entry)
+      run.result.pushed++
+      continue
+    }
+    failEntry(entry, error, run.now())
+    run.result.errors.push(`${entity}/${entry.rowId}: ${error.message}`)
+    if (error.code === 'network') isOnline = false
+  }
+  if (!isOnline) log.warn(`Push stopped on ${entity}: network unavailable`)
+  return isOnline
+}
+
+/** The server can make an instruction the active one only once it has it. */
+function requeueSettings(run: SyncRun, outcomes: readonly PushOutcome[]): void {
+  const sent = outcomes.filter(({ error }) => error === null).map(({ id }) => id)
+  if (!settingsNeedResyncAfterInstructionPush(sent)) return
+  enqueueChange('user_settings', SETTINGS_ROW_ID, 'upsert', run.now())
+  log.info('Deferred active instruction reached the server; settings re-queued')
+}

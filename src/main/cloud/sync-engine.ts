@@ -1,0 +1,111 @@
+import { EventEmitter } from 'node:events'
+import { getCurrentUserId } from '../data/database.ts'
+import { getSyncState } from '../data/sync-state.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
+import { isReconciled, reconcileOnce } from './first-reconcile.ts'
+import { outboxCounts, releaseParkedEntries } from './outbox.ts'
+import { LAST_PULL_AT, pullChanges } from './pull.ts'
+import { pushChanges, readDeletions } from './push.ts'
+import { assertCurrent } from './sync-errors.ts'
+import type { SyncRemote } from './sync-remote.ts'
+import type { SyncRun } from './sync-run.ts'
+import { emptyRunResult, type SyncEngineStatus, type SyncRunResult } from './sync-types.ts'
+
+export interface SyncProgress {
+  current: number
+  total: number
+  table: string
+}
+
+interface SyncEngineOptions {
+  remote: SyncRemote
+  userId: string
+  now?: () => number
+}
+
+/**
+ * Keeps the open account's database and the server in step. Runs come one after another: each judges from
+ * the outbox what is still to be sent, and that must not shift under it. An engine belongs to the database
+ * that was open when it was made, and writes to no other.
+ */
+export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
+  readonly #options: Required<SyncEngineOptions>
+  readonly #databaseOwner = getCurrentUserId()
+  #queue: Promise<unknown> = Promise.resolve()
+  #isDisposed = false
+
+  constructor(options: SyncEngineOptions) {
+    super()
+    this.#options = { now: Date.now, ...options }
+  }
+
+  runFullSync(): Promise<SyncRunResult> {
+    return this.#enqueue(async (run) => {
+      const deletionsRead = await readDeletions(run)
+      if (deletionsRead) await reconcileOnce(run)
+      await pushChanges(run, deletionsRead)
+      await pullChanges(run)
+    })
+  }
+
+  flush({ releaseParked = false } = {}): Promise<SyncRunResult> {
+    return this.#enqueue(async (run) => {
+      if (releaseParked) releaseParkedEntries()
+      if (isReconciled()) return pushChanges(run)
+      const deletionsRead = await readDeletions(run)
+      if (deletionsRead) await reconcileOnce(run)
+      await pushChanges(run, deletionsRead)
+    })
+  }
+
+  pull(): Promise<SyncRunResult> {
+    return this.#enqueue(pullChanges)
+  }
+
+  /** A run that is under way stops at its next step. */
+  dispose(): void {
+    this.#isDisposed = true
+    this.removeAllListeners()
+  }
+
+  isCurrent(): boolean {
+    return !this.#isDisposed && getCurrentUserId() === this.#databaseOwner
+  }
+
+  /** Answers whether the runs asked for so far ended in time. */
+  whenIdle(timeoutMs: number): Promise<boolean> {
+    return withTimeLimit(
+      this.#queue.then(() => true),
+      timeoutMs,
+      () => false,
+    )
+  }
+
+  getStatus(): SyncEngineStatus {
+    const lastPullAt = getSyncState(LAST_PULL_AT)
+    return { ...outboxCounts(), lastPullAt: lastPullAt === null ? null : Number(lastPullAt) }
+  }
+
+  #enqueue(work: (run: SyncRun) => Promise<void>): Promise<SyncRunResult> {
+    const running = this.#queue.then(async () => {
+      const run = this.#begin()
+      run.checkpoint()
+      await work(run)
+      return run.result
+    })
+    this.#queue = running.catch(() => {})
+    return running
+  }
+
+  #begin(): SyncRun {
+    const { remote, userId, now } = this.#options
+    const context = { remote, userId, isCurrent: () => this.isCurrent() }
+    return {
+      context,
+      now,
+      result: emptyRunResult(),
+      checkpoint: () => assertCurrent(context),
+      reportProgress: (table, rows) => this.emit('progress', { current: rows, total: rows, table }),
+    }
+  }
+}

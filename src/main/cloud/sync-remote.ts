@@ -1,0 +1,160 @@
+import type { SupabaseClient } from '@supabase/supabase-js'
+import { isRecord } from '../../shared/is-record.ts'
+import type { SyncCursor } from './cursor.ts'
+import { toSyncRemoteError } from './sync-errors.ts'
+
+/** A row as the server prints it: its column names, its times as text. */
+export type RemoteRow = Record<string, unknown>
+
+export interface RemoteFilter {
+  column: string
+  /** "is" asks for no value at all; "ilike" for the same text in any case. */
+  op: 'eq' | 'is' | 'ilike'
+  value: string | number | boolean | null
+}
+
+export interface RemotePageRequest {
+  table: string
+  userId: string
+  /** The time that orders the table, before the id. */
+  cursorColumn: string
+  /** The last row already read. */
+  after: SyncCursor | null
+  limit: number
+  columns?: string
+  filters?: readonly RemoteFilter[]
+}
+
+/** Everything that syncing asks of the backend. Each operation answers plain data or throws a `SyncRemoteError`. */
+export interface SyncRemote {
+  fetchPage(request: RemotePageRequest): Promise<RemoteRow[]>
+  /** At most 100 rows: for one row, or for those of one natural key. */
+  selectWhere(table: string, userId: string, filters: readonly RemoteFilter[], columns?: string): Promise<RemoteRow[]>
+  selectChildren(request: ChildrenRequest): Promise<RemoteRow[]>
+  upsert(table: string, rows: readonly RemoteRow[], onConflict?: string): Promise<void>
+  insert(table: string, rows: readonly RemoteRow[]): Promise<void>
+  /** Answers how many rows matched, so that a lost race shows. */
+  updateMatching(table: string, userId: string, match: RemoteRow, patch: RemoteRow): Promise<number>
+  deleteChildren(table: string, parentColumn: string, parentId: string): Promise<void>
+  deleteChildrenFrom(request: { table: string; parentColumn: string; parentId: string } & TailStart): Promise<void>
+  deleteByIds(table: string, userId: string, ids: readonly (string | number)[]): Promise<void>
+  rpc(name: string, params: Record<string, unknown>): Promise<unknown>
+  invokeFunction(name: string, body: Record<string, unknown>): Promise<unknown>
+  uploadObject(bucket: string, key: string, bytes: Uint8Array, contentType: string): Promise<void>
+  removeObjects(bucket: string, keys: readonly string[]): Promise<void>
+}
+
+interface ChildrenRequest {
+  table: string
+  parentColumn: string
+  parentId: string
+  columns: string
+  orderBy: string
+  /** Only rows whose `orderBy` is at least this. */
+  from: number
+}
+
+interface TailStart {
+  indexColumn: string
+  fromIndex: number
+}
+
+const LOOKUP_LIMIT = 100
+/** Ids travel in the address, and servers refuse long ones. */
+const DELETE_BATCH = 100
+
+/** The port over the client of the signed-in account. */
+export function createSupabaseSyncRemote(client: SupabaseClient): SyncRemote {
+  const remote: SyncRemote = {
+    async fetchPage({ table, userId, cursorColumn, after, limit, columns = '*', filters = [] }) {
+      let query = filtered(client.from(table).select(columns).eq('user_id', userId), filters)
+      if (after) {
+        const [ts, id] = [quoted(after.ts), quoted(after.id)]
+        query = query.or(`${cursorColumn}.gt.${ts},and(${cursorColumn}.eq.${ts},id.gt.${id})`)
+      }
+      return rowsOf(await answerOf(query.order(cursorColumn).order('id').limit(limit)))
+    },
+    async selectWhere(table, userId, filters, columns = '*') {
+      const query = client.from(table).select(columns).eq('user_id', userId)
+      return rowsOf(await answerOf(filtered(query, filters).limit(LOOKUP_LIMIT)))
+    },
+    async selectChildren({ table, parentColumn, parentId, columns, orderBy, from }) {
+      const query = client.from(table).select(columns).eq(parentColumn, parentId).gte(orderBy, from).order(orderBy)
+      return rowsOf(await answerOf(query))
+    },
+    async upsert(table, rows, onConflict = 'id') {
+      if (rows.length > 0) await answerOf(client.from(table).upsert([...rows], { onConflict }))
+    },
+    async insert(table, rows) {
+      if (rows.length > 0) await answerOf(client.from(table).insert([...rows]))
+    },
+    async updateMatching(table, userId, match, patch) {
+      let query = client.from(table).update(patch).eq('user_id', userId)
+      for (const [column, value] of Object.entries(match)) query = query.eq(column, value)
+      return rowsOf(await answerOf(query.select('user_id'))).length
+    },
+    async deleteChildren(table, parentColumn, parentId) {
+      await answerOf(client.from(table).delete().eq(parentColumn, parentId))
+    },
+    async deleteChildrenFrom({ table, parentColumn, parentId, indexColumn, fromIndex }) {
+      await answerOf(client.from(table).delete().eq(parentColumn, parentId).gte(indexColumn, fromIndex))
+    },
+    async deleteByIds(table, userId, ids) {
+      for (let start = 0; start < ids.length; start += DELETE_BATCH) {
+        const batch = ids.slice(start, start + DELETE_BATCH)
+        await answerOf(client.from(table).delete().eq('user_id', userId).in('id', batch))
+      }
+    },
+    rpc: (name, params) => answerOf(client.rpc(name, params)),
+    invokeFunction: (name, body) => answerOf(client.functions.invoke(name, { body })),
+    async uploadObject(bucket, key, bytes, contentType) {
+      await answerOf(client.storage.from(bucket).upload(key, bytes, { contentType, upsert: true }))
+    },
+    async removeObjects(bucket, keys) {
+      if (keys.length > 0) await answerOf(client.storage.from(bucket).remove([...keys]))
+    },
+  }
+  return remote
+}
+
+interface Answer {
+  data: unknown
+  error: unknown
+  status?: number
+}
+
+async function answerOf(request: PromiseLike<Answer>): Promise<unknown> {
+  const { data, error, status } = await request
+  if (!error) return data
+  // A table's error doesn't know the status that it came with.
+  const known = isRecord(error) || error instanceof Error ? (error as { status?: unknown }).status : undefined
+  const message = error instanceof Error ? { message: error.message, name: error.name } : {}
+  throw toSyncRemoteError({ ...(error as object), ...message, status: known ?? status })
+}
+
+interface Filterable<Query> {
+  eq(column: string, value: unknown): Query
+  is(column: string, value: null): Query
+  ilike(column: string, pattern: string): Query
+}
+
+function filtered<Query extends Filterable<Query>>(query: Query, filters: readonly RemoteFilter[]): Query {
+  return filters.reduce((narrowed, { column, op, value }) => {
+    if (op === 'is') return narrowed.is(column, null)
+    return op === 'eq' ? narrowed.eq(column, value) : narrowed.ilike(column, exactIlikePattern(String(value)))
+  }, query)
+}
+
+/** Leaves no wildcard of the database in the text. */
+export function exactIlikePattern(text: string): string {
+  return text.replace(/[\\%_]/g, '\\$&')
+}
+
+/** One literal of the filter syntax, whatever it holds. */
+function quoted(text: string): string {
+  return `"${text.replace(/["\\]/g, '\\$&')}"`
+}
+
+function rowsOf(answer: unknown): RemoteRow[] {
+  return Array.isArray(answer) ? answer.filter(isRecord) : []
+}

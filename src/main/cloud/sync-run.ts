@@ -1,0 +1,16 @@
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import type { SyncContext, SyncRunResult } from './sync-types.ts'
+
+/** One run of the engine, as its steps see it. */
+export interface SyncRun {
+  context: SyncContext
+  result: SyncRunResult
+  now(): number
+  /** After every wait and before the local writes that follow it: ends a run whose database was left. */
+  checkpoint(): void
+  reportProgress(entity: SyncEntity, rowsSeen: number): void
+}
+
+export function markChanged({ result }: SyncRun, entity: SyncEntity): void {
+  if (!result.changed.includes(entity)) result.changed.push(entity)
+}

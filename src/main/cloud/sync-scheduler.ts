@@ -1,0 +1,50 @@
+interface SchedulerOptions {
+  /** From the first change or notice of a burst to the run that takes all of it. */
+  delayMs: number
+  heartbeatMs: number
+  run(kind: 'flush' | 'pull'): void
+  onHeartbeat(): void
+}
+
+type Timer = ReturnType<typeof setTimeout>
+
+/** The timers of syncing. None of them keeps the program alive. */
+export class SyncScheduler {
+  readonly #options: SchedulerOptions
+  readonly #pending = new Map<'flush' | 'pull', Timer>()
+  #heartbeat: Timer | undefined
+
+  constructor(options: SchedulerOptions) {
+    this.#options = options
+  }
+
+  scheduleFlush(): void {
+    this.#schedule('flush')
+  }
+
+  schedulePull(): void {
+    this.#schedule('pull')
+  }
+
+  startHeartbeat(): void {
+    this.stop()
+    this.#heartbeat = setInterval(this.#options.onHeartbeat, this.#options.heartbeatMs).unref()
+  }
+
+  stop(): void {
+    clearInterval(this.#heartbeat)
+    this.#heartbeat = undefined
+    for (const timer of this.#pending.values()) clearTimeout(timer)
+    this.#pending.clear()
+  }
+
+  /** The first request fixes the time; those that follow it are part of the same run. */
+  #schedule(kind: 'flush' | 'pull'): void {
+    if (this.#pending.has(kind)) return
+    const start = () => {
+      this.#pending.delete(kind)
+      this.#options.run(kind)
+    }
+    this.#pending.set(kind, setTimeout(start, this.#options.delayMs).unref())
+  }
+}

@@ -1,0 +1,57 @@
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import type { SyncRemoteError } from './sync-errors.ts'
+import type { RemoteFilter, RemoteRow, SyncRemote } from './sync-remote.ts'
+
+/** What one run hands to whoever talks to the server for it. */
+export interface SyncContext {
+  remote: SyncRemote
+  userId: string
+  /** Whether the run may still write locally: asked again after every wait. */
+  isCurrent(): boolean
+}
+
+export interface PushOutcome {
+  id: string
+  /** Null once the change is on the server, or has nothing to send. */
+  error: SyncRemoteError | null
+}
+
+export interface SyncRunResult {
+  pushed: number
+  pulled: number
+  /** Local rows that went because another device deleted them. */
+  deleted: number
+  errors: string[]
+  /** The kinds whose local rows changed. */
+  changed: SyncEntity[]
+}
+
+export interface SyncEngineStatus {
+  pending: number
+  parked: number
+  lastPullAt: number | null
+}
+
+export interface LocalVersion {
+  id: string
+  updatedAt: number
+}
+
+/** Translates one kind between its local rows and the remote table of the same name. */
+export interface TableAdapter {
+  entity: SyncEntity
+  pull: { columns?: string; filters?: readonly RemoteFilter[] }
+  listLocalVersions(): LocalVersion[]
+  /** One outcome for each id. What the server refuses is an outcome and never thrown. */
+  push(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]>
+  pushDeletes(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]>
+  /** False for a row that this device can't use, "deferred" for one whose parent or parts are still missing. */
+  applyRemote(row: RemoteRow, context: SyncContext): ApplyAnswer | Promise<ApplyAnswer>
+  deleteLocal(id: string): boolean
+}
+
+export type ApplyAnswer = boolean | 'deferred'
+
+export function emptyRunResult(): SyncRunResult {
+  return { pushed: 0, pulled: 0, deleted: 0, errors: [], changed: [] }
+}
