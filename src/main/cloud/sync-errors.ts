@@ -39,8 +39,7 @@ export function toSyncRemoteError(failure: unknown): SyncRemoteError {
   if (members.status === 0 || NO_ANSWER.test(message.toLowerCase())) {
     return new SyncRemoteError(message, 'network', true)
   }
-  const isPassing =
-    PASSING_CODES.includes(code) || status >= 500 || status === 401 || /^(PGRST[03]|$)/.test(code)
+  const isPassing = PASSING_CODES.includes(code) || status >= 500 || status === 401 || /^(PGRST[03]|$)/.test(code)
   return new SyncRemoteError(message, code || 'unknown', isPassing)
 }
 

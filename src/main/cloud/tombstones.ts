@@ -167,9 +167,7 @@ async function removeWhatServerLacks(run: SyncRun): Promise<void> {
       if (!remoteIds.has(id) && !pending.has(id)) removeLocally(run, adapter, id, 'Reconcile')
     }
   }
-  log.warn(
-    `Tombstone retention exceeded; full reconcile removed ${run.result.deleted - before} stale local row(s)`,
-  )
+  log.warn(`Tombstone retention exceeded; full reconcile removed ${run.result.deleted - before} stale local row(s)`)
 }
 
 async function listRemoteIds(run: SyncRun, { entity, pull }: TableAdapter): Promise<Set<unknown>> {

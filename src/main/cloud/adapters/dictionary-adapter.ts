@@ -2,6 +2,7 @@ import { and, eq, ne } from 'drizzle-orm'
 import { DICTIONARY_CATEGORIES } from '../../../shared/dictionary/types.ts'
 import { getDatabase } from '../../data/database.ts'
 import { dictionary } from '../../data/tables.ts'
+import { invalidateTranscriptGlossary } from '../../dictionary/transcript-glossary-service.ts'
 import { fetchAgain } from '../deferred-rows.ts'
 import { dropEntry, pendingOp } from '../outbox.ts'
 import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
@@ -51,9 +52,13 @@ export const dictionaryAdapter: TableAdapter = {
         .onConflictDoUpdate({ target: dictionary.id, set: values })
         .run()
     })
+    invalidateTranscriptGlossary()
     return true
   },
-  deleteLocal: (id) => deleteRow(dictionary, id),
+  deleteLocal(id) {
+    invalidateTranscriptGlossary()
+    return deleteRow(dictionary, id)
+  },
 }
 
 /**

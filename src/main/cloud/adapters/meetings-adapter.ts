@@ -1,8 +1,8 @@
 import { eq } from 'drizzle-orm'
 import { getDatabase } from '../../data/database.ts'
-import { getSyncState } from '../../data/sync-state.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
-import { meetingAudioPath, purgeRemoteAudio, removeMeetingAudio } from '../audio-sync.ts'
+import { purgeRemoteAudio } from '../audio-sync.ts'
+import { deleteMeetingAudio, syncStateRecordingLedger } from '../meeting-files.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
 import { pushMeetingSegments } from '../transcript-sync.ts'
@@ -16,10 +16,7 @@ export const meetingsAdapter: TableAdapter = {
   entity: 'meetings',
   pull: {},
   listLocalVersions: () =>
-    getDatabase()
-      .select({ id: meetingSessions.id, updatedAt: meetingSessions.updatedAt })
-      .from(meetingSessions)
-      .all(),
+    getDatabase().select({ id: meetingSessions.id, updatedAt: meetingSessions.updatedAt }).from(meetingSessions).all(),
   async push(context, ids) {
     const meetings = readRows(meetingSessions, ids)
     const payloads = meetings.map((meeting) => ({ id: meeting.id, row: toRemote(meeting, context.userId) }))
@@ -64,26 +61,21 @@ export const meetingsAdapter: TableAdapter = {
       .values({ id, ...values, ...progress, createdAt: ms(row.created_at, updatedAt) })
       .onConflictDoUpdate({
         target: meetingSessions.id,
-        set: isRecordedHere(id) ? values : { ...values, ...progress },
+        set: syncStateRecordingLedger.isLocal(id) ? values : { ...values, ...progress },
       })
       .run()
     return true
   },
   deleteLocal(id) {
-    const isRecording = isRecordedHere(id)
+    const isRecording = syncStateRecordingLedger.isLocal(id)
     const deleted = getDatabase().transaction((database) => {
       database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
       database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
       return database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes > 0
     })
-    if (deleted && !isRecording) removeMeetingAudio(meetingAudioPath(id))
+    if (deleted && !isRecording) void deleteMeetingAudio(id)
     return deleted
   },
-}
-
-/** From the start of a recording on this device until its final transcript is saved. */
-function isRecordedHere(meetingId: string): boolean {
-  return getSyncState(`meeting:local-recording:${meetingId}`) === '1'
 }
 
 function toRemote(meeting: typeof meetingSessions.$inferSelect, userId: string): RemoteRow {

@@ -1,16 +1,16 @@
 import type { DictationTemplate, TemplateField } from '../../../shared/dictation/templates.ts'
 import { isRecord } from '../../../shared/is-record.ts'
+import type { MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
 import { SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, TableAdapter } from '../sync-types.ts'
-import { type MeetingDocumentTemplate, meetingTemplates } from './meeting-templates.ts'
+import { meetingTemplates } from './meeting-templates.ts'
 import { outcomeOf } from './upload.ts'
 import { isUuid, ms, num, str } from './values.ts'
 
 type LocalTemplate =
-  | { kind: 'dictation'; template: DictationTemplate }
-  | { kind: 'meeting_document'; template: MeetingDocumentTemplate }
+  { kind: 'dictation'; template: DictationTemplate } | { kind: 'meeting_document'; template: MeetingDocTemplate }
 
 const NOT_FOUND = 'P0002'
 
@@ -110,4 +110,3 @@ function parseField(value: unknown): TemplateField | null {
   if (id == null || name == null || label == null || promptText == null || maxDurationSec === null) return null
   return { id, name, label, promptText, required: value.required === true, maxDurationSec }
 }
-

@@ -1,4 +1,3 @@
-
 /** Readings of remote values, which any program of any version may have written. */
 
 const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
@@ -47,4 +46,3 @@ export function parseJsonOrNull(text: string | null): unknown {
     return null
   }
 }
-

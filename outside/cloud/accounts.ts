@@ -1,0 +1,118 @@
+import { createHash, createHmac, randomBytes, randomUUID } from 'node:crypto'
+import { type Database, literal } from './database.ts'
+
+interface Person {
+  id: string
+  email: string
+}
+
+interface Session {
+  person: Person
+  refreshToken: string
+}
+
+const SECRET = randomBytes(32)
+const encoded = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
+
+/** Sign-in by code exchange, with refresh tokens that serve once. */
+export class Accounts {
+  /** Whoever uses the browser. */
+  browserUser = 'ann@example.com'
+  accessSeconds = 3600
+  readonly #database: Database
+  readonly #sessions = new Set<Session>()
+  readonly #codes = new Map<string, { challenge: string; email: string }>()
+
+  constructor(database: Database) {
+    this.#database = database
+  }
+
+  async person(email: string): Promise<Person> {
+    const [person] = await this.#database.query<Person>(
+      `insert into auth.users (email) values (${literal(email)})
+        on conflict (email) do update set email = excluded.email returning id, email`,
+    )
+    if (!person) throw new Error('No such person')
+    return person
+  }
+
+  async signIn(email: string) {
+    const session = { person: await this.person(email), refreshToken: randomUUID() }
+    this.#sessions.add(session)
+    return this.#tokens(session)
+  }
+
+  /** Ends every session of the account, as signing out everywhere on another device does. */
+  async endSessions(email: string): Promise<void> {
+    for (const session of this.#sessions) if (session.person.email === email) this.#sessions.delete(session)
+  }
+
+  userOf(headers: Headers): string | null {
+    const token = headers.get('authorization')?.replace('Bearer ', '') ?? ''
+    const [head, body, signature] = token.split('.')
+    if (!body || signature !== this.#sign(`${head}.${body}`)) return null
+    const { sub, exp } = JSON.parse(Buffer.from(body, 'base64url').toString()) as { sub: string; exp: number }
+    return exp * 1000 > Date.now() ? sub : null
+  }
+
+  async answer(path: string, url: URL, headers: Headers, body: string): Promise<Response> {
+    const refuse = (code: string, message: string) =>
+      Response.json({ code, error_code: code, msg: message }, { status: 400 })
+    const query = url.searchParams
+    if (path === 'authorize') {
+      const code = randomUUID()
+      this.#codes.set(code, { challenge: query.get('code_challenge') ?? '', email: this.browserUser })
+      const back = new URL(query.get('redirect_to') ?? '')
+      back.searchParams.set('code', code)
+      return new Response(null, { status: 302, headers: { location: back.href } })
+    }
+    if (path === 'token' && query.get('grant_type') === 'pkce') {
+      const { auth_code: code, code_verifier: verifier } = JSON.parse(body) as Record<string, string>
+      const waiting = this.#codes.get(code ?? '')
+      this.#codes.delete(code ?? '')
+      const challenge = createHash('sha256')
+        .update(verifier ?? '')
+        .digest('base64url')
+      if (waiting?.challenge !== challenge) return refuse('bad_code_verifier', 'The code is not from this client')
+      return Response.json(await this.signIn(waiting.email))
+    }
+    if (path === 'token') {
+      const { refresh_token: given } = JSON.parse(body) as Record<string, string>
+      const session = [...this.#sessions].find(({ refreshToken }) => refreshToken === given)
+      if (!session) return refuse('refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
+      session.refreshToken = randomUUID()
+      return Response.json(this.#tokens(session))
+    }
+    const userId = this.userOf(headers)
+    const session = [...this.#sessions].find(({ person }) => person.id === userId)
+    if (!session) return Response.json({ code: 'session_not_found', msg: 'Session not found' }, { status: 403 })
+    if (path === 'user') return Response.json(userRecord(session.person))
+    if (path === 'logout') {
+      this.#sessions.delete(session)
+      return new Response(null, { status: 204 })
+    }
+    return Response.json({ msg: 'Not found' }, { status: 404 })
+  }
+
+  #tokens({ person, refreshToken }: Session) {
+    const expiresAt = Math.floor(Date.now() / 1000) + this.accessSeconds
+    const claims = { sub: person.id, email: person.email, role: 'authenticated', exp: expiresAt, jti: randomUUID() }
+    const unsigned = `${encoded({ alg: 'HS256', typ: 'JWT' })}.${encoded(claims)}`
+    return {
+      access_token: `${unsigned}.${this.#sign(unsigned)}`,
+      refresh_token: refreshToken,
+      token_type: 'bearer',
+      expires_in: this.accessSeconds,
+      expires_at: expiresAt,
+      user: userRecord(person),
+    }
+  }
+
+  #sign(text: string): string {
+    return createHmac('sha256', SECRET).update(text).digest('base64url')
+  }
+}
+
+function userRecord({ id, email }: Person) {
+  return { id, email, aud: 'authenticated', role: 'authenticated', app_metadata: {}, user_metadata: {}, created_at: '' }
+}

@@ -1,0 +1,184 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import { isNotNull } from 'drizzle-orm'
+import { causeOf } from '../../shared/errors.ts'
+import { audioMimeType } from '../../shared/records/audio-mime-type.ts'
+import { getDatabase } from '../data/database.ts'
+import { history, meetingSessions } from '../data/tables.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { readRows } from './adapters/local-rows.ts'
+import { outcomeOf } from './adapters/upload.ts'
+import { isUuid } from './adapters/values.ts'
+import { readPages } from './cursor.ts'
+import { meetingAudioFilePathSync } from './meeting-files.ts'
+import { assertCurrent, passAbort } from './sync-errors.ts'
+import type { SyncRemote } from './sync-remote.ts'
+import type { PushOutcome, SyncContext } from './sync-types.ts'
+
+const log = getLogger('AudioSync')
+
+export type AudioOwner = 'history' | 'meeting'
+type OwnerColumn = `${AudioOwner}_id`
+
+interface LocalRecording {
+  path: string
+  durationMs: number | null
+}
+
+export const AUDIO_BUCKET = 'audio'
+/** What the bucket takes. */
+const MAX_BYTES = 52_428_800
+const PAGE_SIZE = 1000
+const FILES_AT_ONCE = 100
+
+export function isAudioSyncEnabled(): boolean {
+  return configGet('cloudSyncAudio') !== false
+}
+
+export async function pushAudio(
+  context: SyncContext,
+  owner: AudioOwner,
+  ids: readonly string[],
+): Promise<PushOutcome[]> {
+  const outcomes: PushOutcome[] = []
+  for (const id of ids) {
+    const [recording] = isAudioSyncEnabled() && isUuid(id) ? findRecordings(owner, [id]) : []
+    const error = recording ? await outcomeOf(() => upload(context, owner, id, recording)) : null
+    assertCurrent(context)
+    outcomes.push({ id, error })
+  }
+  return outcomes
+}
+
+/** The file comes before its row: what is cut off in between is sent again under the same name. */
+async function upload({ remote, userId }: SyncContext, owner: AudioOwner, id: string, recording: LocalRecording) {
+  const { path, durationMs } = recording
+  const mimeType = audioMimeType(path)
+  if (!mimeType || !(await exists(path))) return
+  const { size } = await stat(path)
+  if (size > MAX_BYTES) {
+    log.info(`Audio ${owner}/${id} is ${size} bytes — over the storage limit, kept local only`)
+    return
+  }
+  const { bytes, sha256 } = await readHashed(path)
+  const column: OwnerColumn = `${owner}_id`
+  const uploaded = await remote.selectWhere(
+    'audio_files',
+    userId,
+    [
+      { column, op: 'eq', value: id },
+      { column: 'sha256', op: 'eq', value: sha256 },
+      { column: 'upload_status', op: 'eq', value: 'uploaded' },
+    ],
+    'id',
+  )
+  if (uploaded.length > 0) return
+  const key = `${userId}/desktop/${owner}/${id}${extname(path).toLowerCase() || '.wav'}`
+  await remote.uploadObject(AUDIO_BUCKET, key, bytes, mimeType)
+  const row = {
+    user_id: userId,
+    [column]: id,
+    source: 'recording',
+    original_name: basename(path),
+    storage_key: key,
+    mime_type: mimeType,
+    size_bytes: bytes.byteLength,
+    duration_ms: durationMs,
+    sha256,
+    upload_status: 'uploaded',
+  }
+  await remote.upsert('audio_files', [row], 'user_id,sha256,storage_key')
+}
+
+/** In pieces: a dictation that runs meanwhile must not wait for a long file. */
+async function readHashed(path: string): Promise<{ bytes: Buffer; sha256: string }> {
+  const hash = createHash('sha256')
+  const pieces: Buffer[] = []
+  for await (const piece of createReadStream(path) as AsyncIterable<Buffer>) {
+    hash.update(piece)
+    pieces.push(piece)
+  }
+  return { bytes: Buffer.concat(pieces), sha256: hash.digest('hex') }
+}
+
+/** Of those entries or meetings, or of all. The file may be gone. */
+function findRecordings(owner: AudioOwner, ids?: readonly string[]): (LocalRecording & { id: string })[] {
+  if (owner === 'meeting') {
+    const meetings = ids ? readRows(meetingSessions, ids) : getDatabase().select().from(meetingSessions).all()
+    return meetings.map(({ id, durationMs }) => ({ id, path: meetingAudioFilePathSync(id), durationMs }))
+  }
+  const entries = ids
+    ? readRows(history, ids)
+    : getDatabase().select().from(history).where(isNotNull(history.audioLocalPath)).all()
+  // The path of a transcribed file is the user's own media.
+  return entries.flatMap(({ id, mode, audioLocalPath: path, duration }) =>
+    path && mode !== 'file-transcription' ? [{ id, path, durationMs: Math.round(duration * 1000) }] : [],
+  )
+}
+
+export async function listLocalAudioOwners(owner: AudioOwner): Promise<string[]> {
+  const recordings = findRecordings(owner).filter(({ id }) => isUuid(id))
+  const owners: string[] = []
+  for (let start = 0; start < recordings.length; start += FILES_AT_ONCE) {
+    const batch = recordings.slice(start, start + FILES_AT_ONCE)
+    const present = await Promise.all(batch.map(({ path }) => exists(path)))
+    owners.push(...batch.filter((_, index) => present[index]).map(({ id }) => id))
+  }
+  return owners
+}
+
+export async function fetchRemoteAudioOwners(
+  remote: SyncRemote,
+  userId: string,
+  owner: AudioOwner,
+): Promise<Set<string>> {
+  const column: OwnerColumn = `${owner}_id`
+  const owners = new Set<string>()
+  const pages = readPages(remote, {
+    table: 'audio_files',
+    userId,
+    cursorColumn: 'updated_at',
+    limit: PAGE_SIZE,
+    columns: `id,${column},updated_at`,
+    filters: [{ column: 'upload_status', op: 'eq', value: 'uploaded' }],
+  })
+  for await (const page of pages) for (const row of page) if (isUuid(row[column])) owners.add(row[column])
+  return owners
+}
+
+/**
+ * Comes before the deletion of the owner, with which the server forgets whose recordings they were. A failure
+ * never stops that deletion.
+ */
+export async function purgeRemoteAudio(
+  context: SyncContext,
+  column: OwnerColumn,
+  ownerIds: readonly string[],
+): Promise<void> {
+  const { remote, userId } = context
+  for (const id of ownerIds.filter(isUuid)) {
+    try {
+      const filters = [{ column, op: 'eq' as const, value: id }]
+      const rows = await remote.selectWhere('audio_files', userId, filters, 'id,storage_key')
+      assertCurrent(context)
+      await remote.removeObjects(
+        AUDIO_BUCKET,
+        rows.map((row) => row.storage_key).filter((key) => typeof key === 'string'),
+      )
+      await remote.deleteByIds('audio_files', userId, rows.map((row) => row.id).filter(isUuid))
+    } catch (thrown) {
+      passAbort(thrown)
+      log.warn(`Audio cleanup for ${column}=${id} failed: ${causeOf(thrown)}`)
+    }
+  }
+}
+
+async function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  )
+}

@@ -1,0 +1,158 @@
+import type { ConfigValues } from '../../shared/settings/config.ts'
+import { getSyncState, setSyncState } from '../data/sync-state.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
+import { pendingOps } from './outbox.ts'
+import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from './sync-errors.ts'
+import type { RemoteRow } from './sync-remote.ts'
+import type { SyncContext } from './sync-types.ts'
+
+const log = getLogger('SettingsSync')
+
+/** The account's settings are one row, and one entry of the outbox. */
+export const SETTINGS_ROW_ID = 'self'
+export const SYNCED_CONFIG_KEYS = ['language', 'theme', 'defaultLLMAction', 'activeInstructionId'] as const
+const COLUMNS = 'user_id,locale,theme_mode,auto_polish_enabled,active_instruction_id,revision'
+const ATTEMPTS = 3
+/** The instruction that becomes the active one as soon as the server has it. */
+const DEFERRED_INSTRUCTION = 'settings:deferredActiveInstruction'
+
+type LocalSettings = Pick<ConfigValues, (typeof SYNCED_CONFIG_KEYS)[number]>
+
+/** What both sides know; every other language and theme stays on its device. */
+const SHARED_LOCALES: readonly unknown[] = ['ko', 'en']
+const REMOTE_THEMES: Readonly<Record<string, string>> = { auto: 'system', light: 'light', dark: 'dark' }
+
+let isApplying = false
+
+/** Whether a change of a setting comes from another device, and so must not go back. */
+export function isApplyingRemoteSettings(): boolean {
+  return isApplying
+}
+
+export async function fetchRemoteSettings({ remote, userId }: SyncContext): Promise<RemoteRow | null> {
+  const [row] = await remote.selectWhere('user_settings', userId, [], COLUMNS)
+  return row ?? null
+}
+
+export async function pushSettings(context: SyncContext): Promise<SyncRemoteError | null> {
+  try {
+    const local = readLocalSettings()
+    const remoteActive = await saveColumns(context, toRemoteSettings(local))
+    assertCurrent(context)
+    await pushActiveInstruction(context, local.activeInstructionId, remoteActive)
+    return null
+  } catch (thrown) {
+    passAbort(thrown)
+    return toSyncRemoteError(thrown)
+  }
+}
+
+/** Writes only over the revision that it read. Answers the active instruction as the server has it. */
+async function saveColumns(context: SyncContext, desired: RemoteRow): Promise<string | null> {
+  const { remote, userId } = context
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const row = await fetchRemoteSettings(context)
+    if (!row) {
+      try {
+        await remote.insert('user_settings', [{ user_id: userId, ...desired }])
+        return null
+      } catch (thrown) {
+        // Another device made the row at the same moment.
+        if (toSyncRemoteError(thrown).code !== '23505') throw thrown
+        continue
+      }
+    }
+    const active = typeof row.active_instruction_id === 'string' ? row.active_instruction_id : null
+    if (Object.entries(desired).every(([column, value]) => row[column] === value)) return active
+    const revision = typeof row.revision === 'number' ? row.revision : 1
+    const patch = { ...desired, revision: revision + 1 }
+    if ((await remote.updateMatching('user_settings', userId, { revision }, patch)) > 0) return active
+  }
+  throw new SyncRemoteError('user_settings changed repeatedly on another device', '40001', true)
+}
+
+async function pushActiveInstruction(context: SyncContext, local: string, remoteActive: string | null): Promise<void> {
+  const wanted = activeInstructionToSend(local, remoteActive)
+  if (wanted && pendingOps('custom_instructions').get(wanted) === 'upsert') {
+    rememberDeferred(wanted)
+    log.info('Active instruction push deferred: instruction is not on the server yet')
+    return
+  }
+  if (wanted !== undefined) {
+    try {
+      await context.remote.rpc('set_active_custom_instruction', { instruction_id: wanted })
+    } catch (thrown) {
+      const error = toSyncRemoteError(thrown)
+      // The server doesn't have it, and won't at the next try either.
+      if (error.code !== 'P0002') throw error
+      log.warn(`Active instruction push skipped: ${error.message}`)
+    }
+  }
+  if (context.isCurrent()) rememberDeferred('')
+}
+
+/** An id, null to clear the server's, or undefined where nothing has to change. */
+export function activeInstructionToSend(local: string, remoteActive: string | null): string | null | undefined {
+  const isOwn = (id: string | null) => ownInstructions().some((instruction) => instruction.id === id)
+  if (isOwn(local)) return local === remoteActive ? undefined : local
+  // A preset is active here, which the phone doesn't have. One of the phone's that isn't known here yet stays.
+  const mustClear = local === '' ? remoteActive !== null : isOwn(remoteActive)
+  return mustClear ? null : undefined
+}
+
+function rememberDeferred(instructionId: string): void {
+  if ((getSyncState(DEFERRED_INSTRUCTION) ?? '') !== instructionId) setSyncState(DEFERRED_INSTRUCTION, instructionId)
+}
+
+export function settingsNeedResyncAfterInstructionPush(sentIds: readonly string[]): boolean {
+  const deferred = getSyncState(DEFERRED_INSTRUCTION)
+  return Boolean(deferred) && sentIds.includes(deferred ?? '')
+}
+
+/** Answers whether a setting changed. */
+export function applyRemoteSettings(row: RemoteRow): boolean {
+  const patch = Object.entries(toLocalPatch(row, readLocalSettings()))
+  isApplying = true
+  try {
+    for (const [key, value] of patch) configSet(key, value)
+  } finally {
+    isApplying = false
+  }
+  return patch.length > 0
+}
+
+function readLocalSettings(): LocalSettings {
+  return {
+    language: configGet('language') || 'ko',
+    theme: configGet('theme') || 'auto',
+    defaultLLMAction: configGet('defaultLLMAction') || 'refine',
+    activeInstructionId: configGet('activeInstructionId') || '',
+  }
+}
+
+export function toRemoteSettings({ language, theme, defaultLLMAction }: LocalSettings): RemoteRow {
+  return {
+    ...(SHARED_LOCALES.includes(language) && { locale: language }),
+    ...(Object.hasOwn(REMOTE_THEMES, theme) && { theme_mode: REMOTE_THEMES[theme] }),
+    auto_polish_enabled: defaultLLMAction !== 'none',
+  }
+}
+
+export function toLocalPatch(row: RemoteRow, local: LocalSettings): Partial<Record<keyof LocalSettings, string>> {
+  const patch: Partial<Record<keyof LocalSettings, string>> = {}
+  const { locale, theme_mode: themeMode, auto_polish_enabled: polishes, active_instruction_id: active } = row
+  if (SHARED_LOCALES.includes(local.language) && SHARED_LOCALES.includes(locale) && locale !== local.language) {
+    patch.language = String(locale)
+  }
+  const [theme] = Object.entries(REMOTE_THEMES).find(([, remote]) => remote === themeMode) ?? []
+  if (theme && theme !== local.theme && Object.hasOwn(REMOTE_THEMES, local.theme)) patch.theme = theme
+  if (polishes === false && local.defaultLLMAction !== 'none') patch.defaultLLMAction = 'none'
+  if (polishes === true && local.defaultLLMAction === 'none') patch.defaultLLMAction = 'refine'
+
+  const isOwn = (id: unknown) => ownInstructions().some((instruction) => instruction.id === id)
+  if (isOwn(active) && active !== local.activeInstructionId) patch.activeInstructionId = String(active)
+  if (active === null && isOwn(local.activeInstructionId)) patch.activeInstructionId = ''
+  return patch
+}

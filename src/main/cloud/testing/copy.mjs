@@ -1,0 +1,3 @@
+import '../../../../desktop-stand-in/register.ts'
+
+await import('./copy.ts')
