@@ -1,98 +1,520 @@
 import { EventEmitter } from 'node:events'
+import type { Session, SupabaseClient } from '@supabase/supabase-js'
 import type { CloudSyncState, CloudUser, SyncEntity, SyncRunSummary } from '../../shared/cloud/cloud-account.ts'
-import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { closeCurrent, getCurrentUserId, LOCAL_USER_ID, openForUser, openLocal } from '../data/database.ts'
+import { importLocalModeData } from '../data/local-mode-import.ts'
+import { deleteSyncState } from '../data/sync-state.ts'
+import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { openExternalSafe } from '../windows/web-contents-hardening.ts'
+import { closeAccountClient, type HeldAccount, openAccountClient } from './account-client.ts'
+import { AccountSync } from './account-sync.ts'
+import { AUDIO_BUCKET, type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
+import { cloudBackend, isCloudConfigured } from './backend-config.ts'
+import { unregisterDevice } from './device-registration.ts'
+import {
+  type FunctionAnswer,
+  type FunctionOptions,
+  type FunctionStream,
+  invokeFunction,
+  invokeFunctionStream,
+} from './edge-functions.ts'
+import { BACKFILL_FLAG } from './first-reconcile.ts'
+import { type ChangeOp, enqueueChange } from './outbox.ts'
+import { isTokenRejected, restoreRetryDelayMs } from './restore-policy.ts'
+import { stopActiveCapture } from './running-captures.ts'
+import { clearSessionRecord, loadSessionRecord, type SessionRecord, saveSessionRecord } from './session-token-store.ts'
+import { isApplyingRemoteSettings, SETTINGS_ROW_ID, SYNCED_CONFIG_KEYS } from './settings-sync.ts'
+import type { SyncProgress } from './sync-engine.ts'
+import type { SyncRunResult } from './sync-types.ts'
 
-const NOT_CONFIGURED = 'Cloud Sync가 설정되지 않았습니다'
-const SIGN_IN_FIRST = '로그인이 필요합니다'
+const log = getLogger('CloudSyncService')
+
+const REDIRECT = 'vyra-voice://auth-callback'
+const SIGN_IN_WINDOW_MS = 600_000
+const AUDIO_LINK_SECONDS = 300
+const NO_SESSION = 'No active session — 로그인 필요'
 
 interface CloudSyncEvents {
   'auth-changed': [event: { user: CloudUser | null }]
-  'sync-progress': [progress: { current: number; total: number; table: string }]
+  'sync-progress': [progress: SyncProgress]
   'sync-complete': [summary: SyncRunSummary]
   'sync-error': [event: { error: string }]
   'data-changed': [event: { entities: SyncEntity[] }]
 }
 
-interface FunctionFailure {
-  data: null
-  error: { message: string }
+interface SignedIn extends HeldAccount {
+  sync: AccountSync
 }
 
-/** The cloud account isn't part of this version: signed out for good, and nothing is queued for upload. */
+type Reason = 'signin' | 'restore'
+type SessionAnswer = { data: { session: Session | null }; error: Error | null }
+
+/**
+ * The one owner of the user's account: whether somebody is signed in, and whose database is open. Every change
+ * of that runs alone, one after the other.
+ */
 export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
-  async init(): Promise<void> {}
+  #isInitialized = false
+  #account: SignedIn | null = null
+  /** Whose changes are queued though no session is held: of the open account, until its session is restored. */
+  #offlineUserId: string | null = null
+  /** One started sign-in admits one callback. */
+  #pendingSignIn: { client: SupabaseClient; until: number } | null = null
+  #restoreTimer: ReturnType<typeof setTimeout> | undefined
+  #restoreAttempt = 0
+  /** Grows with each sign-in and sign-out, so that an older restore's answer is known to be late. */
+  #epoch = 0
+  #signOut: Promise<void> | null = null
+  #transitions: Promise<unknown> = Promise.resolve()
+  #lastSyncAt: number | null = null
+
+  async init(): Promise<void> {
+    if (this.#isInitialized) return
+    this.#isInitialized = true
+    this.#lastSyncAt = configGet('cloudSyncLastAt')
+    onConfigChanged(({ key, value }) => this.#onSettingChanged(key, value))
+    const stored = loadSessionRecord()
+    if (stored && isCloudConfigured()) await this.#restore(stored)
+    else this.emit('auth-changed', { user: null })
+    log.info('CloudSyncService initialized')
+  }
+
+  /** For start-up, which opens this account's database. What is dictated from then on waits for the session. */
   peekStoredAccountUserId(): string | null {
-    return null
+    this.#offlineUserId = loadSessionRecord()?.userId ?? null
+    return this.#offlineUserId
   }
+
   isEnabled(): boolean {
-    return false
+    return this.#isInitialized && isCloudConfigured()
   }
+
   isAuthenticated(): boolean {
-    return false
+    return this.#account !== null
   }
-  isApplyingRemoteSettings(): boolean {
-    return false
-  }
-  getUser(): CloudUser | null {
-    return null
-  }
+
   getSupabaseUrl(): string {
-    return ''
+    return cloudBackend.url
   }
+
   getAnonKey(): string {
-    return ''
-  }
-  async getAccessToken(): Promise<string | null> {
-    return null
-  }
-  async invokeFunction(
-    _name: string,
-    _body: unknown,
-    _options?: { signal?: AbortSignal; timeoutMs?: number },
-  ): Promise<{ data: unknown; error: null } | FunctionFailure> {
-    return { data: null, error: { message: NOT_CONFIGURED } }
-  }
-  async invokeFunctionStream(
-    _name: string,
-    _body: unknown,
-    _signal?: AbortSignal,
-  ): Promise<{ stream: ReadableStream<Uint8Array>; error: null } | { stream: null; error: { message: string } }> {
-    return { stream: null, error: { message: NOT_CONFIGURED } }
-  }
-
-  pushOne(_entity: SyncEntity, _id: string): void {}
-  pushDelete(_entity: SyncEntity, _id: string): void {}
-  async createHistoryAudioUrl(_historyId: string): Promise<string | null> {
-    return null
-  }
-
-  async startSignIn(_provider: string): Promise<void> {
-    throw new VyraError(ErrorCode.LLMServerUnreachable, NOT_CONFIGURED)
-  }
-  async handleAuthTokens(_tokens: { accessToken: string; refreshToken: string }): Promise<void> {
-    throw new VyraError(ErrorCode.LLMServerUnreachable, NOT_CONFIGURED)
-  }
-  async handleAuthCallback(_code: string): Promise<void> {
-    throw new VyraError(ErrorCode.LLMServerUnreachable, NOT_CONFIGURED)
-  }
-  async signOut(): Promise<void> {}
-  async pushAll(): Promise<SyncRunSummary> {
-    throw new VyraError(ErrorCode.LLMServerUnreachable, SIGN_IN_FIRST)
-  }
-  async pullAll(): Promise<SyncRunSummary> {
-    throw new VyraError(ErrorCode.LLMServerUnreachable, SIGN_IN_FIRST)
+    return cloudBackend.publishableKey
   }
 
   getState(): CloudSyncState {
+    let counts = { pending: 0, parked: 0 }
+    try {
+      counts = this.#account?.sync.getStatus() ?? counts
+    } catch {
+      // No database is open for a moment.
+    }
     return {
-      authenticated: false,
-      userEmail: null,
-      lastSyncAt: null,
-      syncing: false,
-      pendingChanges: 0,
-      failedChanges: 0,
+      authenticated: this.isAuthenticated(),
+      userEmail: this.#account?.session.user.email ?? null,
+      lastSyncAt: this.#lastSyncAt,
+      syncing: this.#account?.sync.isSyncing ?? false,
+      pendingChanges: counts.pending,
+      failedChanges: counts.parked,
     }
   }
+
+  // Signing in and out
+
+  async startSignIn(provider: string): Promise<void> {
+    this.#requireBackend()
+    const client = await openAccountClient()
+    const { data, error } = await client.auth.signInWithOAuth({
+      provider: provider as 'google',
+      options: { redirectTo: REDIRECT, skipBrowserRedirect: true },
+    })
+    if (error || !data.url) throw refused(`OAuth 시작 실패: ${error?.message ?? 'unknown'}`)
+    this.#dropPendingSignIn()
+    this.#pendingSignIn = { client, until: Date.now() + SIGN_IN_WINDOW_MS }
+    log.info(`Opening OAuth URL in external browser: ${provider}`)
+    if (await openExternalSafe(data.url)) return
+    this.#dropPendingSignIn()
+    throw refused('OAuth URL is not an https URL')
+  }
+
+  async handleAuthCallback(code: string): Promise<void> {
+    await this.#completeSignIn('세션 교환 실패', (client) => client.auth.exchangeCodeForSession(code))
+  }
+
+  /** Anybody can make a link with tokens of their own account, to which the user's words would then go. */
+  async handleAuthTokens({ accessToken, refreshToken }: { accessToken: string; refreshToken: string }): Promise<void> {
+    if (!cloudBackend.acceptsTokensInLinks) throw refused('Ignored sign-in callback: tokens in links are not accepted')
+    const tokens = { access_token: accessToken, refresh_token: refreshToken }
+    await this.#completeSignIn('세션 설정 실패', (client) => client.auth.setSession(tokens))
+  }
+
+  signOut(): Promise<void> {
+    return this.#endSession({ unregister: true })
+  }
+
+  async #completeSignIn(failure: string, obtain: (client: SupabaseClient) => Promise<SessionAnswer>): Promise<void> {
+    this.#requireBackend()
+    const client = this.#takePendingSignIn()
+    const { data, error } = await obtain(client)
+    const { session } = data
+    if (error || !session) {
+      await closeAccountClient(client)
+      throw refused(`${failure}: ${error?.message ?? 'unknown'}`)
+    }
+    await this.#alone(async () => {
+      if (this.#account) {
+        await closeAccountClient(client)
+        throw refused('Ignored sign-in callback: already signed in — sign out first')
+      }
+      log.info(`Signed in: ${session.user.id}`)
+      await this.#enter({ client, session }, 'signin')
+    })
+  }
+
+  #takePendingSignIn(): SupabaseClient {
+    const pending = this.#pendingSignIn
+    this.#pendingSignIn = null
+    if (!pending || Date.now() > pending.until) {
+      if (pending) void closeAccountClient(pending.client)
+      throw refused('Ignored sign-in callback: no sign-in was started from this app')
+    }
+    if (!this.#account) return pending.client
+    void closeAccountClient(pending.client)
+    throw refused('Ignored sign-in callback: already signed in — sign out first')
+  }
+
+  #dropPendingSignIn(): void {
+    if (this.#pendingSignIn) void closeAccountClient(this.#pendingSignIn.client)
+    this.#pendingSignIn = null
+  }
+
+  /** The way into an account, of every sign-in and every restored session. */
+  async #enter(held: HeldAccount, reason: Reason): Promise<void> {
+    const tag = `auth:${reason}`
+    const { client, session } = held
+    const userId = session.user.id
+    this.#epoch++
+    this.#cancelRestoreRetry()
+    // The token that came with the session is the only one that still works.
+    saveSessionRecord({ refreshToken: session.refresh_token, userId })
+    try {
+      await this.#switchDatabase(userId, tag)
+    } catch (thrown) {
+      log.error(`[${tag}] DB open failed for ${userId}: ${causeOf(thrown)}`)
+      await closeAccountClient(client)
+      clearSessionRecord()
+      await this.#returnToLocal(tag)
+      this.emit('sync-error', { error: `Database open failed: ${causeOf(thrown)}` })
+      this.emit('auth-changed', { user: null })
+      return
+    }
+    this.#importLocalRows(tag)
+    const account: SignedIn = { ...held, sync: this.#createSync(held, reason) }
+    this.#account = account
+    this.#offlineUserId = null
+    this.#followSession(account)
+    this.emit('auth-changed', { user: session.user })
+    account.sync.start(tag)
+  }
+
+  #createSync(held: HeldAccount, reason: Reason): AccountSync {
+    return new AccountSync(
+      held,
+      { isSignIn: reason === 'signin' },
+      {
+        onProgress: (progress) => this.emit('sync-progress', progress),
+        onRunEnded: (result) => this.#onRunEnded(result),
+        onRunFailed: (error) => this.emit('sync-error', { error }),
+        onDisconnected: () =>
+          void this.#endSessionFromOutside(
+            'This computer was disconnected from your account on another device. Sign in again to keep syncing.',
+          ),
+      },
+    )
+  }
+
+  /** Each refresh token serves once: the next start needs the newest. */
+  #followSession(account: SignedIn): void {
+    const userId = account.session.user.id
+    account.client.auth.onAuthStateChange((event, session) => {
+      if (this.#account !== account) return
+      if (event === 'SIGNED_OUT') {
+        log.warn('Auth session ended outside this app (SIGNED_OUT) — signing out locally')
+        void this.#endSessionFromOutside(
+          'Your sign-in session has ended (signed out elsewhere or expired). Sign in again to keep syncing.',
+        )
+      } else if (session?.user.id === userId) {
+        saveSessionRecord({ refreshToken: session.refresh_token, userId })
+        account.session = session
+      }
+    })
+  }
+
+  async #endSessionFromOutside(error: string): Promise<void> {
+    if (this.#signOut) return
+    try {
+      await this.#endSession({ unregister: false })
+      this.emit('sync-error', { error })
+    } catch (thrown) {
+      log.warn(`Remote sign-out cleanup failed: ${causeOf(thrown)}`)
+    }
+  }
+
+  #endSession(options: { unregister: boolean }): Promise<void> {
+    this.#signOut ??= this.#alone(() => this.#leave(options)).finally(() => {
+      this.#signOut = null
+    })
+    return this.#signOut
+  }
+
+  async #leave({ unregister }: { unregister: boolean }): Promise<void> {
+    const account = this.#account
+    this.#epoch++
+    this.#cancelRestoreRetry()
+    this.#dropPendingSignIn()
+    await stopActiveCapture('signOut')
+    // Nothing that the capture left behind is queued for an account that nobody is signed in to.
+    this.#offlineUserId = null
+    this.#account = null
+    clearSessionRecord()
+    if (account) {
+      const stopped = account.sync.stop()
+      if (unregister) await unregisterDevice(account.client)
+      await closeAccountClient(account.client)
+      await stopped
+    }
+    try {
+      closeCurrent()
+      log.info(`[signOut] Reverted to local DB: ${openLocal().dbPath}`)
+    } catch (thrown) {
+      log.error(`[signOut] Local DB reopen failed: ${causeOf(thrown)}`)
+    }
+    this.emit('auth-changed', { user: null })
+    log.info('Signed out — continuing in local mode')
+  }
+
+  // The session of an earlier run
+
+  async #restore(stored: SessionRecord): Promise<void> {
+    const epoch = this.#epoch
+    const client = await openAccountClient()
+    let session: Session | null = null
+    let failure: unknown
+    try {
+      const { data, error } = await client.auth.refreshSession({ refresh_token: stored.refreshToken })
+      session = data.session
+      failure = error
+    } catch (thrown) {
+      failure = thrown
+    }
+    await this.#alone(async () => {
+      // Somebody signed in or out meanwhile.
+      if (epoch !== this.#epoch) return closeAccountClient(client)
+      if (session) {
+        log.info(`Restored session for user: ${session.user.id}`)
+        return this.#enter({ client, session }, 'restore')
+      }
+      await closeAccountClient(client)
+      const message = failure ? causeOf(failure) : 'refreshSession returned no session'
+      if (isTokenRejected(failure)) await this.#giveUpRestore(message)
+      else await this.#postponeRestore(message, stored)
+    })
+  }
+
+  async #giveUpRestore(message: string): Promise<void> {
+    log.error(`세션 복원 실패 — 재로그인 필요: ${message} (토큰 만료 또는 서버 세션 무효화)`)
+    this.#cancelRestoreRetry()
+    clearSessionRecord()
+    await this.#returnToLocal('restore-invalid')
+    this.emit('sync-error', { error: `Sign-in session expired. Please sign in again. (${message})` })
+    this.emit('auth-changed', { user: null })
+  }
+
+  async #postponeRestore(message: string, { userId }: SessionRecord): Promise<void> {
+    log.warn(`세션 복원 보류(일시 오류) — 토큰 보관, 나중에 다시 시도: ${message}`)
+    const isFirst = this.#restoreAttempt === 0
+    if (userId) {
+      try {
+        await this.#switchDatabase(userId, 'offline')
+      } catch (thrown) {
+        log.warn(`Offline account DB open failed (staying in current DB): ${causeOf(thrown)}`)
+      }
+    }
+    this.#scheduleRestoreRetry()
+    if (!isFirst) return
+    this.emit('sync-error', {
+      error: `Could not reach the sync server. You are still signed in; sync resumes automatically when the connection is back. (${message})`,
+    })
+    this.emit('auth-changed', { user: null })
+  }
+
+  #scheduleRestoreRetry(): void {
+    const delay = restoreRetryDelayMs(this.#restoreAttempt)
+    this.#restoreAttempt++
+    log.info(`Session restore retry #${this.#restoreAttempt} in ${delay}ms`)
+    clearTimeout(this.#restoreTimer)
+    this.#restoreTimer = setTimeout(() => {
+      const stored = this.#account ? null : loadSessionRecord()
+      if (stored) void this.#restore(stored)
+    }, delay).unref()
+  }
+
+  #cancelRestoreRetry(): void {
+    clearTimeout(this.#restoreTimer)
+    this.#restoreAttempt = 0
+  }
+
+  // The open database
+
+  async #switchDatabase(userId: string, tag: string): Promise<void> {
+    const current = getCurrentUserId()
+    if (current && current !== userId) await stopActiveCapture(tag)
+    const before = this.#offlineUserId
+    // Already while it opens: whatever was interrupted in this account is ended and queued then.
+    this.#offlineUserId = userId === LOCAL_USER_ID ? null : userId
+    if (current === userId) return
+    try {
+      const { dbPath, created } = openForUser(userId)
+      log.info(`[${tag}] DB opened for ${userId}: ${dbPath} (created=${created})`)
+    } catch (thrown) {
+      this.#offlineUserId = before
+      throw thrown
+    }
+  }
+
+  async #returnToLocal(tag: string): Promise<void> {
+    try {
+      await this.#switchDatabase(LOCAL_USER_ID, tag)
+    } catch (thrown) {
+      log.error(`[${tag}] Local DB reopen failed: ${causeOf(thrown)}`)
+    }
+  }
+
+  #importLocalRows(tag: string): void {
+    try {
+      const result = importLocalModeData()
+      // Nothing else would send rows that came after the comparison with the server.
+      if (result && result.imported > 0) deleteSyncState(BACKFILL_FLAG)
+    } catch (thrown) {
+      log.warn(`[${tag}] Local-mode import failed: ${causeOf(thrown)}`)
+    }
+  }
+
+  // Changes and runs
+
+  pushOne(entity: SyncEntity, id: string): void {
+    this.#recordChange(entity, id, 'upsert')
+  }
+
+  pushDelete(entity: SyncEntity, id: string): void {
+    this.#recordChange(entity, id, 'delete')
+  }
+
+  async pushAll(): Promise<SyncRunSummary> {
+    const { pushed, errors } = await this.#requireSync().run('flush', { releaseParked: true })
+    return { pushed, errors }
+  }
+
+  async pullAll(): Promise<SyncRunSummary> {
+    const { pulled, deleted, errors } = await this.#requireSync().run('pull')
+    return { pushed: pulled + deleted, errors }
+  }
+
+  /** What is written while nobody is signed in reaches the server with the import at the first sign-in. */
+  #recordChange(entity: SyncEntity, id: string, op: ChangeOp): void {
+    const userId = this.#account?.session.user.id ?? this.#offlineUserId
+    if (!userId || getCurrentUserId() !== userId) return
+    try {
+      enqueueChange(entity, id, op)
+      this.#account?.sync.scheduleFlush()
+    } catch (thrown) {
+      log.warn(`Sync enqueue ${entity}/${id} failed: ${causeOf(thrown)}`)
+    }
+  }
+
+  #onSettingChanged(key: string, value: unknown): void {
+    if (isApplyingRemoteSettings()) return
+    if (SYNCED_CONFIG_KEYS.some((synced) => synced === key)) this.pushOne('user_settings', SETTINGS_ROW_ID)
+    if (key === 'cloudSyncAudio' && value === true && this.#account) {
+      this.#queueRecordings().catch((thrown) => log.warn(`Audio re-queue failed: ${causeOf(thrown)}`))
+    }
+  }
+
+  async #queueRecordings(): Promise<void> {
+    const userId = getCurrentUserId()
+    for (const owner of ['history', 'meeting'] satisfies AudioOwner[]) {
+      const ids = await listLocalAudioOwners(owner)
+      if (getCurrentUserId() !== userId) return
+      for (const id of ids) this.pushOne(`${owner}_audio`, id)
+    }
+  }
+
+  #onRunEnded({ pushed, pulled, deleted, errors, changed, isUpToDate }: SyncRunResult): void {
+    if (isUpToDate) {
+      this.#lastSyncAt = Date.now()
+      configSet('cloudSyncLastAt', this.#lastSyncAt)
+    }
+    if (changed.length > 0) this.emit('data-changed', { entities: changed })
+    this.emit('sync-complete', { pushed: pushed + pulled + deleted, errors })
+  }
+
+  // The backend for other features
+
+  /** Whatever a client may still hold, only the account that is signed in now gets a token. */
+  async getAccessToken(): Promise<string | null> {
+    const account = this.#account
+    if (!account) return null
+    const { data } = await account.client.auth.getSession()
+    return this.#account === account && data.session ? data.session.access_token : null
+  }
+
+  async invokeFunction(name: string, body: unknown, options?: FunctionOptions): Promise<FunctionAnswer> {
+    const token = await this.getAccessToken()
+    return token ? invokeFunction(token, name, body, options) : { data: null, error: { message: NO_SESSION } }
+  }
+
+  async invokeFunctionStream(name: string, body: unknown, signal?: AbortSignal): Promise<FunctionStream> {
+    const token = await this.getAccessToken()
+    return token ? invokeFunctionStream(token, name, body, signal) : { stream: null, error: { message: NO_SESSION } }
+  }
+
+  /** For a recording that another device made. */
+  async createHistoryAudioUrl(historyId: string): Promise<string | null> {
+    if (!this.#account) return null
+    const { client, session } = this.#account
+    const { data } = await client
+      .from('audio_files')
+      .select('storage_key,upload_status')
+      .eq('user_id', session.user.id)
+      .eq('history_id', historyId)
+      .eq('upload_status', 'uploaded')
+      .order('created_at', { ascending: false })
+      .limit(1)
+    const key: unknown = data?.[0]?.storage_key
+    if (typeof key !== 'string' || !key.startsWith(`${session.user.id}/`)) return null
+    const signed = await client.storage.from(AUDIO_BUCKET).createSignedUrl(key, AUDIO_LINK_SECONDS)
+    return signed.data?.signedUrl ?? null
+  }
+
+  #requireBackend(): void {
+    if (!this.isEnabled()) throw new VyraError(ErrorCode.LLMServerUnreachable, 'Cloud Sync가 설정되지 않았습니다')
+  }
+
+  #requireSync(): AccountSync {
+    if (!this.#account) throw new VyraError(ErrorCode.LLMServerUnreachable, '로그인이 필요합니다')
+    return this.#account.sync
+  }
+
+  #alone<Result>(work: () => Promise<Result>): Promise<Result> {
+    const running = this.#transitions.then(work)
+    this.#transitions = running.catch(() => {})
+    return running
+  }
+}
+
+function refused(message: string): VyraError {
+  return new VyraError(ErrorCode.LLMProcessingFailed, message)
 }
 
 let service: CloudSyncService | undefined

@@ -27,6 +27,7 @@ export const LAST_PULL_AT = 'lastPullAt'
 export async function pullChanges(run: SyncRun): Promise<void> {
   const { context, result } = run
   const failed = new Set<SyncEntity>()
+  result.isUpToDate = true
   /** Answers whether it worked. */
   const attempt = async (name: string, work: () => Promise<void>): Promise<boolean> => {
     try {
@@ -34,6 +35,7 @@ export async function pullChanges(run: SyncRun): Promise<void> {
       return true
     } catch (thrown) {
       passAbort(thrown)
+      result.isUpToDate = false
       const error = `${name}: ${causeOf(thrown)}`
       if (!result.errors.includes(error)) result.errors.push(error)
       log.warn(`Pull ${name} failed: ${causeOf(thrown)}`)

@@ -24,6 +24,8 @@ export interface SyncRunResult {
   errors: string[]
   /** The kinds whose local rows changed. */
   changed: SyncEntity[]
+  /** Whether everything that other devices changed could be read. */
+  isUpToDate: boolean
 }
 
 export interface SyncEngineStatus {
@@ -53,5 +55,5 @@ export interface TableAdapter {
 export type ApplyAnswer = boolean | 'deferred'
 
 export function emptyRunResult(): SyncRunResult {
-  return { pushed: 0, pulled: 0, deleted: 0, errors: [], changed: [] }
+  return { pushed: 0, pulled: 0, deleted: 0, errors: [], changed: [], isUpToDate: false }
 }

@@ -11,7 +11,12 @@ export const SERVICE_ADDRESSES = {
     google: 'https://generativelanguage.googleapis.com',
   },
   /** The environment variables SUPABASE_URL and SUPABASE_ANON_KEY come before these. */
-  cloudBackend: { url: '', publishableKey: '' },
+  cloudBackend: {
+    url: '',
+    publishableKey: 'sb_publishable_Kq7mWz2pLx-Hd8nTb_Rf3vYc9GsJe4A',
+    /** For a backend whose sign-in knows no code exchange: any link could then sign the user in somewhere else. */
+    acceptsTokensInLinks: false,
+  },
   /** The HTTPS address of the release feed's "latest" folder. */
   updateFeed: '',
 } as const

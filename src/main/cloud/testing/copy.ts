@@ -86,7 +86,8 @@ const ACTIONS: ((pick: <Item>(items: readonly Item[]) => Item | undefined, text:
   },
   function addTerm(pick) {
     const word = pick(WORDS) ?? ''
-    const isKnown = getDatabase().select().from(dictionary).where(eq(dictionary.word, word)).get()
+    const terms = getDatabase().select().from(dictionary).all()
+    const isKnown = terms.some((term) => term.word.toLowerCase() === word.toLowerCase())
     if (!isKnown) getDictionaryService().add({ word })
     return []
   },

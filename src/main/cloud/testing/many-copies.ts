@@ -43,14 +43,6 @@ export async function tryManyCopies({ seed, copies: count, steps }: Trial): Prom
     backend.fault = undefined
     backend.rowCap = Number.POSITIVE_INFINITY
     const states = await heal(copies)
-    if (process.env.SHOW)
-      console.log(
-        Object.entries(states[0].rows)
-          .map(([k, r]) => k + ':' + r.length)
-          .join(' '),
-        edits.map((e) => e.length),
-        backend.requests.length,
-      )
     return findLosses(states, edits)
   } finally {
     await Promise.all(copies.map((copy) => copy.stop()))

@@ -1,0 +1,33 @@
+import type { Session, SupabaseClient } from '@supabase/supabase-js'
+import { cloudBackend } from './backend-config.ts'
+
+/**
+ * A connection to the backend for one sign-in and the session that comes of it. It keeps the session in memory
+ * alone and refreshes it by itself, until it is closed.
+ */
+export async function openAccountClient(): Promise<SupabaseClient> {
+  // Loaded only by those who use an account.
+  const { createClient } = await import('@supabase/supabase-js')
+  return createClient(cloudBackend.url, cloudBackend.publishableKey, {
+    auth: {
+      persistSession: false,
+      autoRefreshToken: true,
+      detectSessionInUrl: false,
+      flowType: cloudBackend.acceptsTokensInLinks ? 'implicit' : 'pkce',
+    },
+    // The outbox knows when to try again.
+    db: { retry: false },
+  })
+}
+
+/** Nobody refreshes or hands out the tokens any more, whatever the server answers. */
+export async function closeAccountClient(client: SupabaseClient): Promise<void> {
+  await client.auth.signOut({ scope: 'local' }).catch(() => {})
+  await client.auth.stopAutoRefresh().catch(() => {})
+  await client.removeAllChannels().catch(() => {})
+}
+
+export interface HeldAccount {
+  client: SupabaseClient
+  session: Session
+}

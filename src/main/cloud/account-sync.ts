@@ -1,0 +1,169 @@
+import { causeOf } from '../../shared/errors.ts'
+import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
+import { getLogger } from '../system/logger.ts'
+import type { HeldAccount } from './account-client.ts'
+import { checkInDevice, isDeviceRevoked } from './device-registration.ts'
+import { RealtimeFeed } from './realtime-feed.ts'
+import { SyncEngine, type SyncProgress } from './sync-engine.ts'
+import { SyncAbortedError } from './sync-errors.ts'
+import { createSupabaseSyncRemote } from './sync-remote.ts'
+import { SyncScheduler } from './sync-scheduler.ts'
+import type { SyncEngineStatus, SyncRunResult } from './sync-types.ts'
+
+const log = getLogger('CloudSyncService')
+
+const DELAY_MS = 1500
+const HEARTBEAT_MS = 300_000
+/** The longest wait for a run to stop. It writes nothing more in any case. */
+const STOP_TIMEOUT_MS = 5000
+/** This computer's row in the account's list of devices. */
+const DEVICE_ID = 'device:id'
+
+type RunKind = 'full' | 'flush' | 'pull'
+
+interface Listener {
+  onProgress(progress: SyncProgress): void
+  onRunEnded(result: SyncRunResult): void
+  onRunFailed(message: string): void
+  /** Another device took this one out of the account. */
+  onDisconnected(): void
+}
+
+/** Keeps the signed-in account in step, from the moment its database is open until it is left. */
+export class AccountSync {
+  readonly #account: HeldAccount
+  readonly #listener: Listener
+  readonly #engine: SyncEngine
+  readonly #scheduler: SyncScheduler
+  readonly #feed: RealtimeFeed
+  #runs = 0
+  #isStopped = false
+  /** Until the first check-in after a sign-in has worked, a missing device row means nothing. */
+  #isNewHere: boolean
+  #checkIns: Promise<void> = Promise.resolve()
+
+  constructor(account: HeldAccount, { isSignIn }: { isSignIn: boolean }, listener: Listener) {
+    this.#account = account
+    this.#listener = listener
+    this.#isNewHere = isSignIn
+    this.#engine = new SyncEngine({ remote: createSupabaseSyncRemote(account.client), userId: account.session.user.id })
+    this.#engine.on('progress', (progress) => listener.onProgress(progress))
+    const ignoreFailure = () => {}
+    this.#scheduler = new SyncScheduler({
+      delayMs: DELAY_MS,
+      heartbeatMs: HEARTBEAT_MS,
+      run: (kind) => void this.run(kind).catch(ignoreFailure),
+      onHeartbeat: () => {
+        this.#checkIn()
+        void this.#feed.ensureJoined()
+        this.run('full').catch(ignoreFailure)
+      },
+    })
+    this.#feed = new RealtimeFeed(account, {
+      onChange: () => this.#scheduler.schedulePull(),
+      onDevicesChange: () => this.#lookForDisconnection(),
+    })
+  }
+
+  get isSyncing(): boolean {
+    return this.#runs > 0
+  }
+
+  getStatus(): SyncEngineStatus {
+    return this.#engine.getStatus()
+  }
+
+  start(reason: string): void {
+    if (this.#isNewHere) deleteSyncState(DEVICE_ID)
+    void this.#feed.start()
+    this.#checkIn()
+    this.#scheduler.startHeartbeat()
+    this.run('full').then(
+      ({ pushed, pulled, deleted, errors }) =>
+        log.info(
+          `[${reason}] Initial sync done: pushed=${pushed} pulled=${pulled} deleted=${deleted} errors=${errors.length}`,
+        ),
+      (thrown) => log.warn(`[${reason}] Initial sync failed: ${causeOf(thrown)}`),
+    )
+  }
+
+  scheduleFlush(): void {
+    this.#scheduler.scheduleFlush()
+  }
+
+  async run(kind: RunKind, options?: { releaseParked: boolean }): Promise<SyncRunResult> {
+    let result: SyncRunResult
+    this.#runs++
+    try {
+      result = await this.#startRun(kind, options)
+    } catch (thrown) {
+      this.#runs--
+      if (thrown instanceof SyncAbortedError || this.#isStopped) log.info(`Sync ${kind} stopped: ${causeOf(thrown)}`)
+      else {
+        log.error(`Sync ${kind} failed: ${causeOf(thrown)}`)
+        this.#listener.onRunFailed(causeOf(thrown))
+      }
+      throw thrown
+    }
+    // Whoever hears of the end asks for the state at once.
+    this.#runs--
+    if (this.#isStopped) return result
+    this.#listener.onRunEnded(result)
+    if (result.errors.length > 0) {
+      const first = result.errors.slice(0, 3).join(' | ')
+      log.warn(`Sync ${kind} finished with ${result.errors.length} error(s): ${first}`)
+    }
+    return result
+  }
+
+  /** Resolves once nothing of it runs any more, or after the longest wait. */
+  async stop(): Promise<void> {
+    this.#isStopped = true
+    this.#scheduler.stop()
+    this.#engine.dispose()
+    const [, isIdle] = await Promise.all([
+      this.#feed.stop().catch((thrown) => log.warn(`Realtime 채널 종료 실패: ${causeOf(thrown)}`)),
+      this.#engine.whenIdle(STOP_TIMEOUT_MS),
+    ])
+    if (!isIdle) log.warn('Sync engine did not stop in time — continuing (writes are blocked by user DB guard)')
+  }
+
+  #startRun(kind: RunKind, options?: { releaseParked: boolean }): Promise<SyncRunResult> {
+    if (kind === 'full') return this.#engine.runFullSync()
+    return kind === 'flush' ? this.#engine.flush(options) : this.#engine.pull()
+  }
+
+  #checkIn(): void {
+    this.#oneByOne('check-in', async () => {
+      const { client, session } = this.#account
+      const knownDeviceId = this.#isNewHere ? null : getSyncState(DEVICE_ID)
+      const isSignIn = this.#isNewHere
+      const state = await checkInDevice({ client, userId: session.user.id, isSignIn, knownDeviceId })
+      if (!this.#engine.isCurrent()) return
+      this.#isNewHere = false
+      if (state.status === 'active') setSyncState(DEVICE_ID, state.deviceId)
+      if (state.status === 'revoked') this.#listener.onDisconnected()
+    })
+  }
+
+  #lookForDisconnection(): void {
+    this.#oneByOne('look', async () => {
+      const deviceId = getSyncState(DEVICE_ID)
+      if (!deviceId) return
+      const { client, session } = this.#account
+      const isRevoked = await isDeviceRevoked(client, session.user.id, deviceId)
+      if (isRevoked && this.#engine.isCurrent()) this.#listener.onDisconnected()
+    })
+  }
+
+  #oneByOne(name: string, work: () => Promise<void>): void {
+    this.#checkIns = this.#checkIns.then(async () => {
+      if (!this.#engine.isCurrent()) return
+      try {
+        await work()
+      } catch (thrown) {
+        log.warn(`Device ${name} failed: ${causeOf(thrown)}`)
+      }
+    })
+  }
+}

@@ -1,0 +1,14 @@
+import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
+
+const { url, publishableKey, acceptsTokensInLinks } = SERVICE_ADDRESSES.cloudBackend
+
+export const cloudBackend = {
+  url: process.env.SUPABASE_URL || url,
+  publishableKey: process.env.SUPABASE_ANON_KEY || publishableKey,
+  /** For a backend without code exchange, whose sign-in answers the tokens themselves. */
+  acceptsTokensInLinks: acceptsTokensInLinks as boolean,
+}
+
+export function isCloudConfigured(): boolean {
+  return cloudBackend.url !== '' && cloudBackend.publishableKey !== ''
+}

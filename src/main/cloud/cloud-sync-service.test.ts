@@ -1,0 +1,159 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { callsOf } from '../../../desktop-stand-in/steering.ts'
+import { type Backend, startBackend } from '../../../outside/cloud/backend.ts'
+import { makeCertificate } from '../../../outside/cloud/certificate.ts'
+import { getCurrentUserId, LOCAL_USER_ID, openForUser } from '../data/database.ts'
+import { connectSyncQueue } from '../data/sync-queue.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getHistoryService } from '../records/history-service.ts'
+import { configGet, initInMemoryConfig } from '../settings/config-service.ts'
+import { cloudBackend } from './backend-config.ts'
+import { CloudSyncService } from './cloud-sync-service.ts'
+
+const folder = dataFolderPerTest()
+const certificate = makeCertificate()
+let backend: Backend
+let service: CloudSyncService
+let told: unknown[]
+
+beforeAll(async () => {
+  setDefaultCACertificates([...getCACertificates(), certificate.cert])
+  backend = await startBackend({ certificate })
+  Object.assign(cloudBackend, { url: backend.url, publishableKey: 'key' })
+})
+afterAll(() => backend.stop())
+
+beforeEach(async () => {
+  backend.fault = undefined
+  backend.requests.length = 0
+  await backend.database.query('truncate auth.users cascade')
+  initInMemoryConfig()
+})
+afterEach(() => service.signOut())
+
+/** As after a start of the program. */
+async function start(): Promise<void> {
+  service = new CloudSyncService()
+  told = []
+  service.on('auth-changed', ({ user }) => told.push(user?.email ?? null))
+  service.on('sync-error', ({ error }) => told.push(error))
+  connectSyncQueue({
+    pushOne: (entity, id) => service.pushOne(entity, id),
+    pushDelete: (entity, id) => service.pushDelete(entity, id),
+  })
+  const userId = service.peekStoredAccountUserId()
+  if (userId) openForUser(userId)
+  await service.init()
+}
+
+/** What the browser does: it is sent back to the program with a code. */
+async function signIn(email: string): Promise<string> {
+  backend.accounts.browserUser = email
+  await service.startSignIn('google')
+  const [address] = callsOf('shell.openExternal').at(-1) as [string]
+  const page = await fetch(address, { redirect: 'manual' })
+  const code = new URL(page.headers.get('location') ?? '').searchParams.get('code') ?? ''
+  await service.handleAuthCallback(code)
+  return code
+}
+
+const dictate = (originalText: string) => getHistoryService().create({ originalText, duration: 1 })
+const onServer = () =>
+  backend.database.query(
+    'select email, original_text as text from history join auth.users on auth.users.id = user_id order by email, text',
+  )
+const synced = () => vi.waitFor(() => expect(service.getState()).toMatchObject({ syncing: false, pendingChanges: 0 }))
+
+test('signed out, nothing is asked of the server and nothing waits for it', async () => {
+  await start()
+  dictate('mine')
+  expect(service.getState()).toMatchObject({ authenticated: false, pendingChanges: 0 })
+  await expect(service.pushAll()).rejects.toThrow('로그인이 필요합니다')
+  expect(backend.requests).toEqual([])
+})
+
+test('an account takes what was made before, and no other account ever gets it', async () => {
+  await start()
+  dictate('before anyone')
+  const code = await signIn('ann@example.com')
+  expect(told).toEqual([null, 'ann@example.com'])
+  await expect(service.handleAuthCallback(code)).rejects.toThrow('no sign-in was started')
+  dictate('by Ann')
+  await service.pushAll()
+  await synced()
+  await service.signOut()
+  expect(getCurrentUserId()).toBe(LOCAL_USER_ID)
+  dictate('after Ann')
+
+  await signIn('bob@example.com')
+  dictate('by Bob')
+  await service.pushAll()
+  await synced()
+  expect(await onServer()).toEqual([
+    { email: 'ann@example.com', text: 'before anyone' },
+    { email: 'ann@example.com', text: 'by Ann' },
+    { email: 'bob@example.com', text: 'by Bob' },
+  ])
+  expect(getHistoryService().getAll().entries).toHaveLength(1)
+})
+
+test('a session outlives the program, encrypted, and its changes wait for a dead network', async () => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  const file = readFileSync(folder.path('cloud-sync.token'))
+  expect(file.includes('"rt"')).toBe(false)
+
+  // The program ends without a word to the server.
+  const first = service
+  backend.fault = () => ({ status: 503 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const hurry = setInterval(() => vi.advanceTimersByTime(2000), 10)
+  try {
+    await start()
+    expect(told).toEqual([expect.stringContaining('Could not reach the sync server'), null])
+    dictate('offline')
+    expect(service.isAuthenticated()).toBe(false)
+    backend.fault = undefined
+    await vi.waitFor(() => expect(service.isAuthenticated()).toBe(true))
+  } finally {
+    clearInterval(hurry)
+    vi.useRealTimers()
+  }
+  await synced()
+  expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'offline' }])
+  await first.signOut()
+})
+
+test('a session that the server ended is over here as well', async () => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  await backend.accounts.endSessions('ann@example.com')
+  await start()
+  expect(told).toEqual([expect.stringContaining('Sign-in session expired'), null])
+  expect(getCurrentUserId()).toBe(LOCAL_USER_ID)
+  expect(existsSync(folder.path('cloud-sync.token'))).toBe(false)
+})
+
+test('no link signs anyone in without a sign-in that was started here', async () => {
+  await start()
+  const { access_token: accessToken, refresh_token: refreshToken } = await backend.accounts.signIn('eve@example.com')
+  await expect(service.handleAuthCallback('any')).rejects.toThrow('no sign-in was started')
+  await service.startSignIn('google')
+  await expect(service.handleAuthTokens({ accessToken, refreshToken })).rejects.toThrow('not accepted')
+  await expect(service.handleAuthCallback('a code of another client')).rejects.toThrow('세션 교환 실패')
+  expect(service.isAuthenticated()).toBe(false)
+})
+
+test('settings follow the account to the next computer and are not sent back', async () => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  await backend.database.query("update user_settings set theme_mode = 'dark', revision = 7")
+  await service.pullAll()
+  expect(configGet('theme')).toBe('dark')
+  expect(service.getState().pendingChanges).toBe(0)
+})
