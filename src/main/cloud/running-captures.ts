@@ -22,9 +22,9 @@ export async function stopActiveCapture(tag: string): Promise<void> {
     log.info(`[${tag}] ZaredMode active session cancelled`)
   })
   await attempt('MeetingMode stop', async () => {
-    const meetings: { isMeetingModeActive(): boolean; stopRecording?(): Promise<unknown> } = getMeetingModeService()
+    const meetings = getMeetingModeService()
     if (!meetings.isMeetingModeActive()) return
-    await meetings.stopRecording?.()
+    await meetings.stopRecording()
     log.info(`[${tag}] MeetingMode recording stopped`)
   })
   await attempt('Caption stop', () => getCaptionService().stop())

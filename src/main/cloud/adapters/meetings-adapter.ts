@@ -1,8 +1,9 @@
 import { eq } from 'drizzle-orm'
 import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
+import { syncStateRecordingLedger } from '../../meetings/local-recording-ledger.ts'
+import { deleteMeetingAudio } from '../../meetings/meeting-audio.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
-import { deleteMeetingAudio, syncStateRecordingLedger } from '../meeting-files.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
 import { pushMeetingSegments } from '../transcript-sync.ts'
@@ -73,7 +74,7 @@ export const meetingsAdapter: TableAdapter = {
       database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
       return database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes > 0
     })
-    if (deleted && !isRecording) void deleteMeetingAudio(id)
+    if (deleted && !isRecording) deleteMeetingAudio(id)
     return deleted
   },
 }

@@ -2,10 +2,10 @@ import type { DictationTemplate, TemplateField } from '../../../shared/dictation
 import { isRecord } from '../../../shared/is-record.ts'
 import type { MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
+import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
 import { SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, TableAdapter } from '../sync-types.ts'
-import { meetingTemplates } from './meeting-templates.ts'
 import { outcomeOf } from './upload.ts'
 import { isUuid, ms, num, str } from './values.ts'
 
@@ -60,11 +60,11 @@ export const userTemplatesAdapter: TableAdapter = {
     }
     const systemPrompt = str(row.system_prompt)
     if (row.template_kind !== 'meeting_document' || systemPrompt === null) return false
-    meetingTemplates().applyRemote({ ...common, templateType: 'custom', systemPrompt })
+    getMeetingDocTemplateService().applyRemote({ ...common, templateType: 'custom', systemPrompt })
     return true
   },
   deleteLocal(id) {
-    const removed = [getDictationTemplateService().removeRemote(id), meetingTemplates().removeRemote(id)]
+    const removed = [getDictationTemplateService().removeRemote(id), getMeetingDocTemplateService().removeRemote(id)]
     return removed.includes(true)
   },
 }
@@ -74,7 +74,7 @@ function ownTemplates(): LocalTemplate[] {
     ...getDictationTemplateService()
       .getAll()
       .map((template) => ({ kind: 'dictation' as const, template })),
-    ...meetingTemplates()
+    ...getMeetingDocTemplateService()
       .getAll()
       .map((template) => ({ kind: 'meeting_document' as const, template })),
   ]
