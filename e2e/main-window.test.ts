@@ -99,6 +99,18 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   expect(exported).not.toContain('milk')
 })
 
+test('a dictation without words says what failed on each page, can be heard, and offers nothing to copy', async () => {
+  const faults = [{ path: '/transcribe', kind: 'refuse', status: 400, stays: true }]
+  writeFileSync(scriptFile, JSON.stringify({ faults }))
+  await dictation.window.focus()
+  await dictation.speak()
+  await row('Transcription failed. Please try again. Recording kept.').waitFor()
+  await main.locator('nav').getByRole('button', { name: 'Home' }).click()
+  await button(/^Transcription failed.*Recording kept\.$/).click()
+  await button('Play recording').waitFor()
+  expect(await button('Copy').count()).toBe(0)
+})
+
 test('a deletion can be undone until its notice ends, whatever ends it', async () => {
   await dictate('First to go')
   await dictate('Second to go')

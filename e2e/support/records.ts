@@ -8,23 +8,29 @@ export interface SampleRecord {
   /** How long ago it was dictated. */
   minutesAgo?: number
   audioPath?: string
+  /** Of a dictation that failed. */
+  errorCode?: number
 }
 
 /** Writes records as earlier runs of the program would have left them; a page that is open doesn't hear of it. */
 export function writeRecords(dataFolder: string, records: readonly SampleRecord[]): void {
   const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
   const insertRecord = database.prepare(
-    `INSERT INTO history (id, original_text, title, mode, status, duration, word_count, audio_local_path, created_at, updated_at)
-     VALUES (?, ?, ?, 'dictation', 'completed', 2, ?, ?, ?, ?)`,
+    `INSERT INTO history (id, original_text, title, mode, status, duration, word_count, audio_local_path, error_code, created_at, updated_at)
+     VALUES (?, ?, ?, 'dictation', ?, 2, ?, ?, ?, ?, ?)`,
   )
   const insertTag = database.prepare('INSERT INTO memo_tags (id, history_id, tag, created_at) VALUES (?, ?, ?, ?)')
   const now = Date.now()
   database.transaction(() => {
-    for (const { text, title, tags = [], minutesAgo = 0, audioPath } of records) {
+    for (const { text, title, tags = [], minutesAgo = 0, audioPath, errorCode } of records) {
       const id = crypto.randomUUID()
       const createdAt = now - minutesAgo * 60_000
       const words = text.split(/\s+/).length
-      insertRecord.run(id, text, title ?? null, words, audioPath ?? null, createdAt, createdAt)
+      const status = errorCode === undefined ? 'completed' : 'error'
+      insertRecord.run(
+        ...[id, text, title ?? null, status, words, audioPath ?? null, errorCode?.toString() ?? null],
+        ...[createdAt, createdAt],
+      )
       for (const tag of tags) insertTag.run(crypto.randomUUID(), id, tag, createdAt)
     }
   })()

@@ -9,6 +9,7 @@ import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
 import { HAS_CAPTIONS, HAS_FILE_TRANSCRIPTION, hasPage } from '../navigation/availability.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
+import { recordFailure, recordPreview } from '../records/record-text.ts'
 import {
   formatClockTime,
   formatDayLabel,
@@ -185,7 +186,8 @@ function Rows<Entry>({ entries, empty, children }: RowsProps<Entry>) {
 function RecordRow({ record }: { record: HistoryEntry }) {
   const { t, locale, formatRelativeDate } = useI18n()
   const { navigate } = useAppNavigation()
-  const text = record.title ?? record.polishedText ?? record.originalText
+  const { title } = recordPreview(record)
+  const text = title || recordFailure(record, t) || ''
   const isToday = getDateKey(record.createdAt) === getDateKey(Date.now())
   return (
     <button
@@ -197,7 +199,10 @@ function RecordRow({ record }: { record: HistoryEntry }) {
       <span className={classes.time}>
         {isToday ? formatClockTime(record.createdAt, locale) : formatRelativeDate(record.createdAt)}
       </span>
-      <span className={classes.rowText}>{text}</span>
+      {record.status === 'error' && <span className={classes.failed}>{t('records.status.error')}</span>}
+      <span className={classes.rowText} data-failure={!title || undefined}>
+        {text}
+      </span>
       {record.mode !== 'dictation' && <span className={classes.mode}>{t(recordModeLabelKey(record.mode))}</span>}
     </button>
   )

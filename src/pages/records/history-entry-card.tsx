@@ -4,7 +4,7 @@ import type { HistoryEntry } from '../../shared/records/types.ts'
 import { recordModeLabelKey } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { RecordDetail } from './record-detail.tsx'
-import { recordPreview } from './record-text.ts'
+import { recordFailure, recordPreview } from './record-text.ts'
 import classes from './records.module.css'
 import type { RecordOperations } from './use-record-operations.ts'
 
@@ -22,6 +22,7 @@ export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEnt
   const { entry, timeLabel, expanded, activeTag = null, onToggleExpanded, operations } = props
   const { t } = useI18n()
   const { title, snippet } = recordPreview(entry)
+  const name = title || recordFailure(entry, t) || ''
   const detailId = `record-detail-${entry.id}`
   return (
     <li className={classes.card} data-expanded={expanded || undefined}>
@@ -40,8 +41,8 @@ export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEnt
             {t(entry.status === 'error' ? 'records.status.error' : 'records.status.cancelled')}
           </span>
         )}
-        <span className={classes.preview}>
-          {title}
+        <span className={classes.preview} data-failure={!title || undefined}>
+          {name}
           {snippet && <span className={classes.snippet}> {snippet}</span>}
         </span>
         {entry.isFavorite && (
@@ -49,7 +50,7 @@ export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEnt
         )}
         <IconChevronDown size={16} aria-hidden="true" className={classes.chevron} />
       </button>
-      {expanded && <RecordDetail entry={entry} activeTag={activeTag} id={detailId} label={title} {...operations} />}
+      {expanded && <RecordDetail entry={entry} activeTag={activeTag} id={detailId} label={name} {...operations} />}
     </li>
   )
 })

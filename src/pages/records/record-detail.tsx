@@ -1,5 +1,6 @@
 import { Group, Textarea, TextInput, Tooltip } from '@mantine/core'
 import {
+  IconAlertTriangle,
   IconCopy,
   IconFileText,
   IconPencil,
@@ -23,7 +24,7 @@ import { useCopied } from '../ui/use-copied.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
 import { HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
 import { RecordTags } from './record-tags.tsx'
-import { recordOriginalText, recordPrimaryText } from './record-text.ts'
+import { recordFailure, recordOriginalText, recordPrimaryText } from './record-text.ts'
 import classes from './records.module.css'
 import { useEntryTags } from './use-entry-tags.ts'
 import type { RecordOperations } from './use-record-operations.ts'
@@ -48,9 +49,17 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
   const primary = recordPrimaryText(entry)
   const original = recordOriginalText(entry)
   const summary = entry.summaryText?.trim()
+  const failure = recordFailure(entry, t)
+  const hasText = primary.trim() !== ''
 
   return (
     <section id={id} aria-label={label} className={classes.detail}>
+      {failure && failure !== label && (
+        <p className={classes.failure}>
+          <IconAlertTriangle size={16} aria-hidden="true" />
+          {failure}
+        </p>
+      )}
       {summary && (
         <>
           <Caption>{t('meetingSummary.summary')}</Caption>
@@ -61,7 +70,7 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
       {isEditing ? (
         <EditForm entry={entry} onUpdate={operations.onUpdate} onClose={() => setIsEditing(false)} />
       ) : (
-        <p className={classes.body}>{primary}</p>
+        hasText && <p className={classes.body}>{primary}</p>
       )}
       {original && (
         <>
@@ -80,7 +89,14 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
         onTagClick={operations.onTagClick}
       />
       <div className={classes.actions}>
-        <CopyButton icon={<IconCopy size={15} />} label={t('common.copy')} text={primary} onCopy={operations.onCopy} />
+        {hasText && (
+          <CopyButton
+            icon={<IconCopy size={15} />}
+            label={t('common.copy')}
+            text={primary}
+            onCopy={operations.onCopy}
+          />
+        )}
         {original && (
           <CopyButton
             icon={<IconFileText size={15} />}

@@ -1,4 +1,6 @@
+import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
+import type { I18n } from '../texts/i18n.tsx'
 
 const filled = (text: string | null | undefined): text is string => Boolean(text?.trim())
 
@@ -10,6 +12,14 @@ export function recordPrimaryText({ polishedText, originalText }: HistoryEntry):
 /** The words as recognised, only where they differ from what is shown. */
 export function recordOriginalText({ polishedText, originalText }: HistoryEntry): string | null {
   return filled(polishedText) && polishedText !== originalText ? originalText : null
+}
+
+/** What went wrong, and whether the words can still be heard; nothing for a record that succeeded. */
+export function recordFailure({ status, errorCode, audioLocalPath }: HistoryEntry, t: I18n['t']): string | null {
+  if (status !== 'error') return null
+  const id = errorCode ? classifyZaredError(Number(errorCode)) : null
+  const parts = [id && t(MESSAGE_KEY[id]), audioLocalPath && t('records.recordingKept')]
+  return parts.filter(Boolean).join(' ') || t('records.status.error')
 }
 
 export function recordPreview(entry: HistoryEntry): { title: string; snippet: string | null } {

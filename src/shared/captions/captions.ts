@@ -2,6 +2,16 @@ export type CaptionState = 'inactive' | 'starting' | 'active' | 'stopping'
 export type CaptionOwner = 'user' | 'meeting'
 export type CaptionAudioSource = 'mic' | 'system' | 'both'
 
+export interface CaptionStartOptions {
+  /** The user unless given; nobody but the owner may stop the session. */
+  owner?: CaptionOwner
+  showOverlay?: boolean
+  /** Whether the session ends up in the records. */
+  persistHistory?: boolean
+  /** The user's setting unless given. */
+  audioSource?: CaptionAudioSource
+}
+
 export interface CaptionOverlayConfig {
   fontSize: number
   opacity: number

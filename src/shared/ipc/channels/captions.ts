@@ -3,6 +3,7 @@ import type {
   CaptionOverlayConfig,
   CaptionSegment,
   CaptionSegmentUpdate,
+  CaptionSessionSummary,
   CaptionState,
 } from '../../captions/captions.ts'
 import type { Empty } from '../../popups/payloads.ts'
@@ -21,6 +22,7 @@ export const captionsChannels = {
     'caption:segmentUpdated': toMainWindowAndPopup<CaptionSegmentUpdate>(),
     'caption:delta': toMainWindowAndPopup<CaptionDelta>(),
     'caption:stateChanged': toMainWindowAndPopup<{ state: CaptionState; _i18n?: PopupI18nStrings }>(),
+    'caption:sessionSaved': toMainWindow<CaptionSessionSummary>(),
     'caption:startSystemAudio': toMainWindow<Empty>(),
     'caption:stopSystemAudio': toMainWindow<Empty>(),
     'caption:config': toPopup<CaptionOverlayConfig>(),

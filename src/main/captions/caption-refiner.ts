@@ -1,0 +1,110 @@
+import { acceptCaptionRefinement } from '../../shared/captions/caption-streaming.ts'
+import type { CaptionSegment } from '../../shared/captions/captions.ts'
+import { causeOf } from '../../shared/errors.ts'
+import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import type { CaptionPorts } from './caption-ports.ts'
+
+/** Older lines stay as they were heard when the model can't keep up with the speaker. */
+const REFINE_QUEUE_LIMIT = 3
+const REFINE_TIMEOUT_MS = 6000
+const PREVIOUS_LINES = 2
+
+const CAPTION_REFINE_SYSTEM_PROMPT = `실시간 음성 인식으로 받아 적은 자막 한 줄을 다듬습니다.
+
+규칙:
+- 띄어쓰기, 문장부호, 앞 문맥으로 볼 때 명백하게 잘못 들은 단어만 고치세요.
+- [사용자 용어] 가 있으면 전사에 나온 비슷한 표기를 그 용어로 바꾸세요(고유명사·제품명·사내 용어).
+- [사용자가 실제로 쓰는 표현] 은 말투·용어 참고용입니다. 그 문장을 그대로 옮기거나 문장을 새로 쓰지 마세요.
+- 뜻을 바꾸거나, 요약하거나, 말을 더하거나 빼지 마세요.
+- 원문과 같은 언어, 같은 말투(존댓말/반말, 구어체)를 유지하세요.
+- 고친 문장 한 줄만 출력하세요. 설명, 따옴표, 번호를 붙이지 마세요.
+- 고칠 것이 없으면 원문을 그대로 출력하세요.`
+
+const log = getLogger('CaptionService')
+
+interface CaptionLines {
+  /** The session's lines in order; none once it isn't running any more. */
+  current(): readonly CaptionSegment[]
+  replace(line: CaptionSegment, text: string): void
+}
+
+/** Lets the local model mend spacing, punctuation and misheard words, one line at a time behind the speaker. */
+export class CaptionRefiner {
+  readonly #ports: Pick<CaptionPorts, 'glossary' | 'model'>
+  readonly #lines: CaptionLines
+  #queue: CaptionSegment[] = []
+  /** Aborted by a reset; whatever still runs for it then ends without a trace. */
+  #run: AbortController | null = null
+
+  constructor(ports: Pick<CaptionPorts, 'glossary' | 'model'>, lines: CaptionLines) {
+    this.#ports = ports
+    this.#lines = lines
+  }
+
+  enqueue(line: CaptionSegment): void {
+    if (configGet('captionRefineEnabled') === false || !this.#ports.model.isAvailable()) return
+    this.#queue = [...this.#queue, line].slice(-REFINE_QUEUE_LIMIT)
+    if (!this.#run) void this.#drain()
+  }
+
+  reset(): void {
+    this.#run?.abort()
+    this.#run = null
+    this.#queue = []
+  }
+
+  async #drain(): Promise<void> {
+    const run = new AbortController()
+    this.#run = run
+    for (let line = this.#queue.shift(); line; line = run.signal.aborted ? undefined : this.#queue.shift()) {
+      try {
+        await this.#refine(line, run.signal)
+      } catch (thrown) {
+        log.debug(`자막 다듬기 건너뜀: ${causeOf(thrown)}`)
+      }
+    }
+    if (this.#run === run) this.#run = null
+  }
+
+  async #refine(line: CaptionSegment, signal: AbortSignal): Promise<void> {
+    const lines = this.#lines.current()
+    const position = lines.indexOf(line)
+    if (position < 0) return
+    const previous = lines.slice(Math.max(0, position - PREVIOUS_LINES), position).map(({ text }) => text)
+    const prompt = buildCaptionRefinePrompt({
+      text: line.text,
+      previous,
+      glossary: this.#ports.glossary.promptSection(),
+    })
+    const answer = await this.#ports.model.generate(prompt.text, {
+      systemPrompt: prompt.systemPrompt,
+      temperature: 0,
+      maxTokens: Math.min(256, 2 * line.text.length + 32),
+      timeoutMs: REFINE_TIMEOUT_MS,
+      signal,
+    })
+    if (signal.aborted) return
+    const refined = acceptCaptionRefinement(line.text, answer.text)
+    if (refined) this.#lines.replace(line, this.#ports.glossary.correct(refined).text)
+  }
+}
+
+interface CaptionRefinePromptInput {
+  text: string
+  /** The lines before it. */
+  previous: readonly string[]
+  glossary?: string
+}
+
+export function buildCaptionRefinePrompt({ text, previous, glossary = '' }: CaptionRefinePromptInput) {
+  const context = previous.filter((line) => line.trim()).slice(-PREVIOUS_LINES)
+  const parts = [
+    ...(glossary.trim() ? [glossary.trim(), ''] : []),
+    ...(context.length > 0 ? ['[앞 문맥]', ...context, ''] : []),
+    '[다듬을 자막]',
+    text.trim(),
+  ]
+  return { systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${CAPTION_REFINE_SYSTEM_PROMPT}`, text: parts.join('\n') }
+}

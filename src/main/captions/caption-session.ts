@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto'
+import type { CaptionAudioSource, CaptionSegment } from '../../shared/captions/captions.ts'
+import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
+import { calculateRMS } from '../audio/audio-level.ts'
+import { configGet } from '../settings/config-service.ts'
+import type { CaptionAudioSources } from './caption-audio-sources.ts'
+import type { CaptionPorts } from './caption-ports.ts'
+import { type CaptionTranscript, StreamingCaptionTrack } from './streaming-caption-track.ts'
+
+const SILENCE_RMS_THRESHOLD = 0.003
+/** Tells the recogniser what it will hear before there is a line to go by. */
+const KOREAN_CONTEXT = '다음은 한국어 대화입니다.'
+
+export type CaptionTrackName = 'mic' | 'system'
+
+interface CaptionSessionEvents {
+  onPartial(text: string, stable: string): void
+  onFinal(text: string, track: CaptionTrackName): void
+  onError(error: VyraError): void
+}
+
+/** What belongs to one run of captions: its sound, its tracks and its lines. */
+export class CaptionSession {
+  readonly id = randomUUID()
+  readonly startedAt = Date.now()
+  readonly segments: CaptionSegment[] = []
+  /** The model that the engine loaded for captions alone. */
+  readonly modelId: string | null
+  readonly #ports: Pick<CaptionPorts, 'engine' | 'glossary'>
+  readonly #sources: CaptionAudioSources
+  readonly #tracks: Partial<Record<CaptionTrackName, StreamingCaptionTrack>> = {}
+  /** What the first finished line was spoken in: changing between languages makes nonsense of short lines. */
+  #language: string | null = null
+
+  constructor(
+    ports: Pick<CaptionPorts, 'engine' | 'glossary'>,
+    source: CaptionAudioSource,
+    modelId: string | null,
+    sources: CaptionAudioSources,
+    events: CaptionSessionEvents,
+  ) {
+    this.#ports = ports
+    this.modelId = modelId
+    this.#sources = sources
+    const context = configGet('sttLanguage') === 'ko' ? KOREAN_CONTEXT : ''
+    for (const name of source === 'both' ? (['mic', 'system'] as const) : [source]) {
+      this.#tracks[name] = new StreamingCaptionTrack(
+        {
+          transcribe: (audio, options) => this.#transcribe(audio, options),
+          isVoiced: (chunk) => calculateRMS(chunk) >= SILENCE_RMS_THRESHOLD,
+          onPartial: events.onPartial,
+          onFinal: (text) => events.onFinal(text, name),
+          onError: (error) => events.onError(wrapError(error, ErrorCode.CaptionSTTFailed, `자막 전사 실패(${name})`)),
+        },
+        context,
+      )
+    }
+  }
+
+  push(track: CaptionTrackName, audio: Uint8Array): void {
+    this.#tracks[track]?.push(audio)
+  }
+
+  tick(): void {
+    void this.#tracks.mic?.tick()
+    void this.#tracks.system?.tick()
+  }
+
+  /** Makes lines of what was said last. */
+  async flush(): Promise<void> {
+    await Promise.all([this.#tracks.mic?.flush(), this.#tracks.system?.flush()])
+  }
+
+  end(): Promise<void> {
+    return this.#sources.release()
+  }
+
+  async #transcribe(
+    audio: Uint8Array,
+    { initialPrompt, partial }: { initialPrompt: string; partial: boolean },
+  ): Promise<CaptionTranscript> {
+    const chosen = configGet('sttLanguage') || 'auto'
+    const { text, segments, language } = await this.#ports.engine.transcribe(audio, {
+      language: chosen === 'auto' ? (this.#language ?? 'auto') : chosen,
+      initialPrompt: this.#ports.glossary.sttHint(initialPrompt),
+      vadFilter: true,
+      partial,
+      ...(this.modelId && { modelId: this.modelId }),
+    })
+    if (!partial && chosen === 'auto' && text.trim()) this.#language ??= language || null
+    return { text, segments }
+  }
+}

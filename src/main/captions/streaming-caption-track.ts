@@ -1,0 +1,185 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import {
+  agreedCaptionPrefix,
+  CAPTION_STREAMING_DEFAULTS,
+  decideCaptionTick,
+  planForcedCommit,
+  splitCaptionWords,
+} from '../../shared/captions/caption-streaming.ts'
+
+const BYTES_PER_MS = 32
+const FLUSH_POLL_MS = 20
+const { contextChars, failureRetainMs, idleKeepMs, keepTailMs, maxBufferMs, minAudioMs } = CAPTION_STREAMING_DEFAULTS
+
+export interface CaptionTranscript {
+  text: string
+  /** Times in seconds from the start of the audio that was given. */
+  segments: { text: string; start: number; end: number }[]
+}
+
+export interface StreamingCaptionTrackDeps {
+  transcribe(audio: Uint8Array, options: { initialPrompt: string; partial: boolean }): Promise<CaptionTranscript>
+  isVoiced(chunk: Uint8Array): boolean
+  onPartial(text: string, stable: string): void
+  onFinal(text: string): void
+  onError(error: unknown): void
+  now?(): number
+}
+
+/**
+ * Turns the sound of one source into caption lines: keeps what isn't a finished line yet and has it
+ * recognised again as it grows. Audio leaves only once its words are there.
+ */
+export class StreamingCaptionTrack {
+  readonly #deps: StreamingCaptionTrackDeps
+  readonly #now: () => number
+  /** Joined only when somebody reads them: audio arrives many times a second. */
+  #chunks: Uint8Array[] = []
+  #bytes = 0
+  #busy = false
+  /** 0 while no voice was heard since the last finished line. */
+  #lastVoiceAt = 0
+  #lastPartialAt = 0
+  #previousWords: string[] = []
+  #context: string
+  /** Raised when audio leaves the front, which outdates previews that are still being made. */
+  #epoch = 0
+  #failures = 0
+  #lastFailureAt = 0
+
+  constructor(deps: StreamingCaptionTrackDeps, initialContext = '') {
+    this.#deps = deps
+    this.#now = deps.now ?? Date.now
+    this.#context = initialContext
+  }
+
+  get bufferMs(): number {
+    return this.#bytes / BYTES_PER_MS
+  }
+
+  get consecutiveFailures(): number {
+    return this.#failures
+  }
+
+  push(chunk: Uint8Array): void {
+    // Half a sample would turn all that follows into noise.
+    const whole = chunk.length % 2 ? chunk.subarray(0, -1) : chunk
+    this.#chunks.push(whole)
+    this.#bytes += whole.length
+    if (this.#deps.isVoiced(whole)) this.#lastVoiceAt = this.#now()
+  }
+
+  /** Never rejects. */
+  async tick(): Promise<void> {
+    const now = this.#now()
+    const action = decideCaptionTick({
+      bufferMs: this.bufferMs,
+      hasZared: this.#lastVoiceAt !== 0,
+      sinceZaredMs: this.#lastVoiceAt === 0 ? Number.MAX_SAFE_INTEGER : now - this.#lastVoiceAt,
+      sincePartialMs: now - this.#lastPartialAt,
+      busy: this.#busy,
+      consecutiveFailures: this.#failures,
+      sinceFailureMs: this.#failures === 0 ? Number.MAX_SAFE_INTEGER : now - this.#lastFailureAt,
+    })
+    switch (action) {
+      case 'trim-idle':
+        this.#dropHead(this.#bytes - idleKeepMs * BYTES_PER_MS)
+        break
+      case 'drop-overflow':
+        this.#dropHead(this.#bytes - failureRetainMs * BYTES_PER_MS)
+        this.#epoch++
+        break
+      case 'partial':
+        await this.#run(() => this.#preview())
+        break
+      case 'finalize':
+        await this.#run(() => this.#finalize())
+        break
+      case 'force-commit':
+        await this.#run(() => (this.bufferMs >= 2 * maxBufferMs ? this.#finalize() : this.#commitHead()))
+        break
+    }
+  }
+
+  /** Finishes what was said last. Never rejects. */
+  async flush(): Promise<void> {
+    if (this.#lastVoiceAt === 0 || this.bufferMs < minAudioMs) return
+    while (this.#busy) await pause(FLUSH_POLL_MS)
+    await this.#run(() => this.#finalize())
+  }
+
+  async #run(job: () => Promise<void>): Promise<void> {
+    this.#busy = true
+    try {
+      await job()
+      this.#failures = 0
+    } catch (thrown) {
+      this.#failures++
+      this.#lastFailureAt = this.#now()
+      try {
+        this.#deps.onError(thrown)
+      } catch {
+        // Whoever hears of it must not stop the captions.
+      }
+    } finally {
+      this.#busy = false
+    }
+  }
+
+  async #preview(): Promise<void> {
+    this.#lastPartialAt = this.#now()
+    const epoch = this.#epoch
+    const { text } = await this.#transcribe(this.#audio(), true)
+    if (epoch !== this.#epoch) return
+    const words = splitCaptionWords(text)
+    if (words.length === 0) return
+    const stable = agreedCaptionPrefix(this.#previousWords, words)
+    this.#previousWords = words
+    this.#deps.onPartial(words.join(' '), stable.join(' '))
+  }
+
+  async #finalize(): Promise<void> {
+    const audio = this.#audio()
+    const began = this.#now()
+    const { text } = await this.#transcribe(audio, false)
+    this.#dropHead(audio.length)
+    this.#epoch++
+    if (this.#lastVoiceAt <= began) this.#lastVoiceAt = 0
+    this.#commit(text)
+  }
+
+  /** Finishes the part of a long utterance whose words are certain; the rest goes on. */
+  async #commitHead(): Promise<void> {
+    const audio = this.#audio()
+    const { segments } = await this.#transcribe(audio, false)
+    const plan = planForcedCommit(segments, audio.length / BYTES_PER_MS / 1000, keepTailMs / 1000)
+    if (!plan) return
+    this.#dropHead(Math.min(audio.length, Math.round(plan.cutAtSec * 1000) * BYTES_PER_MS))
+    this.#epoch++
+    this.#commit(plan.text)
+  }
+
+  #commit(recognised: string): void {
+    this.#previousWords = []
+    const text = recognised.trim()
+    if (!text) return
+    this.#context = `${this.#context} ${text}`.trim().slice(-contextChars)
+    this.#deps.onFinal(text)
+  }
+
+  #transcribe(audio: Uint8Array, partial: boolean): Promise<CaptionTranscript> {
+    return this.#deps.transcribe(audio, { initialPrompt: this.#context, partial })
+  }
+
+  #audio(): Uint8Array {
+    if (this.#chunks.length !== 1) this.#chunks = [Buffer.concat(this.#chunks, this.#bytes)]
+    return this.#chunks[0] ?? new Uint8Array()
+  }
+
+  #dropHead(bytes: number): void {
+    // Copied, so that a short rest doesn't keep the memory of all that was before it.
+    const rest = Buffer.from(this.#audio().subarray(bytes))
+    this.#chunks = [rest]
+    this.#bytes = rest.length
+  }
+}

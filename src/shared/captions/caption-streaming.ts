@@ -1,0 +1,126 @@
+/** Live captions recognise the same growing piece of speech again and again; these rules say when, and what of it stays. */
+export const CAPTION_STREAMING_DEFAULTS = {
+  /** Least time between two previews of the line in progress. */
+  partialIntervalMs: 1000,
+  /** Less audio than this is never recognised. */
+  minAudioMs: 800,
+  /** A pause this long ends the line. */
+  silenceCommitMs: 700,
+  /** Speech without a pause is cut at this length, */
+  maxBufferMs: 12_000,
+  /** leaving this much at its end, where a word may be unfinished. */
+  keepTailMs: 1500,
+  /** Kept before the first voice, so that its onset isn't lost. */
+  idleKeepMs: 1500,
+  /** How much of the lines before goes to the recogniser as a hint. */
+  contextChars: 200,
+  refineMaxChangeRatio: 0.35,
+  failureBackoffBaseMs: 500,
+  failureBackoffMaxMs: 8000,
+  /** The most audio that waits for a recogniser that keeps failing. */
+  failureRetainMs: 24_000,
+}
+export type CaptionStreamingOptions = Partial<typeof CAPTION_STREAMING_DEFAULTS>
+
+export interface CaptionTickInput {
+  bufferMs: number
+  /** Whether a voice was heard since the last finished line. */
+  hasZared: boolean
+  sinceZaredMs: number
+  sincePartialMs: number
+  /** Whether a recognition is running. */
+  busy: boolean
+  consecutiveFailures?: number
+  sinceFailureMs?: number
+}
+
+export type CaptionTickAction = 'wait' | 'trim-idle' | 'drop-overflow' | 'partial' | 'finalize' | 'force-commit'
+
+const LONGEST_EXPONENT = 16
+
+export function captionFailureBackoffMs(failures: number, options: CaptionStreamingOptions = {}): number {
+  if (failures <= 0) return 0
+  const { failureBackoffBaseMs, failureBackoffMaxMs } = { ...CAPTION_STREAMING_DEFAULTS, ...options }
+  return Math.min(failureBackoffMaxMs, failureBackoffBaseMs * 2 ** Math.min(failures - 1, LONGEST_EXPONENT))
+}
+
+/** The order of the tests is the rule: a pause wins over length, and failures count only once there was a voice. */
+export function decideCaptionTick(input: CaptionTickInput, options: CaptionStreamingOptions = {}): CaptionTickAction {
+  const limits = { ...CAPTION_STREAMING_DEFAULTS, ...options }
+  const { bufferMs, consecutiveFailures = 0, sinceFailureMs = Number.MAX_SAFE_INTEGER } = input
+  if (input.busy) return 'wait'
+  if (!input.hasZared) return bufferMs > limits.idleKeepMs ? 'trim-idle' : 'wait'
+  if (consecutiveFailures > 0) {
+    if (bufferMs > limits.failureRetainMs) return 'drop-overflow'
+    if (sinceFailureMs < captionFailureBackoffMs(consecutiveFailures, options)) return 'wait'
+  }
+  if (bufferMs < limits.minAudioMs) return 'wait'
+  if (input.sinceZaredMs >= limits.silenceCommitMs) return 'finalize'
+  if (bufferMs >= limits.maxBufferMs) return 'force-commit'
+  return input.sincePartialMs >= limits.partialIntervalMs ? 'partial' : 'wait'
+}
+
+export function splitCaptionWords(text: string): string[] {
+  return text.split(/\s+/).filter(Boolean)
+}
+
+/** Words on which two recognitions in a row agree will hardly change when more audio comes. */
+export function agreedCaptionPrefix(previous: readonly string[], current: readonly string[]): string[] {
+  const differing = current.findIndex((word, index) => word !== previous[index])
+  return current.slice(0, differing < 0 ? current.length : differing)
+}
+
+export interface ForcedCommitPlan {
+  text: string
+  /** Where the finished part ends, in seconds from the start of the audio. */
+  cutAtSec: number
+}
+
+/** What of a long stretch of speech can be finished while it goes on; null when nothing can yet. */
+export function planForcedCommit(
+  segments: readonly { text: string; start: number; end: number }[],
+  bufferSec: number,
+  keepTailSec: number,
+): ForcedCommitPlan | null {
+  const finished = segments.filter(({ text, end }) => end <= bufferSec - keepTailSec && text.trim())
+  const last = finished.at(-1)
+  return last ? { text: finished.map(({ text }) => text.trim()).join(' '), cutAtSec: last.end } : null
+}
+
+/** From 0, the same, to 1, nothing in common; blanks don't count. */
+export function captionChangeRatio(recognised: string, revised: string): number {
+  const from = [...recognised.replace(/\s+/g, '')]
+  const to = [...revised.replace(/\s+/g, '')]
+  const longer = Math.max(from.length, to.length)
+  return longer === 0 ? 0 : levenshtein(from, to) / longer
+}
+
+function levenshtein(from: readonly string[], to: readonly string[]): number {
+  let above = Array.from({ length: to.length + 1 }, (_, column) => column)
+  from.forEach((character, index) => {
+    const row = [index + 1]
+    to.forEach((other, column) => {
+      const replaced = (above[column] ?? 0) + (character === other ? 0 : 1)
+      row.push(Math.min(replaced, (above[column + 1] ?? 0) + 1, (row[column] ?? 0) + 1))
+    })
+    above = row
+  })
+  return above[to.length] ?? 0
+}
+
+const QUOTES_AROUND = /^["'“”‘’「」『』]+|["'“”‘’「」『』]+$/g
+
+/** The line that a language model made of a recognised one, or null unless it stays close to what was heard. */
+export function acceptCaptionRefinement(
+  recognised: string,
+  answer: string,
+  maxChangeRatio: number = CAPTION_STREAMING_DEFAULTS.refineMaxChangeRatio,
+): string | null {
+  const firstLine = answer
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .find(Boolean)
+  const refined = firstLine?.replace(QUOTES_AROUND, '').trim()
+  if (!refined || refined === recognised.trim()) return null
+  return captionChangeRatio(recognised, refined) <= maxChangeRatio ? refined : null
+}
