@@ -27,7 +27,7 @@ const LAST_WORDS_MS = 2000
 const DEFAULT_OPTIONS = { owner: 'user', showOverlay: true, persistHistory: true } as const
 const SOURCES: readonly CaptionAudioSource[] = ['mic', 'system', 'both']
 
-interface CaptionEvents {
+export interface CaptionEvents {
   'state-changed': [state: CaptionState]
   delta: [CaptionDelta]
   segment: [CaptionSegment]

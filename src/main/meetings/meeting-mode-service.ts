@@ -14,17 +14,18 @@ import type {
 import { buildTranscriptFromSegments, formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
 import { type AudioDataEvent, getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { calculateRMS } from '../audio/audio-level.ts'
+import { type CaptionEvents, type CaptionService, getCaptionService } from '../captions/caption-service.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import type { meetingSessions } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 import { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
 import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
-import { type CaptionEvents, type MeetingCaptions, meetingCaptions } from './meeting-captions.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
 import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
@@ -33,8 +34,14 @@ import { insertRecordingMeeting, saveRecordedMeeting, updateMeeting } from './re
 const TRANSCRIPT_CHECKPOINT_MS = 15_000
 const FAILURE_NOTICE_INTERVAL_MS = 30_000
 const LEVEL_INTERVAL_MS = 100
+/** At quit: the captions' own end, and everyone else's, has to fit into the same few seconds. */
+const LAST_WORDS_MS = 1500
 
 const log = getLogger('MeetingModeService')
+
+/** The live captions, which also run the microphone for a recording. */
+export type MeetingCaptions = Pick<CaptionService, 'getState' | 'start' | 'stop'> &
+  Pick<EventEmitter<CaptionEvents>, 'on' | 'off'>
 
 interface MeetingEvents {
   'state-changed': [MeetingState]
@@ -70,7 +77,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #checkpointedLines = 0
   #lastFinalizedId: string | undefined
 
-  constructor({ ledger = syncStateRecordingLedger, captions = meetingCaptions }: Dependencies = {}) {
+  constructor({ ledger = syncStateRecordingLedger, captions = getCaptionService }: Dependencies = {}) {
     super()
     this.#ledger = ledger
     this.#captions = captions
@@ -227,14 +234,12 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#stopTimers()
     const session = this.#current
     if (!session) return
-    if (session.id !== this.#lastFinalizedId) {
-      this.#rescue(session, false, (message) => log.error(`종료 중 회의 저장 실패: ${message}`))
-    }
-    await this.#captions()
-      .stop()
-      .catch(() => {})
+    const savedLines = session.segments.length
+    this.#rescue(session, false, (message) => log.error(`종료 중 회의 저장 실패: ${message}`))
     this.#release()
     this.#state = 'idle'
+    const last = await withTimeLimit(session.stop(), LAST_WORDS_MS, () => undefined)
+    if (last && last.segments.length > savedLines) this.#save(last, false)
   }
 
   #refuseWhenBusy(): void {
@@ -354,12 +359,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#setState('processing')
     this.#sendState()
     const snapshot = await session.stop()
-    if (this.#isShutDown) {
-      // Saved already, but the captions may have finished some more words since.
-      this.#save(snapshot, false)
-      return
-    }
-    this.#postProcess(snapshot)
+    if (!this.#isShutDown) this.#postProcess(snapshot)
   }
 
   /** In one go, so that nobody sees a half-saved recording. */
@@ -485,13 +485,13 @@ function notRecording(): VyraError {
   return new VyraError(ErrorCode.MeetingNotRecording, '녹음 중이 아닙니다')
 }
 
-function subscribe<Name extends keyof CaptionEvents>(
+function subscribe<Name extends 'segment' | 'segment-updated' | 'failure'>(
   captions: MeetingCaptions,
   name: Name,
-  listener: (event: CaptionEvents[Name][0]) => void,
+  listener: (...event: CaptionEvents[Name]) => void,
 ): () => void {
-  captions.on<Name>(name, listener as never)
-  return () => void captions.off<Name>(name, listener as never)
+  captions.on(name, listener as never)
+  return () => void captions.off(name, listener as never)
 }
 
 function hearMicrophone(listener: (pcm: Uint8Array) => void): () => void {

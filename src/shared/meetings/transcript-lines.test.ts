@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { chunkTranscriptByLines, splitLongLine, splitTextToFit } from './text-chunking.ts'
+import {
+  applySpeakerLabels,
+  buildTranscriptFromSegments,
+  formatPyannoteSpeakerLabel,
+  formatTranscriptLines,
+  looksTruncatedRewrite,
+  parseTranscriptLines,
+} from './transcript-lines.ts'
+
+test.each([
+  ['[5:03] hello', '[05:03] hello'],
+  ['[00:75] x\r', '[01:15] x'],
+  ['[00:05][화자 1]text', '[00:05] [화자 1] text'],
+  ['[00:05] [ ] x', '[00:05] x'],
+  ['[01:00]\n \n[1:23:45] text', '[1:23:45] text'],
+  ['[1000:00] text', '[1000:00] text'],
+])('%j is written back as %j', (read, written) => {
+  expect(formatTranscriptLines(parseTranscriptLines(read))).toBe(written)
+})
+
+test('a line without a time has that of the mark above it', () => {
+  expect(parseTranscriptLines('[01:00]\nnote')).toEqual([
+    { timestampMs: 60_000, timed: false, speaker: null, text: 'note' },
+  ])
+})
+
+test('caption lines become a transcript in their order, none before its start', () => {
+  const line = (text: string, timestamp: number) => ({ id: text, text, timestamp, isFinal: true as const })
+  const lines = [line(' a ', 15_999), line(' ', 11_000), line('b', 5000), line('c', Number.NaN)]
+  expect(buildTranscriptFromSegments(lines, 10_000)).toBe('[00:05] a\n[00:00] b\n[00:00] c')
+})
+
+test('speakers are replaced by the turn that a line begins in', () => {
+  const lines = parseTranscriptLines('[00:12] [화자 9] a\n[00:13] [Kim] b\nc')
+  const turns = [{ start: 0, end: 12.5, speaker: 'speaker_01' }]
+  expect(formatTranscriptLines(applySpeakerLabels(lines, turns, formatPyannoteSpeakerLabel))).toBe(
+    '[00:12] [화자 2] a\n[00:13] [Kim] b\nc',
+  )
+})
+
+test('pieces end with a sentence, else at a blank, else between characters', () => {
+  expect(splitTextToFit('Costs 3.5 now. Then more', 16)).toEqual(['Costs 3.5 now.', 'Then more'])
+  expect(splitTextToFit('He said "no." And left', 14)).toEqual(['He said "no."', 'And left'])
+  expect(splitTextToFit('aaaa bbbb', 4)).toEqual(['aaaa', 'bbbb'])
+  expect(splitTextToFit('a😀😀', 2)).toEqual(['a', '😀', '😀'])
+  expect(splitTextToFit('네。그래요', 3)).toEqual(['네。', '그래요'])
+  expect(splitTextToFit('  ', 0)).toEqual([])
+})
+
+test('a long line keeps its time and speaker in every piece', () => {
+  const head = '[00:05] [화자 1] '
+  expect(splitLongLine(`${head}one two three four`, head.length * 2)).toEqual([`${head}one two three`, `${head}four`])
+  expect(chunkTranscriptByLines('[00:01] a\n\n[00:02] b\n[00:03] c', 20)).toEqual(['[00:01] a\n[00:02] b', '[00:03] c'])
+})
+
+test('a rewrite that lost lines or half its text was cut off', () => {
+  const five = '[00:01] a\n'.repeat(5)
+  expect([4, 3].map((lines) => looksTruncatedRewrite(five, '[00:01] a\n'.repeat(lines)))).toEqual([false, true])
+  expect(['abcd', 'abc', ' '].map((text) => looksTruncatedRewrite('abcdefgh', text))).toEqual([false, true, true])
+})
