@@ -25,6 +25,7 @@ import { registerContextHandlers } from '../screen-context/requests.ts'
 import { registerConfigHandlers } from '../settings/requests.ts'
 import { registerSTTHandlers } from '../speech/requests.ts'
 import { registerSuggestionHandlers } from '../suggestions/requests.ts'
+import { getSuggestionService } from '../suggestions/suggestion-service.ts'
 import { registerSupportHandlers } from '../support/requests.ts'
 import { getLogger } from '../system/logger.ts'
 import { registerSystemHandlers } from '../system/requests.ts'
@@ -60,7 +61,7 @@ const REGISTRARS = [
   registerMeetingDocTemplateHandlers,
   registerCloudSyncHandlers,
   registerSupportHandlers,
-  registerInputTelemetryHandlers,
+  () => registerInputTelemetryHandlers(() => getSuggestionService().handleInputConsentChanged()),
   registerSuggestionHandlers,
   registerAppUpdateHandlers,
 ]

@@ -49,6 +49,7 @@ export function initInputIntelligence(): void {
       suggestions.handleTypingContext(context)
     }
   })
+  observer.on('excluded-app', () => suggestions.dismiss('excluded-app'))
   observer.on('state-changed', (state) => safeSendToRenderer('inputTelemetry:stateChanged', state))
   observer.on('activity', (activity) => safeSendToRenderer('inputTelemetry:activity', activity))
 

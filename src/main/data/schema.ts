@@ -20,6 +20,8 @@ const CONNECTION_SETTINGS = [
   'synchronous = NORMAL',
   'foreign_keys = ON',
   'busy_timeout = 5000',
+  // What the user deletes is gone from the file as well.
+  'secure_delete = ON',
   'temp_store = MEMORY',
   'cache_size = -16000',
   'mmap_size = 67108864',

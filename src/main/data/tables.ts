@@ -7,7 +7,7 @@ import { HISTORY_MODES, HISTORY_STATUSES } from '../../shared/records/types.ts'
  * decided by table-scripts.ts and the migrations in schema.ts.
  */
 
-const TEXT_SOURCES = ['typed', 'voice', 'suggestion', 'clipboard'] as const
+const TEXT_SOURCES = ['typed', 'zared', 'suggestion', 'clipboard'] as const
 
 export const history = sqliteTable(
   'history',
@@ -251,6 +251,8 @@ export const personalPhrases = sqliteTable(
   (table) => [
     uniqueIndex('idx_personal_phrases_phrase').on(table.phrase),
     index('idx_personal_phrases_count').on(table.count),
+    index('idx_personal_phrases_last_used').on(table.lastUsedAt),
+    index('idx_personal_phrases_use').on(table.count, table.lastUsedAt),
   ],
 )
 
@@ -288,6 +290,7 @@ export const phraseEdges = sqliteTable(
   (table) => [
     uniqueIndex('idx_phrase_edges_unique').on(table.fromPhrase, table.toPhrase, table.kind),
     index('idx_phrase_edges_from').on(table.fromPhrase),
+    index('idx_phrase_edges_to').on(table.toPhrase),
     index('idx_phrase_edges_weight').on(table.weight),
   ],
 )

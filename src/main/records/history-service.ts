@@ -13,6 +13,7 @@ import { countWords } from '../../shared/records/word-count.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history, stats } from '../data/tables.ts'
+import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { getLogger } from '../system/logger.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { deleteHistoryLocally } from './history-deletion.ts'
@@ -91,11 +92,14 @@ function addToTotals({ duration, wordCount }: HistoryEntry, now: number): void {
     .run()
 }
 
-function learn({ originalText, focusedAppName, focusedAppWindowTitle }: HistoryEntry): void {
+function learn({ mode, originalText, focusedAppName, focusedAppWindowTitle }: HistoryEntry): void {
   try {
+    // What was spoken into an application is learned as if it had been typed there, or not at all.
+    const isWrittenSomewhere = mode !== 'caption' && mode !== 'file-transcription'
+    const target = isWrittenSomewhere ? getForegroundWindowInfo() : null
     getInputTelemetryService().recordExternalText(originalText, {
-      appName: focusedAppName ?? undefined,
-      windowTitle: focusedAppWindowTitle ?? undefined,
+      appName: focusedAppName ?? target?.appName,
+      windowTitle: focusedAppWindowTitle ?? target?.title,
       source: 'zared',
     })
   } catch {

@@ -22,7 +22,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   async accept(_index?: number, _options?: { wordOnly?: boolean }): Promise<void> {}
   next(): void {}
   previous(): void {}
-  dismiss(_reason: 'dismissed' | 'stale'): void {}
+  dismiss(_reason: 'dismissed' | 'stale' | 'excluded-app'): void {}
+  handleInputConsentChanged(): void {}
   dispose(): void {
     this.removeAllListeners()
   }

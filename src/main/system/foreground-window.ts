@@ -3,6 +3,7 @@ import { causeOf } from '../../shared/errors.ts'
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
 import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
 import { getLogger } from './logger.ts'
+import { x11ForegroundWindow } from './x11-foreground.ts'
 
 export interface ForegroundWindowInfo {
   hwnd: number
@@ -38,8 +39,9 @@ let lastInput: ((info: Buffer) => number) | null | undefined
 let imeAnswer: { window: number; isKorean: boolean | null; at: number } | undefined
 const processPaths = new Map<number, { path: string; at: number }>()
 
-/** Null off Windows, without a foreground window, and on any failure. */
+/** Null without a foreground window, on systems that don't tell, and on any failure. */
 export function getForegroundWindowInfo(): ForegroundWindowInfo | null {
+  if (process.platform === 'linux') return x11ForegroundWindow()
   const windows = bindWindows()
   if (!windows) return null
   try {

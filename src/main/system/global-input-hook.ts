@@ -23,11 +23,18 @@ interface HookMouseEvent extends Omit<HookKeyEvent, 'keycode'> {
   y: number
 }
 
+interface HookWheelEvent extends HookMouseEvent {
+  rotation: number
+}
+
 interface HookEvents {
   keydown: HookKeyEvent
   keyup: HookKeyEvent
   mousedown: HookMouseEvent
   mouseup: HookMouseEvent
+  /** As many as a thousand a second: listen only while they are needed. */
+  mousemove: HookMouseEvent
+  wheel: HookWheelEvent
 }
 type HookEventName = keyof HookEvents
 
@@ -45,6 +52,8 @@ const listeners: { [Name in HookEventName]: Listeners<HookEvents[Name]> } = {
   keyup: listenersOf('keyup'),
   mousedown: listenersOf('mousedown'),
   mouseup: listenersOf('mouseup'),
+  mousemove: listenersOf('mousemove'),
+  wheel: listenersOf('wheel'),
 }
 let library: HookLibrary | undefined
 let references = 0

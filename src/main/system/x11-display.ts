@@ -43,8 +43,15 @@ export function openX11Display() {
     const tree = read(xcb.queryTreeReply(connection, xcb.queryTree(connection, window), null))
     return { root: tree?.readUInt32LE(8) ?? 0, parent: tree?.readUInt32LE(12) ?? 0 }
   }
-  const atom = (name: string) =>
-    read(xcb.internAtomReply(connection, xcb.internAtom(connection, 0, name.length, name), null))?.readUInt32LE(8) ?? 0
+  const atoms = new Map<string, number>()
+  const atom = (name: string) => {
+    const known = atoms.get(name)
+    if (known !== undefined) return known
+    const answer = read(xcb.internAtomReply(connection, xcb.internAtom(connection, 0, name.length, name), null))
+    const found = answer?.readUInt32LE(8) ?? 0
+    atoms.set(name, found)
+    return found
+  }
 
   return {
     focusedWindow(): number | null {
@@ -97,6 +104,10 @@ export function openX11Display() {
         await pause(2)
       }
       return false
+    },
+
+    get isBroken(): boolean {
+      return xcb.hasError(connection) !== 0
     },
 
     close: () => xcb.disconnect(connection),

@@ -1,30 +1,7 @@
+import { LINUX_TERMINALS } from '../../shared/typing/applications.ts'
 import { openX11Display, type X11Display } from './x11-display.ts'
 
-/** Window classes of terminals, in lower case. */
-const TERMINAL_CLASSES: ReadonlySet<string> = new Set([
-  'xterm',
-  'uxterm',
-  'urxvt',
-  'rxvt',
-  'st',
-  'st-256color',
-  'gnome-terminal',
-  'gnome-terminal-server',
-  'org.gnome.console',
-  'org.gnome.ptyxis',
-  'konsole',
-  'xfce4-terminal',
-  'mate-terminal',
-  'lxterminal',
-  'qterminal',
-  'terminator',
-  'tilix',
-  'guake',
-  'alacritty',
-  'kitty',
-  'org.wezfurlong.wezterm',
-  'com.mitchellh.ghostty',
-])
+const TERMINAL_CLASSES: ReadonlySet<string> = new Set(LINUX_TERMINALS)
 
 /** The window with the keyboard focus; null when it can't be told. */
 export function x11FocusedWindow(): number | null {

@@ -1,70 +1,374 @@
 import { EventEmitter } from 'node:events'
+import { causeOf } from '../../shared/errors.ts'
+import { isAppExcluded, isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import type {
   InputActivityEvent,
+  InputInsightsSummary,
   InputPrivacyReceipt,
   InputTelemetryState,
+  LearnedTextSource,
+  PersonalPhraseEntry,
 } from '../../shared/typing/input-telemetry.ts'
+import { TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { onAccountScopeChanged } from '../data/account-scope.ts'
+import { onDatabaseStale } from '../data/database.ts'
+import { type RecentWriteEntry, RecentWritesBuffer, type WriteSurface } from '../screen-context/recent-writes-buffer.ts'
+import { getUiaContextService } from '../screen-context/uia-context-service.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { getLogger } from '../system/logger.ts'
+import { ActivityCounter } from './activity-counter.ts'
+import { AnnouncedKeys } from './announced-keys.ts'
+import { FieldReader } from './field-reader.ts'
+import { ForegroundWatch } from './foreground-watch.ts'
+import { createHandState } from './hand-state.ts'
+import { deleteInputData, deletePhrase, readPrivacyReceipt } from './input-data-deletion.ts'
+import { InputWatch } from './input-watch.ts'
+import { readInsightsSummary } from './insights-summary.ts'
+import { findContinuationHints, learnText, listPhrases } from './learned-texts.ts'
+import { isCollecting, isObservationWanted, mayLearn } from './observation-mode.ts'
+import { ReadingSchedule } from './reading-schedule.ts'
+import { pruneInputData } from './retention.ts'
+import { TypedTextLearner } from './typed-text-learner.ts'
 
 interface InputTelemetryEvents {
   'typed-context': [context: TypedContext]
   'state-changed': [state: InputTelemetryState]
   activity: [activity: InputActivityEvent]
+  /** The user changed to an application in which nothing may be read, while a suggestion was shown. */
+  'excluded-app': []
 }
 
-/** The observation of typing isn't part of this version: nothing is read, counted or learned. */
-export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
-  readonly isRunning: boolean = false
-  readonly lastContext: TypedContext | null = null
-  readonly lastKeyAt: number = 0
-  readonly inputRevision: number = 0
+const FLUSH_INTERVAL_MS = 5000
+const SAMPLE_INTERVAL_MS = 800
+const SAMPLE_ACTIVE_WINDOW_MS = 5000
+const PRUNE_INTERVAL_MS = 6 * 3_600_000
+/** Not while the program starts. */
+const FIRST_PRUNE_MS = 20_000
 
-  start(): void {}
-  stop(): void {}
-  applyConfig(): void {}
+const log = getLogger('InputTelemetryService')
+
+/**
+ * Watches what the user types, in whatever application, for those who help with it. Counting needs the
+ * user's consent, learning another; passwords and excluded applications are never read.
+ */
+export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
+  readonly #hands = createHandState()
+  readonly #foreground = new ForegroundWatch(this.#hands)
+  readonly #activity = new ActivityCounter()
+  readonly #announcedKeys = new AnnouncedKeys()
+  readonly #recentWrites = new RecentWritesBuffer()
+  readonly #terminal = new TerminalKeystrokeTracker()
+  readonly #schedule = new ReadingSchedule(() => void this.#read(), this.#terminal)
+  readonly #learner = new TypedTextLearner(
+    () => this.#foreground.current,
+    (typed) => {
+      if (isCollecting()) this.#activity.add(this.#foreground.current.appName, typed)
+    },
+  )
+  readonly #reader = new FieldReader({
+    hands: this.#hands,
+    foreground: this.#foreground,
+    announcedKeys: this.#announcedKeys,
+    terminal: this.#terminal,
+    learner: this.#learner,
+    recentWrites: this.#recentWrites,
+    isRunning: () => this.isRunning,
+  })
+  readonly #input = new InputWatch({
+    hands: this.#hands,
+    foreground: this.#foreground,
+    announcedKeys: this.#announcedKeys,
+    terminal: this.#terminal,
+    activity: this.#activity,
+    schedule: this.#schedule,
+    field: this.#reader.field,
+    isSuggestionShown: () => this.#isSuggestionShown,
+  })
+  #releaseHook: (() => void) | null = null
+  #isSuggestionShown = false
+  #lastContext: TypedContext | null = null
+  #sampler: NodeJS.Timeout | undefined
+  #flusher: NodeJS.Timeout | undefined
+  #pruner: NodeJS.Timeout | undefined
+  readonly #subscriptions = [
+    onDatabaseStale(() => this.#leaveDatabase()),
+    onAccountScopeChanged(() => this.#pruneSoon()),
+  ]
+
+  get isRunning(): boolean {
+    return this.#releaseHook !== null
+  }
+
+  get lastContext(): TypedContext | null {
+    return this.#lastContext
+  }
+
+  get lastKeyAt(): number {
+    return this.#hands.lastKeyAt
+  }
+
+  /** Whoever acts on a context compares it first: a higher one means that the user went on. */
+  get inputRevision(): number {
+    return this.#hands.revision
+  }
+
+  start(): void {
+    // What was kept before has its end, whether or not anything is observed now.
+    if (!this.#pruner) this.#pruneSoon()
+    if (!isObservationWanted()) {
+      log.info('입력 텔레메트리 비활성 (설정 또는 일시정지)')
+      return
+    }
+    if (this.isRunning) return
+    this.#input.start()
+    try {
+      this.#releaseHook = acquireGlobalInputHook()
+    } catch (thrown) {
+      this.#input.stop()
+      log.error(`입력 텔레메트리 시작 실패: ${causeOf(thrown)}`)
+      return
+    }
+    this.#hands.revision += 1
+    this.#syncCollection()
+    this.#sampler = setInterval(() => this.#sample(), SAMPLE_INTERVAL_MS).unref()
+    log.info(
+      isCollecting()
+        ? '입력 텔레메트리 시작 (키/마우스 집계)'
+        : '입력 문맥 관찰 시작 (자동 한영·오타 교정 기본 활성, 텔레메트리 저장 없음)',
+    )
+    this.#announceState()
+  }
+
+  stop(): void {
+    this.#hands.revision += 1
+    this.#recentWrites.clear()
+    this.setSuggestionPresentationActive(false)
+    if (!this.#releaseHook) return
+    this.#input.stop()
+    this.#releaseHook()
+    this.#releaseHook = null
+    clearInterval(this.#flusher)
+    clearInterval(this.#sampler)
+    this.#flusher = undefined
+    this.#schedule.cancelAll()
+    this.#terminal.reset()
+    this.#learner.flush()
+    this.flushNow()
+    this.#learner.forgetField()
+    log.info('입력 텔레메트리 중지')
+    this.#announceState()
+  }
+
+  /** After any change of the settings that it follows. */
+  applyConfig(): void {
+    const isWanted = isObservationWanted()
+    if (isWanted && !this.isRunning) this.start()
+    else if (!isWanted && this.isRunning) this.stop()
+    else {
+      if (this.isRunning) this.#syncCollection()
+      this.#announceState()
+    }
+  }
+
   dispose(): void {
+    this.stop()
+    clearTimeout(this.#pruner)
+    for (const release of this.#subscriptions.splice(0)) release()
     this.removeAllListeners()
   }
 
-  expectProgrammaticKeys(_count: number, _lifetimeMs = 3000): void {}
-  expectProgrammaticInsert(_text: string): () => void {
-    return () => {}
+  /** For keys that the program sends itself: they are neither counted nor taken for typing. */
+  expectProgrammaticKeys(count: number, lifetimeMs = 3000): void {
+    this.#announcedKeys.announce(count, lifetimeMs)
+    if (count > 0) this.#hands.mayBeComposing = false
   }
-  applyProgrammaticReplacement(_deleteCount: number, _insertText: string, _baseLength: number): void {}
+
+  /** The same for text. Answers how to take it back when the insertion failed. */
+  expectProgrammaticInsert(text: string): () => void {
+    return this.#learner.expectedInserts.announce(text)
+  }
+
+  applyProgrammaticReplacement(deleteCount: number, insertText: string, baseLength?: number): void {
+    this.#hands.revision += 1
+    this.#hands.mayBeComposing = false
+    this.#terminal.applyReplacement(deleteCount, insertText, baseLength)
+  }
+
   currentTerminalPrefixLength(): number {
-    return 0
+    return this.#terminal.currentPrefix().length
   }
-  setSuggestionPresentationActive(_active: boolean): void {}
-  recordExternalText(_text: string, _meta: { appName?: string; windowTitle?: string; source: string }): void {}
+
+  /** Lets start-up connect the typo correction's test for lines typed in the wrong keyboard layout. */
+  setLayoutTypoTest(test: (line: string) => boolean): void {
+    this.#schedule.hasLayoutTypo = test
+  }
+
+  setSuggestionPresentationActive(isActive: boolean): void {
+    this.#isSuggestionShown = isActive
+    if (!isActive) this.#schedule.cancel('mouse')
+  }
+
+  /** The texts just sent from the same window, oldest first. */
+  listRecentWrites(surface: WriteSurface, limit = 4): RecentWriteEntry[] {
+    return this.#recentWrites.listFor(surface, Date.now(), limit)
+  }
+
+  flushPendingLearning(): void {
+    this.#learner.flush()
+  }
+
+  /** Learns a text that didn't come from the keyboard: dictated, or accepted as a suggestion. */
+  recordExternalText(text: string, { appName = null, windowTitle = null, source }: ExternalTextMeta): void {
+    if (mayLearn()) learnText(text, { appName, windowTitle, source })
+  }
+
+  flushNow(): void {
+    if (!isCollecting()) this.#activity.drop()
+    else if (this.#activity.flush()) {
+      this.emit('activity', { totals: this.#activity.totals, appName: this.#foreground.current.appName })
+    }
+  }
 
   getState(): InputTelemetryState {
+    const { appName, windowTitle } = this.#foreground.current
+    const reader = getUiaContextService()
+    const excludedApps = [...configGet('inputExcludedApps')]
     return {
-      enabled: false,
-      paused: false,
-      running: false,
-      learnTypedText: false,
-      excludedApps: [],
-      appName: null,
-      windowTitle: null,
-      bridgeReason: 'not available',
-      bridgeAvailable: false,
-      lastSnapshotAt: 0,
-      lastSnapshot: null,
-      exclusionRecommendation: null,
+      enabled: configGet('inputTelemetryEnabled') === true,
+      paused: configGet('inputTelemetryPaused') === true,
+      running: this.isRunning,
+      learnTypedText: mayLearn(),
+      excludedApps,
+      appName,
+      windowTitle,
+      bridgeReason: reader.lastReason,
+      bridgeAvailable: reader.isAvailable(),
+      lastSnapshotAt: reader.lastSuccessAt,
+      lastSnapshot: this.#reader.lastSummary,
+      exclusionRecommendation: isAppExcluded(appName, excludedApps)
+        ? null
+        : this.#reader.readability.recommend(appName),
     }
+  }
+
+  getSummary(days = 7): InputInsightsSummary {
+    return readInsightsSummary(days)
   }
 
   getPrivacyReceipt(): InputPrivacyReceipt {
-    return {
-      localOnly: true,
-      rawKeyContentStored: false,
-      retention: { activityDays: 30, typingSamplesDays: 30, suggestionDays: 30, personalPhrases: 'until-deleted' },
-      counts: { activityBuckets: 0, typingSamples: 0, personalPhrases: 0, suggestions: 0 },
+    return readPrivacyReceipt()
+  }
+
+  listPhrases(limit = 100): PersonalPhraseEntry[] {
+    return listPhrases(limit)
+  }
+
+  findContinuationHints(prefixTail: string, limit = 3, options: { appName?: string } = {}): string[] {
+    return findContinuationHints(prefixTail, limit, options)
+  }
+
+  deletePhrase(id: string): boolean {
+    this.#recentWrites.clear()
+    return deletePhrase(id)
+  }
+
+  /** Everything that was counted and learned, in the database and in memory. */
+  clearAll(): void {
+    this.#learner.discard()
+    this.#learner.forgetField()
+    this.#recentWrites.clear()
+    this.#activity.reset()
+    this.#reader.readability.clear()
+    deleteInputData()
+  }
+
+  setPaused(isPaused: boolean): void {
+    configSet('inputTelemetryPaused', isPaused)
+    this.applyConfig()
+  }
+
+  /** Without consent nothing stays that was collected with it. */
+  setEnabled(isEnabled: boolean): void {
+    configSet('inputTelemetryEnabled', isEnabled)
+    try {
+      if (!isEnabled) {
+        configSet('inputLearnTypedText', false)
+        this.clearAll()
+      }
+    } finally {
+      this.applyConfig()
     }
+  }
+
+  async #read(): Promise<void> {
+    if (!this.isRunning) return
+    const context = await this.#reader.read()
+    if (this.#isSuggestionShown && this.#foreground.isExcluded) this.emit('excluded-app')
+    // Several askers share a reading; it is told once.
+    if (!context || context === this.#lastContext) return
+    this.#lastContext = context
+    this.#schedule.settle(context)
+    this.emit('typed-context', context)
+    this.#announceState()
+  }
+
+  /** Notices what no key tells of: a pause that wasn't read, or a field that changes below a suggestion. */
+  #sample(): void {
+    const idle = Date.now() - this.#hands.lastKeyAt
+    if (idle < 1000) return
+    if (!this.#isSuggestionShown) {
+      const context = this.#lastContext
+      const isRead = context !== null && context.capturedAt >= this.#hands.lastKeyAt
+      const isTerminal = context?.terminalMode || isTerminalOrDeveloperSurface(this.#foreground.current.appName)
+      if (isRead || isTerminal || idle > SAMPLE_ACTIVE_WINDOW_MS) return
+    }
+    void this.#read()
+  }
+
+  #syncCollection(): void {
+    const isOn = isCollecting()
+    this.#input.countPointer(isOn)
+    if (isOn) this.#flusher ??= setInterval(() => this.flushNow(), FLUSH_INTERVAL_MS).unref()
+    else {
+      clearInterval(this.#flusher)
+      this.#flusher = undefined
+      this.#activity.drop()
+    }
+  }
+
+  /** What was typed belongs to the account that is being left, and nothing of it to the next one. */
+  #leaveDatabase(): void {
+    this.#learner.flush()
+    this.flushNow()
+    this.#learner.forgetField()
+    this.#activity.drop()
+    this.#recentWrites.clear()
+  }
+
+  #pruneSoon(): void {
+    clearTimeout(this.#pruner)
+    const prune = () => {
+      void pruneInputData()
+      this.#pruner = setTimeout(prune, PRUNE_INTERVAL_MS).unref()
+    }
+    this.#pruner = setTimeout(prune, FIRST_PRUNE_MS).unref()
+  }
+
+  #announceState(): void {
+    this.emit('state-changed', this.getState())
   }
 }
 
+interface ExternalTextMeta {
+  appName?: string | null
+  windowTitle?: string | null
+  source: LearnedTextSource
+}
+
 let service: InputTelemetryService | undefined
+
 export function getInputTelemetryService(): InputTelemetryService {
   service ??= new InputTelemetryService()
   return service

@@ -1,26 +1,35 @@
 import { ErrorCode } from '../../shared/errors.ts'
-import { emptyInsightsSummary } from '../../shared/typing/input-telemetry.ts'
 import { handle } from '../ipc/handle.ts'
-import { refuse } from '../ipc/refuse.ts'
 import { getInputTelemetryService } from './input-telemetry-service.ts'
+import { getPersonalGraphService } from './personal-graph-service.ts'
 
-export function registerInputTelemetryHandlers(): void {
-  handle('inputTelemetry:getState', () => getInputTelemetryService().getState())
-  handle('inputTelemetry:getSummary', (options) => emptyInsightsSummary(options?.days ?? 7))
-  handle('inputTelemetry:getPrivacyReceipt', () => getInputTelemetryService().getPrivacyReceipt())
-  handle('inputTelemetry:getPhrases', () => [])
-  handle('inputTelemetry:deletePhrase', () => false)
-  handle('inputTelemetry:clearAll', () => undefined)
-  handle('inputTelemetry:getGraph', () => ({
-    nodes: 0,
-    followsEdges: 0,
-    sharesTermsEdges: 0,
-    topEdges: [],
-    recentNodes: [],
-  }))
-  handle('inputTelemetry:queryGraph', () => ({ anchors: [], neighbors: [] }))
-  refuse(ErrorCode.InputTelemetryConfigFailed, 'Typing observation is not available in this version', [
+/** `onConsentChanged` is told after every change, also when deleting what was collected failed. */
+export function registerInputTelemetryHandlers(onConsentChanged: () => void): void {
+  const observer = getInputTelemetryService()
+  const changed = (change: () => void) => {
+    try {
+      change()
+    } finally {
+      onConsentChanged()
+    }
+    return observer.getState()
+  }
+  const configFailure = { code: ErrorCode.InputTelemetryConfigFailed }
+  const readFailure = { code: ErrorCode.DBQueryFailed }
+  const writeFailure = { code: ErrorCode.DBWriteFailed }
+
+  handle('inputTelemetry:getState', () => observer.getState(), configFailure)
+  handle(
     'inputTelemetry:setEnabled',
-    'inputTelemetry:setPaused',
-  ])
+    ({ enabled }) => changed(() => observer.setEnabled(enabled === true)),
+    configFailure,
+  )
+  handle('inputTelemetry:setPaused', ({ paused }) => changed(() => observer.setPaused(paused === true)), configFailure)
+  handle('inputTelemetry:getSummary', (options) => observer.getSummary(options?.days), readFailure)
+  handle('inputTelemetry:getPrivacyReceipt', () => observer.getPrivacyReceipt(), readFailure)
+  handle('inputTelemetry:getPhrases', (options) => observer.listPhrases(options?.limit), readFailure)
+  handle('inputTelemetry:deletePhrase', ({ id }) => observer.deletePhrase(id), writeFailure)
+  handle('inputTelemetry:clearAll', () => observer.clearAll(), writeFailure)
+  handle('inputTelemetry:getGraph', () => getPersonalGraphService().getStats(), readFailure)
+  handle('inputTelemetry:queryGraph', ({ text, limit }) => getPersonalGraphService().query(text, limit), readFailure)
 }

@@ -1,3 +1,29 @@
+/** Terminals of Linux desktops, by the class of their windows. */
+export const LINUX_TERMINALS: readonly string[] = [
+  'xterm',
+  'uxterm',
+  'urxvt',
+  'rxvt',
+  'st',
+  'st-256color',
+  'gnome-terminal',
+  'gnome-terminal-server',
+  'org.gnome.console',
+  'org.gnome.ptyxis',
+  'konsole',
+  'xfce4-terminal',
+  'mate-terminal',
+  'lxterminal',
+  'qterminal',
+  'terminator',
+  'tilix',
+  'guake',
+  'alacritty',
+  'kitty',
+  'org.wezfurlong.wezterm',
+  'com.mitchellh.ghostty',
+]
+
 /** Their screen reads as the focused field, so that output would pass for typed text. */
 const TERMINAL_APPS: readonly string[] = [
   'WindowsTerminal',
@@ -22,6 +48,7 @@ const TERMINAL_APPS: readonly string[] = [
   'Hyper',
   'Tabby',
   'Warp',
+  ...LINUX_TERMINALS,
 ]
 
 /** Nothing from these applications is learned, by whatever way it comes. */

@@ -46,3 +46,30 @@ export function emptyFocusSnapshot(reason: string, now: number): FocusSnapshot {
     capturedAt: now,
   }
 }
+
+/** The text before the caret; all of it where the caret isn't known. */
+export function textBeforeCaret(text: string, caretOffset: number | null): string {
+  return caretOffset === null || caretOffset < 0 ? text : text.slice(0, caretOffset)
+}
+
+/** Some fields show their hint, or the end of their last paragraph, as if it had been written. */
+export function withoutPlaceholderText(snapshot: FocusSnapshot): FocusSnapshot {
+  const cleaned = withoutRichEditEndMark(snapshot)
+  const name = cleaned.controlName?.trim()
+  return name && name === cleaned.text.trim() ? { ...cleaned, text: '', caretOffset: null } : cleaned
+}
+
+function withoutRichEditEndMark(snapshot: FocusSnapshot): FocusSnapshot {
+  if (!snapshot.text.endsWith('\r')) return snapshot
+  const text = snapshot.text.slice(0, -1)
+  const { caretOffset } = snapshot
+  return { ...snapshot, text, caretOffset: caretOffset === null ? null : Math.min(caretOffset, text.length) }
+}
+
+/** The hidden field of a terminal in a browser, which keeps old text until Enter. */
+export function isXtermHelperControl({ className, controlName }: FocusSnapshot): boolean {
+  return (
+    (className ?? '').toLowerCase().includes('xterm-helper-textarea') ||
+    (controlName ?? '').trim().toLowerCase() === 'terminal input'
+  )
+}

@@ -1,4 +1,6 @@
-const ACTIVITY_COUNTERS = [
+import type { GraphEdge } from './personal/related-sentences.ts'
+
+export const ACTIVITY_COUNTERS = [
   'keystrokes',
   'shortcuts',
   'backspaces',
@@ -14,8 +16,13 @@ const ACTIVITY_COUNTERS = [
 
 export type InputActivityBucket = Record<(typeof ACTIVITY_COUNTERS)[number], number>
 
-function emptyActivityBucket(): InputActivityBucket {
+export function emptyActivityBucket(): InputActivityBucket {
   return Object.fromEntries(ACTIVITY_COUNTERS.map((counter) => [counter, 0])) as InputActivityBucket
+}
+
+/** Adds what is there of `more` to the first bucket. */
+export function mergeActivityBucket(target: InputActivityBucket, more: Partial<InputActivityBucket>): void {
+  for (const counter of ACTIVITY_COUNTERS) target[counter] += more[counter] ?? 0
 }
 
 /** What the settings show of the observation of typing: names, lengths and flags, never typed text. */
@@ -53,14 +60,14 @@ export interface InputActivityEvent {
   appName: string | null
 }
 
-type HourActivity = Pick<InputActivityBucket, 'keystrokes' | 'clicks' | 'chars' | 'backspaces' | 'activeMs'> & {
+export type HourActivity = Pick<InputActivityBucket, 'keystrokes' | 'clicks' | 'chars' | 'backspaces' | 'activeMs'> & {
   hour: number
 }
-type DayActivity = Pick<
+export type DayActivity = Pick<
   InputActivityBucket,
   'keystrokes' | 'clicks' | 'words' | 'sentences' | 'mouseDistancePx' | 'activeMs'
 > & { date: string }
-interface Acceptance {
+export interface Acceptance {
   total: number
   accepted: number
   acceptRate: number
@@ -149,11 +156,13 @@ export interface InputPrivacyReceipt {
   counts: { activityBuckets: number; typingSamples: number; personalPhrases: number; suggestions: number }
 }
 
+export type LearnedTextSource = 'typed' | 'zared' | 'suggestion' | 'clipboard'
+
 export interface PersonalPhraseEntry {
   id: string
   phrase: string
   count: number
-  source: 'typed' | 'voice' | 'zared' | 'suggestion' | 'clipboard'
+  source: LearnedTextSource
   appName: string | null
   lastUsedAt: number | null
   createdAt: number
@@ -163,11 +172,11 @@ export interface PersonalGraphStats {
   nodes: number
   followsEdges: number
   sharesTermsEdges: number
-  topEdges: { from: string; to: string; kind: string; weight: number }[]
+  topEdges: GraphEdge[]
   recentNodes: { text: string; terms: string[]; count: number; appName: string | null }[]
 }
 
 export interface PersonalGraphQueryResult {
   anchors: { text: string; terms: string[]; count: number }[]
-  neighbors: { text: string; kind: string; weight: number }[]
+  neighbors: (Pick<GraphEdge, 'kind' | 'weight'> & { text: string })[]
 }

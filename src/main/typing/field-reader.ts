@@ -1,0 +1,236 @@
+import { HANGUL_ANY } from '../../shared/hangul/jamo.ts'
+import { isTerminalApp, isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
+import {
+  type FocusSnapshot,
+  isXtermHelperControl,
+  textBeforeCaret,
+  withoutPlaceholderText,
+} from '../../shared/typing/focus-snapshot.ts'
+import type { InputTelemetryState } from '../../shared/typing/input-telemetry.ts'
+import type { TerminalKeystrokeTracker, TerminalSnapshot } from '../../shared/typing/terminal/keystroke-tracker.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import type { RecentWritesBuffer } from '../screen-context/recent-writes-buffer.ts'
+import { getUiaContextService } from '../screen-context/uia-context-service.ts'
+import { getLastNativeInputTick, isForegroundKoreanIme } from '../system/foreground-window.ts'
+import { getLogger } from '../system/logger.ts'
+import type { AnnouncedKeys } from './announced-keys.ts'
+import { FocusedField } from './focused-field.ts'
+import type { ForegroundWatch } from './foreground-watch.ts'
+import { type HandState, hasTypedRecently } from './hand-state.ts'
+import { Readability } from './readability.ts'
+import type { TypedTextLearner } from './typed-text-learner.ts'
+
+interface FieldReaderParts {
+  hands: HandState
+  foreground: ForegroundWatch
+  announcedKeys: AnnouncedKeys
+  terminal: TerminalKeystrokeTracker
+  learner: TypedTextLearner
+  recentWrites: RecentWritesBuffer
+  isRunning: () => boolean
+}
+
+const TAIL_LENGTH = 400
+const DOCUMENT_LENGTH = 6000
+const NO_KEY_YET = Number.MAX_SAFE_INTEGER
+const VIM_BUFFER = /-- (?:INSERT|NORMAL) --|^:\S/m
+
+const log = getLogger('InputTelemetryService')
+
+/** Reads the focused field of whatever application, and says what is being typed there. */
+export class FieldReader {
+  readonly field: FocusedField
+  readonly readability = new Readability()
+  readonly #parts: FieldReaderParts
+  #inFlight: Promise<TypedContext | null> | null = null
+  #lastSummary: InputTelemetryState['lastSnapshot'] = null
+
+  constructor(parts: FieldReaderParts) {
+    this.#parts = parts
+    this.field = new FocusedField(parts.hands)
+  }
+
+  get lastSummary(): InputTelemetryState['lastSnapshot'] {
+    return this.#lastSummary
+  }
+
+  /** Null when it came to nothing: an excluded application, or the user went on meanwhile. */
+  read(): Promise<TypedContext | null> {
+    this.#inFlight ??= this.#read().finally(() => {
+      this.#inFlight = null
+    })
+    return this.#inFlight
+  }
+
+  async #read(): Promise<TypedContext | null> {
+    const { hands, foreground, isRunning } = this.#parts
+    foreground.sample(Date.now(), { force: true })
+    if (!isRunning() || foreground.isExcluded) return null
+    const before = { revision: hands.revision, tick: getLastNativeInputTick() }
+    const snapshot = withoutPlaceholderText(await getUiaContextService().getSnapshot())
+    if (!isRunning()) return null
+    foreground.sample(Date.now(), { force: true })
+    const isStale = snapshot.available && snapshot.capturedAt < Math.max(hands.lastKeyAt, hands.lastClickAt)
+    // A change of window counts in the revision as well.
+    if (isStale || before.revision !== hands.revision || before.tick !== getLastNativeInputTick()) {
+      log.debug('입력 스냅샷 버림: UIA 조회 중 입력 또는 포커스 변경')
+      return null
+    }
+    if (foreground.isExcluded) return null
+
+    const context = this.#describe(snapshot, { inputRevision: before.revision, nativeInputTick: before.tick })
+    const { appName, hwnd } = foreground.current
+    this.field.note(snapshot.available && snapshot.isEditable, hwnd)
+    this.readability.record(appName, snapshot)
+    this.#summarize(snapshot, context)
+    return context
+  }
+
+  #describe(
+    snapshot: FocusSnapshot,
+    { inputRevision, nativeInputTick }: Pick<TypedContext, 'inputRevision' | 'nativeInputTick'>,
+  ): TypedContext {
+    const { hands, foreground, terminal } = this.#parts
+    const { appName, hwnd, windowTitle } = foreground.current
+    const { isPassword, isEditable, isComposing, hasSelection, available, capturedAt } = snapshot
+    const now = Date.now()
+    const isDeveloperSurface = isTerminalOrDeveloperSurface(appName)
+    if (!isPassword && isDeveloperSurface && !terminal.hasObservedImeForHwnd(hwnd)) {
+      terminal.syncKoreanIme(isForegroundKoreanIme(hwnd))
+    }
+    const base: TypedContext = {
+      prefix: '',
+      fullText: '',
+      caretOffset: null,
+      anchor: null,
+      anchorKind: null,
+      isPassword,
+      isEditable,
+      isComposing,
+      hasSelection,
+      available,
+      appName,
+      windowTitle: snapshot.windowTitle ?? windowTitle,
+      windowHandle: hwnd,
+      idleMs: hands.lastKeyAt > 0 ? now - hands.lastKeyAt : NO_KEY_YET,
+      capturedAt,
+      inputRevision,
+      ...(process.platform === 'win32' && { nativeInputTick }),
+      editedSinceFocus: false,
+      typedRecently: hasTypedRecently(hands, now),
+    }
+    const tellsNothing = !available || (!isEditable && snapshot.text === '')
+    const isHiddenTerminalInput = available && !isPassword && isXtermHelperControl(snapshot)
+    let context = base
+    if (isHiddenTerminalInput) context = this.#describeHiddenTerminalInput(snapshot, base)
+    else if (available) context = this.#describeField(snapshot, base, now)
+    if (isPassword || !isDeveloperSurface || !tellsNothing) return context
+    const line = terminal.getSnapshot(hwnd, context.windowTitle)
+    return { ...context, ...asTyped(line, context), fullText: line.prefix, available: true, isEditable: true }
+  }
+
+  /** Its value keeps old text until Enter, so the key strokes are believed. */
+  #describeHiddenTerminalInput(snapshot: FocusSnapshot, base: TypedContext): TypedContext {
+    const line = this.#parts.terminal.reconcileWithXtermValue(snapshot.text, base.windowHandle, base.windowTitle)
+    const { prefix } = line
+    return {
+      ...base,
+      ...anchorOf(snapshot),
+      ...asTyped(line, base),
+      fullText: prefix,
+      caretOffset: prefix.length,
+      isComposing: line.isComposing || (snapshot.isComposing && endsInHangul(prefix)),
+      available: true,
+      isEditable: true,
+    }
+  }
+
+  #describeField(snapshot: FocusSnapshot, base: TypedContext, now: number): TypedContext {
+    const { hands, announcedKeys, learner, recentWrites, terminal } = this.#parts
+    const { isPassword, isEditable, caretOffset, controlType, controlName } = snapshot
+    const { appName, windowTitle, windowHandle } = base
+    const text = isPassword ? '' : snapshot.text
+    const isDocument = snapshot.textSource === 'text'
+    const isCaretKnown = caretOffset !== null
+    const tail = text.slice(-TAIL_LENGTH)
+    const beforeCaret = textBeforeCaret(text, caretOffset)
+    const prefix = isCaretKnown ? beforeCaret : isDocument ? lastLineOf(tail) : tail
+
+    learner.expectedInserts.dropExpired(now)
+    const isOwnEdit = announcedKeys.isWaiting(now) || learner.expectedInserts.isIn(text)
+    const key = [windowHandle, controlType, controlName].map((part) => part ?? '').join('|')
+    const { isEdited, isEditedAtEnd } = this.field.follow({ key, text, hwnd: windowHandle, isOwnEdit, now })
+    const isTerminal = isTerminalApp(appName) || controlType === 'terminal'
+    if (isEditable && !isPassword) {
+      if (!isTerminal) recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
+      if (!snapshot.isComposing) learner.observe(snapshot, isTerminal)
+    }
+
+    const mayCompose = endsInHangul(prefix)
+    const context: TypedContext = {
+      ...base,
+      ...anchorOf(snapshot),
+      prefix,
+      fullText: text,
+      caretOffset,
+      documentBefore: isPassword || (isDocument && !isCaretKnown) ? null : beforeCaret.slice(-DOCUMENT_LENGTH),
+      editedSinceFocus: isEdited,
+      typedRecently: hasTypedRecently(hands, now),
+      isComposing: mayCompose && (snapshot.isComposing || (hands.mayBeComposing && isEdited)),
+      caretReliable: isCaretKnown || isEditedAtEnd,
+    }
+    const hasLines = text.includes('\n')
+    const isScreen = (isTerminal && (isDocument || hasLines)) || (hasLines && VIM_BUFFER.test(text))
+    if (isPassword || !isScreen)
+      return isTerminal ? { ...context, terminalMode: true, vimMode: terminal.vimMode } : context
+    const line = terminal.reconcileWithScreen(text, windowTitle)
+    const typed = asTyped(line, base)
+    return {
+      ...context,
+      ...typed,
+      isComposing: snapshot.isComposing || line.isComposing,
+      editedSinceFocus: isEdited || typed.editedSinceFocus,
+    }
+  }
+
+  #summarize(snapshot: FocusSnapshot, context: TypedContext): void {
+    const { isPassword, isEditable, isComposing, textSource, text, caretOffset, available } = snapshot
+    const { appName } = context
+    const caretFallback = available && !isXtermHelperControl(snapshot) && caretOffset === null
+    this.#lastSummary = {
+      at: snapshot.capturedAt,
+      appName,
+      windowTitle: context.windowTitle,
+      editable: isEditable,
+      isPassword,
+      composing: isComposing,
+      textSource,
+      textLength: text.length,
+      caretFallback,
+    }
+    log.debug(
+      `입력 스냅샷: avail=${available} edit=${isEditable} pw=${isPassword} comp=${isComposing} src=${textSource} ` +
+        `len=${text.length} caret=${caretOffset ?? -1} tail=${caretFallback} anchor=${context.anchor ? 'yes' : 'no'} ` +
+        `app=${appName ?? '-'} reason=${snapshot.reason ?? '-'} key=${this.#parts.hands.lastKeyKind ?? '-'}`,
+    )
+  }
+}
+
+function asTyped(line: TerminalSnapshot, { typedRecently }: TypedContext) {
+  return { ...line, editedSinceFocus: line.prefix !== '' && typedRecently, terminalMode: true as const }
+}
+
+function anchorOf({ caretRect, elementRect }: FocusSnapshot): Pick<TypedContext, 'anchor' | 'anchorKind'> {
+  if (caretRect) return { anchor: caretRect, anchorKind: 'caret' }
+  return { anchor: elementRect, anchorKind: elementRect && 'element' }
+}
+
+function endsInHangul(text: string): boolean {
+  return HANGUL_ANY.test(text.slice(-1))
+}
+
+/** Of a document or a screen, which would else be continued from its old text. */
+function lastLineOf(text: string): string {
+  const line = text.split('\n').findLast((candidate) => candidate.trim() !== '')
+  return line?.trim() ?? text
+}

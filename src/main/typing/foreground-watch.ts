@@ -1,0 +1,50 @@
+import { isAppExcluded } from '../../shared/typing/applications.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getForegroundWindowInfo } from '../system/foreground-window.ts'
+import type { HandState } from './hand-state.ts'
+
+const SAMPLE_INTERVAL_MS = 1000
+
+export interface Foreground {
+  appName: string | null
+  windowTitle: string | null
+  hwnd: number | null
+}
+
+/** Knows the application that the user works in, without asking the system at every key. */
+export class ForegroundWatch {
+  readonly #hands: HandState
+  #current: Foreground = { appName: null, windowTitle: null, hwnd: null }
+  #sampledAt = 0
+
+  constructor(hands: HandState) {
+    this.#hands = hands
+  }
+
+  get current(): Foreground {
+    return this.#current
+  }
+
+  /** Whether the user wants nothing read or counted there. */
+  get isExcluded(): boolean {
+    return isExcludedByUser(this.#current.appName)
+  }
+
+  sample(now: number, { force = false } = {}): void {
+    if (!force && now - this.#sampledAt < SAMPLE_INTERVAL_MS) return
+    this.#sampledAt = now
+    const info = getForegroundWindowInfo()
+    if (!info) return
+    if (info.hwnd !== this.#current.hwnd) {
+      this.#hands.revision += 1
+      this.#hands.typedInFocus = false
+      this.#hands.mayBeComposing = false
+    }
+    this.#current = { appName: info.appName || null, windowTitle: info.title || null, hwnd: info.hwnd }
+  }
+}
+
+export function isExcludedByUser(appName: string | null): boolean {
+  const excluded: unknown = configGet('inputExcludedApps')
+  return Array.isArray(excluded) && isAppExcluded(appName, excluded.map(String))
+}

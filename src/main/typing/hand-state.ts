@@ -1,0 +1,35 @@
+import type { KeyKind } from '../../shared/typing/key-kinds.ts'
+
+/** What the user's hands did last; never which key it was. Times in milliseconds, 0 for never. */
+export interface HandState {
+  /** Rises with everything that can make a reading of the focused field out of date. */
+  revision: number
+  lastKeyAt: number
+  lastKeyKind: KeyKind | null
+  lastTypedAt: number
+  lastTypedWindow: number | null
+  lastClickAt: number
+  /** A typing key was pressed since the last click or change of window. */
+  typedInFocus: boolean
+  /** A guess, for applications that don't say that an input method is composing. */
+  mayBeComposing: boolean
+}
+
+export function createHandState(): HandState {
+  return {
+    revision: 0,
+    lastKeyAt: 0,
+    lastKeyKind: null,
+    lastTypedAt: 0,
+    lastTypedWindow: null,
+    lastClickAt: 0,
+    typedInFocus: false,
+    mayBeComposing: false,
+  }
+}
+
+const RECENT_TYPING_MS = 8000
+
+export function hasTypedRecently({ lastTypedAt }: HandState, now: number): boolean {
+  return lastTypedAt > 0 && now - lastTypedAt <= RECENT_TYPING_MS
+}

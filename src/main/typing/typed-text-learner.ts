@@ -1,0 +1,107 @@
+import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import type { InputActivityBucket } from '../../shared/typing/input-telemetry.ts'
+import { SENTENCE_TERMINATORS } from '../../shared/typing/text/characters.ts'
+import { computeTypedDelta, diffInsertionSpan } from '../../shared/typing/text/typed-delta.ts'
+import { ExpectedInserts } from './expected-inserts.ts'
+import type { Foreground } from './foreground-watch.ts'
+import { learnText } from './learned-texts.ts'
+import { mayLearn } from './observation-mode.ts'
+
+/** New text of one field that isn't learned yet. */
+interface TypedRun {
+  /** The field's text before the run. */
+  baseline: string
+  latest: string
+  appName: string | null
+  windowTitle: string | null
+}
+
+const IDLE_FLUSH_MS = 2000
+const LONGEST_RUN = 150
+const SENTENCE_END = new RegExp(`[${SENTENCE_TERMINATORS}\\n]\\s*$`)
+
+/** Finds out what the user typed from how the focused field changes, and learns it sentence by sentence. */
+export class TypedTextLearner {
+  readonly expectedInserts = new ExpectedInserts()
+  readonly #foreground: () => Foreground
+  readonly #count: (typed: Partial<InputActivityBucket>) => void
+  #field: { key: string; text: string } | null = null
+  #run: TypedRun | null = null
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(foreground: () => Foreground, count: (typed: Partial<InputActivityBucket>) => void) {
+    this.#foreground = foreground
+    this.#count = count
+  }
+
+  /** For each reading of an editable field, never of a password field. A terminal's text is only counted. */
+  observe({ text, windowTitle, controlName, controlType }: FocusSnapshot, isTerminal: boolean): void {
+    const key = [windowTitle, controlName, controlType].map((part) => part ?? '').join('|')
+    const previous = this.#field
+    this.#field = { key, text }
+    if (previous?.key !== key) {
+      this.flush()
+      return
+    }
+    const delta = computeTypedDelta(previous.text, text)
+    if (delta.replaced) this.flush(previous.text)
+    else if (delta.insertedChars === 0) this.#followDeletion(previous.text, text)
+    else {
+      const { insertedChars: chars, insertedWords: words, insertedSentences: sentences } = delta
+      this.#count({ chars, words, sentences })
+      if (!isTerminal) this.#followInsertion(previous.text, text, windowTitle ?? this.#foreground().windowTitle)
+    }
+  }
+
+  /** Learns what is pending, up to the given state of the field. */
+  flush(latest = this.#run?.latest): void {
+    const run = this.#run
+    this.discard()
+    if (!run || latest === undefined || !mayLearn()) return
+    const { insertedText } = computeTypedDelta(run.baseline, latest, { keepText: true })
+    if (insertedText) this.#learn(insertedText, run)
+  }
+
+  discard(): void {
+    clearTimeout(this.#timer)
+    this.#run = null
+  }
+
+  /** The next reading of any field is only a beginning. */
+  forgetField(): void {
+    this.#field = null
+  }
+
+  #followDeletion(previous: string, text: string): void {
+    if (!this.#run) return
+    // The message was sent, or the field cleared.
+    if (text === '' || text.length < this.#run.baseline.length) this.flush(previous)
+    else this.#run.latest = text
+  }
+
+  #followInsertion(previous: string, text: string, windowTitle: string | null): void {
+    if (!mayLearn() && !this.expectedInserts.isWaiting) return
+    const span = diffInsertionSpan(previous, text)
+    const own = this.expectedInserts.cutFrom(span.text, previous, text, span)
+    if (!mayLearn()) return
+    const surface = { appName: this.#foreground().appName, windowTitle }
+    if (own !== span.text) {
+      this.flush(previous)
+      if (own) this.#learn(own, surface)
+      return
+    }
+    this.#run ??= { baseline: previous, latest: text, ...surface }
+    this.#run.latest = text
+    if (SENTENCE_END.test(text.slice(-20)) || text.length - this.#run.baseline.length >= LONGEST_RUN) this.flush()
+    else this.#flushLater()
+  }
+
+  #flushLater(): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.flush(), IDLE_FLUSH_MS).unref()
+  }
+
+  #learn(text: string, { appName, windowTitle }: Pick<TypedRun, 'appName' | 'windowTitle'>): void {
+    learnText(text, { appName, windowTitle, source: 'typed' })
+  }
+}

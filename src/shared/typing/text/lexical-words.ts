@@ -1,0 +1,36 @@
+import { SENTENCE_TERMINATORS } from './characters.ts'
+
+/** Scripts that are written without blanks between words. */
+const UNSPACED =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/gu
+const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
+const UNSPACED_CHARS_PER_WORD = 2
+
+let segmenter: Intl.Segmenter | null | undefined
+
+/** Cuts texts without blanks into words by a dictionary; null where the platform has none. */
+export function getWordSegmenter(): Intl.Segmenter | null {
+  segmenter ??= 'Segmenter' in Intl ? new Intl.Segmenter(undefined, { granularity: 'word' }) : null
+  return segmenter
+}
+
+function countSpacedWords(text: string): number {
+  return text.split(/\s+/).filter((piece) => LETTER_OR_DIGIT.test(piece)).length
+}
+
+/** Words as a reader counts them, whether or not the script puts blanks between them. */
+export function countLexicalWords(text: string, words = getWordSegmenter()): number {
+  if (text.search(UNSPACED) < 0) return countSpacedWords(text)
+  if (words) return [...words.segment(text)].filter(({ isWordLike }) => isWordLike).length
+  return text
+    .split(/\s+/)
+    .filter((piece) => LETTER_OR_DIGIT.test(piece))
+    .reduce((sum, piece) => {
+      const unspaced = piece.match(UNSPACED)?.length ?? 0
+      return sum + Math.max(1, Math.floor(unspaced / UNSPACED_CHARS_PER_WORD))
+    }, 0)
+}
+
+export function countSentences(text: string): number {
+  return text.match(new RegExp(`[${SENTENCE_TERMINATORS}\\n]`, 'g'))?.length ?? 0
+}
