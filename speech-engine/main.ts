@@ -14,6 +14,8 @@ const BYTES_PER_SECOND = 32_000
 const { values: options } = parseArgs({
   options: { port: { type: 'string', default: '18765' }, 'models-dir': { type: 'string', default: 'models' } },
 })
+/** Models that answer sooner and hear less well. */
+const SMALL_MODELS = ['tiny', 'base', 'small']
 const models = new Models(options['models-dir'])
 
 type Answer = { status?: number; body: Record<string, unknown> | string }
@@ -72,7 +74,8 @@ async function transcribe(request: Request): Promise<Answer> {
   const whole = (content: string): Segment[] => [{ text: content, start: 0, end: duration, avg_logprob: -0.1 }]
   let segments: Segment[]
   if (text !== undefined) segments = text ? whole(text) : []
-  else if (canRecognise()) segments = await recognise(pcm, isPartial, request.caller)
+  else if (canRecognise())
+    segments = await recognise(pcm, isPartial || SMALL_MODELS.includes(models.inUse(modelId)), request.caller)
   else segments = whole(`The speech engine's stand-in got ${duration.toFixed(1)} seconds of audio.`)
   const asked = form.get('language')?.toString()
   return {

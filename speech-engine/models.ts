@@ -29,6 +29,11 @@ export class Models {
     return modelId ? Object.values(this.slots).includes(modelId) : this.slots.primary !== null
   }
 
+  /** A request that names no model means the first slot's. */
+  inUse(modelId: string | undefined): string {
+    return modelId ?? this.slots.primary ?? ''
+  }
+
   isPresent(modelId: string): boolean {
     return existsSync(join(this.folder, modelId, 'model.bin'))
   }

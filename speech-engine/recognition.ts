@@ -30,6 +30,8 @@ const THOROUGH = [
   ...['-fwdflatbeam', '1e-80', '-fwdflatwbeam', '1e-40', '-wip', '0.1', '-bestpathlw', '11'],
 ]
 const QUICK = ['-fwdflat', 'no']
+/** Between two phrases. */
+const PAUSE_SECONDS = 0.15
 
 /** The model knows an average speaker; these factors bring deeper and higher voices nearer to that. */
 const VOICES = [0.9, 1, 1.1]
@@ -39,7 +41,7 @@ export function canRecognise(): boolean {
   return existsSync(MODELS) && existsSync(`/usr/bin/${PROGRAM}`)
 }
 
-/** One segment for each stretch of the recording in which something was said. */
+/** One segment for each phrase. */
 export async function recognise(pcm: Buffer, quick: boolean, caller: AbortSignal): Promise<Segment[]> {
   const folder = await mkdtemp(join(tmpdir(), 'speech-engine-'))
   const engine = new AbortController()
@@ -65,7 +67,7 @@ export async function recognise(pcm: Buffer, quick: boolean, caller: AbortSignal
     const heard = (await Promise.all(runs)).flat()
     return stretches.flatMap(({ start }, index) => {
       const [best] = heard.filter(({ stretch }) => stretch === index).sort((one, other) => other.score - one.score)
-      return best?.words.length ? [segmentOf(best.words, (moment) => speech.timeOf(start + moment))] : []
+      return phrasesOf(best?.words ?? []).map((words) => segmentOf(words, (moment) => speech.timeOf(start + moment)))
     })
   } finally {
     process.off('exit', cleanUp)
@@ -121,6 +123,15 @@ function readWord(line: string): Word {
     end: Number(start) + Number(length),
     probability: Number(probability),
   }
+}
+
+function phrasesOf(words: Word[]): Word[][] {
+  const phrases: Word[][] = []
+  words.forEach((word, index) => {
+    if (word.start - (words[index - 1]?.end ?? Number.NEGATIVE_INFINITY) > PAUSE_SECONDS) phrases.push([])
+    phrases.at(-1)?.push(word)
+  })
+  return phrases
 }
 
 function segmentOf(words: Word[], timeOf: (moment: number) => number): Segment {

@@ -6,7 +6,7 @@ import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
-import { HAS_CAPTIONS, HAS_FILE_TRANSCRIPTION, hasPage } from '../navigation/availability.ts'
+import { HAS_FILE_TRANSCRIPTION, hasPage } from '../navigation/availability.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import { recordFailure, recordPreview } from '../records/record-text.ts'
@@ -44,20 +44,18 @@ export function HomePage() {
         </PhosphorText>
       </header>
       <DictationHint />
-      {(hasMeetings || HAS_CAPTIONS) && (
-        <div className={classes.actions}>
-          {hasMeetings && (
-            <PhysicalButton
-              tone="accent"
-              leftSection={<IconUsersGroup size={16} />}
-              onClick={() => navigate('meetings', { startMeeting: true })}
-            >
-              {t('home.action.newMeeting')}
-            </PhysicalButton>
-          )}
-          {HAS_CAPTIONS && <CaptionToggle {...data} />}
-        </div>
-      )}
+      <div className={classes.actions}>
+        {hasMeetings && (
+          <PhysicalButton
+            tone="accent"
+            leftSection={<IconUsersGroup size={16} />}
+            onClick={() => navigate('meetings', { startMeeting: true })}
+          >
+            {t('home.action.newMeeting')}
+          </PhysicalButton>
+        )}
+        <CaptionToggle {...data} />
+      </div>
       {data.llmConnected === false && (
         <div role="status" className={classes.offline}>
           <IconAlertTriangle size={18} aria-hidden="true" />

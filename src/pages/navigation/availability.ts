@@ -11,12 +11,10 @@ export function hasPage(route: AppRoute): boolean {
   return ROUTES.includes(route)
 }
 
-/** Whether live captions and the transcription of files can be started from the window. */
-export const HAS_CAPTIONS = false
+/** Whether files can be transcribed. */
 export const HAS_FILE_TRANSCRIPTION = false
 
 const MISSING_ACTIONS: readonly KeyBindingActionId[] = [
-  'caption',
   'screen-ocr',
   'suggestion-accept',
   'suggestion-accept-word',

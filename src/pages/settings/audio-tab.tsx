@@ -1,6 +1,5 @@
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
-import { HAS_CAPTIONS } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionSettings } from './caption-settings.tsx'
@@ -78,7 +77,7 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
           {microphone.hasFailed && <SettingNote tone="danger">{t('settings.micTest.failed')}</SettingNote>}
         </SettingRow>
       </SettingsSection>
-      {HAS_CAPTIONS && <CaptionSettings config={config} models={downloadedSttModels} onUpdateConfig={onUpdateConfig} />}
+      <CaptionSettings config={config} models={downloadedSttModels} onUpdateConfig={onUpdateConfig} />
       <SettingsSection title={t('settings.textInsert')}>
         <SettingRow
           label={t('settings.insertMethod')}

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
-import { HAS_CAPTIONS, hasPage } from '../navigation/availability.ts'
+import { hasPage } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -155,13 +155,12 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
       >
         {selected && !selected.downloaded && <ModelDownload model={selected} engine={engine} />}
       </SettingRow>
-      {HAS_CAPTIONS && (
-        <CaptionModelSelect
-          value={config.captionSttModelId}
-          models={engine.models.filter(({ downloaded }) => downloaded)}
-          onChange={(id) => updateConfig('captionSttModelId', id)}
-        />
-      )}
+      <CaptionModelSelect
+        value={config.captionSttModelId}
+        models={engine.models.filter(({ downloaded }) => downloaded)}
+        onChange={(id) => updateConfig('captionSttModelId', id)}
+      />
+
       {engine.components.map((status) => (
         <ComponentRow key={status.component} status={status} engine={engine} />
       ))}

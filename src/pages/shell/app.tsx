@@ -1,5 +1,6 @@
 import { MantineProvider } from '@mantine/core'
 import { useEffect } from 'react'
+import { useSystemAudioCapture } from '../captions/use-system-audio-capture.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { AppNavigationProvider } from '../navigation/navigation.tsx'
 import { I18nProvider, type I18nStorage, isValidLocale, useI18n } from '../texts/i18n.tsx'
@@ -35,6 +36,7 @@ function SyncedLocale() {
 
 export function App() {
   const { scheme, theme, variables } = useWindowTheme()
+  useSystemAudioCapture()
   return (
     <MantineProvider theme={theme} forceColorScheme={scheme} cssVariablesResolver={variables}>
       <I18nProvider storage={shellI18nStorage}>

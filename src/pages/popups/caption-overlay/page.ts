@@ -1,13 +1,32 @@
-import { element, hear } from '../page.ts'
+import type { CaptionState } from '../../../shared/captions/captions.ts'
+import { hear } from '../page.ts'
+import { clearLines, configureLines, rewriteLine, showLine, showPartial, showStatus } from './caption-lines.ts'
+import { nameHandle } from './drag-handle.ts'
 
-const line = element('line')
+hear('caption:segment', showLine)
+hear('caption:delta', showPartial)
+hear('caption:segmentUpdated', rewriteLine)
+hear('caption:config', configureLines)
+hear('caption:hide', clearLines)
 
-hear('caption:segment', show)
-hear('caption:delta', show)
-hear('caption:hide', () => show({ text: '' }))
+let loading = ''
+let waiting = ''
 
-function show(caption: unknown) {
-  const { text } = caption as { text?: unknown }
-  line.textContent = typeof text === 'string' ? text : ''
-  line.hidden = line.textContent === ''
+const ENTER: Record<CaptionState, () => void> = {
+  starting() {
+    clearLines()
+    showStatus(loading)
+  },
+  active: () => showStatus(waiting),
+  stopping: clearLines,
+  inactive: clearLines,
 }
+
+hear('caption:stateChanged', ({ state, _i18n }) => {
+  if (_i18n) {
+    loading = _i18n.captionLoading
+    waiting = _i18n.captionWaiting
+    nameHandle(_i18n.captionDragHint)
+  }
+  if (Object.hasOwn(ENTER, state)) ENTER[state]()
+})

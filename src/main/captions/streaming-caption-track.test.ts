@@ -1,0 +1,137 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type CaptionTranscript, StreamingCaptionTrack } from './streaming-caption-track.ts'
+
+const TICK_MS = 250
+const VOICE = 7
+
+let now: number
+let track: StreamingCaptionTrack
+/** What the recogniser was given: seconds, hint, whether for a preview. */
+let requests: { seconds: number; initialPrompt: string; partial: boolean }[]
+let recognise: (audio: Uint8Array, partial: boolean) => Promise<CaptionTranscript>
+const events = { onPartial: vi.fn(), onFinal: vi.fn(), onError: vi.fn() }
+
+const whole = (text: string): CaptionTranscript => ({ text, segments: [] })
+
+beforeEach(() => {
+  now = 100_000
+  requests = []
+  recognise = async () => whole('hello there')
+  vi.clearAllMocks()
+  track = new StreamingCaptionTrack(
+    {
+      transcribe(audio, options) {
+        requests.push({ seconds: audio.length / 32_000, ...options })
+        return recognise(audio, options.partial)
+      },
+      isVoiced: (chunk) => chunk[0] === VOICE,
+      ...events,
+      now: () => now,
+    },
+    'start',
+  )
+})
+
+/** Sound in real chunks, with the ticks of a session beside it. */
+async function hear(seconds: number, kind: 'speech' | 'silence') {
+  for (let heard = 0; heard < seconds * 1000; heard += TICK_MS) {
+    now += TICK_MS
+    track.push(new Uint8Array(TICK_MS * 32).fill(kind === 'speech' ? VOICE : 0))
+    await track.tick()
+  }
+}
+
+test('silence is never recognised and never piles up', async () => {
+  await hear(60, 'silence')
+  expect(requests).toEqual([])
+  expect(track.bufferMs).toBe(1500)
+})
+
+test('speech shows while it is spoken and is one line after a pause; its words are the hint for the next', async () => {
+  const texts = ['hello', 'hello their', 'hello there']
+  recognise = async (_, partial) => whole(partial ? (texts.shift() ?? 'hello there') : 'Hello there.')
+  await hear(3, 'speech')
+  await hear(1, 'silence')
+  expect(events.onPartial.mock.calls.slice(0, 3)).toEqual([
+    ['hello', ''],
+    ['hello their', 'hello'],
+    ['hello there', 'hello'],
+  ])
+  expect(events.onFinal.mock.calls).toEqual([['Hello there.']])
+  await hear(1, 'speech')
+  expect(requests.at(-1)).toMatchObject({ initialPrompt: 'start Hello there.', partial: true })
+  expect(events.onPartial.mock.lastCall).toEqual(['hello there', ''])
+})
+
+test('what is said while a line is being finished stays for the next', async () => {
+  await hear(2, 'speech')
+  const answer = Promise.withResolvers<CaptionTranscript>()
+  recognise = () => answer.promise
+  track.push(new Uint8Array(700 * 32))
+  now += 700
+  const finishing = track.tick()
+  now += 500
+  track.push(new Uint8Array(500 * 32).fill(VOICE))
+  answer.resolve(whole('First.'))
+  await finishing
+  expect(track.bufferMs).toBe(500)
+  recognise = async () => whole('Second.')
+  await hear(1, 'silence')
+  expect(events.onFinal.mock.calls).toEqual([['First.'], ['Second.']])
+})
+
+test('a speaker without pauses is cut between phrases, and nothing is heard twice', async () => {
+  recognise = async (audio) => {
+    const seconds = audio.length / 32_000
+    const segments = Array.from({ length: Math.ceil(seconds / 4) }, (_, phrase) => ({
+      text: `phrase of ${Math.min(4, seconds - phrase * 4)}`,
+      start: phrase * 4,
+      end: Math.min(seconds, phrase * 4 + 4),
+    }))
+    return { text: 'phrases', segments }
+  }
+  await hear(12, 'speech')
+  expect(events.onFinal.mock.calls).toEqual([['phrase of 4 phrase of 4']])
+  expect(track.bufferMs).toBe(4000)
+})
+
+test('without any phrase to cut at, the whole becomes one line at twice the length', async () => {
+  await hear(24, 'speech')
+  expect(events.onFinal.mock.calls).toEqual([['hello there']])
+  expect(track.bufferMs).toBe(0)
+})
+
+test('speech waits for a recogniser that fails, longer each time, and is lost only past its limit', async () => {
+  recognise = async () => {
+    throw new Error('down')
+  }
+  const began = now
+  const failedAt: number[] = []
+  events.onError.mockImplementation(() => {
+    failedAt.push(now - began)
+    throw new Error('a listener that fails')
+  })
+  await hear(6, 'speech')
+  expect(failedAt).toEqual([1000, 2000, 3000, 5000])
+  expect(track.consecutiveFailures).toBe(4)
+  recognise = async () => whole('All of it.')
+  await hear(4, 'silence')
+  expect(requests.at(-1)).toMatchObject({ partial: false, seconds: 9 })
+  expect(events.onFinal.mock.calls).toEqual([['All of it.']])
+  expect(track.consecutiveFailures).toBe(0)
+
+  recognise = async () => {
+    throw new Error('down')
+  }
+  await hear(60, 'speech')
+  expect(track.bufferMs).toBeLessThanOrEqual(24_250)
+})
+
+test('the end of a session finishes what was said last, unless it is only a crumb', async () => {
+  track.push(new Uint8Array(700 * 32).fill(VOICE))
+  await track.flush()
+  expect(requests).toEqual([])
+  track.push(new Uint8Array(200 * 32).fill(VOICE))
+  await track.flush()
+  expect(events.onFinal.mock.calls).toEqual([['hello there']])
+})
