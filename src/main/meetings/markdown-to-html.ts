@@ -13,7 +13,7 @@ export interface MeetingPdfPageInput {
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
 const STYLE = `
-body { margin: 40px; color: #222; font-family: "Malgun Gothic", system-ui, -apple-system, "Segoe UI", "Noto Sans CJK KR", "Noto Sans KR", sans-serif; }
+body { margin: 40px; color: #222; font-family: "Malgun Gothic", "Apple SD Gothic Neo", "Noto Sans CJK KR", "Noto Sans KR", system-ui, sans-serif; word-break: keep-all; overflow-wrap: anywhere; }
 h1 { padding-bottom: 8px; border-bottom: 2px solid #4a6cf7; font-size: 22px; }
 h2 { margin-top: 24px; color: #444; font-size: 16px; }
 h3 { margin-top: 16px; color: #444; font-size: 14px; }

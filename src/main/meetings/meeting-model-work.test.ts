@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ErrorCode } from '../../shared/errors.ts'
+import { getDatabase } from '../data/database.ts'
+import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { deleteSession } from './meeting-deletion.ts'
+import { generateDocument } from './meeting-documents.ts'
+import { getSession, updateTranscript } from './meeting-records.ts'
+import { diarizeSession } from './speaker-diarization.ts'
+import { condenseTranscriptToBudget, type MeetingModel } from './transcript-condenser.ts'
+import { bigrams, selectTranscriptExcerpts } from './transcript-excerpts.ts'
+import { polishTranscript } from './transcript-polish.ts'
+
+dataFolderPerTest()
+
+const id = 'meeting'
+const generate = vi.fn<MeetingModel['generate']>()
+const model = { generate }
+const asked = (call: number) => generate.mock.calls[call]?.[0] ?? ''
+
+beforeEach(() => {
+  generate.mockReset().mockImplementation(async (text) => ({ text }))
+})
+
+function store(rawTranscript: string | null): void {
+  getDatabase()
+    .insert(meetingSessions)
+    .values({ id, status: 'completed', rawTranscript, startedAt: 1, createdAt: 1, updatedAt: 1 })
+    .run()
+}
+
+const lines = (count: number, text = '말'.repeat(90)) =>
+  Array.from({ length: count }, (_, index) => `[00:${String(index % 60).padStart(2, '0')}] ${text}`).join('\n')
+
+test('a polished transcript keeps markers and qualifiers as they were said', async () => {
+  store('[00:01] 음 사실 거의 근간이라고 봅니다')
+  generate.mockResolvedValueOnce({ text: '[00:01] [화자 1] 사실 근간이라고 봅니다' })
+  expect(await polishTranscript(id, model)).toBe('[00:01] 사실 거의 근간이라고 봅니다')
+  expect(getSession(id)).toMatchObject({
+    rawTranscript: '[00:01] 음 사실 거의 근간이라고 봅니다',
+    editedTranscript: '[00:01] 사실 거의 근간이라고 봅니다',
+  })
+})
+
+test.each([
+  ['polish', () => polishTranscript(id, model), ErrorCode.MeetingPolishFailed],
+  ['diarization', () => diarizeSession(id, 0, model), ErrorCode.DiarizationFailed],
+])('what the user types during a %s stays', async (_, work, code) => {
+  store('[00:01] a b c')
+  generate.mockImplementationOnce(async (text) => {
+    updateTranscript(id, 'typed meanwhile')
+    return { text }
+  })
+  await expect(work()).rejects.toMatchObject({ code })
+  expect(getSession(id).editedTranscript).toBe('typed meanwhile')
+})
+
+test('one cut-off piece leaves the transcript as it was', async () => {
+  store(lines(40))
+  generate.mockImplementation(async (text) => ({ text: generate.mock.calls.length === 2 ? text.slice(0, 700) : text }))
+  await expect(polishTranscript(id, model)).rejects.toThrow(/\(조각 2\/\d\)/)
+  expect(getSession(id).editedTranscript).toBeNull()
+})
+
+test('speakers keep their number from piece to piece', async () => {
+  store(lines(20))
+  // It repeats what it was only to look at, as some models do.
+  generate.mockImplementation(async (text) => ({ text: text.replace(/^(\[\d\d:\d\d\]) (?!\[)/gm, '$1 [화자 2] ') }))
+  await diarizeSession(id, 3, model)
+  expect(generate.mock.calls[0]?.[1].systemPrompt).toContain('총 3명')
+  expect(asked(1)).toMatch(/^\[이전 조각 끝부분.*\n(\[\d\d:\d\d\] \[화자 \d\] .*\n){4}\[\/이전 조각 끝부분\]\n\n/)
+  expect(generate.mock.calls[1]?.[1].systemPrompt).toContain('이미 화자 2 로 표시했습니다')
+  const edited = getSession(id).editedTranscript ?? ''
+  expect([edited.split('\n').length, edited.includes('이전 조각')]).toEqual([20, false])
+})
+
+test('a document is made of the transcript and the memos, within the limits of a request', async () => {
+  store(lines(200))
+  getDatabase()
+    .insert(meetingMemos)
+    .values({ id: 'memo', sessionId: id, content: '예산 확인', timestampMs: 65_000, createdAt: 1 })
+    .run()
+  generate.mockImplementation(async (text) => ({ text: text.slice(0, 500), model: 'small' }))
+  const document = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
+  expect(document).toMatchObject({ title: '회의록 — 무제 회의', templateType: 'minutes', llmModel: 'small' })
+  expect(Math.max(...generate.mock.calls.map(([text]) => text.length))).toBeLessThanOrEqual(8000)
+  expect(asked(generate.mock.calls.length - 1)).toMatch(/\n\n## 참석자 메모 \(📝 표시\)\n\[01:05\] 📝 예산 확인$/)
+  expect(getSession(id).documents).toEqual([document])
+})
+
+test('a document of a meeting that was deleted meanwhile is not stored', async () => {
+  store('x')
+  generate.mockImplementationOnce(async (text) => {
+    deleteSession(id)
+    return { text }
+  })
+  const request = { sessionId: id, templateId: 'builtin-report' }
+  await expect(generateDocument(request, model)).rejects.toMatchObject({ code: ErrorCode.MeetingSessionNotFound })
+  expect(getDatabase().select().from(meetingDocuments).all()).toEqual([])
+})
+
+test('condensing ends with a text that fits, or with the reason why not', async () => {
+  expect(await condenseTranscriptToBudget(model, ' short ', 5)).toEqual({ text: 'short', condensed: false, rounds: 0 })
+  await expect(condenseTranscriptToBudget(model, 'x', 0)).rejects.toThrow('No room left')
+  await expect(condenseTranscriptToBudget(model, lines(100), 4000)).rejects.toThrow('after 3 condense round(s)')
+  generate.mockResolvedValue({ text: ' ' })
+  await expect(condenseTranscriptToBudget(model, lines(100), 4000)).rejects.toThrow('empty sections')
+})
+
+test('excerpts are the pieces about the question, in their order and within the budget', () => {
+  expect([...bigrams('예산은 a')]).toEqual(['예산', '산은', 'a'])
+  const pieces = [
+    '인사 '.repeat(30),
+    '예산이 부족합니다 '.repeat(10),
+    '날씨 '.repeat(30),
+    '예산을 늘립시다 '.repeat(10),
+  ]
+  const found = selectTranscriptExcerpts(pieces.join('\n'), '예산은 얼마?', 220, 110)
+  expect(found).toMatchObject({ complete: false, includedChunks: 2, totalChunks: 4 })
+  expect(found.text.length).toBeLessThanOrEqual(220)
+  expect(found.text).toMatch(/^예산이.*\n…\n예산을/s)
+})
