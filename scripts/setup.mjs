@@ -38,6 +38,13 @@ const FOR_SPEECH = [
   { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },
   { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },
 ]
+const FOR_SCREEN_TEXT = [
+  { debian: ['tesseract-ocr'], isThere: () => command('tesseract') },
+  {
+    debian: ['tesseract-ocr-kor'],
+    isThere: () => command('tesseract') && output('tesseract', '--list-langs')?.includes('kor'),
+  },
+]
 const FOR_TESTS = [
   { debian: ['xvfb'], isThere: () => command('Xvfb') },
   { debian: ['openbox'], isThere: () => command('openbox') },
@@ -45,6 +52,7 @@ const FOR_TESTS = [
   { debian: ['dbus-daemon'], isThere: () => command('dbus-daemon') },
   { debian: ['mousepad'], isThere: () => command('mousepad') },
   { debian: ['xterm'], isThere: () => command('xterm') },
+  { debian: ['poppler-utils'], isThere: () => command('pdftotext') },
   { debian: ['imagemagick'], isThere: () => command('import') },
   { debian: ['pocketsphinx-testdata'], isThere: () => existsSync('/usr/share/pocketsphinx/test/data') },
   { debian: ['fonts-noto-cjk'], isThere: () => Boolean(output('fc-list', ':lang=ko')?.trim()) },
@@ -53,7 +61,13 @@ const FOR_TESTS = [
 /** Installs the system's packages where that needs no question, and else says which are missing. */
 export function prepareSystem(purpose) {
   if (process.platform !== 'linux') return
-  const needs = [...FOR_WINDOWS, ...FOR_TYPING, ...FOR_SPEECH, ...(purpose === 'test' ? FOR_TESTS : [])]
+  const needs = [
+    ...FOR_WINDOWS,
+    ...FOR_TYPING,
+    ...FOR_SPEECH,
+    ...FOR_SCREEN_TEXT,
+    ...(purpose === 'test' ? FOR_TESTS : []),
+  ]
   const missing = () => needs.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
   const packages = missing()
   if (packages.length === 0) return

@@ -73,6 +73,11 @@ export function getProvisionedExecutable(component: 'sidecar' | 'ffmpeg'): strin
   return join(app.getPath('userData'), 'runtime', component, `${component}${EXE_SUFFIX}`)
 }
 
+/** Reads text from pictures where the operating system brings nothing for it. Never a part of an installed program. */
+export function getDevelopmentRecogniserPath(): string | undefined {
+  return app.isPackaged ? undefined : ifPresent(resource('ocr', 'ocr'))
+}
+
 export function getSoundPath(fileName: string): string {
   return resource('sounds', fileName)
 }

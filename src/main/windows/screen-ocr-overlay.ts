@@ -4,9 +4,23 @@ import { definePopup, setPopupBounds } from './popup.ts'
 
 const log = getLogger('ScreenOcrOverlay')
 
+let reportLostOverlay: () => void = () => {}
+
+/** Tells of an overlay whose page or window is gone; answers how to stop hearing of it. */
+export function onScreenOcrOverlayLost(listener: () => void): () => void {
+  reportLostOverlay = listener
+  return () => {
+    reportLostOverlay = () => {}
+  }
+}
+
 const overlay = definePopup(
   () => ({ name: 'screen-ocr', bounds: { width: 800, height: 600 }, transparent: false, focusable: true }),
-  { onCreated: () => log.info('ScreenOcrOverlay window created') },
+  {
+    onCreated: () => log.info('ScreenOcrOverlay window created'),
+    onPageGone: () => reportLostOverlay(),
+    onClosed: () => reportLostOverlay(),
+  },
 )
 
 export const getScreenOcrOverlayWindow = overlay.open

@@ -15,7 +15,6 @@ export function hasPage(route: AppRoute): boolean {
 export const HAS_FILE_TRANSCRIPTION = false
 
 const MISSING_ACTIONS: readonly KeyBindingActionId[] = [
-  'screen-ocr',
   'suggestion-accept',
   'suggestion-accept-word',
   'suggestion-next',
@@ -25,5 +24,7 @@ const MISSING_ACTIONS: readonly KeyBindingActionId[] = [
 
 /** Whether a shortcut would do anything; the settings offer no others. */
 export function hasAction(id: KeyBindingActionId): boolean {
+  // There is no recogniser for screen text on macOS.
+  if (id === 'screen-ocr' && window.desktopApi?.platform === 'darwin') return false
   return !MISSING_ACTIONS.includes(id)
 }

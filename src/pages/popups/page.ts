@@ -13,6 +13,11 @@ export function hear<Name extends HeardByPopup>(channel: Name, callback: (payloa
   })
 }
 
+/** Hears every message of a channel, also one without content. */
+export function hearAll<Name extends HeardByPopup>(channel: Name, callback: (payload: PayloadOf<Name>) => void): void {
+  popupAPI?.on(channel, callback)
+}
+
 export function element<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   const found = document.getElementById(id)
   if (!found) throw new Error(`The page has no element "${id}"`)

@@ -1,8 +1,130 @@
-import { send } from '../page.ts'
+import { wordsInRect } from '../../../shared/screen-reading/recognised-text.ts'
+import { element, hear, hearAll, send } from '../page.ts'
+import * as act from './actions.ts'
+import { capture, forgetCapture, selectedText } from './capture.ts'
+import { endDrag, watchPointer } from './pointer.ts'
+import { settle, settleAll } from './requests.ts'
+import { closeResult, isFocusInResult, resultText } from './result-panel.ts'
+import { hideToast } from './toast.ts'
+import { fillLanguages, fillTexts, flipToolbar, render } from './view.ts'
 
-/** The overlay covers a whole monitor, so there is always a way out of it. */
-const dismiss = () => send('screenOcr:dismiss', {})
-addEventListener('click', dismiss)
-addEventListener('keydown', ({ key }) => {
-  if (key === 'Escape') dismiss()
+const picture = element<HTMLImageElement>('picture')
+const language = element<HTMLSelectElement>('language')
+
+function reset(): void {
+  settleAll()
+  URL.revokeObjectURL(picture.src)
+  picture.removeAttribute('src')
+  picture.hidden = true
+  act.stayOpen()
+  hideToast()
+  closeResult()
+  endDrag()
+  forgetCapture()
+}
+
+hearAll('screenOcr:session', (session) => {
+  reset()
+  if (typeof session !== 'object' || session === null) return render()
+  const { sessionId, width, height, _i18n: texts } = session
+  Object.assign(capture, { sessionId, width, height, texts, isRecognizing: true, mode: 'text' })
+  fillTexts()
+  fillLanguages(session.languages, session.language)
+  render()
+  showPicture(session.image, sessionId)
 })
+
+/** The window stays hidden until the picture is there, so that nothing flashes. */
+function showPicture(image: Uint8Array, sessionId: string): void {
+  const tellReady = () =>
+    requestAnimationFrame(() => {
+      if (capture.sessionId === sessionId) send('screenOcr:ready', { sessionId })
+    })
+  picture.src = URL.createObjectURL(new Blob([new Uint8Array(image)], { type: 'image/png' }))
+  picture.hidden = false
+  // Decoded as well, which a mere load leaves for the first frame.
+  picture.decode().then(tellReady, tellReady)
+}
+
+hear('screenOcr:recognized', (message) => {
+  if (message.sessionId !== capture.sessionId) return
+  capture.isRecognizing = false
+  if (message.languages.length > 0) fillLanguages(message.languages, language.value)
+  if (message.ok) {
+    capture.result = message.result
+    capture.recognitionError = undefined
+    capture.selection = capture.region ? wordsInRect(message.result, capture.region) : []
+  } else {
+    capture.result = undefined
+    capture.selection = []
+    capture.recognitionError = message.error === 'unavailable' ? 'errorUnavailable' : 'errorRecognition'
+  }
+  render()
+})
+
+hear('screenOcr:response', settle)
+
+const BUTTONS: Record<string, () => unknown> = {
+  'mode-text': () => changeMode('text'),
+  'mode-rect': () => changeMode('rect'),
+  flip: flipToolbar,
+  close: act.dismiss,
+  copy: () => act.copyText(selectedText()),
+  'copy-line': () => act.copyText(selectedText(true)),
+  precision: act.readPrecisely,
+  translate: () => act.askModel('translate'),
+  summarize: () => act.askModel('summarize'),
+  speak: act.speakOrStop,
+  link: act.openLinkOrSearch,
+  'select-all': act.selectAll,
+  'copy-image': act.copyImage,
+  'save-image': () => act.save('save-image'),
+  'save-pdf': () => act.save('save-pdf'),
+  'result-close': closeResult,
+  'result-copy': () => act.copyText(resultText()),
+}
+for (const [id, press] of Object.entries(BUTTONS)) {
+  const button = element(id)
+  button.addEventListener('click', () => {
+    // The keys below belong to the page again.
+    button.blur()
+    press()
+  })
+}
+
+language.addEventListener('change', () => {
+  language.blur()
+  void act.chooseLanguage(language.value)
+})
+
+function changeMode(mode: 'text' | 'rect'): void {
+  capture.mode = mode
+  render()
+}
+
+/** Answers what a key does; undefined leaves it to the browser. */
+function actionFor({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): (() => unknown) | undefined {
+  const isOnPage = !document.activeElement || document.activeElement === document.body
+  const letter = key.toLowerCase()
+  if (key === 'Escape') return act.dismiss
+  if (key === 'Enter') return isOnPage ? BUTTONS.copy : undefined
+  if (ctrlKey || metaKey) {
+    if (letter === 'a') return act.selectAll
+    if (letter === 's') return BUTTONS['save-image']
+    if (letter === 'p') return BUTTONS['save-pdf']
+    if (letter !== 'c' || isFocusInResult() || getSelection()?.toString()) return undefined
+    return shiftKey ? BUTTONS['copy-line'] : BUTTONS.copy
+  }
+  if (altKey || !isOnPage) return undefined
+  if (letter === 't') return BUTTONS['mode-text']
+  return letter === 'r' ? BUTTONS['mode-rect'] : undefined
+}
+
+addEventListener('keydown', (event) => {
+  const action = capture.sessionId ? actionFor(event) : undefined
+  if (!action) return
+  event.preventDefault()
+  action()
+})
+addEventListener('resize', render)
+watchPointer()

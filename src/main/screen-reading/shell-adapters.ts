@@ -1,0 +1,143 @@
+import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { app, BrowserWindow, ClipboardItem, clipboard, dialog } from 'electron'
+import { getLlmGateway } from '../language/llm-gateway.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
+import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
+import { getDevelopmentRecogniserPath } from '../system/paths.ts'
+import { peekScreenOcrOverlayWindow } from '../windows/screen-ocr-overlay.ts'
+import { openExternalSafe } from '../windows/web-contents-hardening.ts'
+import { captureDisplayAtCursor } from './display-capture.ts'
+import { createOllamaPrecisionOcrEngine } from './ollama-precision-engine.ts'
+import type { FilesPort, OcrEnginePort, OverlayPort, SavedKind, ScreenOcrDeps } from './screen-ocr-ports.ts'
+import { createWindowsOcrEngine, runRecogniser } from './windows-ocr-engine.ts'
+
+/** Told of save dialogs, which need the Escape key for themselves. */
+export interface DialogGuard {
+  enter(): void
+  leave(): void
+}
+
+/** One folder for each data folder, so that a start may empty it whatever other programs run. */
+function tempDir(): string {
+  const owner = createHash('sha256').update(app.getPath('userData')).digest('hex').slice(0, 12)
+  return join(app.getPath('temp'), `vyra-voice-screen-ocr-${owner}`)
+}
+
+/** What a run left behind that was ended by force. */
+export function removeForgottenPictures(): void {
+  rmSync(tempDir(), { recursive: true, force: true, maxRetries: 2 })
+}
+
+export function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard: DialogGuard): FilesPort {
+  const remove = (path: string) => rm(path, { force: true, maxRetries: 3 })
+  return {
+    async writeTemp(name, data) {
+      const folder = tempDir()
+      await mkdir(folder, { recursive: true })
+      // Others may use the same machine. This fails for a folder that somebody else has put there.
+      await chmod(folder, 0o700)
+      const path = join(folder, name)
+      try {
+        await writeFile(path, data, { mode: 0o600 })
+      } catch (thrown) {
+        await remove(path).catch(() => {})
+        throw thrown
+      }
+      return path
+    },
+    remove,
+    async askSavePath(kind, defaultName) {
+      const extension = kind === 'pdf' ? 'pdf' : 'png'
+      const options = {
+        title: dialogTitle(kind),
+        defaultPath: join(app.getPath('documents'), defaultName),
+        filters: [{ name: extension.toUpperCase(), extensions: [extension] }],
+      }
+      const parent = peekScreenOcrOverlayWindow()
+      guard.enter()
+      try {
+        const answer = await (parent ? dialog.showSaveDialog(parent, options) : dialog.showSaveDialog(options))
+        return answer.canceled ? undefined : answer.filePath || undefined
+      } finally {
+        guard.leave()
+      }
+    },
+    write: (path, data) => writeFile(path, data),
+  }
+}
+
+/** Prints a local page in the size that the page itself asks for. */
+export async function renderHtmlFileToPdf(htmlPath: string): Promise<Uint8Array> {
+  const window = new BrowserWindow({
+    show: false,
+    width: 800,
+    height: 600,
+    webPreferences: { javascript: false, sandbox: true, contextIsolation: true, nodeIntegration: false },
+  })
+  try {
+    window.webContents.on('will-navigate', (event) => event.preventDefault())
+    window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+    await window.loadFile(htmlPath)
+    return await window.webContents.printToPDF({
+      printBackground: true,
+      preferCSSPageSize: true,
+      margins: { top: 0, bottom: 0, left: 0, right: 0 },
+    })
+  } finally {
+    if (!window.isDestroyed()) window.destroy()
+  }
+}
+
+/** A development run elsewhere than on Windows has another recogniser in the same place. */
+function createEngine(): OcrEnginePort {
+  const program = process.platform === 'win32' ? undefined : getDevelopmentRecogniserPath()
+  if (!program) return createWindowsOcrEngine()
+  return createWindowsOcrEngine({
+    platform: 'win32',
+    run: (variables, signal) => runRecogniser(program, [], variables, signal),
+  })
+}
+
+export function createScreenOcrDeps(
+  overlay: OverlayPort,
+  dialogTitle: (kind: SavedKind) => string,
+  strings: ScreenOcrDeps['strings'],
+  guard: DialogGuard,
+): ScreenOcrDeps {
+  return {
+    capture: captureDisplayAtCursor,
+    engine: createEngine(),
+    precision: createOllamaPrecisionOcrEngine(),
+    overlay,
+    files: createFilesPort(dialogTitle, guard),
+    renderPdf: renderHtmlFileToPdf,
+    clipboard: {
+      writeText: async (text) => clipboard.writeText(text),
+      async writeImage(png) {
+        const picture = new Blob([new Uint8Array(png)], { type: 'image/png' })
+        await clipboard.write([new ClipboardItem({ 'image/png': picture })])
+      },
+    },
+    llm: {
+      translate: (text, targetLanguage, signal, timeoutMs) =>
+        getLlmGateway().processText(text, 'translate', targetLanguage, undefined, { signal, timeoutMs }),
+      summarize: (text, signal, timeoutMs) =>
+        getLlmGateway().processText(text, 'summarize', undefined, undefined, { signal, timeoutMs }),
+    },
+    tts: {
+      speak: (text) => getTTSPlaybackService().speak(text),
+      stop: () => getTTSPlaybackService().stop(),
+    },
+    openExternal: openExternalSafe,
+    config: {
+      getOcrLanguage: () => configGet('screenOcrLanguage') || 'auto',
+      setOcrLanguage: (language) => configSet('screenOcrLanguage', language),
+      getAppLocale: () => configGet('language') || 'ko',
+      getTranslationTarget: () => configGet('targetLanguage') || 'English',
+    },
+    strings,
+  }
+}
