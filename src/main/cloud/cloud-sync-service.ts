@@ -111,6 +111,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       // No database is open for a moment.
     }
     return {
+      configured: isCloudConfigured(),
       authenticated: this.isAuthenticated(),
       userEmail: this.#account?.session.user.email ?? null,
       lastSyncAt: this.#lastSyncAt,

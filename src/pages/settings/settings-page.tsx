@@ -6,6 +6,7 @@ import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { walkTabs } from '../ui/tab-keys.ts'
 import { AboutSettingsTab } from './about-tab.tsx'
 import { AudioSettingsTab } from './audio-tab.tsx'
+import { CloudSettingsTab } from './cloud-tab.tsx'
 import { GeneralSettingsTab } from './general-tab.tsx'
 import { LlmSettingsTab } from './llm-tab.tsx'
 import classes from './settings.module.css'
@@ -19,6 +20,7 @@ const TAB_LABELS: Partial<Record<SettingsTabId, string>> = {
   audio: 'settings.tabs.audio',
   stt: 'settings.tabs.stt',
   llm: 'settings.tabs.llm',
+  cloud: 'settings.tabs.cloud',
   about: 'settings.tabs.about',
 }
 const TABS = Object.keys(TAB_LABELS) as SettingsTabId[]
@@ -77,6 +79,7 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
     ),
     stt: () => <STTTab config={config} updateConfig={updateConfig} />,
     llm: () => <LlmSettingsTab config={config} server={server} onUpdateConfig={updateConfig} />,
+    cloud: () => <CloudSettingsTab />,
     about: () => <AboutSettingsTab appVersion={settings.appVersion} />,
   }
 

@@ -22,6 +22,8 @@ export interface CloudUser {
 }
 
 export interface CloudSyncState {
+  /** Whether there is a backend to sign in to. */
+  configured: boolean
   authenticated: boolean
   userEmail: string | null
   lastSyncAt: number | null

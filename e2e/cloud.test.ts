@@ -1,0 +1,85 @@
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Backend, startBackend } from '../outside/cloud/backend.ts'
+import { makeCertificate } from '../outside/cloud/certificate.ts'
+import { until } from './support/display.ts'
+import { type Program, startProgram } from './support/program.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
+const file = (name: string) => join(folder, name)
+const read = (name: string) => readFileSync(file(name), 'utf8')
+
+let backend: Backend
+let program: Program
+let main: Page
+
+beforeAll(async () => {
+  const certificate = makeCertificate()
+  writeFileSync(file('certificate'), certificate.cert)
+  writeFileSync(file('opened'), '')
+  // The person's browser, as far as the sign-in needs one.
+  writeFileSync(file('xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${file('opened')}\n`)
+  chmodSync(file('xdg-open'), 0o755)
+  backend = await startBackend({ certificate })
+  program = await startProgram({
+    settings: { language: 'en' },
+    environment: {
+      SUPABASE_URL: backend.url,
+      SUPABASE_ANON_KEY: 'key',
+      NODE_EXTRA_CA_CERTS: file('certificate'),
+      PATH: [folder, process.env.PATH].join(delimiter),
+    },
+  })
+  main = program.main
+  main.setDefaultTimeout(15_000)
+})
+afterAll(async () => {
+  await program?.stop()
+  await backend?.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const button = (name: string) => main.getByRole('button', { name, exact: true })
+
+test('someone signs in with the browser, and both sides hear of changes at once', async () => {
+  await main.evaluate(() =>
+    (
+      globalThis as unknown as { desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi }
+    ).desktopApi.dictionary.add({
+      word: 'Zared',
+    }),
+  )
+  await button('Settings').click()
+  await main.getByRole('tab', { name: 'Cloud' }).click()
+  expect(backend.requests).toEqual([])
+  await button('Google').click()
+  await main.getByText('Finish signing in in your browser.').waitFor()
+  const address = await until('the browser', () => read('opened'))
+  const page = await backend.accounts.answer('authorize', new URL(address), new Headers(), '')
+  const link = page.headers.get('location') ?? ''
+  await program.startAgain(link)
+  await main.getByText('Signed in as ann@example.com').waitFor()
+  await main.getByText('Every change is uploaded').waitFor()
+  const words = () => backend.database.query<{ word: string }>('select word from dictionary')
+  await until('the term', async () => (await words()).length > 0)
+
+  await main.locator('nav').getByRole('button', { name: 'Records' }).click()
+  await backend.database.query(`insert into history (id, user_id, original_text, mode, status)
+    select gen_random_uuid(), id, 'Said on the phone', 'dictation', 'completed' from auth.users`)
+  await main.getByText('Said on the phone').first().waitFor()
+
+  const code = new URL(link).searchParams.get('code') ?? ''
+  const log = readFileSync(join(program.dataFolder, 'logs/main.log'), 'utf8')
+  for (const secret of [code, 'eyJ', 'refresh_token']) expect(log).not.toContain(secret)
+  expect(readdirSync(program.dataFolder)).toContain('cloud-sync.token')
+
+  await button('Settings').click()
+  await main.getByRole('tab', { name: 'Cloud' }).click()
+  await button('Sign out').click()
+  await main.getByText('Signed out. Records on this computer stay where they are.').waitFor()
+  await button('Google').waitFor()
+  expect(readdirSync(program.dataFolder)).not.toContain('cloud-sync.token')
+})

@@ -1,0 +1,86 @@
+import type { CloudSyncState } from '../../shared/cloud/cloud-account.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import { useCloudAccount } from './use-cloud-account.ts'
+
+export function CloudSettingsTab() {
+  const { t } = useI18n()
+  const account = useCloudAccount()
+  const { state, error, info, isBusy } = account
+  return (
+    <SettingsSection title={t('cloudSync.title')} description={t('cloudSync.description')}>
+      {state.authenticated ? (
+        <>
+          <SettingRow
+            label={t('cloudSync.account')}
+            description={t('cloudSync.signedInAs', { email: state.userEmail ?? t('cloudSync.noEmail') })}
+            control={() => (
+              <PhysicalButton busy={isBusy} onClick={account.signOut}>
+                {t('cloudSync.signOut')}
+              </PhysicalButton>
+            )}
+          />
+          <StatusRow state={state} isSyncing={isBusy || state.syncing} onSync={account.syncNow} />
+          <SwitchRow
+            label={t('cloudSync.audio')}
+            description={t('cloudSync.audioDesc')}
+            checked={account.syncsAudio}
+            onChange={account.setSyncsAudio}
+          />
+        </>
+      ) : (
+        <SettingRow
+          label={t('cloudSync.signIn')}
+          description={t(state.configured ? 'cloudSync.signInDesc' : 'cloudSync.notConfigured')}
+          control={
+            state.configured
+              ? () => (
+                  <>
+                    <PhysicalButton tone="accent" busy={isBusy} onClick={() => account.signIn('google')}>
+                      Google
+                    </PhysicalButton>
+                    <PhysicalButton busy={isBusy} onClick={() => account.signIn('github')}>
+                      GitHub
+                    </PhysicalButton>
+                  </>
+                )
+              : undefined
+          }
+        />
+      )}
+      {error && <SettingNote tone="danger">{error}</SettingNote>}
+      {!error && info && <SettingNote>{info}</SettingNote>}
+    </SettingsSection>
+  )
+}
+
+interface StatusRowProps {
+  state: CloudSyncState
+  isSyncing: boolean
+  onSync: () => void
+}
+
+function StatusRow({ state, isSyncing, onSync }: StatusRowProps) {
+  const { t, formatDate } = useI18n()
+  const { lastSyncAt, pendingChanges, failedChanges } = state
+  const time = lastSyncAt ? formatDate(lastSyncAt, { dateStyle: 'medium', timeStyle: 'short' }) : t('cloudSync.never')
+  return (
+    <SettingRow
+      label={t('cloudSync.status')}
+      description={t('cloudSync.lastSync', { time })}
+      control={() => (
+        <PhysicalButton busy={isSyncing} onClick={onSync}>
+          {t(isSyncing ? 'cloudSync.syncing' : 'cloudSync.syncNow')}
+        </PhysicalButton>
+      )}
+    >
+      {pendingChanges > 0 ? (
+        <SettingNote tone="warning">{t('cloudSync.pending', { count: pendingChanges })}</SettingNote>
+      ) : (
+        <SettingNote>{t('cloudSync.upToDate')}</SettingNote>
+      )}
+      {failedChanges > 0 && <SettingNote tone="danger">{t('cloudSync.failed', { count: failedChanges })}</SettingNote>}
+    </SettingRow>
+  )
+}

@@ -1,0 +1,101 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { CloudSyncState } from '../../shared/cloud/cloud-account.ts'
+import { causeOf, type IPCResult } from '../../shared/errors.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+
+const SIGNED_OUT: CloudSyncState = {
+  configured: true,
+  authenticated: false,
+  userEmail: null,
+  lastSyncAt: null,
+  syncing: false,
+  pendingChanges: 0,
+  failedChanges: 0,
+}
+
+/** The account as the main process keeps it, and what came of the last thing that the user asked for. */
+export function useCloudAccount() {
+  const { t } = useI18n()
+  const [state, setState] = useState(SIGNED_OUT)
+  const [error, setError] = useState<string | null>(null)
+  const [info, setInfo] = useState<string | null>(null)
+  const [isBusy, setIsBusy] = useState(false)
+  const [syncsAudio, setSyncsAudio] = useState(true)
+  const latest = useRef(0)
+
+  const reload = useCallback(() => {
+    latest.current += 1
+    const number = latest.current
+    whenAnswered(desktopApi.cloudSync.getState(), (answer) => {
+      if (number === latest.current) setState(answer)
+    })
+  }, [])
+
+  useEffect(() => {
+    reload()
+    whenAnswered(desktopApi.config.get({ key: 'cloudSyncAudio' }), (stored) => setSyncsAudio(stored !== false))
+    const subscriptions = [
+      desktopApi.cloudSync.onAuthChanged(reload),
+      desktopApi.cloudSync.onSyncComplete(reload),
+      desktopApi.cloudSync.onSyncError((failure) => {
+        setError(failure.error)
+        reload()
+      }),
+    ]
+    return () => {
+      latest.current += 1
+      for (const unsubscribe of subscriptions) unsubscribe()
+    }
+  }, [reload])
+
+  const whileBusy = async (work: () => Promise<void>) => {
+    setIsBusy(true)
+    try {
+      await work()
+    } catch (thrown) {
+      setError(causeOf(thrown))
+    } finally {
+      setIsBusy(false)
+    }
+  }
+
+  return {
+    state,
+    error,
+    info,
+    isBusy,
+    syncsAudio,
+    signIn: (provider: 'google' | 'github') =>
+      whileBusy(async () => {
+        setError(null)
+        const answer = await desktopApi.cloudSync.signIn({ provider })
+        if (answer.success) setInfo(t('cloudSync.browserPending'))
+        else setError(answer.error.message)
+      }),
+    signOut: () =>
+      whileBusy(async () => {
+        await desktopApi.cloudSync.signOut().catch(() => undefined)
+        setInfo(t('cloudSync.signedOut'))
+        reload()
+      }),
+    syncNow: () =>
+      whileBusy(async () => {
+        setError(null)
+        setInfo(null)
+        const runs = [await desktopApi.cloudSync.pushAll(), await desktopApi.cloudSync.pullAll()]
+        const failure = runs.find((run) => !run.success)
+        if (failure) setError(messageOf(failure))
+        const count = runs.reduce((sum, run) => sum + (run.success ? run.data.pushed : 0), 0)
+        const errors = runs.reduce((sum, run) => sum + (run.success ? run.data.errors.length : 1), 0)
+        setInfo(errors > 0 ? t('cloudSync.doneWithErrors', { count, errors }) : t('cloudSync.done', { count }))
+        reload()
+      }),
+    setSyncsAudio(value: boolean) {
+      setSyncsAudio(value)
+      desktopApi.config.set({ key: 'cloudSyncAudio', value }).catch(() => undefined)
+    },
+  }
+}
+
+const messageOf = (answer: IPCResult) => (answer.success ? null : answer.error.message)
