@@ -9,8 +9,11 @@ interface Person {
 interface Session {
   person: Person
   refreshToken: string
+  /** It works for a moment longer: the answer with the new one may have been lost. */
+  earlier?: { refreshToken: string; until: number }
 }
 
+const REUSE_MS = 10_000
 const SECRET = randomBytes(32)
 const encoded = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
 
@@ -19,6 +22,8 @@ export class Accounts {
   /** Whoever uses the browser. */
   browserUser = 'ann@example.com'
   accessSeconds = 3600
+  /** Hears the way back to the program, for those whose browser can't follow it. */
+  onSignIn: (link: string) => void = () => {}
   readonly #database: Database
   readonly #sessions = new Set<Session>()
   readonly #codes = new Map<string, { challenge: string; email: string }>()
@@ -64,6 +69,7 @@ export class Accounts {
       this.#codes.set(code, { challenge: query.get('code_challenge') ?? '', email: this.browserUser })
       const back = new URL(query.get('redirect_to') ?? '')
       back.searchParams.set('code', code)
+      this.onSignIn(back.href)
       return new Response(null, { status: 302, headers: { location: back.href } })
     }
     if (path === 'token' && query.get('grant_type') === 'pkce') {
@@ -78,8 +84,10 @@ export class Accounts {
     }
     if (path === 'token') {
       const { refresh_token: given } = JSON.parse(body) as Record<string, string>
-      const session = [...this.#sessions].find(({ refreshToken }) => refreshToken === given)
+      const isLate = ({ earlier }: Session) => earlier && earlier.refreshToken === given && Date.now() < earlier.until
+      const session = [...this.#sessions].find((known) => known.refreshToken === given || isLate(known))
       if (!session) return refuse('refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
+      session.earlier = { refreshToken: session.refreshToken, until: Date.now() + REUSE_MS }
       session.refreshToken = randomUUID()
       return Response.json(this.#tokens(session))
     }
