@@ -34,6 +34,7 @@ const hasSessionService = (name) => existsSync(`/usr/share/dbus-1/services/${nam
 const FOR_TYPING = [{ debian: ['at-spi2-core'], isThere: () => hasSessionService('org.a11y.Bus') }]
 const FOR_SPEECH = [
   { debian: ['sox'], isThere: () => command('sox') },
+  { debian: ['ffmpeg'], isThere: () => command('ffmpeg') },
   { debian: ['python3'], isThere: () => command('python3') },
   { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },
   { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },

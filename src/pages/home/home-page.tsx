@@ -6,7 +6,7 @@ import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
-import { HAS_FILE_TRANSCRIPTION, hasPage } from '../navigation/availability.ts'
+import { hasPage } from '../navigation/availability.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import { recordFailure, recordPreview } from '../records/record-text.ts'
@@ -80,11 +80,9 @@ export function HomePage() {
           </Section>
         )}
       </div>
-      {HAS_FILE_TRANSCRIPTION && (
-        <Section title={t('home.fileTranscription')}>
-          <FileDropZone />
-        </Section>
-      )}
+      <Section title={t('home.fileTranscription')}>
+        <FileDropZone />
+      </Section>
     </Page>
   )
 }

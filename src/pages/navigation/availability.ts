@@ -11,9 +11,6 @@ export function hasPage(route: AppRoute): boolean {
   return ROUTES.includes(route)
 }
 
-/** Whether files can be transcribed. */
-export const HAS_FILE_TRANSCRIPTION = false
-
 const MISSING_ACTIONS: readonly KeyBindingActionId[] = [
   'suggestion-accept',
   'suggestion-accept-word',

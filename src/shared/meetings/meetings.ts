@@ -87,8 +87,10 @@ export interface FileTranscriptionProgress {
   currentText: string
 }
 
+export type FileTranscriptionState = 'idle' | 'converting' | 'transcribing' | 'completed' | 'error'
+
 export interface FileTranscriptionStateInfo {
-  state: 'idle' | 'converting' | 'transcribing' | 'completed' | 'error'
+  state: FileTranscriptionState
   jobId: string | null
   progress: FileTranscriptionProgress | null
 }

@@ -28,7 +28,7 @@ interface OfMeeting {
 
 export const meetingsChannels = {
   FILE_TRANSCRIPTION: {
-    'fileTranscription:start': request<{ filePath?: string; language?: string }, unknown>(),
+    'fileTranscription:start': request<{ filePath?: string; language?: string }, FileTranscriptionResult>(),
     'fileTranscription:cancel': request(),
     'fileTranscription:getState': request<void, FileTranscriptionStateInfo>(),
     'fileTranscription:progress': toMainWindow<FileTranscriptionProgress>(),

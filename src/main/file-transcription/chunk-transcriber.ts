@@ -1,0 +1,76 @@
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
+import type { TranscriptionResult } from '../../shared/speech/types.ts'
+import {
+  getTranscriptGlossaryService,
+  type TranscriptGlossaryService,
+} from '../dictionary/transcript-glossary-service.ts'
+import { getSTTManager, type STTManager } from '../speech/stt-manager.ts'
+import { getLogger } from '../system/logger.ts'
+import { collapseRepeatedSegments, collapseRepeats, isDegenerateTranscript } from './repetition.ts'
+
+const CONTEXT_CHARS = 300
+
+const log = getLogger('FileTranscriptionService')
+
+export interface ChunkSpeech {
+  recogniser: Pick<STTManager, 'transcribe'>
+  glossary: Pick<TranscriptGlossaryService, 'sttHint' | 'correct'>
+}
+
+/** Makes one text of chunks that are recognised one after another. */
+export class ChunkTranscriber {
+  readonly texts: string[] = []
+  readonly segments: FileTranscriptionResult['segments'] = []
+  readonly #language: string
+  readonly #speech: ChunkSpeech
+  /** The end of the chunk before, which helps the recogniser with the beginning of the next. */
+  #context = ''
+
+  constructor(
+    language: string,
+    speech: ChunkSpeech = { recogniser: getSTTManager(), glossary: getTranscriptGlossaryService() },
+  ) {
+    this.#language = language
+    this.#speech = speech
+  }
+
+  /** Answers the chunk's text; empty when nobody spoke. */
+  async add(pcm: Uint8Array, startSec: number, name: string): Promise<string> {
+    let heard = await this.#recognise(pcm, this.#context)
+    if (heard && this.#context && isDegenerateTranscript(heard.text)) {
+      log.warn(`청크 ${name}: 반복 루프 감지 — 앞 문맥 없이 다시 전사`)
+      heard = await this.#recognise(pcm, '')
+    }
+    const raw = heard?.text?.trim() ?? ''
+    const text = this.#correct(collapseRepeats(raw))
+    this.#context = isDegenerateTranscript(raw) ? '' : text.slice(-CONTEXT_CHARS)
+    if (!heard || !text) return ''
+    this.texts.push(text)
+    for (const segment of collapseRepeatedSegments(heard.segments)) {
+      this.segments.push({
+        text: this.#correct(segment.text),
+        start: segment.start + startSec,
+        end: segment.end + startSec,
+        confidence: segment.confidence,
+      })
+    }
+    return text
+  }
+
+  /** Null for silence, which some recognisers call a failure: it mustn't cost the rest of the file. */
+  async #recognise(pcm: Uint8Array, context: string): Promise<TranscriptionResult | null> {
+    if (pcm.length === 0) return null
+    const initialPrompt = this.#speech.glossary.sttHint(context) || undefined
+    try {
+      return await this.#speech.recogniser.transcribe(pcm, { language: this.#language, initialPrompt, vadFilter: true })
+    } catch (thrown) {
+      if (thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData) return null
+      throw thrown
+    }
+  }
+
+  #correct(text: string): string {
+    return this.#speech.glossary.correct(text).text
+  }
+}

@@ -1,0 +1,71 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { AUDIO_FORMAT } from '../../shared/constants.ts'
+
+export const CHUNK_DURATION_SEC = 30
+const WAV_HEADER_BYTES = 44
+const BYTES_PER_SECOND = AUDIO_FORMAT.SAMPLE_RATE * AUDIO_FORMAT.BYTES_PER_SAMPLE
+/** Of the text that a long run prints, only the newest matters. */
+const DIAGNOSTICS_LIMIT = 1_000_000
+
+const SPEECH_AUDIO = ['-ar', String(AUDIO_FORMAT.SAMPLE_RATE), '-ac', String(AUDIO_FORMAT.CHANNELS)]
+
+export function buildConvertToWavArgs(source: string, wav: string): string[] {
+  return ['-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16', '-y', wav]
+}
+
+export function buildProbeDurationArgs(wav: string): string[] {
+  return ['-i', wav, '-f', 'null', '-']
+}
+
+export function buildExtractChunkArgs(wav: string, startSec: number): string[] {
+  const range = ['-ss', String(startSec), '-t', String(CHUNK_DURATION_SEC)]
+  return [...range, '-i', wav, ...SPEECH_AUDIO, '-f', 's16le', '-acodec', 'pcm_s16le', 'pipe:1']
+}
+
+export function parseFfmpegDuration(diagnostics: string): number | null {
+  const [, hours, minutes, seconds, hundredths] = /Duration:\s*(\d+):(\d+):(\d+)\.(\d+)/.exec(diagnostics) ?? []
+  if (hundredths === undefined) return null
+  return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) + Number(hundredths) / 100
+}
+
+export function estimateWavDurationSec(fileBytes: number): number {
+  return Math.max(0, (fileBytes - WAV_HEADER_BYTES) / BYTES_PER_SECOND)
+}
+
+export function countChunks(durationSec: number): number {
+  return Math.ceil(durationSec / CHUNK_DURATION_SEC)
+}
+
+export interface FfmpegRun {
+  /** A signal's name where one has ended it. */
+  code: number | string | null
+  output: Buffer
+  diagnostics: string
+}
+
+/** Rejects only when the program can't be started; `onStarted` gets the process to end it early. */
+export function runFfmpeg(
+  executable: string,
+  args: string[],
+  onStarted: (process: ChildProcess) => void,
+): Promise<FfmpegRun> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(executable, args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true })
+    const output: Buffer[] = []
+    let diagnostics = ''
+    child.once('error', reject)
+    child.stdin.on('error', () => {})
+    child.stdout.on('data', (piece: Buffer) => output.push(piece))
+    child.stderr.setEncoding('utf8').on('data', (piece: string) => {
+      diagnostics = (diagnostics + piece).slice(-DIAGNOSTICS_LIMIT)
+    })
+    child.once('close', (code, signal) => resolve({ code: code ?? signal, output: Buffer.concat(output), diagnostics }))
+    onStarted(child)
+  })
+}
+
+/** What a user can do something about. */
+export function explainFailedConversion(diagnostics: string): string {
+  const [known] = /No space left on device|Permission denied/.exec(diagnostics) ?? []
+  return known ?? 'no sound found that can be read'
+}

@@ -1,0 +1,140 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { TranscriptionResult } from '../../shared/speech/types.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
+import type { ChunkSpeech } from './chunk-transcriber.ts'
+import { type FfmpegLocator, FileTranscriptionService } from './file-transcription-service.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'file-transcription-'))
+vi.stubEnv('TMPDIR', folder)
+const file = (name: string, content = '') => {
+  writeFileSync(join(folder, name), content)
+  return join(folder, name)
+}
+/** Sixty-one seconds: two whole chunks and a bit. */
+const speech = join(folder, 'talk.MP3')
+const onlyText = { saveToHistory: false }
+
+const transcribe = vi.fn<ChunkSpeech['recogniser']['transcribe']>()
+let service: FileTranscriptionService
+let states: string[]
+
+beforeAll(() => {
+  spawnSync('ffmpeg', ['-f', 'lavfi', '-i', 'sine=duration=61', '-v', 'error', speech])
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+beforeEach(() => {
+  initInMemoryConfig()
+  transcribe.mockReset().mockImplementation(async () => heard('some words'))
+  service = serviceWith({ locate: () => 'ffmpeg', provision: async () => 'ffmpeg' })
+})
+
+function serviceWith(locator: FfmpegLocator): FileTranscriptionService {
+  const created = new FileTranscriptionService(locator, {
+    recogniser: { transcribe },
+    glossary: { sttHint: (base) => base, correct: (text) => ({ text, corrections: [] }) },
+  })
+  states = []
+  created.on('state-changed', (state) => states.push(state))
+  return created
+}
+
+function heard(text: string): TranscriptionResult {
+  const segments = text ? [{ text, start: 1, end: 2, confidence: 0.9 }] : []
+  return { text, segments, language: 'en', duration: 30, processingTime: 1 }
+}
+const leftovers = () => readdirSync(folder).filter((name) => name.startsWith('vyra-ft-'))
+
+test('a file becomes one text with times, chunk by chunk, and half a minute of silence costs nothing', async () => {
+  const lengths: number[] = []
+  const answers = ['first words', new VyraError(ErrorCode.STTNoAudioData, 'no speech'), 'last words']
+  transcribe.mockImplementation(async (pcm) => {
+    lengths.push(pcm.length / 32_000)
+    const answer = answers[lengths.length - 1] ?? ''
+    if (typeof answer !== 'string') throw answer
+    return heard(answer)
+  })
+  const percents: number[] = []
+  service.on('progress', ({ percent }) => percents.push(percent))
+  let wavStart = ''
+  const result = await service.startTranscription(speech, undefined, {
+    ...onlyText,
+    onConverted: async (wav) => {
+      wavStart = readFileSync(wav).toString('latin1', 0, 4)
+    },
+  })
+
+  expect(result).toMatchObject({ fullText: 'first words last words', fileName: 'talk.MP3' })
+  expect(result.segments.map(({ start }) => start)).toEqual([1, 61])
+  expect(lengths.map(Math.round)).toEqual([30, 30, 1])
+  expect(percents).toEqual([33, 67, 100])
+  expect(transcribe.mock.calls.map(([, options]) => options?.initialPrompt)).toEqual([
+    undefined,
+    'first words',
+    undefined,
+  ])
+  expect(wavStart).toBe('RIFF')
+  expect([states, service.state]).toEqual([['converting', 'transcribing', 'completed'], 'idle'])
+  expect(leftovers()).toEqual([])
+})
+
+test('a recogniser caught in a loop is asked again without what was said before', async () => {
+  const answers = ['fine words', 'thank you. thank you. thank you. thank you.', 'then this', 'the end']
+  transcribe.mockImplementation(async () => heard(answers.shift() ?? ''))
+  const { fullText } = await service.startTranscription(speech, 'en', onlyText)
+  expect(fullText).toBe('fine words then this the end')
+  expect(transcribe.mock.calls.map(([, options]) => options?.initialPrompt)).toEqual([
+    undefined,
+    'fine words',
+    undefined,
+    'then this',
+  ])
+})
+
+test('a cancelled job ends at once, leaves nothing, and the next may begin before it has gone', async () => {
+  const engine = Promise.withResolvers<TranscriptionResult>()
+  transcribe.mockReturnValueOnce(engine.promise)
+  const first = service.startTranscription(speech, 'en', onlyText)
+  const outcome = expect(first).rejects.toMatchObject({ code: ErrorCode.FileTranscriptionCancelled })
+  await vi.waitFor(() => expect(transcribe).toHaveBeenCalled(), 10_000)
+  await expect(service.startTranscription(speech)).rejects.toThrow('Transcription already in progress')
+  service.cancel()
+  expect(service.getStateInfo()).toEqual({ state: 'idle', jobId: null, progress: null })
+  const second = service.startTranscription(speech, 'en', onlyText)
+  engine.resolve(heard('too late'))
+  await outcome
+  expect((await second).fullText).toBe('some words some words some words')
+
+  const third = service.startTranscription(speech, 'en', onlyText)
+  service.cancel()
+  await expect(third).rejects.toThrow('Transcription cancelled')
+  expect(leftovers()).toEqual([])
+})
+
+test('says what is wrong with a file', async () => {
+  const huge = file('huge.wav')
+  truncateSync(huge, 2_147_483_649)
+  const failures: [path: string, message: string][] = [
+    [file('notes.mp3.txt'), 'Unsupported format: .txt'],
+    [file('talk'), 'Unsupported format: '],
+    [huge, 'File exceeds 2GB limit'],
+    [join(folder, 'gone.mp3'), 'ENOENT'],
+    [file('broken.mp4', 'no video'), 'ffmpeg exited with code 1: no sound found that can be read'],
+  ]
+  for (const [path, message] of failures) await expect(service.startTranscription(path)).rejects.toThrow(message)
+  expect([states, service.state]).toEqual([['converting', 'error'], 'idle'])
+  transcribe.mockRejectedValue(new VyraError(ErrorCode.STTSidecarCrashed, 'The engine is gone'))
+  await expect(service.startTranscription(speech)).rejects.toMatchObject({ code: ErrorCode.STTSidecarCrashed })
+})
+
+test('downloads ffmpeg where there is none, and says so when that fails as well', async () => {
+  const provision = vi.fn(async () => join(folder, 'no-ffmpeg'))
+  service = serviceWith({ locate: () => 'ffmpeg', provision })
+  await expect(service.startTranscription(speech)).rejects.toThrow(/^ffmpeg error: .*ENOENT/)
+  expect(provision).toHaveBeenCalledOnce()
+  expect(existsSync(speech)).toBe(true)
+})

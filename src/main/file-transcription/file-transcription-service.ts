@@ -1,0 +1,369 @@
+import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { rmSync, statSync } from 'node:fs'
+import { mkdir, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, extname, join } from 'node:path'
+import { app } from 'electron'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type {
+  FileTranscriptionProgress,
+  FileTranscriptionResult,
+  FileTranscriptionState,
+  FileTranscriptionStateInfo,
+} from '../../shared/meetings/meetings.ts'
+import { countWords } from '../../shared/records/word-count.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getHistoryService } from '../records/history-service.ts'
+import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { getFfmpegPath } from '../system/paths.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { type ChunkSpeech, ChunkTranscriber } from './chunk-transcriber.ts'
+import {
+  buildConvertToWavArgs,
+  buildExtractChunkArgs,
+  buildProbeDurationArgs,
+  CHUNK_DURATION_SEC,
+  countChunks,
+  estimateWavDurationSec,
+  explainFailedConversion,
+  type FfmpegRun,
+  parseFfmpegDuration,
+  runFfmpeg,
+} from './ffmpeg-media.ts'
+
+export const SUPPORTED_MEDIA_EXTENSIONS = [
+  'mp3',
+  'wav',
+  'm4a',
+  'ogg',
+  'flac',
+  'wma',
+  'aac',
+  'mp4',
+  'mkv',
+  'webm',
+  'avi',
+  'mov',
+]
+const MAX_FILE_SIZE_BYTES = 2_147_483_648
+const LOGGED_DIAGNOSTICS = 500
+
+const log = getLogger('FileTranscriptionService')
+
+export interface FileTranscriptionOptions {
+  saveToHistory?: boolean
+  /** Gets the sound as a WAV file, which is gone when the job ends; the job waits for it. */
+  onConverted?(wavPath: string): Promise<void>
+}
+
+export interface FfmpegLocator {
+  /** The bare name "ffmpeg" means that there is no copy of our own. */
+  locate(): string
+  /** Downloads one. */
+  provision(): Promise<string>
+}
+
+const defaultFfmpegLocator: FfmpegLocator = {
+  locate: getFfmpegPath,
+  provision: () => getRuntimeProvisioner().ensure('ffmpeg'),
+}
+
+interface FileTranscriptionEvents {
+  'state-changed': [FileTranscriptionState]
+  progress: [FileTranscriptionProgress]
+  complete: [FileTranscriptionResult]
+  failure: [VyraError]
+}
+
+/** A cancelled job goes on for a moment beside its successor: it touches nothing but its own. */
+interface FileTranscriptionJob {
+  id: string
+  tempFolder: string
+  cancelled: boolean
+  processes: Set<ChildProcess>
+}
+
+/** Turns one audio or video file at a time into text. */
+export class FileTranscriptionService extends EventEmitter<FileTranscriptionEvents> {
+  readonly #ffmpeg: FfmpegLocator
+  readonly #speech: ChunkSpeech | undefined
+  #state: FileTranscriptionState = 'idle'
+  #job: FileTranscriptionJob | null = null
+  #progress: FileTranscriptionProgress | null = null
+
+  constructor(ffmpeg: FfmpegLocator = defaultFfmpegLocator, speech?: ChunkSpeech) {
+    super()
+    this.#ffmpeg = ffmpeg
+    this.#speech = speech
+  }
+
+  get state(): FileTranscriptionState {
+    return this.#state
+  }
+
+  getStateInfo(): FileTranscriptionStateInfo {
+    return { state: this.#state, jobId: this.#job?.id ?? null, progress: this.#progress }
+  }
+
+  async startTranscription(
+    filePath: string,
+    language: string = configGet('sttLanguage') || 'auto',
+    options: FileTranscriptionOptions = {},
+  ): Promise<FileTranscriptionResult> {
+    if (this.#state !== 'idle') {
+      throw new VyraError(ErrorCode.FileTranscriptionChunkFailed, 'Transcription already in progress')
+    }
+    requireSupported(filePath)
+    const id = randomUUID()
+    const job = {
+      id,
+      tempFolder: join(tmpdir(), `vyra-ft-${id}`),
+      cancelled: false,
+      processes: new Set<ChildProcess>(),
+    }
+    this.#job = job
+    this.#progress = null
+    this.#enter(job, 'converting')
+    try {
+      const result = await this.#transcribe(job, filePath, language, options)
+      this.#enter(job, 'completed')
+      safeSendToRenderer('fileTranscription:complete', result)
+      this.emit('complete', result)
+      return result
+    } catch (thrown) {
+      throw this.#fail(job, thrown)
+    } finally {
+      await this.#cleanUp(job)
+    }
+  }
+
+  /** A new job may start at once. */
+  cancel(): void {
+    const job = this.#job
+    if (!job) return
+    job.cancelled = true
+    killAll(job)
+    this.#job = null
+    this.#progress = null
+    this.#setState('idle')
+    log.info(`File transcription cancelled: ${job.id}`)
+  }
+
+  dispose(): void {
+    const job = this.#job
+    this.cancel()
+    if (job) rmSync(job.tempFolder, { recursive: true, force: true })
+    this.removeAllListeners()
+  }
+
+  async #transcribe(
+    job: FileTranscriptionJob,
+    filePath: string,
+    language: string,
+    { saveToHistory, onConverted }: FileTranscriptionOptions,
+  ): Promise<FileTranscriptionResult> {
+    const startedAt = Date.now()
+    await mkdir(job.tempFolder, { recursive: true, mode: 0o700 })
+    const wav = join(job.tempFolder, 'audio.wav')
+    const ffmpeg = await this.#resolveFfmpegExecutable()
+    stopIfCancelled(job)
+    await convert(job, ffmpeg, filePath, wav)
+    await onConverted?.(wav)
+    stopIfCancelled(job)
+    const totalDurationSec = await readDuration(job, ffmpeg, wav)
+
+    this.#enter(job, 'transcribing')
+    const transcriber = new ChunkTranscriber(language, this.#speech)
+    const totalChunks = countChunks(totalDurationSec)
+    for (let chunk = 0; chunk < totalChunks; chunk++) {
+      stopIfCancelled(job)
+      const startSec = chunk * CHUNK_DURATION_SEC
+      const pcm = await extractChunk(job, ffmpeg, wav, startSec)
+      const currentText = await transcriber.add(pcm, startSec, `${chunk + 1}/${totalChunks}`)
+      stopIfCancelled(job)
+      this.#advance({
+        jobId: job.id,
+        currentChunk: chunk + 1,
+        totalChunks,
+        percent: Math.round(((chunk + 1) / totalChunks) * 100),
+        currentText,
+      })
+    }
+    const result: FileTranscriptionResult = {
+      jobId: job.id,
+      filePath,
+      fileName: basename(filePath),
+      fullText: transcriber.texts.join(' '),
+      segments: transcriber.segments,
+      totalDurationSec,
+      processingTimeMs: Date.now() - startedAt,
+    }
+    if (saveToHistory !== false) keepInHistory(result)
+    return result
+  }
+
+  async #resolveFfmpegExecutable(): Promise<string> {
+    const located = this.#ffmpeg.locate()
+    if (located !== 'ffmpeg') return located
+    log.info('ffmpeg이 없습니다 — 자동 다운로드를 시작합니다')
+    try {
+      return await this.#ffmpeg.provision()
+    } catch (thrown) {
+      log.warn('ffmpeg 자동 다운로드 실패 — 시스템 PATH의 ffmpeg으로 시도합니다:', thrown)
+      return located
+    }
+  }
+
+  #advance(progress: FileTranscriptionProgress): void {
+    this.#progress = progress
+    safeSendToRenderer('fileTranscription:progress', progress)
+    this.emit('progress', progress)
+  }
+
+  #fail(job: FileTranscriptionJob, thrown: unknown): VyraError {
+    const isCancellation = thrown instanceof VyraError && thrown.code === ErrorCode.FileTranscriptionCancelled
+    if (job.cancelled || isCancellation) return cancelled()
+    const error =
+      thrown instanceof VyraError ? thrown : new VyraError(ErrorCode.FileTranscriptionChunkFailed, causeOf(thrown))
+    this.#enter(job, 'error')
+    safeSendToRenderer('fileTranscription:error', { message: error.message })
+    this.emit('failure', error)
+    return error
+  }
+
+  async #cleanUp(job: FileTranscriptionJob): Promise<void> {
+    killAll(job)
+    try {
+      await rm(job.tempFolder, { recursive: true, force: true, maxRetries: 3 })
+    } catch (thrown) {
+      log.warn('Failed to cleanup temp dir:', thrown)
+    }
+    if (this.#job !== job) return
+    this.#job = null
+    this.#progress = null
+    this.#state = 'idle'
+  }
+
+  /** A job that was cancelled has no say any more. */
+  #enter(job: FileTranscriptionJob, state: FileTranscriptionState): void {
+    if (this.#job === job) this.#setState(state)
+  }
+
+  #setState(state: FileTranscriptionState): void {
+    this.#state = state
+    this.emit('state-changed', state)
+  }
+}
+
+let service: FileTranscriptionService | undefined
+
+export function getFileTranscriptionService(): FileTranscriptionService {
+  if (!service) {
+    const created = new FileTranscriptionService()
+    getShutdownRegistry().register({ name: 'file-transcription', dispose: () => created.dispose() })
+    service = created
+  }
+  return service
+}
+
+const cancelled = () => new VyraError(ErrorCode.FileTranscriptionCancelled, 'Transcription cancelled')
+
+function stopIfCancelled(job: FileTranscriptionJob): void {
+  if (job.cancelled) throw cancelled()
+}
+
+function requireSupported(filePath: string): void {
+  const extension = extname(filePath).toLowerCase()
+  if (!SUPPORTED_MEDIA_EXTENSIONS.includes(extension.slice(1))) {
+    throw new VyraError(ErrorCode.FileTranscriptionInvalidFormat, `Unsupported format: ${extension}`)
+  }
+  // At once: a second start must not pass while this one waits for the disk.
+  if (statSync(filePath).size > MAX_FILE_SIZE_BYTES) {
+    throw new VyraError(ErrorCode.FileTranscriptionFileTooLarge, 'File exceeds 2GB limit')
+  }
+}
+
+async function convert(job: FileTranscriptionJob, ffmpeg: string, source: string, wav: string): Promise<void> {
+  const args = buildConvertToWavArgs(source, wav)
+  log.info(`ffmpeg convert: ${ffmpeg} ${args.join(' ')}`)
+  const { code, diagnostics } = await runFor(job, ffmpeg, args, 'ffmpeg error')
+  if (code === 0) return
+  log.error(`ffmpeg failed (code ${code}):`, diagnostics.slice(-LOGGED_DIAGNOSTICS))
+  const reason = explainFailedConversion(diagnostics)
+  throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, `ffmpeg exited with code ${code}: ${reason}`)
+}
+
+async function readDuration(job: FileTranscriptionJob, ffmpeg: string, wav: string): Promise<number> {
+  const probe = await runFor(job, ffmpeg, buildProbeDurationArgs(wav), 'ffmpeg error').catch((thrown) => {
+    if (job.cancelled) throw thrown
+    return null
+  })
+  const duration = parseFfmpegDuration(probe?.diagnostics ?? '')
+  if (duration !== null) return duration
+  try {
+    return estimateWavDurationSec((await stat(wav)).size)
+  } catch {
+    throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, 'Cannot determine audio duration')
+  }
+}
+
+async function extractChunk(
+  job: FileTranscriptionJob,
+  ffmpeg: string,
+  wav: string,
+  startSec: number,
+): Promise<Uint8Array> {
+  const { code, output } = await runFor(job, ffmpeg, buildExtractChunkArgs(wav, startSec), 'ffmpeg chunk error')
+  if (code === 0 || output.length > 0) return output
+  throw new VyraError(ErrorCode.FileTranscriptionChunkFailed, `Chunk extraction failed at ${startSec}s`)
+}
+
+async function runFor(job: FileTranscriptionJob, ffmpeg: string, args: string[], failure: string): Promise<FfmpegRun> {
+  try {
+    return await runFfmpeg(ffmpeg, args, (child) => {
+      job.processes.add(child)
+      const forget = () => job.processes.delete(child)
+      child.once('close', forget)
+      child.once('error', forget)
+      if (job.cancelled) killAll(job)
+    })
+  } catch (thrown) {
+    throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, `${failure}: ${causeOf(thrown)}`)
+  } finally {
+    stopIfCancelled(job)
+  }
+}
+
+/** At once: one that is asked to end first finishes what it writes. */
+function killAll({ processes }: FileTranscriptionJob): void {
+  for (const child of processes) {
+    try {
+      child.kill('SIGKILL')
+    } catch (thrown) {
+      log.warn(`ffmpeg kill failed: ${causeOf(thrown)}`)
+    }
+  }
+}
+
+function keepInHistory({ fullText, filePath, totalDurationSec, processingTimeMs }: FileTranscriptionResult): void {
+  try {
+    getHistoryService().create({
+      originalText: fullText,
+      mode: 'file-transcription',
+      status: 'completed',
+      audioLocalPath: filePath,
+      duration: totalDurationSec,
+      wordCount: countWords(fullText),
+      sttModel: configGet('sttModelId'),
+      sttLatencyMs: processingTimeMs,
+      appVersion: app.getVersion(),
+    })
+    safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
+  } catch (thrown) {
+    log.warn('Failed to save file transcription to history:', thrown)
+  }
+}
