@@ -31,11 +31,18 @@ const EVENT_BYTES = 192
 const POLL_IN = 1
 /** A paste follows a copy within this time, and its questions each other: whoever pastes asks many, one by one. */
 const QUESTIONS_APART_MS = 50
+/**
+ * Chromium may read an answer before it begins to wait for it, and then sleeps until the next event,
+ * for so long that the text has left the clipboard: it is woken when no other question follows.
+ */
+const WAKE_AFTER_MS = 5
+const CLIENT_MESSAGE = 33
 const SELECTION_CLEAR = 29
 const SELECTION_REQUEST = 30
 const SELECTION_NOTIFY = 31
 /** Where the fields of a selection request lie on the 64-bit systems that Node runs on. */
 const REQUEST = { requestor: 40, selection: 48, target: 56, property: 64, time: 72 }
+const MESSAGE = { window: 32, type: 40, format: 48 }
 const NOTICE = { requestor: 32, selection: 40, target: 48, property: 56, time: 64 }
 
 /** Ways to ask for the same text, and targets that are no content. */
@@ -77,6 +84,8 @@ export class XClipboard implements ClipboardStore {
   #own: Map<string, Buffer> | undefined
   #watch: NodeJS.Timeout | undefined
   #isAwaitingQuestions = false
+  #lastQuestion = 0
+  #asker: bigint | undefined
 
   constructor(name: 'clipboard' | 'primary' = 'clipboard') {
     this.#name = name
@@ -127,6 +136,8 @@ export class XClipboard implements ClipboardStore {
       const type = event.readInt32LE(0)
       if (type === SELECTION_REQUEST) {
         this.#answer(event)
+        this.#asker = event.readBigUInt64LE(REQUEST.requestor)
+        this.#lastQuestion = performance.now()
         void this.#serveAtOnce()
       }
       if (type === SELECTION_CLEAR) {
@@ -141,8 +152,24 @@ export class XClipboard implements ClipboardStore {
   async #serveAtOnce(): Promise<void> {
     if (this.#isAwaitingQuestions) return
     this.#isAwaitingQuestions = true
-    while (this.#own && (await this.#hasNews())) this.#serve()
+    this.#lastQuestion = performance.now()
+    while (this.#own && performance.now() - this.#lastQuestion < QUESTIONS_APART_MS) {
+      if (await this.#hasNews()) this.#serve()
+      else this.#wakeAsker()
+    }
+    this.#asker = undefined
     this.#isAwaitingQuestions = false
+  }
+
+  #wakeAsker(): void {
+    if (this.#asker === undefined) return
+    const message = Buffer.alloc(EVENT_BYTES)
+    message.writeInt32LE(CLIENT_MESSAGE, 0)
+    message.writeBigUInt64LE(this.#asker, MESSAGE.window)
+    message.writeBigUInt64LE(BigInt(this.#atom('_VYRA_WAKE')), MESSAGE.type)
+    message.writeInt32LE(32, MESSAGE.format)
+    sendEvent(this.#display, Number(this.#asker), 0, 0, message)
+    flush(this.#display)
   }
 
   #hasNews(): Promise<boolean> {
@@ -150,7 +177,7 @@ export class XClipboard implements ClipboardStore {
     file.writeInt32LE(connectionNumber(this.#display), 0)
     file.writeInt16LE(POLL_IN, 4)
     return new Promise((resolve) => {
-      poll.async(file, 1, QUESTIONS_APART_MS, (_failure: unknown, ready: number) => resolve(ready > 0))
+      poll.async(file, 1, WAKE_AFTER_MS, (_failure: unknown, ready: number) => resolve(ready > 0))
     })
   }
 
