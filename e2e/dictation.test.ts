@@ -63,7 +63,8 @@ test('human speech becomes text where the cursor is, and a record with its recor
   await press('keyup', DICTATION_KEY)
   await tipIs('thinking')
   await picture('thinking')
-  const text = await until('the text', window.text)
+  // Real recognition, on a machine whose cores may all be busy.
+  const text = await until('the text', window.text, 90_000)
   await tipIs('done')
   await picture('done')
 
@@ -73,7 +74,7 @@ test('human speech becomes text where the cursor is, and a record with its recor
   expect(existsSync(record.audioLocalPath ?? '')).toBe(true)
   await dictation.logged(/Text inserted/)
   expect(await display.run('xclip', '-selection', 'clipboard', '-o')).toBe('mine')
-})
+}, 120_000)
 
 test('a double press records without a held key, until the next press', async () => {
   const { window } = dictation

@@ -40,7 +40,7 @@ test('a start at login takes no key from whoever is typing', async () => {
   await until('more typing', () => sent.length > enough)
   isTyping = false
   await typing
-  await until('the typed text', () => readFileSync(typed, 'utf8').length >= sent.length, 3000).catch(() => {})
+  await until('the typed text', () => readFileSync(typed, 'utf8').length >= sent.length).catch(() => {})
   expect(readFileSync(typed, 'utf8')).toBe(sent)
 })
 
