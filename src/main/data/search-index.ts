@@ -61,6 +61,23 @@ export function clearSearchedTable(connection: Connection, table: SearchedTable)
 }
 
 /**
+ * Runs changes that the search table is to hear of only with the next change of the same rows: indexing
+ * hours of text takes a moment that nobody can spare every few seconds.
+ */
+export function withoutIndexing(connection: Connection, table: SearchedTable, change: () => void): void {
+  connection.transaction(() => {
+    const name = `trg_${table}_fts_au`
+    const trigger = connection
+      .prepare<[string], string>('SELECT sql FROM sqlite_master WHERE name = ?')
+      .pluck()
+      .get(name)
+    if (trigger) connection.exec(`DROP TRIGGER ${name}`)
+    change()
+    if (trigger) connection.exec(trigger)
+  })()
+}
+
+/**
  * An entry takes its base row's own number wherever that is free, because `row_id` has no index: finding
  * an entry by it reads the whole search table, which would make each edit as slow as the history is long.
  */

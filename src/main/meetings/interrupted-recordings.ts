@@ -33,6 +33,8 @@ export function closeInterruptedMeetings(ledger: LocalRecordingLedger, liveMeeti
       .update(meetingSessions)
       .set({
         status: hasTranscript ? 'completed' : 'error',
+        // Written again for the search, which has not heard of it yet.
+        rawTranscript: row.rawTranscript,
         endedAt,
         durationMs: row.durationMs ?? Math.max(0, endedAt - row.startedAt),
         errorMessage: hasTranscript ? row.errorMessage : (row.errorMessage ?? INTERRUPTED_MESSAGE),

@@ -10,6 +10,7 @@ import type { CaptionEvents } from '../captions/caption-service.ts'
 import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/database.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getUnifiedSearchService } from '../records/unified-search-service.ts'
 import { attachLiveSegmentEditor } from './live-edits.ts'
 import { syncStateRecordingLedger as ledger } from './local-recording-ledger.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
@@ -196,6 +197,7 @@ test('lines are stored while a meeting runs, and what a killed program leaves is
   expect([next.recoverInterruptedSessions(), next.recoverInterruptedSessions()]).toEqual([1, 0])
   expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: '[00:00] vor dem Absturz' })
   expect(getSession('elsewhere').status).toBe('recording')
+  expect(getUnifiedSearchService().search({ query: 'Absturz' }).results).toMatchObject([{ id: sessionId }])
   expect([existsSync(path), soundOf(`${path}.part`).subarray(-1920).equals(pcm(5))]).toEqual([false, true])
 })
 

@@ -29,7 +29,7 @@ import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
 import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
-import { insertRecordingMeeting, saveRecordedMeeting, updateMeeting } from './recording-rows.ts'
+import { checkpointTranscript, insertRecordingMeeting, saveRecordedMeeting, updateMeeting } from './recording-rows.ts'
 
 const TRANSCRIPT_CHECKPOINT_MS = 15_000
 const FAILURE_NOTICE_INTERVAL_MS = 30_000
@@ -346,8 +346,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     const lines = session.segments.length
     if (lines === this.#checkpointedLines) return
     try {
-      const rawTranscript = buildTranscriptFromSegments(session.segments, session.startedAt)
-      updateMeeting(session.id, { rawTranscript })
+      checkpointTranscript(session.id, buildTranscriptFromSegments(session.segments, session.startedAt))
       this.#checkpointedLines = lines
     } catch (thrown) {
       log.warn(`전사 중간 저장 실패: ${causeOf(thrown)}`)

@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm'
 import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
 import { getDatabase } from '../data/database.ts'
+import { withoutIndexing } from '../data/search-index.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -28,6 +29,11 @@ export function updateMeeting(id: string, changes: MeetingChanges): void {
     .set({ ...changes, updatedAt: Date.now() })
     .where(eq(meetingSessions.id, id))
     .run()
+}
+
+/** The search finds the lines once the recording is saved. */
+export function checkpointTranscript(id: string, rawTranscript: string): void {
+  withoutIndexing(getDatabase().$client, 'meeting_sessions', () => updateMeeting(id, { rawTranscript }))
 }
 
 /** A recording without a word is a failure only when something kept the words from being recognised. */
