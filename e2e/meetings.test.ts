@@ -1,0 +1,83 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { MeetingLiveSession, MeetingSessionDetail } from '../src/shared/meetings/meetings.ts'
+import { until } from './support/display.ts'
+import { type Program, startProgram } from './support/program.ts'
+
+const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-meetings-'))
+const dataFolder = join(folder, 'data')
+const scriptFile = join(folder, 'engine.json')
+
+let program: Program
+const start = () =>
+  startProgram({
+    dataFolder,
+    settings: { language: 'en', onboardingCompleted: true },
+    environment: { MICROPHONE_WAV: SPEECH, SPEECH_ENGINE_SCRIPT: scriptFile },
+  })
+
+beforeAll(async () => {
+  mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
+  writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
+  writeFileSync(scriptFile, JSON.stringify({ text: '예산을 늘립시다' }))
+  program = await start()
+})
+afterAll(async () => {
+  await program?.stop()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+async function ask<Answer>(request: string, argument: unknown = undefined): Promise<Answer> {
+  const { success, data, error } = (await program.main.evaluate(
+    `desktopApi.${request}(${JSON.stringify(argument) ?? ''})`,
+  )) as { success: boolean; data: Answer; error?: { message: string } }
+  if (!success) throw new Error(error?.message)
+  return data
+}
+const record = async () => (await ask<{ sessionId: string }>('meetingMode.startRecording')).sessionId
+const audioOf = (sessionId: string) => join(dataFolder, 'meeting-audio', `${sessionId}.wav`)
+
+test('a meeting outlives the death of the program that records it', async () => {
+  const sessionId = await record()
+  const part = `${audioOf(sessionId)}.part`
+  const heard = await until('a second of sound', () => {
+    const size = statSync(part, { throwIfNoEntry: false })?.size ?? 0
+    return size > 32_000 ? size : undefined
+  })
+  process.kill(program.pid, 'SIGKILL')
+  await program.stop()
+  program = await start()
+  const { status } = await ask<MeetingSessionDetail>('meetingMode.getSession', { sessionId })
+  expect(status).toBe('error')
+  expect(readFileSync(part).length).toBeGreaterThanOrEqual(heard)
+})
+
+test('what is said, corrected and noted is in the saved meeting and in its files', async () => {
+  const sessionId = await record()
+  const line = await until('a line', async () => {
+    const live = await ask<MeetingLiveSession>('meetingMode.getLiveSession')
+    return live.segments[0]
+  })
+  await ask('meetingMode.editSegment', { sessionId, segmentId: line.id, text: '예산을 줄입시다' })
+  await ask('meetingMode.addMemo', { content: '누가?' })
+  await ask('meetingMode.stopRecording')
+  const meeting = await ask<MeetingSessionDetail>('meetingMode.getSession', { sessionId })
+  expect(meeting).toMatchObject({
+    status: 'completed',
+    rawTranscript: expect.stringMatching(/^\[00:\d\d\] 예산을 늘립시다/),
+    editedTranscript: expect.stringMatching(/^\[00:\d\d\] 예산을 줄입시다/),
+    memos: [{ content: '누가?' }],
+  })
+  const sound = readFileSync(audioOf(sessionId))
+  expect(sound.readUInt32LE(40)).toBe(sound.length - 44)
+
+  const transcript = join(folder, 'transcript.txt')
+  expect(await ask('meetingMode.exportTranscript', { sessionId, targetPath: transcript })).toBe(transcript)
+  expect(readFileSync(transcript, 'utf8')).toBe(meeting.editedTranscript)
+  await ask('meetingMode.deleteSession', { sessionId })
+  expect(statSync(audioOf(sessionId), { throwIfNoEntry: false })).toBeUndefined()
+})
