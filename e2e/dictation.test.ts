@@ -128,16 +128,13 @@ test('when the engine dies, what was said is kept as a failed record, and the ne
   expect(await until('the text', dictation.window.text)).toBe('Back again.')
 })
 
-test('text whose window lost the focus is offered and typed nowhere', async () => {
-  const { display, window, program } = dictation
+test('text goes to the window that has the focus when it is ready', async () => {
+  const { display, window } = dictation
   engine({ text: 'Only for the letter.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 3000 }] })
   await dictation.speak()
   const other = await openTextWindow(display, 'Chat')
   await other.focus()
-  const popup = await program.popup('result-popup')
-  await until('the offered text', async () => (await popup.textContent('#text')) === 'Only for the letter.')
-  await until('the popup', () => popup.locator('#result.is-visible').count())
-  await picture('offered')
-  expect([await window.text(), await other.text()]).toEqual(['', ''])
+  await until('the text', other.text)
+  expect([await window.text(), await other.text()]).toEqual(['', 'Only for the letter.'])
   await other.close()
 })

@@ -13,6 +13,23 @@ export function calculateRMS(pcm: Uint8Array): number {
   return Math.min(1, Math.sqrt(sum / samples) / 32_768)
 }
 
+/** A tenth of a second of 16 kHz samples. */
+const WINDOW_BYTES = 3200
+/** Louder than the noise of a microphone in a quiet room, quieter than a murmur. */
+const SOUND_RMS = 0.005
+/** A click of the key or a knock on the table is shorter. */
+const SOUND_WINDOWS = 3
+
+/** Whether a recording holds more than silence, however short the sound and however long the recording. */
+export function hasSound(pcm: Uint8Array | null): boolean {
+  let loud = 0
+  for (let start = 0; pcm && start < pcm.length; start += WINDOW_BYTES) {
+    if (calculateRMS(pcm.subarray(start, start + WINDOW_BYTES)) >= SOUND_RMS) loud += 1
+    if (loud === SOUND_WINDOWS) return true
+  }
+  return false
+}
+
 /** Lifts quiet speech, so that a level display moves with it. */
 export function displayLevel(rms: number): number {
   return rms > 0 ? Math.min(1, rms ** LEVEL_CURVE_EXPONENT) : 0

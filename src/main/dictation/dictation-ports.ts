@@ -53,9 +53,7 @@ interface DictationScreen {
 
 interface DictationOutput {
   isAutomatic(): boolean
-  /** The window that has the focus now; the text must not end up in another. */
-  focusedWindow(): number | null
-  insert(text: string, target: number | null): Promise<unknown>
+  insert(text: string): Promise<unknown>
   isClaimed(sessionId: string): boolean
 }
 

@@ -27,7 +27,7 @@ export class RunEnded extends Error {}
 /** From a released recording to the text to insert. Every failure is a VyraError with its final code. */
 export async function processRecording(task: ProcessingTask, ports: DictationPorts): Promise<string> {
   const text = await transcribe(task, ports).catch((thrown) => {
-    if (thrown instanceof RunEnded || isSilence(thrown)) throw thrown
+    if (thrown instanceof RunEnded || hasNoWords(thrown)) throw thrown
     throw new VyraError(ErrorCode.STTTranscriptionFailed, `Transcription failed: ${causeOf(thrown)}`)
   })
   if (!routeUsesLlm(text.route)) {
@@ -44,8 +44,8 @@ export async function processRecording(task: ProcessingTask, ports: DictationPor
   return runModel(task, ports, text.route, text.cleaned)
 }
 
-/** Nothing was said, so there is nothing to keep. */
-export function isSilence(thrown: unknown): boolean {
+/** No words were recognised. */
+export function hasNoWords(thrown: unknown): boolean {
   return (
     thrown instanceof VyraError &&
     (thrown.code === ErrorCode.STTAudioTooShort || thrown.code === ErrorCode.STTNoAudioData)

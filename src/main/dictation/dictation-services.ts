@@ -12,7 +12,6 @@ import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getScreenContextService } from '../screen-context/screen-context-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
-import { getFocusedWindow } from '../system/focused-window.ts'
 import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { keepFailedDictation } from './session-persistence.ts'
@@ -49,8 +48,7 @@ function createPorts(): DictationPorts {
     },
     output: {
       isAutomatic: () => configGet('autoInsert'),
-      focusedWindow: getFocusedWindow,
-      insert: (text, target) => getTextInsertService().insertText(text, configGet('insertMethod'), { target }),
+      insert: (text) => getTextInsertService().insertText(text, configGet('insertMethod')),
       isClaimed: isZaredSessionClaimed,
     },
     captions: getCaptionService(),

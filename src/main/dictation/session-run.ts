@@ -23,8 +23,6 @@ export interface SessionRun {
   /** Screen context was on at the start, so the selected text may be read at the stop. */
   readonly windowContext: Promise<ScreenContext | null> | null
   selectionCapture: Promise<string | null> | null
-  /** The window that had the focus when the speaker finished. */
-  target: number | null
   sttWaitTimer: ReturnType<typeof setTimeout> | undefined
 }
 
@@ -45,7 +43,6 @@ export function createSessionRun(
     savedRecording: null,
     windowContext,
     selectionCapture: null,
-    target: null,
     sttWaitTimer: undefined,
   }
 }

@@ -14,6 +14,8 @@ import { ZaredModeService } from './zared-mode-service.ts'
 class FakeMicrophone extends EventEmitter {
   holders = 0
   startDelay = 0
+  /** Each byte of the samples: 7 is speech, 0 silence. */
+  sound = 7
   async start() {
     if (this.startDelay) await new Promise((resolve) => setTimeout(resolve, this.startDelay))
     this.holders += 1
@@ -23,7 +25,7 @@ class FakeMicrophone extends EventEmitter {
   }
   speak(ms: number) {
     for (let bytes = ms * 32; bytes > 0; bytes -= 1920) {
-      this.emit('audio-data', { buffer: new Uint8Array(Math.min(1920, bytes)).fill(7), timestamp: 0 })
+      this.emit('audio-data', { buffer: new Uint8Array(Math.min(1920, bytes)).fill(this.sound), timestamp: 0 })
     }
   }
 }
@@ -80,7 +82,6 @@ beforeEach(() => {
     },
     output: {
       isAutomatic: () => true,
-      focusedWindow: () => 7,
       insert: vi.fn(async () => undefined),
       isClaimed: () => false,
     },
@@ -129,7 +130,7 @@ test('holding the key turns speech into inserted text, with the recording saved 
     willInsert: true,
     audioPath: expect.stringMatching(/\.wav$/),
   })
-  expect(ports.output.insert).toHaveBeenCalledWith('hello there', 7)
+  expect(ports.output.insert).toHaveBeenCalledWith('hello there')
   expect(service.getState()).toMatchObject({ recognitionState: 'idle', sessionId: null })
   expect(microphone.holders).toBe(0)
 })
@@ -245,11 +246,15 @@ test('the recording is written while the recogniser works, and goes when the spe
   expect(ports.keepFailedDictation).not.toHaveBeenCalled()
 })
 
-test('silence is an error without a record', async () => {
+test.each([
+  ['silence leaves no record', 0, 0],
+  ['speech that the recogniser heard no words in is kept', 7, 1],
+])('an empty answer is an error: %s', async (_, sound, records) => {
   vi.mocked(ports.speech.transcribe).mockResolvedValue({ text: '  ' })
+  microphone.sound = sound
   await dictate()
   expect(payloadOf('error')).toMatchObject({ error: { code: ErrorCode.STTNoAudioData } })
-  expect(ports.keepFailedDictation).not.toHaveBeenCalled()
+  expect(ports.keepFailedDictation).toHaveBeenCalledTimes(records)
 })
 
 test('a microphone that delivers nothing is reported, not taken for a slip of the finger', async () => {

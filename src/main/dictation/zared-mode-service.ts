@@ -9,12 +9,13 @@ import type {
   ZaredStateSnapshot,
 } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { hasSound } from '../audio/audio-level.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getLogger } from '../system/logger.ts'
 import { toggleCaptions } from './caption-toggle.ts'
 import { CurrentSession } from './current-session.ts'
 import type { DictationPorts } from './dictation-ports.ts'
-import { isSilence, type ProcessingTask, processRecording, RunEnded } from './dictation-processing.ts'
+import { hasNoWords, type ProcessingTask, processRecording, RunEnded } from './dictation-processing.ts'
 import { routeUsesLlm } from './dictation-route.ts'
 import { deriveZaredIntentPhase, resolveZaredIntent, type ZaredGestureKind } from './gesture-intent.ts'
 import { PartialPreviews } from './partial-previews.ts'
@@ -258,7 +259,6 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       return {}
     }
     run.stopRequested = true
-    run.target = this.#ports.output.focusedWindow()
     const elapsed = this.#elapsed()
     if (elapsed < TIMING.MIN_AUDIO_DURATION) {
       this.#current.session.accidentalPress = true
@@ -331,17 +331,17 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
         thrown instanceof VyraError
           ? thrown
           : new VyraError(ErrorCode.STTTranscriptionFailed, `Transcription failed: ${causeOf(thrown)}`)
-      this.#current.fail(run, error, { keepsSpeech: !isSilence(error) })
+      this.#current.fail(run, error, { keepsSpeech: !hasNoWords(error) || hasSound(run.audio.merged) })
     }
   }
 
-  async #insert({ id: sessionId, selectionCapture, target }: SessionRun, text: string): Promise<void> {
+  async #insert({ id: sessionId, selectionCapture }: SessionRun, text: string): Promise<void> {
     const { output } = this.#ports
     if (output.isClaimed(sessionId)) return
     // Its copy keys and its clipboard must not meet the paste.
     await selectionCapture
     try {
-      await output.insert(text, target)
+      await output.insert(text)
       this.emit('text-inserted', { sessionId })
     } catch (thrown) {
       log.warn(`Text insert failed: ${causeOf(thrown)}`)

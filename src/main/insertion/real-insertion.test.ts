@@ -166,13 +166,14 @@ describe('into a text field', () => {
     expect(await value()).toBe(text)
   })
 
-  test('types nothing into a window that has taken the focus', async () => {
-    const target = getFocusedWindow()
+  test('types nothing into a window that takes the focus at the last moment', async () => {
     const other = spawn('xterm', ['-T', 'Other', '-e', 'cat'])
     await focus('Other')
-    expect(getFocusedWindow()).not.toBe(target)
-    await expect(service.insertText('secret', 'clipboard', { target })).rejects.toThrow('another window')
-    await expect(service.insertText('secret', 'keyboard', { target })).rejects.toThrow('another window')
+    const otherWindow = getFocusedWindow()
+    await focus('Field')
+    expect(getFocusedWindow()).not.toBe(otherWindow)
+    const hasty = new TextInsertService({ wait: () => focus('Other') })
+    await expect(hasty.insertText('secret')).rejects.toThrow('another window')
     await end(other)
     expect(await value()).toBe('')
   })

@@ -10,7 +10,7 @@ type Formats = Record<string, string | null>
 function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
   const steps: string[] = []
   let contents: Formats = { ...formats }
-  const world = { copies: null as string | null, refusesCustom: false, focused: 1 }
+  const world = { copies: null as string | null, refusesCustom: false, focused: 1, movesDuringWait: false }
   const clipboard: ClipboardPort = {
     read: async () =>
       new Map(Object.entries(contents).map(([type, text]) => [type, text === null ? null : new Blob([text])])),
@@ -41,7 +41,10 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
   const service = new TextInsertService({
     clipboard: () => clipboard,
     keyboard,
-    wait: async (milliseconds) => void steps.push(`${milliseconds}`),
+    wait: async (milliseconds) => {
+      steps.push(`${milliseconds}`)
+      if (world.movesDuringWait) world.focused += 1
+    },
     focusedWindow: () => world.focused,
   })
   return { service, steps, world, contents: () => contents }
@@ -96,12 +99,17 @@ test('gives the clipboard back after a failure, and goes on with the next insert
   expect([contents(), steps.at(-1)]).toEqual([{ 'text/plain': 'before' }, 'type two'])
 })
 
-test('pastes nothing when the focus moves while the text waits for its turn', async () => {
+test('follows the focus until its turn, and pastes nothing when it moves after that', async () => {
   const { service, steps, world, contents } = setUp({ 'text/plain': 'before' })
-  const insertion = service.insertText('secret')
+  const insertion = service.insertText('one')
   world.focused = 2
-  await expect(insertion).rejects.toMatchObject({ code: ErrorCode.TextInsertFailed })
-  expect([steps, contents()]).toEqual([[], { 'text/plain': 'before' }])
+  await insertion
+  expect(steps).toContain('paste one')
+
+  steps.length = 0
+  world.movesDuringWait = true
+  await expect(service.insertText('secret')).rejects.toMatchObject({ code: ErrorCode.TextInsertFailed })
+  expect([steps, contents()]).toEqual([['copy secret', '20'], { 'text/plain': 'before' }])
 })
 
 test.each([

@@ -27,14 +27,6 @@ export interface InsertResult {
   durationMs: number
 }
 
-export interface InsertOptions {
-  /**
-   * The window that the text is meant for, from `getFocusedWindow`; by default the one that has the
-   * focus at the call. The insertion fails, and types nothing, when another has taken the focus.
-   */
-  target?: number | null
-}
-
 export interface ReplaceOptions {
   /** Asked right before keys are sent, which may be twice. */
   canApply?(): boolean
@@ -92,10 +84,12 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
   }
 
-  /** Rejects with a `VyraError`; nothing was inserted then, or only a part that must not be repeated. */
-  insertText(text: string, method: InsertMethod = 'clipboard', options: InsertOptions = {}): Promise<InsertResult> {
-    const target = options.target ?? this.#ports.focusedWindow()
-    return this.runExclusive(() => this.#insert(text, method, target))
+  /**
+   * The text goes to whatever has the focus when its turn comes. Rejects with a `VyraError`; nothing was
+   * inserted then, or only a part that must not be repeated.
+   */
+  insertText(text: string, method: InsertMethod = 'clipboard'): Promise<InsertResult> {
+    return this.runExclusive(() => this.#insert(text, method))
   }
 
   /** Deletes characters before the caret and inserts the text there. */
@@ -134,7 +128,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     log.info('TextInsertService disposed')
   }
 
-  async #insert(text: string, method: InsertMethod, target: number | null): Promise<InsertResult> {
+  async #insert(text: string, method: InsertMethod, meantFor?: number | null): Promise<InsertResult> {
     const startedAt = performance.now()
     this.emit('insert-started', { text, method })
     try {
@@ -142,6 +136,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       if (!(await this.#ports.modifiersReleased())) {
         throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: a modifier key is still held')
       }
+      const target = meantFor ?? this.#ports.focusedWindow()
       const source = this.#ports.keyboard.pasteSource?.() ?? 'clipboard'
       const pastes = method === 'clipboard' || source === 'selection'
       const used = pastes ? await this.#paste(text, target, source) : await this.#type(text, target)

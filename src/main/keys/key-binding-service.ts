@@ -45,8 +45,8 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #running = false
   #startError: VyraError | null = null
   #captures = 0
-  /** Keys that went down while a shortcut was recorded: their repeats afterwards are no presses. */
-  readonly #recordedKeys = new Set<number>()
+  /** Keys that went down before the shortcuts were recorded or changed: their repeats afterwards are no presses. */
+  readonly #spentKeys = new Set<number>()
 
   get isRunning(): boolean {
     return this.#running
@@ -178,6 +178,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
 
   #load(bindings: ChordBinding[]): void {
     // The key of a recording that is going on may no longer be bound, and nothing else would end it.
+    for (const code of this.#machine.heldKeyCodes) this.#spentKeys.add(code)
     this.#machine.releaseAll()
     this.#bindings = bindings
     this.#machine.setBindings(bindings)
@@ -193,10 +194,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     // Every platform's presses pass the detector, but only Windows makes up a Left Ctrl.
     const altGr = this.#altGr.keyDown(vk, event.time) && process.platform === 'win32'
     if (this.#captures > 0) {
-      if (vk !== null) this.#recordedKeys.add(vk)
+      if (vk !== null) this.#spentKeys.add(vk)
       return
     }
-    if (vk !== null && this.#recordedKeys.has(vk)) return
+    if (vk !== null && this.#spentKeys.has(vk)) return
     this.#machine.noteKeyDown(vk)
     if (vk === null) return
     this.#machine.keyDown(keyOf('keyboard', vk, altGr ? { ...event, ctrlKey: false } : event), { altGr })
@@ -205,7 +206,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #onKeyUp(event: HookKeyEvent): void {
     const vk = uiohookCodeToVk(event.keycode)
     this.#altGr.keyUp(vk)
-    if (vk !== null) this.#recordedKeys.delete(vk)
+    if (vk !== null) this.#spentKeys.delete(vk)
     this.#machine.keyUp(vk === null ? null : keyOf('keyboard', vk, event), vk)
   }
 
@@ -213,14 +214,14 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #releaseHeldKeys(): void {
     this.#machine.releaseAll()
     this.#altGr.reset()
-    this.#recordedKeys.clear()
+    this.#spentKeys.clear()
     forgetHeldModifiers()
   }
 
   #resetKeys(): void {
     this.#machine.reset()
     this.#altGr.reset()
-    this.#recordedKeys.clear()
+    this.#spentKeys.clear()
   }
 
   #publish(event: KeyBindingTriggerEvent): void {

@@ -124,6 +124,17 @@ describe('on a display', () => {
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
+  test('takes the repeats of a key that is held while the shortcuts load anew for no press', async () => {
+    await request('keybinding:setBindings', { actionId: 'dictation', bindings: [kb(VK.F1 + 8)] })
+    await keys('keydown', 'F9')
+    await heard(1)
+    service.loadFromConfig()
+    await keys('sleep', '0.8', 'keyup', 'F9', 'sleep', '0.1')
+    expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
+    await keys('key', 'F9')
+    await heard(4)
+  })
+
   test('fires nothing while a page records a shortcut, until the page ends or is gone', async () => {
     const window = new BrowserWindow()
     await request('keybinding:beginCapture', undefined, { window })
