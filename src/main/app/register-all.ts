@@ -15,11 +15,8 @@ import {
 import { registerKeyBindingHandlers } from '../keys/requests.ts'
 import { registerRAGHandlers } from '../knowledge/requests.ts'
 import { registerLLMHandlers } from '../language/requests.ts'
-import {
-  registerMeetingDocTemplateHandlers,
-  registerMeetingModeHandlers,
-  registerMeetingSummaryHandlers,
-} from '../meetings/requests.ts'
+import { registerMeetingDocTemplateHandlers, registerMeetingModeHandlers } from '../meetings/requests.ts'
+import { registerMeetingSummaryHandlers } from '../meetings/summary-requests.ts'
 import { registerHistoryHandlers, registerMemoHandlers, registerUnifiedSearchHandlers } from '../records/requests.ts'
 import { registerContextHandlers } from '../screen-context/requests.ts'
 import { registerConfigHandlers } from '../settings/requests.ts'

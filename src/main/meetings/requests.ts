@@ -24,14 +24,6 @@ import { polishTranscript } from './transcript-polish.ts'
 const log = getLogger('meeting-mode-handlers')
 const templateLog = getLogger('meeting-doc-template-handlers')
 
-export function registerMeetingSummaryHandlers(): void {
-  handle('meetingSummary:getSummary', () => null)
-  refuse(ErrorCode.MeetingSummaryGenerationFailed, 'Meeting summaries are not available in this version', [
-    'meetingSummary:summarize',
-    'meetingSummary:exportMarkdown',
-  ])
-}
-
 export function registerMeetingModeHandlers(): void {
   attachLiveSegmentEditor()
   registerRecording()

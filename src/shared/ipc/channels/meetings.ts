@@ -20,6 +20,7 @@ import type {
   MeetingStateInfo,
   MeetingTaskProgress,
 } from '../../meetings/meetings.ts'
+import type { MeetingSummaryProgress, MeetingSummaryResult } from '../../meetings/summary.ts'
 import { bridged, request, toMainWindow } from '../channel.ts'
 
 interface OfMeeting {
@@ -36,11 +37,11 @@ export const meetingsChannels = {
     'fileTranscription:error': toMainWindow<{ message: string }>(),
   },
   MEETING_SUMMARY: {
-    'meetingSummary:summarize': request<unknown, unknown>(),
-    'meetingSummary:getSummary': request<unknown, unknown>(),
-    'meetingSummary:exportMarkdown': request<unknown, unknown>(),
-    'meetingSummary:summaryReady': toMainWindow<unknown>(),
-    'meetingSummary:progress': bridged({ constant: 'SUMMARY_PROGRESS' }, toMainWindow<unknown>()),
+    'meetingSummary:summarize': request<{ historyId: string }, MeetingSummaryResult>(),
+    'meetingSummary:getSummary': request<{ historyId: string }, MeetingSummaryResult | null>(),
+    'meetingSummary:exportMarkdown': request<{ historyId: string }, string>(),
+    'meetingSummary:summaryReady': toMainWindow<MeetingSummaryResult>(),
+    'meetingSummary:progress': bridged({ constant: 'SUMMARY_PROGRESS' }, toMainWindow<MeetingSummaryProgress>()),
   },
   MEETING_MODE: {
     'meetingMode:startRecording': request<{ force?: boolean } | undefined, { sessionId: string }>(),
