@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypoProposer } from '../correction/typo-correction-service.ts'
+import { configGet } from '../settings/config-service.ts'
 
 interface SuggestionEvents {
   updated: [state: SuggestionState]
@@ -53,10 +54,10 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       minPrefixChars: 8,
       requestTimeoutMs: 8000,
       notice: null,
-      learnTypedText: false,
-      telemetryEnabled: false,
-      overlayInteractive: true,
-      typoAutoCorrect: false,
+      learnTypedText: configGet('inputLearnTypedText') === true,
+      telemetryEnabled: configGet('inputTelemetryEnabled') === true,
+      overlayInteractive: configGet('suggestionOverlayInteractive') !== false,
+      typoAutoCorrect: configGet('typoAutoCorrectEnabled') !== false,
       provenance: null,
       correction: null,
     }

@@ -163,7 +163,10 @@ export class FieldReader {
     const isTerminal = isTerminalApp(appName) || controlType === 'terminal'
     if (isEditable && !isPassword) {
       if (!isTerminal) recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
-      if (!snapshot.isComposing) learner.observe(snapshot, isTerminal)
+      if (!snapshot.isComposing) {
+        learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
+        hands.unreadKeys = 0
+      }
     }
 
     const mayCompose = endsInHangul(prefix)

@@ -38,6 +38,7 @@ export class ForegroundWatch {
     if (info.hwnd !== this.#current.hwnd) {
       this.#hands.revision += 1
       this.#hands.typedInFocus = false
+      this.#hands.unreadKeys = 0
       this.#hands.mayBeComposing = false
     }
     this.#current = { appName: info.appName || null, windowTitle: info.title || null, hwnd: info.hwnd }

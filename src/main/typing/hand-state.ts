@@ -9,6 +9,8 @@ export interface HandState {
   lastTypedAt: number
   lastTypedWindow: number | null
   lastClickAt: number
+  /** Characters typed one after another since the last reading: they stand right before the caret. */
+  unreadKeys: number
   /** A typing key was pressed since the last click or change of window. */
   typedInFocus: boolean
   /** A guess, for applications that don't say that an input method is composing. */
@@ -23,6 +25,7 @@ export function createHandState(): HandState {
     lastTypedAt: 0,
     lastTypedWindow: null,
     lastClickAt: 0,
+    unreadKeys: 0,
     typedInFocus: false,
     mayBeComposing: false,
   }

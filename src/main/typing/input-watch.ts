@@ -4,6 +4,7 @@ import {
   isModifierKey,
   isSuggestionChord,
   isTypingKind,
+  writesCharacter,
 } from '../../shared/typing/key-kinds.ts'
 import { HANGUL_TOGGLE_KEYCODE, type TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
 import { uiohookCodeToVk } from '../keys/key-codes.ts'
@@ -114,6 +115,7 @@ export class InputWatch {
     else this.#count({ keystrokes: 1, backspaces: kind === 'backspace' ? 1 : 0 })
     hands.lastKeyAt = now
     hands.lastKeyKind = kind
+    hands.unreadKeys = writesCharacter(kind) ? hands.unreadKeys + 1 : 0
     if (isTypingKind(kind)) {
       hands.lastTypedAt = now
       hands.lastTypedWindow = hwnd
@@ -130,6 +132,7 @@ export class InputWatch {
     hands.revision += 1
     this.#countPointerEvent(this.#mouse.press(event, now))
     hands.lastClickAt = now
+    hands.unreadKeys = 0
     hands.typedInFocus = false
     hands.mayBeComposing = false
     field.expectNewField()

@@ -1,3 +1,4 @@
+import { withoutLastKeys } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import type { InputActivityBucket } from '../../shared/typing/input-telemetry.ts'
 import { SENTENCE_TERMINATORS } from '../../shared/typing/text/characters.ts'
@@ -35,21 +36,21 @@ export class TypedTextLearner {
   }
 
   /** For each reading of an editable field, never of a password field. A terminal's text is only counted. */
-  observe({ text, windowTitle, controlName, controlType }: FocusSnapshot, isTerminal: boolean): void {
+  observe(snapshot: FocusSnapshot, { isTerminal = false, unreadKeys = 0 } = {}): void {
+    const { text, windowTitle, controlName, controlType } = snapshot
     const key = [windowTitle, controlName, controlType].map((part) => part ?? '').join('|')
-    const previous = this.#field
+    const isNew = this.#field?.key !== key
+    if (isNew) this.flush()
+    // Of a new field only the key strokes tell what wasn't there before.
+    const previous = isNew ? textBeforeKeys(snapshot, unreadKeys) : (this.#field?.text ?? text)
     this.#field = { key, text }
-    if (previous?.key !== key) {
-      this.flush()
-      return
-    }
-    const delta = computeTypedDelta(previous.text, text)
-    if (delta.replaced) this.flush(previous.text)
-    else if (delta.insertedChars === 0) this.#followDeletion(previous.text, text)
+    const delta = computeTypedDelta(previous, text)
+    if (delta.replaced) this.flush(previous)
+    else if (delta.insertedChars === 0) this.#followDeletion(previous, text)
     else {
       const { insertedChars: chars, insertedWords: words, insertedSentences: sentences } = delta
       this.#count({ chars, words, sentences })
-      if (!isTerminal) this.#followInsertion(previous.text, text, windowTitle ?? this.#foreground().windowTitle)
+      if (!isTerminal) this.#followInsertion(previous, text, windowTitle ?? this.#foreground().windowTitle)
     }
   }
 
@@ -104,4 +105,10 @@ export class TypedTextLearner {
   #learn(text: string, { appName, windowTitle }: Pick<TypedRun, 'appName' | 'windowTitle'>): void {
     learnText(text, { appName, windowTitle, source: 'typed' })
   }
+}
+
+function textBeforeKeys({ text, caretOffset }: FocusSnapshot, keys: number): string {
+  if (caretOffset === null) return text
+  const before = withoutLastKeys(text.slice(0, caretOffset), keys)
+  return before === null ? text : before + text.slice(caretOffset)
 }

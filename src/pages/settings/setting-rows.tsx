@@ -81,15 +81,17 @@ export function SettingNote({ tone = 'normal', children }: { tone?: NoteTone; ch
 interface RowSwitchProps {
   labelId: string
   checked: boolean
+  disabled?: boolean
   onChange: (checked: boolean) => void
 }
 
-export function RowSwitch({ labelId, checked, onChange }: RowSwitchProps) {
+export function RowSwitch({ labelId, checked, disabled, onChange }: RowSwitchProps) {
   return (
     <Switch
       withThumbIndicator={false}
       aria-labelledby={labelId}
       checked={checked}
+      disabled={disabled}
       onChange={(event) => onChange(event.currentTarget.checked)}
     />
   )

@@ -8,6 +8,7 @@ import { AboutSettingsTab } from './about-tab.tsx'
 import { AudioSettingsTab } from './audio-tab.tsx'
 import { CloudSettingsTab } from './cloud-tab.tsx'
 import { GeneralSettingsTab } from './general-tab.tsx'
+import { InputConsentPanel } from './input-tab.tsx'
 import { LlmSettingsTab } from './llm-tab.tsx'
 import classes from './settings.module.css'
 import { STTTab } from './stt-tab.tsx'
@@ -20,6 +21,7 @@ const TAB_LABELS: Partial<Record<SettingsTabId, string>> = {
   audio: 'settings.tabs.audio',
   stt: 'settings.tabs.stt',
   llm: 'settings.tabs.llm',
+  input: 'input.tab',
   cloud: 'settings.tabs.cloud',
   about: 'settings.tabs.about',
 }
@@ -79,6 +81,7 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
     ),
     stt: () => <STTTab config={config} updateConfig={updateConfig} />,
     llm: () => <LlmSettingsTab config={config} server={server} onUpdateConfig={updateConfig} />,
+    input: () => <InputConsentPanel />,
     cloud: () => <CloudSettingsTab />,
     about: () => <AboutSettingsTab appVersion={settings.appVersion} />,
   }

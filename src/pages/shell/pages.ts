@@ -7,6 +7,9 @@ export const PAGES: Partial<Record<AppRoute, ComponentType>> = {
   dictionary: lazy(() =>
     import('../dictionary/dictionary-page.tsx').then((module) => ({ default: module.DictionaryPage })),
   ),
+  knowledge: lazy(() =>
+    import('../knowledge/knowledge-page.tsx').then((module) => ({ default: module.KnowledgeBasePage })),
+  ),
   search: lazy(() => import('../search/search-page.tsx').then((module) => ({ default: module.UnifiedSearchPage }))),
 }
 

@@ -100,6 +100,17 @@ export function hangulToLatin(text: string): string {
     .join('')
 }
 
+/** The text without what these last key strokes wrote; null when no whole characters take just as many. */
+export function withoutLastKeys(text: string, keys: number): string | null {
+  let end = text.length
+  let left = keys
+  while (left > 0 && end > 0) {
+    end -= 1
+    left -= hangulToLatin(text.charAt(end)).length
+  }
+  return left === 0 ? text.slice(0, end) : null
+}
+
 /** Words whose last character is what the ones before it stand for. */
 function pairs(table: string): Map<string, string> {
   return new Map(table.split(' ').map((entry) => [entry.slice(0, -1), entry.slice(-1)]))

@@ -54,6 +54,11 @@ const RANGES: readonly [first: number, last: number, kind: KeyKind][] = [
   [229, 229, 'ime'],
 ]
 
+/** Whether a key adds what it shows to the text, as far as its kind can tell. */
+export function writesCharacter(kind: KeyKind): boolean {
+  return kind === 'letter' || kind === 'digit' || kind === 'symbol' || kind === 'space'
+}
+
 /** Whether a key writes or removes text; Enter and Tab move on. */
 export function isTypingKind(kind: KeyKind): boolean {
   return TYPING_KINDS.has(kind)

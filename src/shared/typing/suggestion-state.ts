@@ -52,6 +52,18 @@ export interface SuggestionState {
   typoAutoCorrect: boolean
 }
 
+/** A suggestion that was shown once. */
+export interface SuggestionHistoryItem {
+  id: string
+  appName: string | null
+  prefixText: string
+  suggestionText: string
+  model: string | null
+  latencyMs: number | null
+  accepted: boolean
+  createdAt: number
+}
+
 /** Only the fields that are present change. */
 export interface SuggestionConfigPatch {
   enabled?: boolean

@@ -8,7 +8,7 @@ import type {
   PersonalGraphStats,
   PersonalPhraseEntry,
 } from '../../typing/input-telemetry.ts'
-import type { SuggestionConfigPatch, SuggestionState } from '../../typing/suggestion-state.ts'
+import type { SuggestionConfigPatch, SuggestionHistoryItem, SuggestionState } from '../../typing/suggestion-state.ts'
 import { oneWay, request, toMainWindow, toPopup } from '../channel.ts'
 
 export const typingChannels = {
@@ -34,7 +34,7 @@ export const typingChannels = {
     'suggestion:next': request<void, SuggestionState>(),
     'suggestion:prev': request<void, SuggestionState>(),
     'suggestion:dismiss': request(),
-    'suggestion:getHistory': request<unknown, unknown>(),
+    'suggestion:getHistory': request<{ limit?: number } | undefined, SuggestionHistoryItem[]>(),
     'suggestion:updated': toMainWindow<SuggestionState>(),
     'suggestion:cleared': toMainWindow<{ reason: string }>(),
     'suggestion:stateChanged': toMainWindow<SuggestionState>(),
