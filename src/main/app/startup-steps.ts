@@ -7,6 +7,7 @@ import { getZaredCommandService } from '../instructions/zared-command-service.ts
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
+import { removeUnfinishedImports } from '../meetings/media-import.ts'
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getMeetingSummaryService } from '../meetings/meeting-summary-service.ts'
@@ -78,6 +79,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
     disposeAtQuit('caption', () => captions.dispose())
     disposeAtQuit('meeting-mode', () => meetings.shutdown())
     getMeetingDocTemplateService()
+    void removeUnfinishedImports()
   }),
   step('cloud-sync', restoreCloudSession),
   step('auto-update', () => {

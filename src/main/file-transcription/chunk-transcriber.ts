@@ -1,6 +1,7 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
 import type { TranscriptionResult } from '../../shared/speech/types.ts'
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import {
   getTranscriptGlossaryService,
   type TranscriptGlossaryService,
@@ -18,10 +19,14 @@ export interface ChunkSpeech {
   glossary: Pick<TranscriptGlossaryService, 'sttHint' | 'correct'>
 }
 
+type Segments = FileTranscriptionResult['segments']
+
 /** Makes one text of chunks that are recognised one after another. */
 export class ChunkTranscriber {
   readonly texts: string[] = []
-  readonly segments: FileTranscriptionResult['segments'] = []
+  readonly #segments: Segments = []
+  /** Chunks that came without times, each as one segment. */
+  readonly #whole: Segments = []
   readonly #language: string
   readonly #speech: ChunkSpeech
   /** The end of the chunk before, which helps the recogniser with the beginning of the next. */
@@ -33,6 +38,12 @@ export class ChunkTranscriber {
   ) {
     this.#language = language
     this.#speech = speech
+  }
+
+  /** With times for all that was said, or for nothing. */
+  get segments(): Segments {
+    if (this.#segments.length === 0) return []
+    return [...this.#segments, ...this.#whole].sort((one, other) => one.start - other.start)
   }
 
   /** Answers the chunk's text; empty when nobody spoke. */
@@ -47,8 +58,12 @@ export class ChunkTranscriber {
     this.#context = isDegenerateTranscript(raw) ? '' : text.slice(-CONTEXT_CHARS)
     if (!heard || !text) return ''
     this.texts.push(text)
+    if (heard.segments.length === 0) {
+      const end = startSec + pcm.length / PCM16_MONO_16K_BYTES_PER_SECOND
+      this.#whole.push({ text, start: startSec, end, confidence: 0 })
+    }
     for (const segment of collapseRepeatedSegments(heard.segments)) {
-      this.segments.push({
+      this.#segments.push({
         text: this.#correct(segment.text),
         start: segment.start + startSec,
         end: segment.end + startSec,

@@ -1,8 +1,10 @@
 import { causeOf, ErrorCode, type IPCFailure } from '../../shared/errors.ts'
+import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
+import { askForMediaFile } from '../file-transcription/media-file-dialog.ts'
 import { handle } from '../ipc/handle.ts'
-import { refuse } from '../ipc/refuse.ts'
 import { getLogger } from '../system/logger.ts'
 import { attachLiveSegmentEditor, editLiveSegment, liveSessionAsEdited } from './live-edits.ts'
+import { importRecording } from './media-import.ts'
 import { cancelMeetingChat, chatWithMeeting, clearMeetingChatHistory, getMeetingChatHistory } from './meeting-chat.ts'
 import { deleteSession } from './meeting-deletion.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
@@ -54,9 +56,17 @@ function registerRecording(): void {
     logged('startRecording', (options) => meetings().startRecording(options)),
     { code: ErrorCode.MeetingAlreadyRecording, keepsCode: true },
   )
-  refuse(ErrorCode.MeetingProcessingFailed, 'Importing files is not available in this version', [
+  const importFile = logged('importRecording', ({ filePath, language }: { filePath: string; language?: string }) =>
+    importRecording(getFileTranscriptionService(), filePath, language),
+  )
+  handle(
     'meetingMode:importRecording',
-  ])
+    async (request) => {
+      const filePath = request?.filePath || (await askForMediaFile())
+      return importFile({ ...request, filePath })
+    },
+    { code: ErrorCode.MeetingProcessingFailed, keepsCode: true },
+  )
   handle(
     'meetingMode:forceReset',
     logged('forceReset', () => meetings().forceReset()),

@@ -1,0 +1,74 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { ErrorCode } from '../../shared/errors.ts'
+import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
+import { openForUser } from '../data/database.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { buildImportedMeetingTranscript } from './imported-recording.ts'
+import { type FileTranscriber, importRecording, removeUnfinishedImports } from './media-import.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
+import { getMeetingModeService } from './meeting-mode-service.ts'
+import { getSessions } from './meeting-records.ts'
+
+const data = dataFolderPerTest()
+
+const segment = (start: number, text: string) => ({ start, end: start + 1, text, confidence: 1 })
+const result: FileTranscriptionResult = {
+  jobId: 'job',
+  filePath: '/x/주간회의.mp3',
+  fileName: '주간회의.mp3',
+  fullText: '안녕 하세요',
+  segments: [segment(0, '안녕'), segment(3, ' '), segment(65.4, ' 하세요 ')],
+  totalDurationSec: 3723.5,
+  processingTimeMs: 5,
+}
+
+function transcriber(answer: Partial<FileTranscriptionResult> = {}, meanwhile = () => {}): FileTranscriber {
+  return {
+    async startTranscription(_path, _language, { onConverted }) {
+      const wav = data.path('converted.wav')
+      writeFileSync(wav, 'sound')
+      await onConverted(wav)
+      meanwhile()
+      return { ...result, ...answer }
+    },
+  }
+}
+const leftSound = () => readdirSync(data.path('meeting-audio'))
+
+test('a file becomes a finished meeting with its sound, and nothing else runs meanwhile', async () => {
+  const importing = importRecording(transcriber(), result.filePath)
+  await expect(importRecording(transcriber(), 'b')).rejects.toMatchObject({ code: ErrorCode.MeetingAlreadyRecording })
+  await expect(getMeetingModeService().startRecording()).rejects.toThrow('이미 실행 중')
+  const meeting = await importing
+  expect(meeting).toMatchObject({
+    title: '주간회의',
+    status: 'completed',
+    rawTranscript: '[00:00] 안녕\n[01:05] 하세요',
+    durationMs: 3_723_500,
+  })
+  expect(readFileSync(meetingAudioFilePathSync(meeting.id), 'utf8')).toBe('sound')
+})
+
+test.each([
+  ['nobody speaks', transcriber({ segments: [], fullText: ' ' }), ErrorCode.MeetingProcessingFailed],
+  ['the account changes', transcriber({}, () => openForUser('someone')), ErrorCode.FileTranscriptionCancelled],
+])('when %s, neither a meeting nor its sound is left', async (_, failing, code) => {
+  await expect(importRecording(failing, 'a')).rejects.toMatchObject({ code })
+  expect([getSessions(1, 20).total, leftSound()]).toEqual([0, []])
+})
+
+test('the remains of an import that was killed are removed, recordings are not', async () => {
+  mkdirSync(data.path('meeting-audio'))
+  for (const name of ['a.wav.import', 'b.wav.part', 'c.wav']) writeFileSync(data.path('meeting-audio', name), '')
+  await removeUnfinishedImports()
+  expect(leftSound()).toEqual(['b.wav.part', 'c.wav'])
+})
+
+test.each([
+  ['a.b.c.wav', 'a.b.c'],
+  ['.mp4', '.mp4'],
+])('%s is titled %s', (fileName, title) => {
+  const { rawTranscript, ...imported } = buildImportedMeetingTranscript({ ...result, fileName, segments: [] })
+  expect([imported.title, rawTranscript]).toEqual([title, '안녕 하세요'])
+})
