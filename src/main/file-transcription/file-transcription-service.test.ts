@@ -105,8 +105,8 @@ test('a cancelled job ends at once, leaves nothing, and the next may begin befor
   service.cancel()
   expect(service.getStateInfo()).toEqual({ state: 'idle', jobId: null, progress: null })
   const second = service.startTranscription(speech, 'en', onlyText)
-  engine.resolve(heard('too late'))
   await outcome
+  engine.resolve(heard('too late'))
   expect((await second).fullText).toBe('some words some words some words')
 
   const third = service.startTranscription(speech, 'en', onlyText)

@@ -84,6 +84,8 @@ interface FileTranscriptionJob {
   id: string
   tempFolder: string
   cancelled: boolean
+  /** Fails when the job is cancelled, for whoever waits for something that can't be interrupted. */
+  cancellation: PromiseWithResolvers<never>
   processes: Set<ChildProcess>
 }
 
@@ -123,8 +125,10 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       id,
       tempFolder: join(tmpdir(), `vyra-ft-${id}`),
       cancelled: false,
+      cancellation: Promise.withResolvers<never>(),
       processes: new Set<ChildProcess>(),
     }
+    job.cancellation.promise.catch(() => {})
     this.#job = job
     this.#progress = null
     this.#enter(job, 'converting')
@@ -146,6 +150,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
     const job = this.#job
     if (!job) return
     job.cancelled = true
+    job.cancellation.reject(cancelled())
     killAll(job)
     this.#job = null
     this.#progress = null
@@ -183,7 +188,8 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       stopIfCancelled(job)
       const startSec = chunk * CHUNK_DURATION_SEC
       const pcm = await extractChunk(job, ffmpeg, wav, startSec)
-      const currentText = await transcriber.add(pcm, startSec, `${chunk + 1}/${totalChunks}`)
+      const recognised = transcriber.add(pcm, startSec, `${chunk + 1}/${totalChunks}`)
+      const currentText = await Promise.race([recognised, job.cancellation.promise])
       stopIfCancelled(job)
       this.#advance({
         jobId: job.id,
