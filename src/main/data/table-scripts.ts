@@ -218,7 +218,7 @@ CREATE INDEX IF NOT EXISTS idx_phrase_edges_from ON phrase_edges (from_phrase);
 CREATE INDEX IF NOT EXISTS idx_phrase_edges_weight ON phrase_edges (weight DESC);
 CREATE INDEX IF NOT EXISTS idx_phrase_edges_to ON phrase_edges (to_phrase);
 CREATE INDEX IF NOT EXISTS idx_personal_phrases_last_used ON personal_phrases (last_used_at DESC);
-CREATE INDEX IF NOT EXISTS idx_personal_phrases_use ON personal_phrases (count DESC, last_used_at DESC);
+CREATE INDEX IF NOT EXISTS idx_personal_phrases_use ON personal_phrases (count DESC, last_used_at DESC, phrase);
 `
 
 export const SYNC_TABLES = `

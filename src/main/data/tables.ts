@@ -252,7 +252,7 @@ export const personalPhrases = sqliteTable(
     uniqueIndex('idx_personal_phrases_phrase').on(table.phrase),
     index('idx_personal_phrases_count').on(table.count),
     index('idx_personal_phrases_last_used').on(table.lastUsedAt),
-    index('idx_personal_phrases_use').on(table.count, table.lastUsedAt),
+    index('idx_personal_phrases_use').on(table.count, table.lastUsedAt, table.phrase),
   ],
 )
 

@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, or, sql } from 'drizzle-orm'
+import { and, desc, eq, inArray, like, or, type SQL } from 'drizzle-orm'
 import { continuationsFrom, stemContinuationsFrom } from '../../shared/typing/personal/continuations.ts'
 import {
   buildQueryTerms,
@@ -32,6 +32,9 @@ export interface RetrieveContextOptions {
 const TERM_SCAN_LIMIT = 400
 const EDGES_READ = 12
 const TAIL_LENGTHS = [14, 10, 7]
+const PHRASES_A_TAIL = 20
+const PHRASES_FOR_STEMS = 120
+const MOST_MATCHES = 1000
 const TERMINATED_END = new RegExp(`[${SENTENCE_TERMINATORS}]+$`)
 
 export function readGraphContext(
@@ -114,13 +117,17 @@ function closestTo(text: string, nodes: readonly GraphNode[]): string[] {
 
 function continuationsForTail(sentence: string): string[] {
   const text = collapseBlanks(sentence)
-  if (text.length < 4) return []
-  for (const tail of new Set(TAIL_LENGTHS.map((length) => wholeWordTail(text, length)))) {
-    if (tail.length < 4) continue
-    const found = continuationsFrom(readPhrases(20, tail), tail)
+  const tails = TAIL_LENGTHS.map((length) => wholeWordTail(text, length)).filter((tail) => tail.length >= 4)
+  const shortest = tails.at(-1)
+  if (shortest === undefined) return []
+  // Each tail ends the one before it, so that one search finds the phrases for all.
+  const phrases = readPhrasesWith(shortest)
+  for (const tail of tails) {
+    const candidates = phrases.filter((phrase) => phrase.includes(tail)).slice(0, PHRASES_A_TAIL)
+    const found = continuationsFrom(candidates, tail)
     if (found.length > 0) return found
   }
-  return stemContinuationsFrom(readPhrases(120), text)
+  return stemContinuationsFrom(readPhrases(PHRASES_FOR_STEMS), text)
 }
 
 function wholeWordTail(text: string, length: number): string {
@@ -128,19 +135,24 @@ function wholeWordTail(text: string, length: number): string {
   return tail.length < text.length ? tail.slice(tail.indexOf(' ') + 1) : tail
 }
 
-/** The phrases used most, of those that contain the text exactly as it stands. */
-function readPhrases(limit: number, containing?: string): string[] {
+/** The phrases used most. Their index holds all that this asks for, so that the table isn't touched. */
+function readPhrases(limit: number, condition?: SQL): string[] {
   return getDatabase()
     .select({ phrase: personalPhrases.phrase })
     .from(personalPhrases)
-    .where(containing === undefined ? undefined : sql`instr(${personalPhrases.phrase}, ${containing}) > 0`)
+    .where(condition)
     .orderBy(desc(personalPhrases.count), desc(personalPhrases.lastUsedAt))
     .limit(limit)
     .all()
     .map(({ phrase }) => phrase)
 }
 
-function readEdges(condition: ReturnType<typeof and>, limit = EDGES_READ): GraphEdge[] {
+function readPhrasesWith(text: string): string[] {
+  // "_" is any character: the exact comparison follows.
+  return readPhrases(MOST_MATCHES, like(personalPhrases.phrase, `%${text.replace(/[\\%_]/g, '_')}%`))
+}
+
+function readEdges(condition: SQL | undefined, limit = EDGES_READ): GraphEdge[] {
   return getDatabase()
     .select({
       from: phraseEdges.fromPhrase,

@@ -278,6 +278,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
   clearAll(): void {
     this.#learner.discard()
     this.#learner.forgetField()
+    this.#hands.unreadKeys = 0
     this.#recentWrites.clear()
     this.#activity.reset()
     this.#reader.readability.clear()
@@ -343,6 +344,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     this.#learner.flush()
     this.flushNow()
     this.#learner.forgetField()
+    this.#hands.unreadKeys = 0
     this.#activity.drop()
     this.#recentWrites.clear()
   }

@@ -1,4 +1,4 @@
-import { and, asc, gt, gte, sql } from 'drizzle-orm'
+import { asc, gt, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { isAppScopedLearning } from '../../shared/typing/applications.ts'
 import { PersonalNgramModel } from '../../shared/typing/personal/ngram-model.ts'
@@ -74,11 +74,12 @@ function* readTexts(model: PersonalNgramModel): Generator<void> {
     const rows = getDatabase()
       .select({ rowId, phrase: personalPhrases.phrase, count: personalPhrases.count })
       .from(personalPhrases)
-      .where(and(gt(rowId, last), gte(personalPhrases.count, 2)))
+      .where(gt(rowId, last))
       .orderBy(asc(rowId))
       .limit(ROWS_READ)
       .all()
     for (const { phrase, count } of rows) {
+      if (count < 2) continue
       model.addText(phrase, Math.min(count - 1, MOST_PHRASE_WEIGHT))
       yield
     }

@@ -26,13 +26,16 @@ const KOREAN_SUFFIXES: readonly string[] = (
   '은 는 이 가 을 를 에 의 도 로 만 와 과 랑 들 한 할'
 ).split(' ')
 
+/** By their last character, because every reading compares thousands of words with them. */
+const SUFFIXES_BY_END = Map.groupBy(KOREAN_SUFFIXES, (suffix) => suffix.slice(-1))
+
 /** One for all machines: Korean and English rules sort Hangul and Latin apart. */
 const termOrder = new Intl.Collator('ko')
 
 /** A Korean word without one ending; any other as it is. */
 export function stemTerm(token: string): string {
   if (!HANGUL_WORD.test(token)) return token
-  const suffix = KOREAN_SUFFIXES.find(
+  const suffix = SUFFIXES_BY_END.get(token.slice(-1))?.find(
     (ending) => token.length - ending.length >= MIN_TERM_CHARS && token.endsWith(ending),
   )
   return suffix ? token.slice(0, -suffix.length) : token

@@ -1,0 +1,243 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyFocusSnapshot, type FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { getDatabase, openForUser, openLocal } from '../data/database.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getUiaContextService } from '../screen-context/uia-context-service.ts'
+import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { InputTelemetryService } from './input-telemetry-service.ts'
+
+const desktop = vi.hoisted(() => ({
+  app: 'Mousepad',
+  hwnd: 1,
+  listeners: new Map<string, Set<(event: unknown) => void>>(),
+}))
+vi.mock('../system/global-input-hook.ts', () => ({
+  acquireGlobalInputHook: () => () => {},
+  onGlobalInput(name: string, listener: (event: unknown) => void) {
+    const listeners = desktop.listeners.get(name) ?? new Set()
+    desktop.listeners.set(name, listeners.add(listener))
+    return () => listeners.delete(listener)
+  },
+}))
+vi.mock('../system/foreground-window.ts', () => ({
+  getForegroundWindowInfo: () => ({ hwnd: desktop.hwnd, appName: desktop.app, title: 'Letter' }),
+  getLastNativeInputTick: () => null,
+  isForegroundKoreanIme: () => null,
+}))
+
+dataFolderPerTest()
+
+const [SPACE, BACKSPACE, ENTER, LETTER_A, ESCAPE] = [57, 14, 28, 30, 1]
+let field: Partial<FocusSnapshot>
+let observer: InputTelemetryService
+let contexts: TypedContext[]
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 5, 10) })
+  initInMemoryConfig({ inputTelemetryEnabled: true, inputLearnTypedText: true })
+  Object.assign(desktop, { app: 'Mousepad', hwnd: 1 })
+  field = {}
+  vi.spyOn(getUiaContextService(), 'getSnapshot').mockImplementation(async () => {
+    const text = field.isPassword ? '' : (field.text ?? '')
+    const base = { ...emptyFocusSnapshot('', Date.now()), available: true, isEditable: true }
+    return { ...base, textSource: 'value', caretOffset: text.length, ...field, text }
+  })
+  observer = new InputTelemetryService()
+  contexts = []
+  observer.on('typed-context', (context) => contexts.push(context))
+  observer.start()
+})
+afterEach(() => {
+  observer.dispose()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+const send = (name: string, event: object) => {
+  for (const listener of desktop.listeners.get(name) ?? []) listener(event)
+}
+const press = (keycode = LETTER_A, more = {}) => send('keydown', { keycode, ...more })
+const rest = (ms = 3000) => vi.advanceTimersByTimeAsync(ms)
+/** Key by key, with a breath after each word. */
+async function type(text: string) {
+  for (const character of text) {
+    press(character === ' ' ? SPACE : LETTER_A)
+    field = { ...field, text: (field.text ?? '') + character }
+    await rest(character === ' ' ? 200 : 50)
+  }
+}
+const column = (sql: string) => getDatabase().$client.prepare(sql).pluck().all()
+const samples = () => column('SELECT text FROM typing_samples ORDER BY created_at')
+const keystrokes = () => column('SELECT keystrokes FROM input_activity')
+
+test.each([
+  ['a letter', {}, [LETTER_A], [380, 700]],
+  ['a blank', {}, [SPACE], [140, 380, 700]],
+  ['a key that moves on', {}, [LETTER_A, ENTER], [380]],
+  ['suggestions on', { suggestionEnabled: true }, [LETTER_A], [380, 780]],
+  ['a short delay', { suggestionEnabled: true, suggestionTriggerDelayMs: 100 }, [LETTER_A], [380, 430, 700]],
+  ['nothing wanted', { typoAutoCorrectEnabled: false, inputTelemetryEnabled: false }, [LETTER_A], []],
+])('the field is read after %s', async (_case, settings, keys, moments) => {
+  for (const [key, value] of Object.entries(settings)) configSet(key, value as never)
+  observer.applyConfig()
+  field = { text: 'long enough for a suggestion' }
+  for (const key of keys) press(key)
+  const pressedAt = Date.now()
+  const read: number[] = []
+  observer.on('typed-context', () => read.push(Date.now() - pressedAt))
+  await rest(790)
+  expect(read).toEqual(moments)
+})
+
+test('a sentence is learned once, from its first word on, and a sent one without its full stop', async () => {
+  await type('The garden needs water.')
+  await rest()
+  await type(' Please call')
+  await rest(400)
+  press(ENTER)
+  field = { text: '' }
+  await rest()
+  expect(samples()).toEqual(['The garden needs water.', 'Please call'])
+  expect(contexts.at(-1)).toMatchObject({ prefix: '', typedRecently: false, editedSinceFocus: false })
+})
+
+test('old text of a field, pastes, passwords and terminals are not learned', async () => {
+  field = { text: 'An old letter that lay there' }
+  press(ESCAPE)
+  await rest()
+  field = { text: `${'Pasted from elsewhere. '.repeat(20)}` }
+  press(LETTER_A, { ctrlKey: true })
+  await rest()
+  field = { controlName: 'Password', isPassword: true, text: 'hunter2 hunter2' }
+  press()
+  await rest()
+  expect(contexts.at(-1)).toMatchObject({ isPassword: true, prefix: '', fullText: '', documentBefore: null })
+  Object.assign(desktop, { app: 'XTerm', hwnd: 2 })
+  field = { controlName: 'Terminal', textSource: 'text', text: '$ ' }
+  await type('secret token here.')
+  await rest()
+  expect(contexts.at(-1)).toMatchObject({ prefix: 'secret token here.', terminalMode: true })
+  expect(samples()).toEqual([])
+})
+
+test('nothing is read or counted in an excluded application', async () => {
+  configSet('inputExcludedApps', ['MOUSEPAD.EXE'])
+  const read = vi.mocked(getUiaContextService().getSnapshot)
+  await type('My diary knows it all.')
+  send('mousedown', { x: 1, y: 1, button: 1 })
+  await rest(10_000)
+  expect([read.mock.calls.length, keystrokes()]).toEqual([0, []])
+})
+
+test('what the program writes is neither counted nor taken for typing', async () => {
+  await type('I will ')
+  await rest(500)
+  observer.expectProgrammaticInsert('send the numbers soon')
+  observer.expectProgrammaticKeys(2)
+  press(BACKSPACE)
+  press(BACKSPACE)
+  field = { text: 'I will send the numbers soon' }
+  await rest()
+  observer.recordExternalText('send the numbers soon', { source: 'suggestion', appName: 'Mousepad' })
+  await rest(5000)
+  expect(samples()).toEqual(['I will', 'send the numbers soon'])
+  expect(column('SELECT backspaces FROM input_activity')).toEqual([0])
+})
+
+test('a reading that the user has overtaken is dropped', async () => {
+  vi.mocked(getUiaContextService().getSnapshot).mockImplementationOnce(async () => {
+    press()
+    return { ...emptyFocusSnapshot('', Date.now()), available: true }
+  })
+  press()
+  await rest(390)
+  expect(contexts).toEqual([])
+  await rest(390)
+  expect(contexts).toHaveLength(1)
+})
+
+test('hours are summed, also over a write that fails', async () => {
+  press()
+  await rest(5000)
+  getDatabase().$client.exec('ALTER TABLE input_activity RENAME TO away')
+  press()
+  await rest(5000)
+  getDatabase().$client.exec('ALTER TABLE away RENAME TO input_activity')
+  press()
+  await rest(5000)
+  expect(keystrokes()).toEqual([3])
+  expect(observer.getSummary(0)).toMatchObject({
+    days: 1,
+    totals: { keystrokes: 3 },
+    topApps: [{ appName: 'Mousepad' }],
+  })
+})
+
+test('an account keeps what was typed under it, and the next one gets nothing of it', async () => {
+  await type('Dear first account')
+  openForUser('second')
+  await rest(10_000)
+  await type(' and something else.')
+  await rest(10_000)
+  expect([samples(), column('SELECT count(*) FROM phrase_edges')]).toEqual([['and something else.'], [0]])
+  openLocal()
+  expect([samples(), keystrokes()]).toEqual([['Dear first'], [18]])
+})
+
+test('a deleted sentence doesn’t come back with the next one', async () => {
+  await type('The first plan was bad.')
+  await rest()
+  const [entry] = observer.listPhrases()
+  expect(observer.deletePhrase(entry?.id ?? '')).toBe(true)
+  await type(' The second plan is better.')
+  await rest()
+  expect(samples()).toEqual(['The second plan is better.'])
+  expect(column('SELECT from_phrase || to_phrase FROM phrase_edges')).toEqual([])
+})
+
+test('withdrawing consent deletes everything, or says that it couldn’t and learns nothing more', async () => {
+  await type('One thing led to another. ')
+  await rest(5000)
+  getDatabase().$client.exec(`CREATE TRIGGER full BEFORE DELETE ON personal_phrases
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`)
+  expect(() => observer.setEnabled(false)).toThrow('disk is full')
+  expect(observer.getState()).toMatchObject({ enabled: false, learnTypedText: false, running: true })
+  expect(observer.getPrivacyReceipt().counts).toMatchObject({ activityBuckets: 1, typingSamples: 1 })
+  getDatabase().$client.exec('DROP TRIGGER full')
+  observer.clearAll()
+  expect(Object.values(observer.getPrivacyReceipt().counts)).toEqual([0, 0, 0, 0])
+})
+
+test('a pause ends everything but keeps the consent', async () => {
+  observer.setPaused(true)
+  await type('Not for you. ')
+  await rest()
+  expect([contexts, samples()]).toEqual([[], []])
+  expect(observer.getState()).toMatchObject({ enabled: true, paused: true, running: false })
+  observer.setPaused(false)
+  expect(observer.isRunning).toBe(true)
+})
+
+test('clicks, travel and the wheel are counted with consent', async () => {
+  const click = (x: number) => send('mousedown', { x, y: 0, button: 1 })
+  click(0)
+  await rest(399)
+  click(5)
+  await rest(400)
+  click(5)
+  send('mouseup', { x: 0, y: 0 })
+  for (const x of [1, 2, 12]) send('mousemove', { x, y: 0 })
+  send('wheel', { rotation: -3 })
+  send('wheel', { rotation: 0 })
+  observer.flushNow()
+  expect(observer.getSummary().totals).toMatchObject({
+    clicks: 2,
+    doubleClicks: 1,
+    mouseDistancePx: 10,
+    scrollTicks: 4,
+  })
+  configSet('inputTelemetryEnabled', false)
+  observer.applyConfig()
+  expect(desktop.listeners.get('mousemove')?.size).toBe(0)
+})
