@@ -1,4 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
+import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import koffi from 'koffi'
 import type { ClipboardStore } from './clipboard.ts'
@@ -31,6 +32,8 @@ const EVENT_BYTES = 192
 const POLL_IN = 1
 /** A paste follows a copy within this time, and its questions each other: whoever pastes asks many, one by one. */
 const QUESTIONS_APART_MS = 50
+/** Chromium misses answers that come at once, before it waits for them. */
+const ANSWER_AFTER_MS = 1
 /**
  * Chromium may read an answer before it begins to wait for it, and then sleeps until the next event,
  * for so long that the text has left the clipboard: it is woken when no other question follows.
@@ -154,8 +157,10 @@ export class XClipboard implements ClipboardStore {
     this.#isAwaitingQuestions = true
     this.#lastQuestion = performance.now()
     while (this.#own && performance.now() - this.#lastQuestion < QUESTIONS_APART_MS) {
-      if (await this.#hasNews()) this.#serve()
-      else this.#wakeAsker()
+      if (await this.#hasNews()) {
+        await pause(ANSWER_AFTER_MS)
+        this.#serve()
+      } else this.#wakeAsker()
     }
     this.#asker = undefined
     this.#isAwaitingQuestions = false

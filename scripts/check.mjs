@@ -75,9 +75,11 @@ const [isBuilt] = await Promise.all([
   check('catalogues', 'node scripts/check-locales.mjs'),
   check('folders', 'node scripts/check-folders.mjs'),
 ])
-// The end-to-end tests mostly wait, for people's keys and for windows: the unit tests fill that time.
-await Promise.all([test('unit tests', ''), isBuilt && test('end-to-end tests', '--config e2e/vitest.config.ts')])
-if (!isBuilt) {
+// Many of them keep to the clock, so that nothing else may run beside them.
+await test('unit tests', '')
+if (isBuilt) {
+  await test('end-to-end tests', '--config e2e/vitest.config.ts')
+} else {
   total.failed += globSync('e2e/**/*.test.ts', { cwd: root }).length
   failures.push('end-to-end tests (there is no build to test)')
 }
