@@ -122,7 +122,7 @@ describe('stopping', () => {
     const late = local.generate('p', { timeoutMs: 30 })
     await expect(late).rejects.toEqual(failure(ErrorCode.LLMProcessingTimeout))
     const controller = new AbortController()
-    const cancelled = collect(local.streamGenerate('p', { signal: controller.signal, timeoutMs: 60 }))
+    const cancelled = collect(local.streamGenerate('p', { signal: controller.signal, timeoutMs: 10_000 }))
     setTimeout(() => controller.abort(), 20)
     await expect(cancelled).rejects.toEqual(failure(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled'))
     await serverSawTheEnd()
