@@ -1,0 +1,118 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { EngineScript } from '../speech-engine/script.ts'
+import type { HistoryEntry } from '../src/shared/records/types.ts'
+import { type Dictation, startDictation } from './support/dictation.ts'
+import { until } from './support/display.ts'
+
+const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+const CAPTION_KEYS = 'ctrl+shift+Alt_R'
+/** Set it to a folder to look at the pictures that this takes. */
+const pictures = process.env.PICTURES
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-captions-'))
+const scriptFile = join(folder, 'engine.json')
+const engine = (script: EngineScript) => writeFileSync(scriptFile, JSON.stringify(script))
+
+let started: Dictation
+beforeAll(async () => {
+  if (pictures) mkdirSync(pictures, { recursive: true })
+  engine({ faults: [{ path: '/transcribe', kind: 'crash' }] })
+  started = await startDictation(SPEECH, {
+    settings: { sttModelId: 'tiny', soundEnabled: false },
+    environment: { SPEECH_ENGINE_SCRIPT: scriptFile },
+  })
+})
+afterAll(async () => {
+  await started?.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+afterEach(({ task }) => {
+  if (task.result?.state === 'fail') console.log(started.program.output().split('\n').slice(-40).join('\n'))
+})
+
+const picture = async (name: string) => {
+  if (pictures) await started.display.screenshot(join(pictures, `${name}.png`))
+}
+async function newestRecord(mode: string): Promise<HistoryEntry> {
+  return until(`a record of the mode ${mode}`, async () => {
+    const answer = (await started.program.main.evaluate('desktopApi.history.getAll({ pageSize: 1 })')) as {
+      data: { entries: HistoryEntry[] }
+    }
+    return answer.data.entries.find((entry) => entry.mode === mode)
+  })
+}
+
+test('speech appears over other windows and leaves them the keyboard, also when the engine dies meanwhile', async () => {
+  const { display, program, window, logged } = started
+  await window.clear()
+  await display.press(CAPTION_KEYS)
+  await logged(/CaptionState: starting -> active/)
+  const overlay = await program.popup('caption-overlay')
+  await logged(/Sidecar crash/)
+  await display.type('typed meanwhile')
+
+  await until('the caption', async () => /have been made/.test((await overlay.textContent('#lines')) ?? ''))
+  await picture('captions')
+  expect(await window.text()).toBe('typed meanwhile')
+
+  await logged(/자막 확정/)
+  await display.press(CAPTION_KEYS)
+  expect((await newestRecord('caption')).originalText).toMatch(/^\S+ might even have been made/)
+})
+
+test('the strip goes where its handle is dragged, and lets clicks through to what is under it', async () => {
+  const { display, program, window, logged } = started
+  engine({ text: 'Over the letter.' })
+  await window.clear()
+  await display.press(CAPTION_KEYS)
+  await logged(/CaptionState: starting -> active/)
+  const overlay = await program.popup('caption-overlay')
+  const place = () => overlay.evaluate(() => ({ x: screenX + innerWidth / 2, y: screenY, width: innerWidth }))
+  const moveTo = (x: number, y: number) => display.run('xdotool', 'mousemove', `${Math.round(x)}`, `${Math.round(y)}`)
+
+  const before = await place()
+  await moveTo(before.x, before.y + 70)
+  await moveTo(before.x, before.y + 12)
+  await until('the handle', () => overlay.locator('#handle.is-shown:hover').count())
+  // As long as a hand takes; the window under the pointer changes meanwhile.
+  await pause(300)
+  await display.run('xdotool', 'mousedown', '1')
+  await until('the drag', () => overlay.locator('#handle.is-dragging').count())
+  for (let step = 1; step <= 5; step++) await moveTo(before.x - 50 * step, before.y + 12 - 80 * step)
+  await until('the strip to follow', async () => Math.abs((await place()).y - before.y + 400) < 3)
+  await display.run('xdotool', 'mouseup', '1')
+  await until('the end of the drag', async () => (await overlay.locator('#handle.is-dragging').count()) === 0)
+
+  await until('a caption', async () => (await overlay.textContent('#lines'))?.includes('Over the letter.'))
+  await picture('dragged')
+  const moved = await place()
+  await moveTo(moved.x, moved.y + 100)
+  await display.run('xdotool', 'click', '1')
+  await display.type('clicked')
+  expect(await window.text()).toBe('clicked')
+  await display.press(CAPTION_KEYS)
+  await logged(/CaptionState: stopping -> inactive/)
+})
+
+test('a dropped file becomes a text and a record', async () => {
+  const { main } = started.program
+  engine({ text: 'What the file says.' })
+  const zone = main.getByText('Drop audio/video file here')
+  await zone.scrollIntoViewIfNeeded()
+  const { x = 0, y = 0 } = (await zone.boundingBox()) ?? {}
+  const session = await main.context().newCDPSession(main)
+  const data = { items: [], files: [SPEECH], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data })
+  }
+  await main.getByText('What the file says.').first().waitFor()
+  await picture('file')
+  expect(await newestRecord('file-transcription')).toMatchObject({
+    originalText: 'What the file says.',
+    audioLocalPath: SPEECH,
+  })
+})
