@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
+import { setTimeout as pause, setImmediate } from 'node:timers/promises'
 import { app } from 'electron'
 import { openLastingDisplay } from '../e2e/support/lasting-display.ts'
 import { closeCurrent, getDatabase, openLocal } from '../src/main/data/database.ts'
+import { emptyFocusSnapshot } from '../src/shared/typing/focus-snapshot.ts'
 import { extractTerms } from '../src/shared/typing/personal/terms.ts'
 import { compare, report } from './support/figures.ts'
 import { sentence } from './support/generated-records.ts'
@@ -18,6 +19,7 @@ process.env.DISPLAY = await openLastingDisplay({ windowManager: true })
 const { getInputTelemetryService } = await import('../src/main/typing/input-telemetry-service.ts')
 const { getPersonalGraphService } = await import('../src/main/typing/personal-graph-service.ts')
 const { getPersonalNgramIndex } = await import('../src/main/typing/personal-ngram-index.ts')
+const { getUiaContextService } = await import('../src/main/screen-context/uia-context-service.ts')
 const { initInMemoryConfig } = await import('../src/main/settings/config-service.ts')
 const { uIOhook } = await import('uiohook-napi')
 
@@ -36,6 +38,30 @@ report(
   'one observed key',
   Array.from({ length: KEYS }, () => timed(() => uIOhook.emit('keydown' as never, event as never))),
 )
+
+let readAt = 0
+const longText = `${sentence(12)}. `.repeat(12_000).slice(0, 1_000_000)
+getUiaContextService().getSnapshot = async () => {
+  const text = `${longText} ${'word '.repeat(readings.length)}`
+  const caretOffset = text.length
+  await setImmediate()
+  readAt = performance.now()
+  return {
+    ...emptyFocusSnapshot('', Date.now()),
+    available: true,
+    isEditable: true,
+    textSource: 'value',
+    text,
+    caretOffset,
+  }
+}
+const readings: number[] = []
+observer.on('typed-context', () => readings.push(performance.now() - readAt))
+while (readings.length < 20) {
+  uIOhook.emit('keydown' as never, { ...event, keycode: 57 } as never)
+  await pause(200)
+}
+report('one reading of a field of a million characters', readings)
 observer.stop()
 
 const prefixes = Array.from({ length: 100 }, () => `${sentence(12)}. ${sentence(5)}`)

@@ -3,6 +3,8 @@ import { emptyFocusSnapshot, type FocusSnapshot } from '../../shared/typing/focu
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getDatabase, openForUser, openLocal } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getLlmGateway } from '../language/llm-gateway.ts'
+import { getHistoryService } from '../records/history-service.ts'
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { InputTelemetryService } from './input-telemetry-service.ts'
@@ -207,6 +209,18 @@ test('withdrawing consent deletes everything, or says that it couldn’t and lea
   getDatabase().$client.exec('DROP TRIGGER full')
   observer.clearAll()
   expect(Object.values(observer.getPrivacyReceipt().counts)).toEqual([0, 0, 0, 0])
+})
+
+test('what is dictated into an excluded application or a terminal isn’t learned either', () => {
+  vi.spyOn(getLlmGateway(), 'generate').mockRejectedValue(new Error('no model'))
+  const dictate = (originalText: string) => getHistoryService().create({ originalText, duration: 1 })
+  configSet('inputExcludedApps', ['Mousepad'])
+  dictate('Only for my diary')
+  desktop.app = 'XTerm'
+  dictate('Remove the old files')
+  desktop.app = 'Thunderbird'
+  dictate('Greetings from the coast')
+  expect(samples()).toEqual(['Greetings from the coast'])
 })
 
 test('a pause ends everything but keeps the consent', async () => {

@@ -305,6 +305,15 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
 
   async #read(): Promise<void> {
     if (!this.isRunning) return
+    try {
+      await this.#readAndTell()
+    } catch (thrown) {
+      // Whoever fails on a context must not end the program.
+      log.error(`입력 문맥 처리 실패: ${causeOf(thrown)}`)
+    }
+  }
+
+  async #readAndTell(): Promise<void> {
     const context = await this.#reader.read()
     if (this.#isSuggestionShown && this.#foreground.isExcluded) this.emit('excluded-app')
     // Several askers share a reading; it is told once.
