@@ -247,6 +247,7 @@ function inferenceOptions(options: LlmGenerateOptions, defaults: { maxTokens: nu
     ...localInferenceCpuOptions(getOllamaServerUrl()),
     temperature: options.temperature ?? defaults.temperature,
     num_predict: resolveMaxTokens(options.maxTokens, defaults.maxTokens, MAX_OUTPUT_TOKENS),
+    ...(options.contextTokens && { num_ctx: options.contextTokens }),
   }
 }
 

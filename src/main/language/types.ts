@@ -13,6 +13,11 @@ export interface LlmGenerateOptions extends TextCallOptions {
   systemPrompt?: string
   temperature?: number
   maxTokens?: number
+  /**
+   * Room for the request and its answer together, on the local server: beyond its own usual 4,096 tokens
+   * it drops the beginning without a word.
+   */
+  contextTokens?: number
   keepAlive?: KeepAlive
   /** Sends the prompt as it is, without the model's chat template and without a system prompt. */
   raw?: boolean

@@ -4,6 +4,7 @@ import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLogger } from '../system/logger.ts'
+import { MEETING_CONTEXT_TOKENS } from './meeting-llm.ts'
 import { findMeeting } from './meeting-records.ts'
 import { selectTranscriptExcerpts, type TranscriptExcerpts } from './transcript-excerpts.ts'
 
@@ -41,7 +42,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   try {
     const { generator } = await getLlmGateway().openChatStream(
       messages,
-      { signal: chat.signal, local: { temperature: 0.5 } },
+      { signal: chat.signal, local: { temperature: 0.5, contextTokens: MEETING_CONTEXT_TOKENS } },
       { onFallback: (reason) => log.warn(`Meeting chat fallback: ${reason}`) },
     )
     let content = ''

@@ -16,6 +16,7 @@ import type { LlmGenerateOptions } from '../language/types.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
+import { MEETING_CONTEXT_TOKENS } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
 import { condenseTranscriptToBudget } from './transcript-condenser.ts'
 
@@ -25,9 +26,13 @@ const log = getLogger('MeetingSummaryService')
 
 const model = {
   generate: (text: string, options: LlmGenerateOptions) =>
-    getLlmGateway().generate(text, options, {
-      onFallback: (reason) => log.warn(`Meeting summary LLM fallback: ${reason}`),
-    }),
+    getLlmGateway().generate(
+      text,
+      { ...options, contextTokens: MEETING_CONTEXT_TOKENS },
+      {
+        onFallback: (reason) => log.warn(`Meeting summary LLM fallback: ${reason}`),
+      },
+    ),
 }
 
 /** Sums up what a record says, by itself for captions and on request for any record. */
