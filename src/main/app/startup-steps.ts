@@ -1,7 +1,7 @@
 import { disposeAudioHandlers } from '../audio/requests.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
-import { openForUser, openLocal } from '../data/database.ts'
+import { onDatabaseSetAside, openForUser, openLocal } from '../data/database.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -23,6 +23,7 @@ import { getUpdateService } from '../updates/update-service.ts'
 import { createMainWindow } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { connectCloudAccount } from './cloud-wiring.ts'
+import { tellOfDamagedDatabase } from './damaged-database.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
@@ -102,6 +103,7 @@ function disposeAtQuit(name: string, dispose: () => unknown) {
 }
 
 function openDatabase() {
+  onDatabaseSetAside(tellOfDamagedDatabase)
   connectCloudAccount()
   const { created, dbPath, accountUserId } = openStartupDatabase({
     storedAccountUserId: () => getCloudSyncService().peekStoredAccountUserId(),

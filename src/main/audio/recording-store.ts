@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { pcmToWav } from './wav.ts'
@@ -17,9 +18,14 @@ interface RecordingStoreDependencies {
 
 const log = getLogger('RecordingStore')
 
+/** Where dictations are recorded, for all accounts of this machine. */
+export function recordingsDir(): string {
+  return join(app.getPath('userData'), 'recordings')
+}
+
 export function createFsRecordingStore(dependencies: Partial<RecordingStoreDependencies> = {}): RecordingStore {
   const ports: RecordingStoreDependencies = {
-    resolveDir: async () => (await import('../records/history-deletion.ts')).recordingsDir(),
+    resolveDir: async () => recordingsDir(),
     mkdir: (folder) => mkdir(folder, { recursive: true }),
     writeFile,
     ...dependencies,

@@ -210,7 +210,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       this.emit('auth-changed', { user: null })
       return
     }
-    this.#importLocalRows(tag)
+    await this.#importLocalRows(tag)
     const account: SignedIn = { ...held, sync: this.#createSync(held, reason) }
     this.#account = account
     this.#offlineUserId = null
@@ -392,9 +392,9 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     }
   }
 
-  #importLocalRows(tag: string): void {
+  async #importLocalRows(tag: string): Promise<void> {
     try {
-      const result = importLocalModeData()
+      const result = await importLocalModeData()
       // Nothing else would send rows that came after the comparison with the server.
       if (result && result.imported > 0) deleteSyncState(BACKFILL_FLAG)
     } catch (thrown) {

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { isSyncEntity, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
@@ -88,6 +89,9 @@ async function applyDeletions(run: SyncRun, adapter: TableAdapter, deletions: re
   )
   run.checkpoint()
   for (const { id } of deletions) {
+    // Taking a text out of the search index takes a moment, and another device may have deleted years of them.
+    await setImmediate()
+    run.checkpoint()
     if (restored.has(id)) {
       log.info(`Tombstone ${entity}/${id} skipped: row was restored on the server`)
       continue

@@ -1,10 +1,18 @@
-import { copyFileSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import Connection from 'better-sqlite3'
 import { getTableConfig, type SQLiteTable } from 'drizzle-orm/sqlite-core'
 import { expect, test, vi } from 'vitest'
 import { currentAccountScope, onAccountScopeChanged } from './account-scope.ts'
-import { closeCurrent, getCurrentUserId, getDatabase, isDatabaseOpen, openForUser, openLocal } from './database.ts'
+import {
+  closeCurrent,
+  getCurrentUserId,
+  getDatabase,
+  isDatabaseOpen,
+  onDatabaseSetAside,
+  openForUser,
+  openLocal,
+} from './database.ts'
 import { RECORD_TABLES } from './table-scripts.ts'
 import * as tables from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -75,11 +83,7 @@ test('an account whose database can’t be opened leaves the previous one open a
   openForUser('ann')
   const heard = vi.fn()
   const end = onAccountScopeChanged(heard)
-  mkdirSync(folder.path('users', 'bob'), { recursive: true })
-  writeFileSync(
-    folder.path('users', 'bob', 'vyra.db'),
-    'no database at all, but long enough to be read as one'.repeat(99),
-  )
+  mkdirSync(folder.path('users', 'bob', 'vyra.db'), { recursive: true })
   expect(() => openForUser('bob')).toThrow(/^Failed to open user DB: /)
   expect([getCurrentUserId(), currentAccountScope()]).toEqual(['ann', 'ann'])
   expect(getDatabase().select().from(tables.history).all()).toEqual([])
@@ -87,6 +91,45 @@ test('an account whose database can’t be opened leaves the previous one open a
   for (const id of ['', '../ann', 'a/b', 'a\\b', '..']) expect(() => openForUser(id)).toThrow()
   expect(readdirSync(folder.path('users')).sort()).toEqual(['_local', 'ann', 'bob'])
   expect(heard).not.toHaveBeenCalled()
+  end()
+})
+
+const addRecord = (id: string) =>
+  getDatabase()
+    .insert(tables.history)
+    .values({ id, originalText: `the text of ${id}`, duration: 1, createdAt: 1, updatedAt: 1 })
+    .run()
+
+test.each([
+  ['its beginning', 0],
+  ['a page of records', 0.5],
+])('a database with damage in %s is set aside, and a fresh one takes its place', (_, place) => {
+  openForUser('ann')
+  for (let index = 0; index < 3000; index++) addRecord(`record ${index}`)
+  closeCurrent()
+  const path = folder.path('users', 'ann', 'vyra.db')
+  const bytes = readFileSync(path)
+  bytes.fill('no page of a database ', Math.floor(bytes.length * place), Math.floor(bytes.length * (place + 0.3)))
+  writeFileSync(path, bytes)
+
+  const told = vi.fn()
+  const end = onDatabaseSetAside(told)
+  openForUser('ann')
+  if (place > 0) {
+    // The damage shows when the records are read, and is acted on at the next start.
+    expect(() => getDatabase().select().from(tables.history).all()).toThrow('malformed')
+    expect(told).not.toHaveBeenCalled()
+    closeCurrent()
+    openForUser('ann')
+  }
+  expect(told).toHaveBeenCalledOnce()
+  const [aside] = told.mock.calls[0] as [string]
+  expect(readFileSync(aside)).toHaveLength(bytes.length)
+  addRecord('new')
+  expect(getDatabase().select().from(tables.history).all()).toHaveLength(1)
+  closeCurrent()
+  openForUser('ann')
+  expect(told).toHaveBeenCalledOnce()
   end()
 })
 

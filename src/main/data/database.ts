@@ -7,6 +7,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
+import { isDamage, isDiskFull, isFoundDamaged, repairOnDemand, setDamagedAside } from './damage.ts'
 import { archiveLegacyDatabase } from './legacy-database.ts'
 import { applySchema } from './schema.ts'
 
@@ -28,6 +29,7 @@ const log = getLogger('database')
 const staleListeners = new Listeners<AccountDatabase>((thrown) =>
   log.warn(`Database cache listener failed: ${causeOf(thrown)}`),
 )
+const damageListeners = new Listeners<string>((thrown) => log.warn(`Database listener failed: ${causeOf(thrown)}`))
 let current: OpenDatabase | undefined
 
 /**
@@ -57,6 +59,18 @@ export function announceStale(database: AccountDatabase): void {
   staleListeners.tell(database)
 }
 
+/** Told the new path of a damaged database that a fresh one has replaced. */
+export function onDatabaseSetAside(listener: (path: string) => void): () => void {
+  return damageListeners.add(listener)
+}
+
+/** After a deletion: the deleted texts would else stay readable in it until new ones take their place. */
+export function emptyWriteAheadLog(): void {
+  const { $client } = getDatabase()
+  // Whoever deletes within a larger transaction empties it afterwards.
+  if (!$client.inTransaction) $client.pragma('wal_checkpoint(TRUNCATE)')
+}
+
 export function getUserDbPath(userId: string): string {
   if (!isValidScopeId(userId)) throw openFailure(`Invalid userId for DB path: "${userId}"`)
   return join(app.getPath('userData'), 'users', userId, 'vyra.db')
@@ -78,11 +92,12 @@ export function openForUser(userId: string): { created: boolean; dbPath: string 
   const existed = existsSync(dbPath)
   mkdirSync(dirname(dbPath), { recursive: true })
   log.info(`Opening database for user ${userId} at: ${dbPath} (existed=${existed})`)
-  const database = connect(dbPath, userId)
+  const { database, aside } = openOrReplace(dbPath, userId)
   closeCurrent()
   current = { database, userId }
   log.info(`Database opened for user: ${userId}`)
   emitAccountScopeChanged(userId)
+  if (aside) damageListeners.tell(aside)
   return { created: !existed, dbPath }
 }
 
@@ -99,21 +114,37 @@ export function closeCurrent(): void {
   log.info(`Database closed (user was: ${userId})`)
 }
 
-function connect(path: string, userId: string): AccountDatabase {
-  let connection: Connection.Database | undefined
+function openOrReplace(path: string, userId: string): { database: AccountDatabase; aside?: string } {
   try {
-    connection = new Connection(path)
+    try {
+      return { database: connect(path) }
+    } catch (thrown) {
+      if (!isDamage(thrown)) throw thrown
+      const aside = setDamagedAside(path)
+      log.error(`Damaged database set aside: ${path} -> ${aside} (${causeOf(thrown)})`)
+      return { database: connect(path), aside }
+    }
+  } catch (thrown) {
+    const cause = isDiskFull(thrown, path) ? 'the disk is full' : causeOf(thrown)
+    log.error(`Failed to open database for user ${userId}: ${cause} (keeping ${current?.userId ?? 'none'} open)`)
+    throw openFailure(`Failed to open user DB: ${cause}`)
+  }
+}
+
+function connect(path: string): AccountDatabase {
+  const connection = new Connection(path)
+  try {
     applySchema(connection)
+    if (isFoundDamaged(path, connection)) throw new Connection.SqliteError('damage found', 'SQLITE_CORRUPT')
+    repairOnDemand(connection, path)
     return drizzle({ client: connection })
   } catch (thrown) {
-    const cause = causeOf(thrown)
-    log.error(`Failed to open database for user ${userId}: ${cause} (keeping ${current?.userId ?? 'none'} open)`)
     try {
-      connection?.close()
+      connection.close()
     } catch {
       // What matters is why it could not be opened.
     }
-    throw openFailure(`Failed to open user DB: ${cause}`)
+    throw thrown
   }
 }
 

@@ -33,7 +33,7 @@ const addTags = () =>
  * Checks what a process that is killed would leave behind: before each statement of an operation
  * and at its end. That is what the files hold at that moment; the index of the log is made anew from the log.
  */
-async function interruptEverywhere(operation: () => unknown, check: () => void): Promise<number> {
+async function interruptEverywhere(operation: () => unknown, check: () => unknown): Promise<number> {
   const moments: string[] = []
   const capture = () => {
     const moment = folder.path(`moment-${moments.length}`)
@@ -51,7 +51,7 @@ async function interruptEverywhere(operation: () => unknown, check: () => void):
   for (const moment of moments) {
     closeCurrent()
     app.setPath('userData', moment)
-    check()
+    await check()
   }
   return moments.length
 
@@ -99,24 +99,24 @@ test('clearing the history: all of it is there or none', async () => {
   expect(moments).toBeGreaterThan(7)
 })
 
-test('taking over the local entries: they are copied whole, and to one account', async () => {
+test('taking over the local entries: one account gets them all, at once or at its next sign-in', async () => {
   addEntries(getDatabase().$client)
   addTags()
   openForUser('ann')
   const outcomes = new Set<string>()
-  const moments = await interruptEverywhere(importLocalModeData, () => {
+  const moments = await interruptEverywhere(importLocalModeData, async () => {
     openForUser('ann')
-    const taken = count('history')
-    expect(count('memo_tags')).toBe(taken)
+    const isBegun = count('history') > 0
     openForUser('bob')
-    importLocalModeData()
+    await importLocalModeData()
     const takenByBob = count('history')
     openForUser('ann')
-    importLocalModeData()
-    outcomes.add([taken, takenByBob, count('history')].join())
+    await importLocalModeData()
+    expect(count('memo_tags')).toBe(count('history'))
+    outcomes.add([isBegun, takenByBob, count('history')].join())
   })
-  // Not begun: the next account may take them. Claimed: they wait for this one. Done.
-  expect([...outcomes]).toEqual([`0,${ROWS},0`, `0,0,${ROWS}`, `${ROWS},0,${ROWS}`])
+  // Not begun: the next account may take them. Claimed: they wait for this one. Begun or done.
+  expect([...outcomes]).toEqual([`false,${ROWS},0`, `false,0,${ROWS}`, `true,0,${ROWS}`])
   expect(moments).toBeGreaterThan(7)
 })
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { getDatabase, openForUser, openLocal } from './database.ts'
+import { closeCurrent, getDatabase, openForUser, openLocal } from './database.ts'
 import { importLocalModeData } from './local-mode-import.ts'
 import { dataFolderPerTest } from './test-folder.ts'
 
@@ -12,34 +12,57 @@ const add = (id: string) =>
     `INSERT INTO history (id, original_text, duration, created_at, updated_at) VALUES ('${id}', 'x', 1, 1, 1)`,
   )
 
-test('the first account takes the local rows once, and no other account does', () => {
+test('the first account takes the local rows once, and no other account does', async () => {
   add('1')
   client().exec(`ALTER TABLE history DROP COLUMN is_favorite;
     INSERT INTO dictionary (id, word, created_at, updated_at) VALUES ('w', 'API', 1, 1)`)
-  expect(importLocalModeData()).toBeUndefined()
+  expect(await importLocalModeData()).toBeUndefined()
 
   openForUser('ann')
   client().exec(`INSERT INTO dictionary (id, word, created_at, updated_at) VALUES ('own', 'API', 1, 1)`)
-  expect(importLocalModeData()).toEqual({
+  expect(await importLocalModeData()).toEqual({
     imported: 1,
     tables: { history: 1, dictionary: 0, memo_tags: 0, meeting_sessions: 0, meeting_memos: 0, meeting_documents: 0 },
   })
-  expect(importLocalModeData()).toBeUndefined()
+  expect(await importLocalModeData()).toBeUndefined()
   expect(client().prepare('SELECT is_favorite FROM history').pluck().all()).toEqual([0])
 
   openForUser('bob')
-  expect(importLocalModeData()).toBeUndefined()
+  expect(await importLocalModeData()).toBeUndefined()
   expect(ids()).toEqual([])
   openLocal()
   expect(ids()).toEqual(['1'])
 })
 
-test('a copy that fails leaves nothing behind, the claim neither', () => {
+test('a copy that fails leaves nothing behind, the claim neither', async () => {
   add('1')
   openForUser('ann')
   client().exec("CREATE TRIGGER full BEFORE INSERT ON history BEGIN SELECT RAISE(ROLLBACK, 'disk full'); END")
-  expect(() => importLocalModeData()).toThrow('disk full')
+  await expect(importLocalModeData()).rejects.toThrow('disk full')
   openForUser('bob')
-  expect(importLocalModeData()?.imported).toBe(1)
+  expect((await importLocalModeData())?.imported).toBe(1)
   expect(ids()).toEqual(['1'])
+})
+
+test('years of records are copied in small steps, and a copy that is cut off goes on next time', async () => {
+  client().exec(`INSERT INTO history (id, original_text, duration, created_at, updated_at)
+    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000)
+    SELECT i, 'the record with the number ' || i * 7919, 1, 1, 1 FROM n`)
+  openForUser('ann')
+  const firstRun = importLocalModeData()
+  let turns = 0
+  while (ids().length < 1000) {
+    turns += 1
+    await new Promise((resolve) => setImmediate(resolve))
+  }
+  expect(turns).toBeGreaterThan(1)
+  closeCurrent()
+  await expect(firstRun).rejects.toThrow('not open')
+
+  openForUser('bob')
+  expect(await importLocalModeData()).toBeUndefined()
+  openForUser('ann')
+  const before = ids().length
+  expect(before).toBeLessThan(4000)
+  expect((await importLocalModeData())?.imported).toBe(4000 - before)
 })

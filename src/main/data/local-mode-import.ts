@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import type BetterSqlite3 from 'better-sqlite3'
+import { setImmediate } from 'node:timers/promises'
+import Connection from 'better-sqlite3'
 import { getLogger } from '../system/logger.ts'
 import {
   announceStale,
@@ -11,7 +12,7 @@ import {
 } from './database.ts'
 import { columnsOf } from './schema.ts'
 
-type Connection = BetterSqlite3.Database
+type Database = Connection.Database
 
 export interface LocalModeImport {
   imported: number
@@ -36,78 +37,108 @@ const IMPORTED = 'localImport:v1'
 /** In the local mode's database: the account that took its rows. */
 export const CLAIMED_BY = 'claimedBy'
 
+/** Rows are indexed as they are copied, which takes minutes for years of them: keys and pages must not wait. */
+const STEP_MS = 10
+
 /**
  * Copies what was made before anyone signed in into the open account, once, and for the first account
- * of this machine only. The local rows stay.
+ * of this machine only. The local rows stay. A copy that is cut off goes on at the next sign-in.
  */
-export function importLocalModeData(): LocalModeImport | undefined {
+export async function importLocalModeData(): Promise<LocalModeImport | undefined> {
   const userId = getCurrentUserId()
   if (!isDatabaseOpen() || !userId || userId === LOCAL_USER_ID) return undefined
   const database = getDatabase()
-  const connection = database.$client
-  if (readState(connection, 'main', IMPORTED) !== undefined) return undefined
+  const account = database.$client
+  if (readState(account, IMPORTED) !== undefined) return undefined
   const localPath = getUserDbPath(LOCAL_USER_ID)
   if (!existsSync(localPath)) {
-    writeState(connection, 'main', IMPORTED, String(Date.now()))
+    writeState(account, IMPORTED, String(Date.now()))
     return undefined
   }
 
-  connection.prepare('ATTACH DATABASE ? AS anon').run(localPath)
+  const local = new Connection(localPath)
   try {
-    const result = importAttached(connection, userId)
+    const result = await importFrom(local, account, userId)
     if (result && result.imported > 0) announceStale(database)
     return result
   } finally {
-    connection.exec('DETACH DATABASE anon')
+    local.close()
   }
 }
 
-function importAttached(connection: Connection, userId: string): LocalModeImport | undefined {
-  connection.exec(`CREATE TABLE IF NOT EXISTS anon.sync_state
+async function importFrom(local: Database, account: Database, userId: string): Promise<LocalModeImport | undefined> {
+  local.exec(`CREATE TABLE IF NOT EXISTS sync_state
     (key TEXT PRIMARY KEY, value TEXT NOT NULL, updated_at INTEGER NOT NULL)`)
-  const claimant = readState(connection, 'anon', CLAIMED_BY)
+  const claimant = readState(local, CLAIMED_BY)
   if (claimant !== undefined && claimant !== userId) {
     log.info(`Local-mode data already imported by another account; skipping for ${userId}`)
-    writeState(connection, 'main', IMPORTED, String(Date.now()))
+    writeState(account, IMPORTED, String(Date.now()))
     return undefined
   }
 
   // Two files never commit as one. With the claim first, a process killed in between leaves rows that this
   // account fetches at its next sign-in; with the claim last, it would leave them to a second account too.
-  writeState(connection, 'anon', CLAIMED_BY, userId)
+  writeState(local, CLAIMED_BY, userId)
+  const tables: Record<string, number> = {}
+  const countAll = () => Object.values(tables).reduce((sum, count) => sum + count, 0)
   try {
-    const result = connection.transaction(() => copyRows(connection))()
-    log.info(`Imported ${result.imported} local-mode row(s) into ${userId}: ${JSON.stringify(result.tables)}`)
-    return result
+    for (const table of IMPORTABLE_TABLES) await copyTable(local, account, table, tables)
+    writeState(account, IMPORTED, String(Date.now()))
   } catch (thrown) {
-    if (claimant === undefined) connection.prepare('DELETE FROM anon.sync_state WHERE key = ?').run(CLAIMED_BY)
+    if (claimant === undefined && countAll() === 0) {
+      local.prepare('DELETE FROM sync_state WHERE key = ?').run(CLAIMED_BY)
+    }
     throw thrown
   }
+  const result = { imported: countAll(), tables }
+  log.info(`Imported ${result.imported} local-mode row(s) into ${userId}: ${JSON.stringify(result.tables)}`)
+  return result
 }
 
-function copyRows(connection: Connection): LocalModeImport {
-  const tables: Record<string, number> = {}
-  for (const table of IMPORTABLE_TABLES) {
-    // By name: databases of different versions hold the same columns in different orders.
-    const known = columnsOf(connection, table)
-    const shared = columnsOf(connection, table, 'anon').filter((column) => known.includes(column))
-    if (shared.length === 0) continue
-    const columns = shared.map((column) => `"${column}"`).join(', ')
-    const copy = `INSERT OR IGNORE INTO main.${table} (${columns}) SELECT ${columns} FROM anon.${table}`
-    tables[table] = connection.prepare(copy).run().changes
+async function copyTable(
+  local: Database,
+  account: Database,
+  table: string,
+  copied: Record<string, number>,
+): Promise<void> {
+  // By name: databases of different versions hold the same columns in different orders.
+  const known = columnsOf(account, table)
+  const shared = columnsOf(local, table).filter((column) => known.includes(column))
+  if (shared.length === 0) return
+  const columns = shared.map((column) => `"${column}"`).join(', ')
+  const insert = account.prepare(
+    `INSERT OR IGNORE INTO ${table} (${columns}) VALUES (${shared.map(() => '?').join(', ')})`,
+  )
+  const rows = local.prepare<[], unknown[]>(`SELECT ${columns} FROM ${table}`).raw().iterate()
+  copied[table] = 0
+  const copyForAMoment = account.transaction(() => {
+    const until = performance.now() + STEP_MS
+    let count = 0
+    while (performance.now() < until) {
+      const { done, value } = rows.next()
+      if (done) return { count, done }
+      count += insert.run(value).changes
+    }
+    return { count, done: false }
+  })
+  try {
+    for (let done = false; !done; ) {
+      const step = copyForAMoment()
+      copied[table] += step.count
+      done = step.done
+      if (!done) await setImmediate()
+    }
+  } finally {
+    rows.return?.()
   }
-  writeState(connection, 'main', IMPORTED, String(Date.now()))
-  return { imported: Object.values(tables).reduce((sum, count) => sum + count, 0), tables }
 }
 
-function readState(connection: Connection, schema: string, key: string): string | undefined {
-  return connection
-    .prepare<[string], { value: string }>(`SELECT value FROM ${schema}.sync_state WHERE key = ?`)
-    .get(key)?.value
+function readState(connection: Database, key: string): string | undefined {
+  return connection.prepare<[string], { value: string }>('SELECT value FROM sync_state WHERE key = ?').get(key)?.value
 }
 
-function writeState(connection: Connection, schema: string, key: string, value: string): void {
+function writeState(connection: Database, key: string, value: string): void {
   connection
-    .prepare(`INSERT OR REPLACE INTO ${schema}.sync_state (key, value, updated_at) VALUES (?, ?, ?)`)
+    .prepare('INSERT OR REPLACE INTO sync_state (key, value, updated_at) VALUES (?, ?, ?)')
     .run(key, value, Date.now())
 }

@@ -72,10 +72,10 @@ function addColumnIfMissing(connection: Connection, table: string, column: strin
   attempt(`${table}.${column} migration check failed`, () => addColumn(connection, table, column, definition))
 }
 
-export function columnsOf(connection: Connection, table: string, schema = 'main'): string[] {
+export function columnsOf(connection: Connection, table: string): string[] {
   return connection
-    .prepare<[string, string], { name: string }>('SELECT name FROM pragma_table_info(?, ?) ORDER BY cid')
-    .all(table, schema)
+    .prepare<[string], { name: string }>('SELECT name FROM pragma_table_info(?) ORDER BY cid')
+    .all(table)
     .map(({ name }) => name)
 }
 

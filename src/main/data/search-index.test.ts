@@ -1,6 +1,8 @@
+import { eq } from 'drizzle-orm'
 import { expect, test } from 'vitest'
 import { getDatabase } from './database.ts'
 import { clearSearchedTable, hasAllFtsTables } from './search-index.ts'
+import { history } from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
 
 dataFolderPerTest()
@@ -30,4 +32,14 @@ test('search entries follow their rows, also where the row numbers no longer agr
   add('g')
   expect(indexed()).toEqual(['g:\ng\n\n'])
   expect(hasAllFtsTables(client())).toBe(true)
+})
+
+test('a damaged search table is made anew by the first change that meets it, which is kept', () => {
+  add('a', 'b')
+  client().unsafeMode(true)
+  client().exec('UPDATE history_fts_data SET block = randomblob(20) WHERE id = 10')
+  const rename = getDatabase().update(history).set({ title: 'T' }).where(eq(history.id, 'b'))
+  getDatabase().transaction(() => rename.run())
+  add('c')
+  expect(indexed()).toEqual(['a:\na\n\n', 'b:T\nb\n\n', 'c:\nc\n\n'])
 })

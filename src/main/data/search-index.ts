@@ -46,6 +46,17 @@ export function hasAllFtsTables(connection: Connection): boolean {
   }
 }
 
+/** Makes all search tables anew from their base tables. */
+export function rebuildSearchIndex(connection: Connection): void {
+  connection.transaction(() => {
+    for (const [table, columns] of Object.entries(SEARCHED_COLUMNS)) {
+      dropSearchTable(connection, table)
+      connection.exec(searchTableScript(table, columns))
+    }
+    backfill(connection)
+  })()
+}
+
 /**
  * Deletes every row of a table and answers their number. Its search table is made anew instead of being
  * emptied entry by entry, which takes a minute where this takes a moment. Run it in a transaction.
@@ -53,8 +64,7 @@ export function hasAllFtsTables(connection: Connection): boolean {
 export function clearSearchedTable(connection: Connection, table: SearchedTable): number {
   const remove = () => connection.prepare(`DELETE FROM ${table}`).run().changes
   if (!connection.prepare('SELECT 1 FROM sqlite_master WHERE name = ?').get(`${table}_fts`)) return remove()
-  for (const suffix of ['ai', 'ad', 'au']) connection.exec(`DROP TRIGGER IF EXISTS trg_${table}_fts_${suffix}`)
-  connection.exec(`DROP TABLE ${table}_fts`)
+  dropSearchTable(connection, table)
   const removed = remove()
   connection.exec(searchTableScript(table, SEARCHED_COLUMNS[table]))
   return removed
@@ -77,6 +87,11 @@ export function withoutIndexing(connection: Connection, table: SearchedTable, ch
   })()
 }
 
+function dropSearchTable(connection: Connection, table: string): void {
+  for (const suffix of ['ai', 'ad', 'au']) connection.exec(`DROP TRIGGER IF EXISTS trg_${table}_fts_${suffix}`)
+  connection.exec(`DROP TABLE IF EXISTS ${table}_fts`)
+}
+
 /**
  * An entry takes its base row's own number wherever that is free, because `row_id` has no index: finding
  * an entry by it reads the whole search table, which would make each edit as slow as the history is long.
@@ -94,6 +109,7 @@ function searchTableScript(table: string, columns: string[]): string {
   SELECT iif(EXISTS (SELECT 1 FROM ${fts} WHERE rowid = new.rowid), NULL, new.rowid), new.id, ${searchText(columns, 'new.')};`
   return `
 CREATE VIRTUAL TABLE IF NOT EXISTS ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
+INSERT INTO ${fts} (${fts}, rank) VALUES ('secure-delete', 1);
 CREATE TRIGGER IF NOT EXISTS trg_${fts}_ai AFTER INSERT ON ${table} BEGIN
   ${add}
 END;

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { getDatabase } from '../data/database.ts'
+import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
@@ -22,6 +22,7 @@ export function deleteSession(id: string): void {
     database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
     database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run()
   })
+  emptyWriteAheadLog()
   syncQueue.pushDelete('meetings', id)
   cancelMeetingChat(id)
   clearMeetingChatHistory(id)

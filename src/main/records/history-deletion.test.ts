@@ -1,11 +1,12 @@
-import { existsSync, mkdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { recordingsDir } from '../audio/recording-store.ts'
 import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/database.ts'
 import { importLocalModeData } from '../data/local-mode-import.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { finishRemovals, isAppRecordingPath, recordingsDir } from './history-deletion.ts'
+import { finishRemovals, isAppRecordingPath } from './history-deletion.ts'
 import { getHistoryService } from './history-service.ts'
 
 const folder = dataFolderPerTest()
@@ -37,7 +38,7 @@ test.each([[true], [false]])(
     const path = join(recordingsDir(), 'a.wav')
     const id = addRecorded(path)
     openForUser('ann')
-    importLocalModeData()
+    await importLocalModeData()
     const sides = [openLocal, () => openForUser('ann')]
     const [first, second] = localFirst ? sides : sides.reverse()
     first?.()
@@ -49,6 +50,17 @@ test.each([[true], [false]])(
     await gone(path)
   },
 )
+
+test('a deleted text is in no file of the database any more', () => {
+  const { id } = service.create({ originalText: 'the secret of the locksmith', duration: 1 })
+  service.create({ originalText: 'something else', duration: 1 })
+  service.delete(id)
+  for (const end of ['', '-wal']) {
+    const bytes = readFileSync(folder.path('users', '_local', `vyra.db${end}`))
+    // The second is a piece that only the search index holds.
+    for (const text of ['locksmith', 'ksm']) expect(bytes.includes(text), `${text} in ${end}`).toBe(false)
+  }
+})
 
 test('a recording that could not be removed goes at the next start', async () => {
   const path = join(recordingsDir(), 'a.wav')

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join, resolve, sep } from 'node:path'
+import { resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import Connection from 'better-sqlite3'
 import { inArray, like, type SQL, sql } from 'drizzle-orm'
-import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
+import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
-import { getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
+import { emptyWriteAheadLog, getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
 import { CLAIMED_BY } from '../data/local-mode-import.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
 import { getSyncState } from '../data/sync-state.ts'
@@ -53,7 +53,10 @@ export function deleteHistoryLocally(
     alongside?.(result)
     return { found, result }
   })
-  if (result.deleted > 0) startRemoval(found)
+  if (result.deleted > 0) {
+    emptyWriteAheadLog()
+    startRemoval(found)
+  }
   return result
 }
 
@@ -62,11 +65,6 @@ export function finishRemovals(): void {
   const finish = () => startRemoval(notedRemovals())
   onAccountScopeChanged(finish)
   finish()
-}
-
-/** Where dictations are recorded, for all accounts of this machine. */
-export function recordingsDir(): string {
-  return join(app.getPath('userData'), 'recordings')
 }
 
 /** Whether the program made the file: an entry may also name the user's own media, which is not ours to delete. */

@@ -1,7 +1,7 @@
 import { eq, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import type { InputPrivacyReceipt } from '../../shared/typing/input-telemetry.ts'
-import { getDatabase } from '../data/database.ts'
+import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { inputActivity, personalPhrases, suggestions, typingSamples } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
@@ -75,9 +75,4 @@ export function deleteInputData(): void {
     getPersonalNgramIndex().invalidate()
   }
   log.info('입력 텔레메트리 데이터 전체 삭제')
-}
-
-/** Deleted texts would else stay readable in it until new ones take their place. */
-function emptyWriteAheadLog(): void {
-  getDatabase().$client.pragma('wal_checkpoint(TRUNCATE)')
 }

@@ -1,0 +1,100 @@
+import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type Connection from 'better-sqlite3'
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import { rebuildSearchIndex } from './search-index.ts'
+import { fileTimestamp, renameDatabase } from './set-aside.ts'
+
+const log = getLogger('database')
+
+/** Below this the database can't even open its side files, and says so in other words. */
+const FULL_DISK_BYTES = 256 * 1024
+
+/** Only what no later try can mend: a locked file or a failing disk says something else. */
+export function isDamage(thrown: unknown): boolean {
+  const code = codeOf(thrown)
+  return code === 'SQLITE_NOTADB' || code.startsWith('SQLITE_CORRUPT')
+}
+
+export function isDiskFull(thrown: unknown, path: string): boolean {
+  const code = codeOf(thrown)
+  if (code === 'SQLITE_FULL' || code === 'ENOSPC') return true
+  if (!/^SQLITE_(IOERR|CANTOPEN)/.test(code)) return false
+  try {
+    const { bavail, bsize } = statfsSync(dirname(path))
+    return bavail * bsize < FULL_DISK_BYTES
+  } catch {
+    return false
+  }
+}
+
+function codeOf(thrown: unknown): string {
+  return String((thrown as { code?: unknown } | null)?.code ?? '')
+}
+
+/** Gives a damaged database another name, so that a fresh one can take its place, and answers that name. */
+export function setDamagedAside(path: string): string {
+  const aside = path.replace(/\.db$/, `.damaged-${fileTimestamp()}.db`)
+  renameDatabase(path, aside)
+  rmSync(markOf(path), { force: true })
+  return aside
+}
+
+/**
+ * Whether the last run met damage that rebuilding the search tables didn't cure. To look through the whole
+ * file at each start would take seconds for years of records.
+ */
+export function isFoundDamaged(path: string, connection: Connection.Database): boolean {
+  if (!existsSync(markOf(path))) return false
+  const verdict = connection.pragma('quick_check(1)', { simple: true })
+  if (verdict === 'ok') rmSync(markOf(path), { force: true })
+  return verdict !== 'ok'
+}
+
+/**
+ * A damaged search table fails every change of the records that it belongs to. The first statement that
+ * meets it makes the search tables anew from the records, and is done again.
+ */
+export function repairOnDemand(connection: Connection.Database, path: string): void {
+  const prepare = connection.prepare.bind(connection)
+  let isBeyondRepair = false
+  const repairing =
+    <Arguments extends unknown[], Answer>(run: (...values: Arguments) => Answer) =>
+    (...values: Arguments): Answer => {
+      try {
+        return run(...values)
+      } catch (thrown) {
+        if (isBeyondRepair || !isDamage(thrown)) throw thrown
+        try {
+          log.warn(`Search index is damaged and made anew: ${causeOf(thrown)}`)
+          rebuildSearchIndex(connection)
+          return run(...values)
+        } catch (failure) {
+          isBeyondRepair = isDamage(failure)
+          if (isBeyondRepair) markDamaged(path)
+          throw thrown
+        }
+      }
+    }
+  connection.prepare = ((source: string) => {
+    const statement = prepare(source)
+    for (const name of ['run', 'get', 'all'] as const) {
+      Object.defineProperty(statement, name, { value: repairing(statement[name].bind(statement)) })
+    }
+    return statement
+  }) as typeof connection.prepare
+}
+
+function markDamaged(path: string): void {
+  log.error('The database is damaged; it is checked and set aside at the next start')
+  try {
+    writeFileSync(markOf(path), '')
+  } catch (thrown) {
+    log.warn(`The damage could not be noted: ${causeOf(thrown)}`)
+  }
+}
+
+function markOf(path: string): string {
+  return `${path}-damaged`
+}
