@@ -12,9 +12,9 @@ import type {
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { buildTranscriptFromSegments, formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
-import { type AudioDataEvent, getAudioCaptureService } from '../audio/audio-capture-service.ts'
+import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { calculateRMS } from '../audio/audio-level.ts'
-import { type CaptionEvents, type CaptionService, getCaptionService } from '../captions/caption-service.ts'
+import { getCaptionService } from '../captions/caption-service.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
@@ -29,19 +29,16 @@ import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
 import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
+import { RecordingFailures } from './recording-failures.ts'
 import { checkpointTranscript, insertRecordingMeeting, saveRecordedMeeting, updateMeeting } from './recording-rows.ts'
+import { hearMicrophone, type MeetingCaptions, onCaptions } from './recording-sources.ts'
 
 const TRANSCRIPT_CHECKPOINT_MS = 15_000
-const FAILURE_NOTICE_INTERVAL_MS = 30_000
 const LEVEL_INTERVAL_MS = 100
 /** At quit: the captions' own end, and everyone else's, has to fit into the same few seconds. */
 const LAST_WORDS_MS = 1500
 
 const log = getLogger('MeetingModeService')
-
-/** The live captions, which also run the microphone for a recording. */
-export type MeetingCaptions = Pick<CaptionService, 'getState' | 'start' | 'stop'> &
-  Pick<EventEmitter<CaptionEvents>, 'on' | 'off'>
 
 interface MeetingEvents {
   'state-changed': [MeetingState]
@@ -71,9 +68,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #current: MeetingRecordingSession | undefined
   #stopInFlight: Promise<void> | undefined
   #timers: NodeJS.Timeout[] = []
-  #releaseFailures: (() => void) | undefined
-  #captionFailures = new Map<string, number>()
-  #lastNotice = 0
+  #failures = new RecordingFailures()
   #checkpointedLines = 0
   #lastFinalizedId: string | undefined
 
@@ -168,7 +163,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       throw thrown
     }
     if (!this.#isRecording(session)) throw notRecording()
-    this.#watchFailures(session, captions)
+    this.#failures.watch(captions)
     session.attachAudio()
     this.#timers = [
       setInterval(() => this.#sendLevel(session), LEVEL_INTERVAL_MS),
@@ -270,13 +265,14 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       log.warn(`로컬 녹음 표식 기록 실패: ${causeOf(thrown)}`)
     }
     this.#checkpointedLines = 0
+    this.#failures = new RecordingFailures()
     this.#current = new MeetingRecordingSession(
       id,
       startedAt,
       {
         caption: {
-          onSegment: (listener) => subscribe(captions, 'segment', listener),
-          onSegmentUpdated: (listener) => subscribe(captions, 'segment-updated', listener),
+          onSegment: (listener) => onCaptions(captions, 'segment', listener),
+          onSegmentUpdated: (listener) => onCaptions(captions, 'segment-updated', listener),
           stop: () => captions.stop('meeting'),
         },
         audio: { onChunk: hearMicrophone },
@@ -291,7 +287,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
         },
         onAudioSinkError: (error) => {
           log.warn(`회의 오디오 디스크 스트리밍 실패: ${causeOf(error)}`)
-          if (this.#state === 'recording' && !this.#isShutDown) this.#sendNotice(error)
+          if (this.#state === 'recording' && !this.#isShutDown) this.#failures.tell(error)
         },
         onStopError: (error) => log.error(`자막 정지 실패 — 지금까지의 전사로 저장한다: ${causeOf(error)}`),
       },
@@ -306,32 +302,6 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#isActive = false
     this.#recordFailure(session.id, causeOf(thrown))
     this.#setState('idle')
-  }
-
-  /** Counts what the recogniser failed at, and tells the page now and then that something is not recorded. */
-  #watchFailures(session: MeetingRecordingSession, captions: MeetingCaptions): void {
-    this.#captionFailures.set(session.id, 0)
-    this.#lastNotice = 0
-    const microphone = getAudioCaptureService()
-    const onMicrophoneLost = ({ error }: { error: VyraError }) => this.#sendNotice(error)
-    microphone.on('error', onMicrophoneLost)
-    const releaseCaptions = subscribe(captions, 'failure', (failure) => {
-      if (this.#current !== session) return
-      this.#captionFailures.set(session.id, (this.#captionFailures.get(session.id) ?? 0) + 1)
-      this.#sendNotice(failure)
-    })
-    this.#releaseFailures = () => {
-      releaseCaptions()
-      microphone.off('error', onMicrophoneLost)
-    }
-  }
-
-  #sendNotice(failure: unknown): void {
-    const now = Date.now()
-    if (now - this.#lastNotice < FAILURE_NOTICE_INTERVAL_MS) return
-    this.#lastNotice = now
-    const code = failure instanceof VyraError ? failure.code : ErrorCode.MeetingProcessingFailed
-    safeSendToRenderer('meetingMode:error', { code, message: causeOf(failure) })
   }
 
   #sendLevel(session: MeetingRecordingSession): void {
@@ -415,10 +385,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #save(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean): void {
-    const { id } = snapshot
-    saveRecordedMeeting(snapshot, { isInterrupted, hadCaptionFailures: (this.#captionFailures.get(id) ?? 0) > 0 })
-    this.#captionFailures.delete(id)
-    clearMark(this.#ledger, id)
+    saveRecordedMeeting(snapshot, { isInterrupted, hadCaptionFailures: this.#failures.hadCaptionFailures })
+    clearMark(this.#ledger, snapshot.id)
   }
 
   /** Saves what there is, for a recording that no stop will save, and lets it go. */
@@ -453,8 +421,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #stopTimers(): void {
     for (const timer of this.#timers) clearInterval(timer)
     this.#timers = []
-    this.#releaseFailures?.()
-    this.#releaseFailures = undefined
+    this.#failures.release()
   }
 
   #setState(state: MeetingState): void {
@@ -482,22 +449,6 @@ export function getMeetingModeService(): MeetingModeService {
 
 function notRecording(): VyraError {
   return new VyraError(ErrorCode.MeetingNotRecording, '녹음 중이 아닙니다')
-}
-
-function subscribe<Name extends 'segment' | 'segment-updated' | 'failure'>(
-  captions: MeetingCaptions,
-  name: Name,
-  listener: (...event: CaptionEvents[Name]) => void,
-): () => void {
-  captions.on(name, listener as never)
-  return () => void captions.off(name, listener as never)
-}
-
-function hearMicrophone(listener: (pcm: Uint8Array) => void): () => void {
-  const microphone = getAudioCaptureService()
-  const onFrame = ({ buffer }: AudioDataEvent) => listener(buffer)
-  microphone.on('audio-data', onFrame)
-  return () => void microphone.off('audio-data', onFrame)
 }
 
 function notifyOfCompletion(): void {
