@@ -13,6 +13,7 @@ export interface TextWindow {
   /** When the text last changed and the right Alt key was last released, in milliseconds since the epoch. */
   times(): Promise<{ changed: number; released: number }>
   clear(): Promise<void>
+  fill(text: string): Promise<void>
   close(): Promise<void>
 }
 
@@ -61,6 +62,7 @@ export async function openTextWindow(
     text: () => field.inputValue(),
     times: () => opened.evaluate('times'),
     clear: () => field.fill(''),
+    fill: (text) => field.fill(text),
     async close() {
       await context.close()
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 })

@@ -15,6 +15,8 @@ const TAGS: Record<string, string> = {
   chi_tra: 'zh-Hant-TW',
 }
 
+/** Windows of many colours lie side by side on a screen: what is dark is judged from place to place. */
+const LOCAL_THRESHOLD = ['-c', 'thresholding_method=2']
 const BOTH_OUTPUTS = ['-c', 'tessedit_create_txt=1', '-c', 'tessedit_create_tsv=1']
 
 /** With English first, Korean words come apart into syllables. */
@@ -36,7 +38,14 @@ async function answer() {
   const scale = Number(VYRA_OCR_SCALE)
   if (!(scale > 0)) throw new Error(`VYRA_OCR_SCALE is no number: ${VYRA_OCR_SCALE}`)
   const chosen = installed.find((name) => TAGS[name] === VYRA_OCR_LANG)
-  const values = ['-', '-', '-l', chosen ?? [...installed].sort(latinLast).join('+'), ...BOTH_OUTPUTS]
+  const values = [
+    '-',
+    '-',
+    '-l',
+    chosen ?? [...installed].sort(latinLast).join('+'),
+    ...LOCAL_THRESHOLD,
+    ...BOTH_OUTPUTS,
+  ]
   const output = await tesseract(values, enlarged(PNG.sync.read(readFileSync(VYRA_OCR_IMAGE)), scale))
   return { lang: TAGS[chosen ?? (installed[0] as string)], lines: readWords(output, scale) }
 }
