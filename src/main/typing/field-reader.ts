@@ -72,7 +72,12 @@ export class FieldReader {
     foreground.sample(Date.now(), { force: true })
     const isStale = snapshot.available && snapshot.capturedAt < Math.max(hands.lastKeyAt, hands.lastClickAt)
     // A change of window counts in the revision as well.
-    if (isStale || before.revision !== hands.revision || before.tick !== getLastNativeInputTick()) {
+    if (
+      isStale ||
+      foreground.isPast(snapshot.processId) ||
+      before.revision !== hands.revision ||
+      before.tick !== getLastNativeInputTick()
+    ) {
       log.debug('입력 스냅샷 버림: UIA 조회 중 입력 또는 포커스 변경')
       return null
     }
@@ -161,12 +166,12 @@ export class FieldReader {
     const key = [windowHandle, controlType, controlName].map((part) => part ?? '').join('|')
     const { isEdited, isEditedAtEnd } = this.field.follow({ key, text, hwnd: windowHandle, isOwnEdit, now })
     const isTerminal = isTerminalApp(appName) || controlType === 'terminal'
-    if (isEditable && !isPassword) {
-      if (!isTerminal) recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
-      if (!snapshot.isComposing) {
-        learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
-        hands.unreadKeys = 0
-      }
+    if (isEditable && !isPassword && !isTerminal) {
+      recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
+    }
+    if (isEditable && !snapshot.isComposing) {
+      if (!isPassword) learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
+      hands.unreadKeys = 0
     }
 
     const mayCompose = endsInHangul(prefix)

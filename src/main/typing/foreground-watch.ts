@@ -16,6 +16,8 @@ export class ForegroundWatch {
   readonly #hands: HandState
   #current: Foreground = { appName: null, windowTitle: null, hwnd: null }
   #sampledAt = 0
+  /** The applications of the processes that were in front before. */
+  readonly #known = new Map<number, string>()
 
   constructor(hands: HandState) {
     this.#hands = hands
@@ -30,6 +32,15 @@ export class ForegroundWatch {
     return isExcludedByUser(this.#current.appName)
   }
 
+  /**
+   * Whether an element belongs to an application that was in front earlier. The accessibility interface
+   * may lag behind, and what it still reads there must not pass for text of the application in front.
+   */
+  isPast(processId: number | null): boolean {
+    const appName = processId === null ? undefined : this.#known.get(processId)
+    return appName !== undefined && appName !== this.#current.appName
+  }
+
   sample(now: number, { force = false } = {}): void {
     if (!force && now - this.#sampledAt < SAMPLE_INTERVAL_MS) return
     this.#sampledAt = now
@@ -41,6 +52,7 @@ export class ForegroundWatch {
       this.#hands.unreadKeys = 0
       this.#hands.mayBeComposing = false
     }
+    if (info.processId > 0) this.#known.set(info.processId, info.appName)
     this.#current = { appName: info.appName || null, windowTitle: info.title || null, hwnd: info.hwnd }
   }
 }

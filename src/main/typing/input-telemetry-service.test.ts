@@ -23,7 +23,12 @@ vi.mock('../system/global-input-hook.ts', () => ({
   },
 }))
 vi.mock('../system/foreground-window.ts', () => ({
-  getForegroundWindowInfo: () => ({ hwnd: desktop.hwnd, appName: desktop.app, title: 'Letter' }),
+  getForegroundWindowInfo: () => ({
+    hwnd: desktop.hwnd,
+    processId: desktop.hwnd + 100,
+    appName: desktop.app,
+    title: 'Letter',
+  }),
   getLastNativeInputTick: () => null,
   isForegroundKoreanIme: () => null,
 }))
@@ -130,6 +135,22 @@ test('nothing is read or counted in an excluded application', async () => {
   send('mousedown', { x: 1, y: 1, button: 1 })
   await rest(10_000)
   expect([read.mock.calls.length, keystrokes()]).toEqual([0, []])
+})
+
+test('a field that still answers for the application left before isn’t read as the next one’s', async () => {
+  Object.assign(desktop, { app: 'Diary', hwnd: 7 })
+  configSet('inputExcludedApps', ['Diary'])
+  press()
+  await rest()
+  Object.assign(desktop, { app: 'Mousepad', hwnd: 1 })
+  field = { text: 'Nobody may know', processId: 107 }
+  press()
+  await rest()
+  expect(contexts).toEqual([])
+  field = { text: 'Hello', processId: 101 }
+  press()
+  await rest()
+  expect(contexts.at(-1)?.prefix).toBe('Hello')
 })
 
 test('what the program writes is neither counted nor taken for typing', async () => {
