@@ -25,3 +25,8 @@ export function hasAction(id: KeyBindingActionId): boolean {
   if (id === 'screen-ocr' && window.desktopApi?.platform === 'darwin') return false
   return !MISSING_ACTIONS.includes(id)
 }
+
+/** Desktops on Linux keep their own lists of what starts at login, which the shell doesn't write. */
+export function canLaunchAtLogin(): boolean {
+  return window.desktopApi?.platform !== 'linux'
+}

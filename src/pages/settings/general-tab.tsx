@@ -8,7 +8,7 @@ import {
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import { LOCALE_META, type LocaleCode } from '../../shared/texts/lookup.ts'
 import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
-import { hasAction } from '../navigation/availability.ts'
+import { canLaunchAtLogin, hasAction } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { KeyBindingField } from './key-binding-field.tsx'
@@ -106,12 +106,14 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
           checked={config.closeToTray}
           onChange={(value) => onUpdateConfig('closeToTray', value)}
         />
-        <SwitchRow
-          label={t('settings.autoLaunch')}
-          description={t('settings.autoLaunch.desc')}
-          checked={config.autoLaunch}
-          onChange={(value) => onUpdateConfig('autoLaunch', value)}
-        />
+        {canLaunchAtLogin() && (
+          <SwitchRow
+            label={t('settings.autoLaunch')}
+            description={t('settings.autoLaunch.desc')}
+            checked={config.autoLaunch}
+            onChange={(value) => onUpdateConfig('autoLaunch', value)}
+          />
+        )}
         <SwitchRow
           label={t('settings.autoInsert')}
           description={t('settings.autoInsert.desc')}

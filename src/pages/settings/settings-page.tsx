@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useState } from 'react'
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
 import type { SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -43,6 +43,9 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
   const server = useModelServer()
   const bindings = useKeyBindingMap()
   const headingId = useId()
+  const page = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each tab starts at its top
+  useEffect(() => page.current?.scrollIntoView(), [tab])
   if (!open) return null
   if (settings.isLoading) {
     return (
@@ -87,7 +90,7 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
   }
 
   return (
-    <div className={classes.page}>
+    <div ref={page} className={classes.page}>
       <div className={classes.side}>
         <PhosphorText variant="title" component="h1" id={headingId}>
           {t('settings.title')}
