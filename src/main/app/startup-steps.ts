@@ -52,6 +52,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('config', initConfigService),
   criticalStep('database', openDatabase),
   criticalStep('create-windows', createMainWindow),
+  step('database-damage', () => onDatabaseSetAside(tellOfDamagedDatabase)),
   step('tray', createTray),
   step('config-effects', initConfigEffects),
   criticalStep('ipc-handlers', registerAllIpcHandlers),
@@ -103,7 +104,6 @@ function disposeAtQuit(name: string, dispose: () => unknown) {
 }
 
 function openDatabase() {
-  onDatabaseSetAside(tellOfDamagedDatabase)
   connectCloudAccount()
   const { created, dbPath, accountUserId } = openStartupDatabase({
     storedAccountUserId: () => getCloudSyncService().peekStoredAccountUserId(),

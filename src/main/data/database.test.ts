@@ -113,7 +113,7 @@ test.each([
   writeFileSync(path, bytes)
 
   const told = vi.fn()
-  const end = onDatabaseSetAside(told)
+  onDatabaseSetAside(told)
   openForUser('ann')
   if (place > 0) {
     // The damage shows when the records are read, and is acted on at the next start.
@@ -130,7 +130,6 @@ test.each([
   closeCurrent()
   openForUser('ann')
   expect(told).toHaveBeenCalledOnce()
-  end()
 })
 
 test('a database that a backup program has locked is waited for', async () => {

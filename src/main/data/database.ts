@@ -29,7 +29,8 @@ const log = getLogger('database')
 const staleListeners = new Listeners<AccountDatabase>((thrown) =>
   log.warn(`Database cache listener failed: ${causeOf(thrown)}`),
 )
-const damageListeners = new Listeners<string>((thrown) => log.warn(`Database listener failed: ${causeOf(thrown)}`))
+const untoldDamage: string[] = []
+let tellOfDamage = (path: string): unknown => untoldDamage.push(path)
 let current: OpenDatabase | undefined
 
 /**
@@ -59,9 +60,13 @@ export function announceStale(database: AccountDatabase): void {
   staleListeners.tell(database)
 }
 
-/** Told the new path of a damaged database that a fresh one has replaced. */
-export function onDatabaseSetAside(listener: (path: string) => void): () => void {
-  return damageListeners.add(listener)
+/**
+ * For whoever tells the user that a fresh database has replaced a damaged one, whose new path it gets. The
+ * first database is opened before there is a window to tell it in, so that what happened waits.
+ */
+export function onDatabaseSetAside(tell: (path: string) => void): void {
+  tellOfDamage = tell
+  for (const path of untoldDamage.splice(0)) tell(path)
 }
 
 /** After a deletion: the deleted texts would else stay readable in it until new ones take their place. */
@@ -97,7 +102,7 @@ export function openForUser(userId: string): { created: boolean; dbPath: string 
   current = { database, userId }
   log.info(`Database opened for user: ${userId}`)
   emitAccountScopeChanged(userId)
-  if (aside) damageListeners.tell(aside)
+  if (aside) tellOfDamage(aside)
   return { created: !existed, dbPath }
 }
 
