@@ -1,8 +1,4 @@
-"""Starts the speech engine of a development run.
-
-The engine is a separate program that isn't part of this tree. Until its source takes this file's
-place, a small stand-in answers for it.
-"""
+"""Starts the speech engine of a development run, on the Node that comes with the dependencies."""
 
 import os
 import subprocess

@@ -1,22 +1,20 @@
-/** Takes the local speech engine's place: the same command line and the same HTTP interface. */
+/** The speech engine: recognises speech and reads the focused field, for whoever asks over HTTP on this machine. */
 import { existsSync, fstatSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
+import { canHearEnglish } from './english/english-recogniser.ts'
 import { readFocusedField } from './focus/focused-field.ts'
 import { readForm } from './form.ts'
-import { Models, type Slot } from './models.ts'
-import { canRecognise, recognise, type Segment } from './recognition.ts'
-import { readScript, takeFault } from './script.ts'
+import { ModelSlots, type Slot } from './models/model-slots.ts'
+import { isScripted, readScript, takeFault } from './script.ts'
 
 const BYTES_PER_SECOND = 32_000
 
 const { values: options } = parseArgs({
   options: { port: { type: 'string', default: '18765' }, 'models-dir': { type: 'string', default: 'models' } },
 })
-/** Models that answer sooner and hear less well. */
-const SMALL_MODELS = ['tiny', 'base', 'small']
-const models = new Models(options['models-dir'])
+const models = new ModelSlots(options['models-dir'])
 
 type Answer = { status?: number; body: Record<string, unknown> | string }
 interface Request {
@@ -27,7 +25,9 @@ interface Request {
 }
 
 const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
-  'GET /health': () => ({ body: { status: 'ok', gpu: readScript().gpu ?? false } }),
+  'GET /health': () => ({
+    body: { status: 'ok', gpu: readScript().gpu ?? models.usesGraphicsCard, built_in: canHearEnglish() },
+  }),
   'POST /shutdown': () => {
     setImmediate(() => process.exit(0))
     return { body: { status: 'stopping' } }
@@ -44,15 +44,15 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
   },
   'POST /transcribe': transcribe,
   'POST /download': (request) => {
-    if (models.isDownloading) return { status: 409, body: 'A download is already running' }
+    if (models.downloads.isRunning) return { status: 409, body: 'A download is already running' }
     const { model_id: modelId = '' } = request.json()
     if (models.isPresent(modelId)) return { body: { status: 'done' } }
     models.startDownload(modelId)
     return { body: { status: 'running' } }
   },
-  'GET /download/status': () => ({ body: models.downloadStatus() }),
+  'GET /download/status': () => ({ body: models.downloads.describe() }),
   'POST /download/cancel': () => {
-    models.cancelDownload()
+    models.downloads.cancel()
     return { body: {} }
   },
   'GET /uia/focus': async () => {
@@ -62,34 +62,35 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
   'POST /diarize': diarize,
 }
 
-async function transcribe(request: Request): Promise<Answer> {
-  const form = request.form()
-  const modelId = form.get('model_id')?.toString()
-  if (!models.isLoaded(modelId)) return { status: 409, body: `Model not loaded: ${modelId ?? 'primary'}` }
-  const pcm = form.get('audio') ?? Buffer.alloc(0)
-  const duration = pcm.length / BYTES_PER_SECOND
-  const script = readScript()
-  const isPartial = form.get('partial')?.toString() === 'true'
-  const text = isPartial ? (script.partialText ?? script.text) : script.text
-  const whole = (content: string): Segment[] => [{ text: content, start: 0, end: duration, avg_logprob: -0.1 }]
-  let segments: Segment[]
-  if (text !== undefined) segments = text ? whole(text) : []
-  else if (canRecognise())
-    segments = await recognise(pcm, isPartial || SMALL_MODELS.includes(models.inUse(modelId)), request.caller)
-  else segments = whole(`The speech engine's stand-in got ${duration.toFixed(1)} seconds of audio.`)
-  const asked = form.get('language')?.toString()
+async function transcribe({ form, caller }: Request): Promise<Answer> {
+  const fields = form()
+  const field = (name: string) => fields.get(name)?.toString() ?? ''
+  const recogniser = models.find(field('model_id'))
+  if (!recogniser) return { status: 409, body: `Model not loaded: ${field('model_id') || 'primary'}` }
+  const pcm = fields.get('audio') ?? Buffer.alloc(0)
+  const language = field('language') || 'auto'
+  const isPartial = field('partial') === 'true'
+  const heard = await recogniser.hear(pcm, {
+    language,
+    prompt: field('initial_prompt'),
+    leavesOutSilence: field('vad_filter') === 'true',
+    isPartial,
+    caller,
+  })
+  if (!isPartial) console.log(`Recognised by ${recogniser.name}`)
   return {
     body: {
-      text: segments.map((segment) => segment.text).join(' '),
-      language: script.language ?? (asked && asked !== 'auto' ? asked : 'en'),
-      duration,
-      segments,
+      text: heard.text,
+      language: heard.language ?? (language === 'auto' ? 'en' : language),
+      duration: pcm.length / BYTES_PER_SECOND,
+      segments: heard.segments,
     },
   }
 }
 
-/** Hears one speaker for each ten seconds, in turn. */
+/** A script hears one speaker for each ten seconds, in turn. */
 function diarize(request: Request): Answer {
+  if (!isScripted) return { status: 501, body: { message: 'Speakers can not be told apart on this machine' } }
   const form = request.form()
   const duration = ((form.get('audio')?.length ?? 44) - 44) / BYTES_PER_SECOND
   const speakers = Number(form.get('num_speakers')) || 2
@@ -125,7 +126,7 @@ const server = createServer(async (message, reply) => {
     else if (route) answer = await route(request)
     else answer = { status: 404, body: { message: 'Not found' } }
   } catch (error) {
-    answer = { status: 500, body: { message: String(error) } }
+    answer = { status: 500, body: { message: causeOf(error) } }
   }
   const isText = typeof answer.body === 'string'
   reply.writeHead(answer.status ?? 200, { 'Content-Type': isText ? 'text/plain' : 'application/json' })
@@ -133,11 +134,15 @@ const server = createServer(async (message, reply) => {
 })
 server.requestTimeout = 0
 server.listen(Number(options.port), '127.0.0.1', () => {
-  console.log(`Speech engine's stand-in listens on ${options.port}, recognition: ${canRecognise()}`)
+  console.log(`The speech engine listens on ${options.port}`)
 })
 
 // Its starter holds the other end: when that is gone, nobody needs the engine.
 if (fstatSync(0).isSocket()) process.stdin.on('end', () => process.exit(0)).resume()
+
+function causeOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
 
 async function readBody(message: IncomingMessage): Promise<Buffer> {
   const chunks: Buffer[] = []

@@ -32,6 +32,9 @@ export interface Fault {
 
 const file = process.env.SPEECH_ENGINE_SCRIPT
 
+/** Its models and their downloads are then pretended. */
+export const isScripted = Boolean(file)
+
 /** In one step, since an engine that reads half a script takes it for none. */
 export function writeScript(path: string, script: EngineScript): void {
   writeFileSync(`${path}.part`, JSON.stringify(script))

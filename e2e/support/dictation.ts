@@ -42,7 +42,11 @@ export async function startDictation(recording: string, options: Options = {}): 
       dataFolder,
       display,
       settings: { defaultLLMAction: 'none', language: 'en', onboardingCompleted: true, ...options.settings },
-      environment: { MICROPHONE_WAV: recording, ...options.environment },
+      environment: {
+        SPEECH_ENGINE_SCRIPT: join(dataFolder, 'speech-engine.json'),
+        MICROPHONE_WAV: recording,
+        ...options.environment,
+      },
     })
     ends.push(() => program.stop())
     await until('the main window', () => program.output().includes('Main window shown'))

@@ -4,15 +4,9 @@ import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { withoutLongSilences } from './silence.ts'
+import type { Segment } from '../recogniser.ts'
+import { withoutLongSilences } from '../silence.ts'
 import { cutAtPauses } from './stretches.ts'
-
-export interface Segment {
-  text: string
-  start: number
-  end: number
-  avg_logprob: number
-}
 
 const PROGRAM = 'pocketsphinx_batch'
 const MODELS = '/usr/share/pocketsphinx/model/en-us'

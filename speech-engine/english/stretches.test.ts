@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withoutLongSilences } from './silence.ts'
+import { withoutLongSilences } from '../silence.ts'
 import { cutAtPauses } from './stretches.ts'
 
 /** Phrases of four seconds with half a second between them, over a constant noise. */

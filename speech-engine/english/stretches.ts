@@ -1,4 +1,4 @@
-import { FRAME_BYTES, FRAME_SECONDS, frameEnergies } from './loudness.ts'
+import { FRAME_BYTES, FRAME_SECONDS, frameEnergies } from '../loudness.ts'
 
 const FRAMES_PER_SECOND = 1 / FRAME_SECONDS
 /** Long enough for the recogniser to know the voice, short enough to share the work among the cores. */

@@ -1,0 +1,144 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { writeRandomModel } from './whisper/random-model.ts'
+
+/** The program as it runs for a user, with a model that has learnt nothing and a home of models on this machine. */
+const folder = mkdtempSync(join(tmpdir(), 'speech-engine-test-'))
+const noise = Buffer.from(Int16Array.from({ length: 32_000 }, (_, sample) => ((sample * 7919) % 9000) - 4500).buffer)
+
+let engine: ChildProcess
+let base = ''
+let home: Server
+let model: Buffer
+/** What the home of the models does to the next requests for a file. */
+let mood: ('break' | 'damage')[] = []
+const ranges: (string | undefined)[] = []
+
+beforeAll(async () => {
+  const file = join(folder, 'random.bin')
+  writeRandomModel(file)
+  model = readFileSync(file)
+  const sha256 = createHash('sha256').update(model).digest('hex')
+  home = createServer(({ url = '', headers }, reply) => {
+    if (url.includes('/raw/')) return void reply.end(`version 1\noid sha256:${sha256}\nsize ${model.length}\n`)
+    ranges.push(headers.range)
+    const start = Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0)
+    const end = model.length - 1
+    reply.writeHead(start ? 206 : 200, {
+      'Content-Length': model.length - start,
+      ...(start && { 'Content-Range': `bytes ${start}-${end}/${model.length}` }),
+    })
+    const trouble = mood.shift()
+    if (trouble === 'break') reply.write(model.subarray(start, 3_000_000), () => reply.destroy())
+    else reply.end(trouble === 'damage' ? Buffer.alloc(model.length - start) : model.subarray(start))
+  }).listen(0, '127.0.0.1')
+  await once(home, 'listening')
+  const port = String(21_000 + (process.pid % 9_000))
+  base = `http://127.0.0.1:${port}`
+  const { SPEECH_ENGINE_SCRIPT: _, ...environment } = process.env
+  engine = spawn(process.execPath, [join(import.meta.dirname, 'main.ts'), '--port', port, '--models-dir', folder], {
+    env: { ...environment, SPEECH_MODELS_URL: `http://127.0.0.1:${(home.address() as AddressInfo).port}` },
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  await once(engine.stdout as NodeJS.ReadableStream, 'data')
+})
+afterAll(async () => {
+  engine.kill()
+  home.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+function place(id: string, content: Buffer): void {
+  mkdirSync(join(folder, id), { recursive: true })
+  writeFileSync(join(folder, id, 'model.bin'), content)
+}
+
+async function post(path: string, body: Record<string, unknown> = {}) {
+  const reply = await fetch(base + path, { method: 'POST', body: JSON.stringify(body) })
+  const text = await reply.text()
+  return { status: reply.status, text, json: text.startsWith('{') ? JSON.parse(text) : {} }
+}
+
+async function transcribe(pcm: Buffer, fields: Record<string, string> = {}) {
+  const form = new FormData()
+  form.set('audio', new Blob([new Uint8Array(pcm)]), 'audio.pcm')
+  for (const [name, value] of Object.entries(fields)) form.set(name, value)
+  const reply = await fetch(`${base}/transcribe`, { method: 'POST', body: form })
+  return { status: reply.status, ...(reply.ok ? await reply.json() : { text: await reply.text() }) }
+}
+
+async function downloaded(): Promise<Record<string, unknown>> {
+  for (;;) {
+    const status = await (await fetch(`${base}/download/status`)).json()
+    if (status.status !== 'running') return status
+    expect(status.percent).toBeLessThan(100)
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+}
+
+const workers = () =>
+  execFileSync('pgrep', ['-P', String(engine.pid), '-f', 'whisper/worker'], { encoding: 'utf8' })
+    .trim()
+    .split('\n')
+    .map(Number)
+
+test('Whisper answers with segments, from either slot, and leaves out silence', async () => {
+  expect(await transcribe(noise)).toMatchObject({ status: 409 })
+  place('tiny', model)
+  place('base', model)
+  expect(await post('/load', { model_id: 'tiny', slot: 'primary' })).toMatchObject({ status: 200 })
+  expect(await post('/load', { model_id: 'base', slot: 'aux' })).toMatchObject({ status: 200 })
+  const whole = { text: 'speech', duration: 2, segments: [{ text: 'speech', end: 2 }] }
+  expect(await transcribe(noise, { language: 'ko' })).toMatchObject({ ...whole, language: 'ko' })
+  expect(await transcribe(noise, { model_id: 'base', partial: 'true', initial_prompt: ' speech' })).toMatchObject(whole)
+  expect(await transcribe(Buffer.alloc(64_000), { vad_filter: 'true' })).toMatchObject({ text: '', segments: [] })
+  await post('/unload', { slot: 'aux' })
+  expect(await transcribe(noise, { model_id: 'base' })).toMatchObject({ status: 409 })
+})
+
+test('words survive a recogniser that dies under them, and a preview runs beside them', async () => {
+  const [first = 0] = workers()
+  const words = transcribe(noise)
+  const preview = transcribe(noise, { partial: 'true' })
+  process.kill(first, 'SIGKILL')
+  expect(await words).toMatchObject({ status: 200, text: 'speech' })
+  expect(await preview).toMatchObject({ status: 200, text: 'speech' })
+  expect(workers()).toHaveLength(2)
+})
+
+test('a damaged model is refused with a reason, and the next load works', async () => {
+  place('small', model.subarray(0, 4_000_000))
+  const refused = await post('/load', { model_id: 'small', slot: 'primary' })
+  expect(refused).toMatchObject({ status: 500, json: { message: expect.stringMatching(/damaged/) } })
+  expect(await post('/load', { model_id: '../tiny', slot: 'primary' })).toMatchObject({ status: 500 })
+  expect(await post('/load', { model_id: 'tiny', slot: 'primary' })).toMatchObject({ status: 200 })
+  expect(await transcribe(noise)).toMatchObject({ text: 'speech' })
+})
+
+test('a download goes on where it broke off, and a wrong file never becomes a model', async () => {
+  const file = join(folder, 'medium/model.bin')
+  mood = ['damage']
+  expect((await post('/download', { model_id: 'medium' })).json).toEqual({ status: 'running' })
+  expect(await post('/download', { model_id: 'base' })).toMatchObject({ status: 409 })
+  expect(await downloaded()).toMatchObject({ status: 'error', message: expect.stringMatching(/damaged/) })
+  expect(existsSync(file)).toBe(false)
+  mood = ['break']
+  await post('/download', { model_id: 'medium' })
+  expect(await downloaded()).toMatchObject({ status: 'done', percent: 100, total_bytes: model.length })
+  expect(ranges.at(-1)).toMatch(/^bytes=2\d{6}-$|^bytes=3000000-$/)
+  expect(readFileSync(file).equals(model)).toBe(true)
+  expect(readdirSync(join(folder, 'medium'))).toEqual(['model.bin', 'model.sha256'])
+  expect((await post('/download', { model_id: 'medium' })).json).toEqual({ status: 'done' })
+  writeFileSync(file, model.subarray(0, 4_000_000))
+  expect((await post('/load', { model_id: 'medium', slot: 'aux' })).text).toMatch(/damaged and is deleted/)
+  expect(existsSync(file)).toBe(false)
+  // A model that isn't there is fetched by its load.
+  expect(await post('/load', { model_id: 'large-v3', slot: 'aux' })).toMatchObject({ status: 200 })
+})

@@ -1,0 +1,179 @@
+import { createHash } from 'node:crypto'
+import {
+  createReadStream,
+  createWriteStream,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { Readable, Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { ModelAddresses } from './model-files.ts'
+
+/** A transfer that moves may take its time. */
+const STALL_MS = 30_000
+/** In a row, without a single byte between them. */
+const FAILED_ATTEMPTS = 4
+const PAUSE_MS = 1_000
+
+export interface TransferProgress {
+  downloaded: number
+  total: number
+}
+
+/** An answer that no later attempt would change. */
+class Refusal extends Error {}
+
+interface Target {
+  size: number
+  sha256: string
+  /** Named after its digest, so that a later version never goes on with an earlier one's bytes. */
+  part: string
+}
+
+/**
+ * Fetches a model to its place. What a broken connection or an ended engine has left is used again, and
+ * nothing gets the model's own name before its digest is right.
+ */
+export async function downloadModel(
+  addresses: ModelAddresses,
+  path: string,
+  signal: AbortSignal,
+  tell: (progress: TransferProgress) => void,
+): Promise<void> {
+  const target = await persistently(signal, () => describe(addresses.description, path, signal))
+  try {
+    await persistently(signal, () => transfer(addresses.file, target, signal, tell))
+    await verify(target)
+    writeFileSync(digestFile(path), target.sha256)
+    renameSync(target.part, path)
+  } catch (thrown) {
+    // Whoever cancels wants the space back too.
+    if (signal.aborted) rmSync(target.part, { force: true })
+    throw thrown
+  }
+}
+
+const digestFile = (path: string) => join(dirname(path), 'model.sha256')
+
+/** Deletes a model that is no longer what was downloaded, so that it can be had again. */
+export async function removeIfDamaged(path: string): Promise<boolean> {
+  let expected: string
+  try {
+    expected = readFileSync(digestFile(path), 'utf8')
+  } catch {
+    return false
+  }
+  if ((await digestOf(path)) === expected) return false
+  rmSync(path, { force: true })
+  return true
+}
+
+/** Tries again for as long as each attempt gets further than the last. */
+async function persistently<Result>(signal: AbortSignal, attempt: () => Promise<Result>): Promise<Result> {
+  for (let failed = 1; ; failed++) {
+    try {
+      return await attempt()
+    } catch (thrown) {
+      if (signal.aborted || thrown instanceof Refusal || failed === FAILED_ATTEMPTS) throw thrown
+      if (thrown instanceof Interrupted && thrown.moved) failed = 0
+      await delay(PAUSE_MS, undefined, { signal })
+    }
+  }
+}
+
+class Interrupted extends Error {
+  readonly moved: boolean
+  constructor(cause: unknown, moved: boolean) {
+    super(describeFailure(cause))
+    this.moved = moved
+  }
+}
+
+/** The home keeps large files apart and describes them in three lines. */
+async function describe(address: string, path: string, signal: AbortSignal): Promise<Target> {
+  const reply = await request(address, {}, signal)
+  const text = (await reply.text()).slice(0, 1000)
+  const sha256 = /^oid sha256:([0-9a-f]{64})$/m.exec(text)?.[1]
+  const size = Number(/^size (\d+)$/m.exec(text)?.[1])
+  if (!sha256 || !size) throw new Refusal('The home of the models did not tell the digest of this one')
+  const folder = dirname(path)
+  const part = join(folder, `${sha256.slice(0, 16)}.part`)
+  mkdirSync(folder, { recursive: true })
+  for (const name of readdirSync(folder)) {
+    if (name.endsWith('.part') && join(folder, name) !== part) rmSync(join(folder, name), { force: true })
+  }
+  return { size, sha256, part }
+}
+
+async function transfer(
+  address: string,
+  { size, part }: Target,
+  signal: AbortSignal,
+  tell: (progress: TransferProgress) => void,
+): Promise<void> {
+  const there = statSync(part, { throwIfNoEntry: false })?.size ?? 0
+  if (there === size) return
+  const offset = there < size ? there : 0
+  const stall = new AbortController()
+  const timer = setTimeout(() => stall.abort(new Error('The transfer has stopped')), STALL_MS)
+  const either = AbortSignal.any([signal, stall.signal])
+  let downloaded = offset
+  try {
+    const reply = await request(address, offset ? { Range: `bytes=${offset}-` } : {}, either)
+    const resumes = reply.status === 206 && reply.headers.get('content-range')?.startsWith(`bytes ${offset}-`)
+    if (reply.status === 206 && !resumes) throw new Error('The server answered another part of the file')
+    if (!resumes) downloaded = 0
+    const counter = new Transform({
+      transform(chunk, _, done) {
+        timer.refresh()
+        downloaded += chunk.length
+        tell({ downloaded, total: size })
+        // A server that never stops sending must not fill the disk.
+        done(downloaded > size ? new Refusal('The file is larger than it should be') : null, chunk)
+      },
+    })
+    const file = createWriteStream(part, { flags: resumes ? 'a' : 'w' })
+    await pipeline(Readable.fromWeb(reply.body as never), counter, file, { signal: either })
+    if (downloaded < size) throw new Error('The connection ended early')
+  } catch (thrown) {
+    if (thrown instanceof Refusal || isOwnFault(thrown)) throw new Refusal(describeFailure(thrown))
+    throw new Interrupted(stall.signal.aborted ? stall.signal.reason : thrown, downloaded > offset)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function request(address: string, headers: Record<string, string>, signal: AbortSignal): Promise<Response> {
+  const reply = await fetch(address, { headers, signal })
+  if (reply.ok) return reply
+  await reply.body?.cancel()
+  const message = `The home of the models answered ${reply.status}`
+  throw reply.status >= 500 || reply.status === 429 ? new Error(message) : new Refusal(message)
+}
+
+async function digestOf(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path), hash)
+  return hash.digest('hex')
+}
+
+async function verify({ part, sha256 }: Target): Promise<void> {
+  if ((await digestOf(part)) === sha256) return
+  rmSync(part, { force: true })
+  throw new Refusal('The downloaded model is damaged. Please download it again')
+}
+
+const isOwnFault = (thrown: unknown) =>
+  /^(ENOSPC|EACCES|EROFS|EPERM|EDQUOT)$/.test((thrown as { code?: string }).code ?? '')
+
+function describeFailure(thrown: unknown): string {
+  const { message, cause } = thrown as Error
+  return cause instanceof Error && cause.message ? `${message}: ${cause.message}` : message
+}

@@ -1,0 +1,43 @@
+import { closeSync, openSync, readSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** Whisper's models by the names that its public home gives them. */
+const MODELS = ['tiny', 'base', 'small', 'medium', 'large-v3', 'large-v3-turbo']
+const MAGIC = 0x67676d6c
+
+/** The home of the models, or a mirror with the same paths. */
+const home = () => process.env.SPEECH_MODELS_URL ?? 'https://huggingface.co/ggerganov/whisper.cpp'
+
+export interface ModelAddresses {
+  /** A few lines with the file's size and digest. */
+  description: string
+  file: string
+}
+
+export function addressesOf(modelId: string): ModelAddresses {
+  const name = `ggml-${knownModel(modelId)}.bin`
+  return { description: `${home()}/raw/main/${name}`, file: `${home()}/resolve/main/${name}` }
+}
+
+export function modelFile(folder: string, modelId: string): string {
+  return join(folder, knownModel(modelId), 'model.bin')
+}
+
+/** A name from a request becomes a path and an address. */
+function knownModel(modelId: string): string {
+  if (!MODELS.includes(modelId)) throw new Error(`There is no speech model "${modelId}"`)
+  return modelId
+}
+
+/** Other engines have kept models of another kind in the same place. */
+export function holdsModel(path: string): boolean {
+  const start = Buffer.alloc(4)
+  try {
+    const file = openSync(path, 'r')
+    readSync(file, start)
+    closeSync(file)
+  } catch {
+    return false
+  }
+  return start.readUInt32LE() === MAGIC
+}

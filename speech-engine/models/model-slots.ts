@@ -1,0 +1,108 @@
+import { existsSync } from 'node:fs'
+import { canHearEnglish, EnglishRecogniser } from '../english/english-recogniser.ts'
+import type { Recogniser } from '../recogniser.ts'
+import { isScripted } from '../script.ts'
+import { scriptedRecogniser, scriptedTransfer } from '../scripted.ts'
+import { WhisperModel } from '../whisper/whisper-model.ts'
+import { downloadModel, removeIfDamaged } from './model-download.ts'
+import { ModelDownloads } from './model-downloads.ts'
+import { addressesOf, holdsModel, modelFile } from './model-files.ts'
+
+const causeOf = (thrown: unknown) => (thrown instanceof Error ? thrown.message : String(thrown))
+
+export type Slot = 'primary' | 'aux'
+
+/** The name under which the recogniser that needs no model is loaded. */
+const BUILT_IN = 'built-in'
+
+interface Loaded {
+  modelId: string
+  recogniser: Recogniser
+}
+
+/** The two models that can be in use at once, and the folder that they come from. */
+export class ModelSlots {
+  readonly downloads = new ModelDownloads()
+  readonly #folder: string
+  readonly #slots: Partial<Record<Slot, Loaded>> = {}
+  /** Two loads at once would need the memory of both. */
+  #loading: Promise<unknown> = Promise.resolve()
+
+  constructor(folder: string) {
+    this.#folder = folder
+  }
+
+  /** Dictation's own where no model is named. */
+  find(modelId: string | undefined): Recogniser | undefined {
+    if (!modelId) return this.#slots.primary?.recogniser
+    return Object.values(this.#slots).find((loaded) => loaded.modelId === modelId)?.recogniser
+  }
+
+  get usesGraphicsCard(): boolean {
+    return Object.values(this.#slots).some(({ recogniser }) => recogniser.usesGraphicsCard)
+  }
+
+  isPresent(modelId: string): boolean {
+    const file = modelFile(this.#folder, modelId)
+    return isScripted ? existsSync(file) : holdsModel(file)
+  }
+
+  startDownload(modelId: string): void {
+    const file = modelFile(this.#folder, modelId)
+    const addresses = addressesOf(modelId)
+    const transfer = isScripted
+      ? scriptedTransfer(file)
+      : {
+          run: (signal: AbortSignal, tell: Parameters<typeof downloadModel>[3]) =>
+            downloadModel(addresses, file, signal, tell),
+        }
+    this.downloads.start(modelId, transfer)
+  }
+
+  load(modelId: string, slot: Slot): Promise<void> {
+    const load = this.#loading.then(() => this.#load(modelId, slot))
+    this.#loading = load.catch(() => {})
+    return load
+  }
+
+  unload(slot: Slot): void {
+    this.#slots[slot]?.recogniser.close()
+    delete this.#slots[slot]
+  }
+
+  async #load(modelId: string, slot: Slot): Promise<void> {
+    if (this.#slots[slot]?.modelId === modelId) return
+    if (modelId !== BUILT_IN) await this.#fetchMissing(modelId)
+    // The memory of the last one may be needed for the next.
+    this.unload(slot)
+    this.#slots[slot] = { modelId, recogniser: await this.#open(modelId, slot) }
+  }
+
+  async #fetchMissing(modelId: string): Promise<void> {
+    if (this.isPresent(modelId)) return
+    await this.downloads.ended()
+    if (this.isPresent(modelId)) return
+    this.startDownload(modelId)
+    await this.downloads.ended()
+    if (!this.isPresent(modelId)) throw new Error(`The model could not be downloaded: ${this.downloads.failure}`)
+  }
+
+  async #open(modelId: string, slot: Slot): Promise<Recogniser> {
+    if (isScripted) return scriptedRecogniser(modelId)
+    if (modelId !== BUILT_IN) return this.#openWhisper(modelId, slot)
+    if (canHearEnglish()) return new EnglishRecogniser()
+    throw new Error('No recogniser is built in on this machine')
+  }
+
+  async #openWhisper(modelId: string, slot: Slot): Promise<Recogniser> {
+    const file = modelFile(this.#folder, modelId)
+    try {
+      return await WhisperModel.load(modelId, file, slot === 'primary')
+    } catch (thrown) {
+      if (await removeIfDamaged(file)) {
+        throw new Error('The speech model was damaged and is deleted now. Please download it again')
+      }
+      throw new Error(`The speech model can't be loaded: it is damaged, or needs more memory (${causeOf(thrown)})`)
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { canHearEnglish, EnglishRecogniser } from './english/english-recogniser.ts'
+import type { Transfer } from './models/model-downloads.ts'
+import type { Recogniser } from './recogniser.ts'
+import { readScript } from './script.ts'
+
+/** What a pretended download reports. */
+const MODEL_BYTES = 1_600_000_000
+const STEPS = 20
+
+/** Answers what the script says; where it says nothing, the built-in recogniser listens. */
+export function scriptedRecogniser(modelId: string): Recogniser {
+  const english = new EnglishRecogniser(['tiny', 'base', 'small'].includes(modelId))
+  return {
+    name: 'a script',
+    usesGraphicsCard: false,
+    async hear(pcm, options) {
+      const script = readScript()
+      const duration = pcm.length / 32_000
+      const text = options.isPartial ? (script.partialText ?? script.text) : script.text
+      const { language } = script
+      if (text === undefined && canHearEnglish()) return { ...(await english.hear(pcm, options)), language }
+      const said = text ?? `The speech engine got ${duration.toFixed(1)} seconds of audio.`
+      const segments = said ? [{ text: said, start: 0, end: duration, avg_logprob: -0.1 }] : []
+      return { text: said, segments, language }
+    },
+    close() {},
+  }
+}
+
+/** Puts a few letters in the model's place, after the time that the script says. */
+export function scriptedTransfer(path: string): Transfer {
+  return {
+    async run(signal, tell) {
+      for (let step = 1; step <= STEPS; step++) {
+        await delay((readScript().downloadMs ?? 2_000) / STEPS, undefined, { signal })
+        tell({ downloaded: (MODEL_BYTES * step) / STEPS, total: MODEL_BYTES })
+      }
+      mkdirSync(dirname(path), { recursive: true })
+      rmSync(path, { force: true })
+      writeFileSync(`${path}.part`, 'A script needs no model.\n')
+      renameSync(`${path}.part`, path)
+    },
+  }
+}

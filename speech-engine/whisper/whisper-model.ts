@@ -1,0 +1,117 @@
+import { statSync } from 'node:fs'
+import { availableParallelism, freemem } from 'node:os'
+import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
+import { withoutLongSilences } from '../silence.ts'
+import type { Heard } from './messages.ts'
+import { startWhisper, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
+
+const SAMPLE_BYTES_PER_SECOND = 32_000
+/** More of them only wait for each other. */
+const THREADS = Math.max(1, Math.min(8, availableParallelism() - 1))
+/** What the model needs beside its own size. */
+const WORKSPACE = 1.3
+/** The library doesn't tell how sure it is. */
+const USUAL_LOGPROB = -0.2
+
+/**
+ * A loaded model. Previews run in a second process with the model, as long as there is memory for it:
+ * the library hears one recording after the other, and a preview would hold up the words themselves.
+ */
+export class WhisperModel implements Recogniser {
+  readonly name: string
+  readonly #file: string
+  readonly #hasPreviews: boolean
+  #main: Promise<WhisperProcess>
+  #previews: Promise<WhisperProcess> | null = null
+  #usesGraphicsCard = false
+  #isClosed = false
+
+  static async load(modelId: string, file: string, hasPreviews: boolean): Promise<WhisperModel> {
+    const first = await startWhisper(file)
+    return new WhisperModel(modelId, file, hasPreviews, first)
+  }
+
+  private constructor(modelId: string, file: string, hasPreviews: boolean, first: WhisperProcess) {
+    this.name = `Whisper ${modelId}`
+    this.#file = file
+    this.#hasPreviews = hasPreviews
+    this.#main = Promise.resolve(first)
+    this.#usesGraphicsCard = first.usesGraphicsCard
+  }
+
+  get usesGraphicsCard(): boolean {
+    return this.#usesGraphicsCard
+  }
+
+  async hear(pcm: Buffer, options: HearingOptions): Promise<Transcript> {
+    const speech = options.leavesOutSilence ? withoutLongSilences(pcm) : { pcm, timeOf: (moment: number) => moment }
+    if (speech.pcm.length === 0) return { text: '', segments: [] }
+    const isPreview = options.isPartial && this.#hasPreviews
+    if (isPreview && !this.#previews && !this.#fitsTwice()) return { text: '', segments: [] }
+    const heard = await this.#transcribe(speech.pcm, options, isPreview)
+    const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
+    // The last segment is said to last as long as the library's window.
+    const time = (milliseconds: number) => Math.min(duration, speech.timeOf(milliseconds / 1000))
+    return {
+      text: heard.result.trim(),
+      language: heard.language,
+      segments: heard.segments.map(({ text, t0, t1 }) => ({
+        text: text.trim(),
+        start: time(t0),
+        end: time(t1),
+        avg_logprob: USUAL_LOGPROB,
+      })),
+    }
+  }
+
+  close(): void {
+    this.#isClosed = true
+    for (const lane of [this.#main, this.#previews])
+      lane?.then(
+        (whisper) => whisper.end(),
+        () => {},
+      )
+  }
+
+  #fitsTwice(): boolean {
+    return freemem() > statSync(this.#file).size * WORKSPACE
+  }
+
+  async #transcribe(pcm: Buffer, options: HearingOptions, isPreview: boolean): Promise<Heard> {
+    const { language, prompt, caller } = options
+    const threads = isPreview ? Math.ceil(THREADS / 2) : THREADS
+    for (let isRepeated = false; ; isRepeated = true) {
+      const whisper = await this.#process(isPreview)
+      const giveUp = () => whisper.end()
+      caller.addEventListener('abort', giveUp)
+      try {
+        caller.throwIfAborted()
+        return await whisper.transcribe({ pcm, language, prompt, threads })
+      } catch (thrown) {
+        // Ready for the next words, whatever became of these.
+        if (whisper.hasEnded && !this.#isClosed) this.#process(isPreview).catch(() => {})
+        if (caller.aborted || isRepeated || this.#isClosed || !(thrown instanceof WhisperEnded)) throw thrown
+      } finally {
+        caller.removeEventListener('abort', giveUp)
+      }
+    }
+  }
+
+  /** The process for this kind of work; a new one when the last has ended. */
+  async #process(isPreview: boolean): Promise<WhisperProcess> {
+    const lane = isPreview ? this.#previews : this.#main
+    const current = await lane?.catch(() => null)
+    const newest = isPreview ? this.#previews : this.#main
+    // Somebody else may have started the next one meanwhile.
+    if (newest && newest !== lane) return newest
+    if (current && !current.hasEnded) return current
+    const next = startWhisper(this.#file, { givesWay: isPreview })
+    next.then(
+      (whisper) => this.#isClosed && whisper.end(),
+      () => {},
+    )
+    if (isPreview) this.#previews = next
+    else this.#main = next
+    return next
+  }
+}

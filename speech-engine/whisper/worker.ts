@@ -1,0 +1,57 @@
+/**
+ * Holds one Whisper model. A process of its own, since loading blocks it for seconds, nothing but its
+ * end stops a transcription, and a fault in native code takes only this one along.
+ */
+import { createHook } from 'node:async_hooks'
+import { createRequire } from 'node:module'
+import type { Heard, Job, Report } from './messages.ts'
+
+interface WhisperContext {
+  transcribeData(pcm: ArrayBuffer, options: Record<string, unknown>): { promise: Promise<Heard> }
+}
+interface Binding {
+  WhisperContext: new (options: { filePath: string }) => WhisperContext
+}
+
+const [file = '', binding = ''] = process.argv.slice(2)
+const { WhisperContext } = createRequire(import.meta.url)(binding) as Binding
+
+let isStarting = false
+const running = new Map<number, () => void>()
+/** The binding leaves the promise of a failed transcription open: only the end of its work tells. */
+createHook({
+  init(id) {
+    if (isStarting) running.set(id, () => {})
+  },
+  after(id) {
+    const ended = running.get(id)
+    running.delete(id)
+    if (ended) setImmediate(ended)
+  },
+}).enable()
+
+function transcribe(context: WhisperContext, { pcm, language, prompt, threads }: Job): Promise<Heard> {
+  return new Promise((resolve, reject) => {
+    // The binding takes a whole buffer, and an even number of bytes.
+    const samples = new Uint8Array(pcm.subarray(0, pcm.length & ~1)).buffer
+    isStarting = true
+    const { promise } = context.transcribeData(samples, { language, prompt, maxThreads: threads })
+    isStarting = false
+    for (const id of running.keys()) running.set(id, () => reject(new Error('The transcription failed')))
+    promise.then(resolve, reject)
+  })
+}
+
+const report = (message: Report) => void process.send?.(message)
+const context = new WhisperContext({ filePath: file })
+report({ kind: 'loaded' })
+
+process.on('message', async (job: Job) => {
+  try {
+    report({ kind: 'heard', id: job.id, heard: await transcribe(context, job) })
+  } catch {
+    report({ kind: 'failed', id: job.id })
+  }
+})
+// An orderly exit would wait for the transcription that runs.
+process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'))
