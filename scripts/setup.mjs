@@ -54,6 +54,7 @@ const FOR_TESTS = [
   { debian: ['mousepad'], isThere: () => command('mousepad') },
   { debian: ['xterm'], isThere: () => command('xterm') },
   { debian: ['poppler-utils'], isThere: () => command('pdftotext') },
+  { debian: ['openssl'], isThere: () => command('openssl') },
   { debian: ['imagemagick'], isThere: () => command('import') },
   { debian: ['pocketsphinx-testdata'], isThere: () => existsSync('/usr/share/pocketsphinx/test/data') },
   { debian: ['fonts-noto-cjk'], isThere: () => Boolean(output('fc-list', ':lang=ko')?.trim()) },

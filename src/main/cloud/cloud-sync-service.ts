@@ -1,6 +1,12 @@
 import { EventEmitter } from 'node:events'
 import type { Session, SupabaseClient } from '@supabase/supabase-js'
-import type { CloudSyncState, CloudUser, SyncEntity, SyncRunSummary } from '../../shared/cloud/cloud-account.ts'
+import {
+  type CloudSyncState,
+  type CloudUser,
+  SYNC_ENTITIES,
+  type SyncEntity,
+  type SyncRunSummary,
+} from '../../shared/cloud/cloud-account.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { closeCurrent, getCurrentUserId, LOCAL_USER_ID, openForUser, openLocal } from '../data/database.ts'
 import { importLocalModeData } from '../data/local-mode-import.ts'
@@ -210,12 +216,12 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       this.emit('auth-changed', { user: null })
       return
     }
-    await this.#importLocalRows(tag)
     const account: SignedIn = { ...held, sync: this.#createSync(held, reason) }
     this.#account = account
     this.#offlineUserId = null
     this.#followSession(account)
     this.emit('auth-changed', { user: session.user })
+    await this.#importLocalRows(tag)
     account.sync.start(tag)
   }
 
@@ -288,6 +294,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     try {
       closeCurrent()
       log.info(`[signOut] Reverted to local DB: ${openLocal().dbPath}`)
+      this.#announceAll()
     } catch (thrown) {
       log.error(`[signOut] Local DB reopen failed: ${causeOf(thrown)}`)
     }
@@ -378,6 +385,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     try {
       const { dbPath, created } = openForUser(userId)
       log.info(`[${tag}] DB opened for ${userId}: ${dbPath} (created=${created})`)
+      this.#announceAll()
     } catch (thrown) {
       this.#offlineUserId = before
       throw thrown
@@ -395,11 +403,18 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   async #importLocalRows(tag: string): Promise<void> {
     try {
       const result = await importLocalModeData()
+      if (!result?.imported) return
       // Nothing else would send rows that came after the comparison with the server.
-      if (result && result.imported > 0) deleteSyncState(BACKFILL_FLAG)
+      deleteSyncState(BACKFILL_FLAG)
+      this.#announceAll()
     } catch (thrown) {
       log.warn(`[${tag}] Local-mode import failed: ${causeOf(thrown)}`)
     }
+  }
+
+  /** What the windows show is another account's. */
+  #announceAll(): void {
+    this.emit('data-changed', { entities: [...SYNC_ENTITIES] })
   }
 
   // Changes and runs

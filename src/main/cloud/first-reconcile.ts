@@ -1,4 +1,5 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { getDatabase } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
@@ -64,8 +65,10 @@ export async function reconcileOnce(run: SyncRun): Promise<void> {
   }
 
   run.checkpoint()
-  for (const [entity, id] of missing) enqueueChange(entity, id, 'upsert', now)
-  setSyncState(BACKFILL_FLAG, 'done', now)
+  getDatabase().transaction(() => {
+    for (const [entity, id] of missing) enqueueChange(entity, id, 'upsert', now)
+    setSyncState(BACKFILL_FLAG, 'done', now)
+  })
   log.info(`Backfill queued ${missing.length} local change(s) for ${userId}`)
 }
 

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
@@ -11,7 +12,7 @@ import { pendingOp, pendingOps } from './outbox.ts'
 import { applyRemoteSettings, fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 import { passAbort } from './sync-errors.ts'
 import type { RemoteRow } from './sync-remote.ts'
-import { markChanged, type SyncRun } from './sync-run.ts'
+import { markChanged, ROWS_AT_ONCE, type SyncRun } from './sync-run.ts'
 import type { ApplyAnswer, TableAdapter } from './sync-types.ts'
 import { pullTombstones } from './tombstones.ts'
 
@@ -109,6 +110,7 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
     run.checkpoint()
     for (const row of page) {
       seen++
+      if (seen % ROWS_AT_ONCE === 0) await setImmediate()
       const { id } = row
       if (typeof id === 'string') {
         const answer = await applyOne(run, adapter, row, id)

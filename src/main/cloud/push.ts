@@ -1,15 +1,18 @@
 import { isSyncEntity, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
+import { getDatabase } from '../data/database.ts'
 import { getLogger } from '../system/logger.ts'
 import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry } from './outbox.ts'
 import { SETTINGS_ROW_ID, settingsNeedResyncAfterInstructionPush } from './settings-sync.ts'
 import { passAbort } from './sync-errors.ts'
-import { DELETE_ORDER, handlerOf, UPSERT_ORDER } from './sync-registry.ts'
+import { DELETE_ORDER, handlerOf, type Push, UPSERT_ORDER } from './sync-registry.ts'
 import type { SyncRun } from './sync-run.ts'
 import type { PushOutcome } from './sync-types.ts'
 import { pullTombstones } from './tombstones.ts'
 
 const log = getLogger('SyncEngine')
+
+const PORTION = 500
 
 /**
  * Sends what is due. An upsert of a row that another device deleted would bring it back, so that upserts
@@ -23,21 +26,14 @@ export async function pushChanges(run: SyncRun, deletionsRead?: boolean): Promis
   const deletes = byEntity(due, 'delete')
 
   for (const entity of UPSERT_ORDER) {
-    const entries = upserts.get(entity)
-    if (!entries) continue
-    const outcomes = await handlerOf(entity).push(run.context, idsOf(entries))
-    run.checkpoint()
-    const isOnline = settle(run, entity, entries, outcomes)
+    const { push } = handlerOf(entity)
+    const outcomes = await sendInPortions(run, entity, push, upserts.get(entity))
+    if (!outcomes) return
     if (entity === 'custom_instructions' && !upserts.has('user_settings')) requeueSettings(run, outcomes)
-    if (!isOnline) return
   }
   for (const entity of DELETE_ORDER) {
-    const entries = deletes.get(entity)
     const { pushDeletes } = handlerOf(entity)
-    if (!entries || !pushDeletes) continue
-    const outcomes = await pushDeletes(run.context, idsOf(entries))
-    run.checkpoint()
-    if (!settle(run, entity, entries, outcomes)) return
+    if (pushDeletes && !(await sendInPortions(run, entity, pushDeletes, deletes.get(entity)))) return
   }
 }
 
@@ -65,7 +61,24 @@ function byEntity(due: readonly OutboxEntry[], op: OutboxEntry['op']): Map<SyncE
   return groups
 }
 
-const idsOf = (entries: readonly OutboxEntry[]) => entries.map(({ rowId }) => rowId)
+/** What was sent is noted now and then, so that a long upload that is cut off goes on where it was. */
+async function sendInPortions(
+  run: SyncRun,
+  entity: SyncEntity,
+  send: Push,
+  entries: readonly OutboxEntry[] = [],
+): Promise<PushOutcome[] | null> {
+  const sent: PushOutcome[] = []
+  for (let start = 0; start < entries.length; start += PORTION) {
+    const portion = entries.slice(start, start + PORTION)
+    const ids = portion.map(({ rowId }) => rowId)
+    const outcomes = await send(run.context, ids)
+    run.checkpoint()
+    if (!getDatabase().transaction(() => settle(run, entity, portion, outcomes))) return null
+    sent.push(...outcomes)
+  }
+  return sent
+}
 
 /** Answers false once the network is gone: the kinds that follow need not try. */
 function settle(run: SyncRun, entity: SyncEntity, entries: readonly OutboxEntry[], outcomes: readonly PushOutcome[]) {

@@ -6,7 +6,7 @@ import { pushMemoTagAdds, pushMemoTagRemovals } from './memo-tag-sync.ts'
 import { pushSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 import type { PushOutcome, SyncContext } from './sync-types.ts'
 
-type Push = (context: SyncContext, ids: readonly string[]) => Promise<PushOutcome[]>
+export type Push = (context: SyncContext, ids: readonly string[]) => Promise<PushOutcome[]>
 
 interface PushHandler {
   push: Push

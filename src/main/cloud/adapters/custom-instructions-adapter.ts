@@ -4,7 +4,7 @@ import { SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, TableAdapter } from '../sync-types.ts'
 import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
-import { int, iso, isUuid, ms, str } from './values.ts'
+import { int, iso, isSameItem, isUuid, ms, str } from './values.ts'
 
 const ICON_LENGTH = 32
 
@@ -32,7 +32,7 @@ export const customInstructionsAdapter: TableAdapter = {
     const prompt = str(row.prompt)
     if (!isUuid(id) || name === null || prompt === null || row.builtin_key !== null) return false
     const updatedAt = ms(row.updated_at, Date.now())
-    getCustomInstructionService().applyRemote({
+    const instruction: CustomInstruction = {
       id,
       name,
       description: str(row.description) ?? '',
@@ -42,7 +42,10 @@ export const customInstructionsAdapter: TableAdapter = {
       order: int(row.sort_order) ?? 0,
       createdAt: ms(row.created_at, updatedAt),
       updatedAt,
-    })
+    }
+    const service = getCustomInstructionService()
+    if (isSameItem(service.getById(id), instruction)) return false
+    service.applyRemote(instruction)
     return true
   },
   deleteLocal: (id) => getCustomInstructionService().removeRemote(id),

@@ -8,7 +8,7 @@ import { dropEntry, pendingOp } from '../outbox.ts'
 import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { SyncContext, TableAdapter } from '../sync-types.ts'
-import { deleteRow, readRows } from './local-rows.ts'
+import { deleteRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
 import { int, iso, isUuid, ms, nullableIso, oneOf, str } from './values.ts'
 
@@ -43,17 +43,13 @@ export const dictionaryAdapter: TableAdapter = {
       lastUsedAt: ms(row.last_used_at, null),
       updatedAt,
     }
-    getDatabase().transaction((database) => {
+    return getDatabase().transaction((database) => {
       const isTwin = and(eq(dictionary.word, word), eq(dictionary.category, category), ne(dictionary.id, id))
       for (const twin of database.select({ id: dictionary.id }).from(dictionary).where(isTwin).all()) giveUp(twin.id)
-      database
-        .insert(dictionary)
-        .values({ id, ...values, createdAt: ms(row.created_at, updatedAt) })
-        .onConflictDoUpdate({ target: dictionary.id, set: values })
-        .run()
+      const isNews = storeRemoteRow(dictionary, id, values, { createdAt: ms(row.created_at, updatedAt) })
+      if (isNews) invalidateTranscriptGlossary()
+      return isNews
     })
-    invalidateTranscriptGlossary()
-    return true
   },
   deleteLocal(id) {
     invalidateTranscriptGlossary()

@@ -5,7 +5,7 @@ import { deleteHistoryLocally } from '../../records/history-deletion.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { readRows } from './local-rows.ts'
+import { readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
 import { int, iso, isUuid, ms, num, oneOf, str } from './values.ts'
 
@@ -47,12 +47,7 @@ export const historyAdapter: TableAdapter = {
       isFavorite: row.is_favorite === true,
       updatedAt,
     }
-    getDatabase()
-      .insert(history)
-      .values({ id, ...values, createdAt: ms(row.created_at, updatedAt) })
-      .onConflictDoUpdate({ target: history.id, set: values })
-      .run()
-    return true
+    return storeRemoteRow(history, id, values, { createdAt: ms(row.created_at, updatedAt) })
   },
   deleteLocal: (id) => deleteHistoryLocally({ ids: [id] }).deleted > 0,
 }

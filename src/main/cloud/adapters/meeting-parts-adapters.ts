@@ -1,7 +1,7 @@
 import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { deleteRow, hasRow, readRows } from './local-rows.ts'
+import { deleteRow, hasRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
 import { int, iso, isUuid, ms, oneOf, str } from './values.ts'
 
@@ -39,7 +39,7 @@ export const meetingMemosAdapter: TableAdapter = {
     const remoteRevision = Math.max(1, int(row.revision) ?? 1)
     const [local] = readRows(meetingMemos, [id])
     // The server counts edits: a lower number is an older text, unless it doesn't count at all.
-    if (local && 'revision' in row && remoteRevision < local.revision) return true
+    if (local && 'revision' in row && remoteRevision < local.revision) return false
     const createdAt = ms(row.created_at, Date.now())
     const values = {
       sessionId,
@@ -48,12 +48,7 @@ export const meetingMemosAdapter: TableAdapter = {
       revision: Math.max(remoteRevision, local?.revision ?? 1),
       updatedAt: ms(row.updated_at, createdAt),
     }
-    getDatabase()
-      .insert(meetingMemos)
-      .values({ id, ...values, createdAt })
-      .onConflictDoUpdate({ target: meetingMemos.id, set: values })
-      .run()
-    return true
+    return storeRemoteRow(meetingMemos, id, values, { createdAt })
   },
   deleteLocal: (id) => deleteRow(meetingMemos, id),
 }
@@ -102,12 +97,7 @@ export const meetingDocumentsAdapter: TableAdapter = {
       llmLatencyMs: int(row.llm_latency_ms),
       updatedAt,
     }
-    getDatabase()
-      .insert(meetingDocuments)
-      .values({ id, ...values, createdAt: ms(row.created_at, updatedAt) })
-      .onConflictDoUpdate({ target: meetingDocuments.id, set: values })
-      .run()
-    return true
+    return storeRemoteRow(meetingDocuments, id, values, { createdAt: ms(row.created_at, updatedAt) })
   },
   deleteLocal: (id) => deleteRow(meetingDocuments, id),
 }

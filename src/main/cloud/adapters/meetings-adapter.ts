@@ -7,7 +7,7 @@ import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
 import { pushMeetingSegments } from '../transcript-sync.ts'
-import { readRows } from './local-rows.ts'
+import { hasRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
 import { int, iso, isUuid, ms, nullableIso, oneOf, parseJsonOrNull, str } from './values.ts'
 
@@ -57,15 +57,11 @@ export const meetingsAdapter: TableAdapter = {
       errorMessage: str(row.error_message),
       updatedAt,
     }
-    getDatabase()
-      .insert(meetingSessions)
-      .values({ id, ...values, ...progress, createdAt: ms(row.created_at, updatedAt) })
-      .onConflictDoUpdate({
-        target: meetingSessions.id,
-        set: syncStateRecordingLedger.isLocal(id) ? values : { ...values, ...progress },
-      })
-      .run()
-    return true
+    const createdAt = ms(row.created_at, updatedAt)
+    // What is being recorded here knows better than a copy that was sent earlier.
+    return hasRow(meetingSessions, id) && syncStateRecordingLedger.isLocal(id)
+      ? storeRemoteRow(meetingSessions, id, values, {})
+      : storeRemoteRow(meetingSessions, id, { ...values, ...progress }, { createdAt })
   },
   deleteLocal(id) {
     const isRecording = syncStateRecordingLedger.isLocal(id)

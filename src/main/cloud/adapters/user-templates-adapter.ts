@@ -7,7 +7,7 @@ import { SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, TableAdapter } from '../sync-types.ts'
 import { outcomeOf } from './upload.ts'
-import { isUuid, ms, num, str } from './values.ts'
+import { isSameItem, isUuid, ms, num, str } from './values.ts'
 
 type LocalTemplate =
   { kind: 'dictation'; template: DictationTemplate } | { kind: 'meeting_document'; template: MeetingDocTemplate }
@@ -55,18 +55,30 @@ export const userTemplatesAdapter: TableAdapter = {
       const fields = parseFields(row.fields)
       const outputFormat = str(row.output_format)
       if (!fields || outputFormat === null) return false
-      getDictationTemplateService().applyRemote({ ...common, fields, outputFormat })
-      return true
+      return applyIfNew(getDictationTemplateService(), { ...common, fields, outputFormat })
     }
     const systemPrompt = str(row.system_prompt)
     if (row.template_kind !== 'meeting_document' || systemPrompt === null) return false
-    getMeetingDocTemplateService().applyRemote({ ...common, templateType: 'custom', systemPrompt })
-    return true
+    return applyIfNew(getMeetingDocTemplateService(), { ...common, templateType: 'custom', systemPrompt })
   },
   deleteLocal(id) {
     const removed = [getDictationTemplateService().removeRemote(id), getMeetingDocTemplateService().removeRemote(id)]
     return removed.includes(true)
   },
+}
+
+interface TemplateService<Template> {
+  getById(id: string): Template | null
+  applyRemote(template: Template): void
+}
+
+function applyIfNew<Template extends { id: string; updatedAt: number }>(
+  service: TemplateService<Template>,
+  template: Template,
+): boolean {
+  if (isSameItem(service.getById(template.id), template)) return false
+  service.applyRemote(template)
+  return true
 }
 
 function ownTemplates(): LocalTemplate[] {

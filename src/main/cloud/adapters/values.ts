@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+
 /** Readings of remote values, which any program of any version may have written. */
 
 const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
@@ -45,4 +47,9 @@ export function parseJsonOrNull(text: string | null): unknown {
   } catch {
     return null
   }
+}
+
+/** Whether two items of a list say the same, whenever that was written. */
+export function isSameItem<Item extends { updatedAt: number }>(one: Item | null, other: Item): boolean {
+  return one !== null && isDeepStrictEqual({ ...one, updatedAt: 0 }, { ...other, updatedAt: 0 })
 }

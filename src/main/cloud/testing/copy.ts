@@ -35,6 +35,7 @@ export interface Edit {
 export interface CopyState {
   rows: Record<string, string[]>
   waiting: number
+  edits: Edit[]
 }
 
 const { dataFolder, url, userId, accessToken } = workerData as CopySetup
@@ -50,117 +51,157 @@ connectSyncQueue({
   pushDelete: (entity, id) => enqueueChange(entity, id, 'delete', now()),
 })
 const client = createClient(url, 'key', { accessToken: async () => accessToken, db: { retry: false } })
-const engine = new SyncEngine({ remote: createSupabaseSyncRemote(client), userId, now })
+const remote = createSupabaseSyncRemote(client)
+const engine = new SyncEngine({
+  userId,
+  now,
+  remote: {
+    ...remote,
+    async upsert(table, rows, onConflict) {
+      const sent = remote.upsert(table, rows, onConflict)
+      if (isBusy && rows.length % 2 === 1) rewriteInFlight(table, String(rows.at(-1)?.id))
+      await sent
+    },
+  },
+})
+
+/** What the user did, in its order. */
+const edits: Edit[] = []
+/** Whether the user goes on writing what is just being sent. */
+let isBusy = true
+
+function rewriteInFlight(table: string, id: string): void {
+  const text = `again${edits.length}`
+  if (table === 'history' && getHistoryService().update({ id, originalText: text })) note('history', id, text)
+  if (table === 'custom_instructions' && getCustomInstructionService().update(id, { name: text })) {
+    note('custom_instructions', id, text)
+  }
+}
+
+function note(entity: SyncEntity, id: string, text: string | null): void {
+  edits.push({ entity, id, text })
+}
 
 const WORDS = ['alpha', 'Beta', 'beta', 'gamma', 'ALPHA', 'delta*', 'delta_x']
 const TAGS = ['work', 'home', 'late']
 
-/** Each action takes numbers from 0 to 1 in place of chance. */
-const ACTIONS: ((pick: <Item>(items: readonly Item[]) => Item | undefined, text: string) => Edit[])[] = [
-  function addEntry(_pick, text) {
-    const id = getHistoryService().create({ originalText: text, duration: 1 }).id
-    return [{ entity: 'history', id, text }]
-  },
-  function editEntry(pick, text) {
-    const entry = pick(getDatabase().select().from(history).all())
-    if (!entry) return []
-    getHistoryService().update({ id: entry.id, originalText: text })
-    return [{ entity: 'history', id: entry.id, text }]
-  },
-  function deleteEntry(pick) {
-    const entry = pick(getDatabase().select().from(history).all())
-    if (!entry) return []
-    getHistoryService().delete(entry.id)
-    return [{ entity: 'history', id: entry.id, text: null }]
-  },
-  function tagEntry(pick) {
-    const entry = pick(getDatabase().select().from(history).all())
-    const tag = pick(TAGS)
-    if (!entry || !tag) return []
-    const has = getMemoService()
-      .getTagsForEntry(entry.id)
-      .some((known) => known.tag === tag)
-    if (has) getMemoService().removeTag(entry.id, tag)
-    else getMemoService().addTag(entry.id, tag)
-    return []
-  },
-  function addTerm(pick) {
-    const word = pick(WORDS) ?? ''
-    const terms = getDatabase().select().from(dictionary).all()
-    const isKnown = terms.some((term) => term.word.toLowerCase() === word.toLowerCase())
-    if (!isKnown) getDictionaryService().add({ word })
-    return []
-  },
-  function renameTerm(pick, text) {
-    const term = pick(getDatabase().select().from(dictionary).all())
-    if (term) getDictionaryService().update({ id: term.id, word: text })
-    return []
-  },
-  function deleteTerm(pick) {
-    const term = pick(getDatabase().select().from(dictionary).all())
-    if (term) getDictionaryService().delete(term.id)
-    return []
-  },
-  function addMeeting(_pick, text) {
-    const id = randomUUID()
-    const times = { startedAt: now(), createdAt: now(), updatedAt: now() }
-    getDatabase()
-      .insert(meetingSessions)
-      .values({ id, title: text, status: 'completed', rawTranscript: `[00:01] ${text}`, ...times })
-      .run()
-    syncQueue.pushOne('meetings', id)
-    return [{ entity: 'meetings', id, text }]
-  },
-  function addMemo(pick, text) {
-    const meeting = pick(getDatabase().select().from(meetingSessions).all())
-    if (!meeting) return []
-    const id = randomUUID()
-    getDatabase()
-      .insert(meetingMemos)
-      .values({ id, sessionId: meeting.id, content: text, timestampMs: 0, createdAt: now() })
-      .run()
-    syncQueue.pushOne('meeting_memos', id)
-    return []
-  },
-  function renameMeeting(pick, text) {
-    const meeting = pick(getDatabase().select().from(meetingSessions).all())
-    if (!meeting) return []
-    const changes = { title: text, updatedAt: now() }
-    getDatabase().update(meetingSessions).set(changes).where(eq(meetingSessions.id, meeting.id)).run()
-    syncQueue.pushOne('meetings', meeting.id)
-    return [{ entity: 'meetings', id: meeting.id, text }]
-  },
-  function deleteMeeting(pick) {
-    const meeting = pick(getDatabase().select().from(meetingSessions).all())
-    if (!meeting) return []
-    getDatabase().delete(meetingMemos).where(eq(meetingMemos.sessionId, meeting.id)).run()
-    getDatabase().delete(meetingSessions).where(eq(meetingSessions.id, meeting.id)).run()
-    syncQueue.pushDelete('meetings', meeting.id)
-    return [{ entity: 'meetings', id: meeting.id, text: null }]
-  },
-  function addInstruction(_pick, text) {
-    const { id } = getCustomInstructionService().create({ name: text, description: '', prompt: text })
-    return [{ entity: 'custom_instructions', id, text }]
-  },
-  function editInstruction(pick, text) {
-    const own = pick(
-      getCustomInstructionService()
-        .getAll()
-        .filter(({ isBuiltin }) => !isBuiltin),
-    )
-    if (!own) return []
-    getCustomInstructionService().update(own.id, { name: text })
-    return [{ entity: 'custom_instructions', id: own.id, text }]
-  },
-]
+type Pick = <Item>(items: readonly Item[]) => Item | undefined
+type Action = (pick: Pick, text: string) => void
+
+const addEntry: Action = (_pick, text) => {
+  const id = getHistoryService().create({ originalText: text, duration: 1 }).id
+  note('history', id, text)
+}
+const editEntry: Action = (pick, text) => {
+  const entry = pick(getDatabase().select().from(history).all())
+  if (!entry) return
+  getHistoryService().update({ id: entry.id, originalText: text })
+  note('history', entry.id, text)
+}
+const deleteEntry: Action = (pick) => {
+  const entry = pick(getDatabase().select().from(history).all())
+  if (!entry) return
+  getHistoryService().delete(entry.id)
+  note('history', entry.id, null)
+}
+const tagEntry: Action = (pick) => {
+  const entry = pick(getDatabase().select().from(history).all())
+  const tag = pick(TAGS)
+  if (!entry || !tag) return
+  const has = getMemoService()
+    .getTagsForEntry(entry.id)
+    .some((known) => known.tag === tag)
+  if (has) getMemoService().removeTag(entry.id, tag)
+  else getMemoService().addTag(entry.id, tag)
+}
+const isFree = (word: string) =>
+  !getDatabase()
+    .select()
+    .from(dictionary)
+    .all()
+    .some((term) => term.word.toLowerCase() === word.toLowerCase())
+const addTerm: Action = (pick) => {
+  const word = pick(WORDS) ?? ''
+  if (isFree(word)) getDictionaryService().add({ word })
+}
+const renameTerm: Action = (pick, text) => {
+  const term = pick(getDatabase().select().from(dictionary).all())
+  const word = pick([...WORDS, text, text]) ?? ''
+  if (term && isFree(word)) getDictionaryService().update({ id: term.id, word })
+}
+const deleteTerm: Action = (pick) => {
+  const term = pick(getDatabase().select().from(dictionary).all())
+  if (term) getDictionaryService().delete(term.id)
+}
+const addMeeting: Action = (_pick, text) => {
+  const id = randomUUID()
+  const times = { startedAt: now(), createdAt: now(), updatedAt: now() }
+  getDatabase()
+    .insert(meetingSessions)
+    .values({ id, title: text, status: 'completed', rawTranscript: `[00:01] ${text}`, ...times })
+    .run()
+  syncQueue.pushOne('meetings', id)
+  note('meetings', id, text)
+}
+const addMemo: Action = (pick, text) => {
+  const meeting = pick(getDatabase().select().from(meetingSessions).all())
+  if (!meeting) return
+  const id = randomUUID()
+  getDatabase()
+    .insert(meetingMemos)
+    .values({ id, sessionId: meeting.id, content: text, timestampMs: 0, createdAt: now() })
+    .run()
+  syncQueue.pushOne('meeting_memos', id)
+}
+const renameMeeting: Action = (pick, text) => {
+  const meeting = pick(getDatabase().select().from(meetingSessions).all())
+  if (!meeting) return
+  const changes = { title: text, updatedAt: now() }
+  getDatabase().update(meetingSessions).set(changes).where(eq(meetingSessions.id, meeting.id)).run()
+  syncQueue.pushOne('meetings', meeting.id)
+  note('meetings', meeting.id, text)
+}
+const deleteMeeting: Action = (pick) => {
+  const meeting = pick(getDatabase().select().from(meetingSessions).all())
+  if (!meeting) return
+  getDatabase().delete(meetingMemos).where(eq(meetingMemos.sessionId, meeting.id)).run()
+  getDatabase().delete(meetingSessions).where(eq(meetingSessions.id, meeting.id)).run()
+  syncQueue.pushDelete('meetings', meeting.id)
+  note('meetings', meeting.id, null)
+}
+const addInstruction: Action = (_pick, text) => {
+  const { id } = getCustomInstructionService().create({ name: text, description: '', prompt: text })
+  note('custom_instructions', id, text)
+}
+const editInstruction: Action = (pick, text) => {
+  const own = pick(
+    getCustomInstructionService()
+      .getAll()
+      .filter(({ isBuiltin }) => !isBuiltin),
+  )
+  if (!own) return
+  getCustomInstructionService().update(own.id, { name: text })
+  note('custom_instructions', own.id, text)
+}
+
+const ADDITIONS = [addEntry, addTerm, addMeeting, addMemo, addInstruction]
+const CHANGES = [editEntry, editEntry, renameMeeting, editInstruction, tagEntry, renameTerm]
+const DELETIONS = [deleteEntry, deleteMeeting, deleteTerm]
+/** What is written again while it is being sent finds more faults than what is new. */
+const ACTIONS = [...ADDITIONS, ...CHANGES, ...CHANGES, ...DELETIONS]
 
 const COMMANDS = {
-  act(chances: number[], text: string): Edit[] {
-    let next = 0
-    const pick = <Item>(items: readonly Item[]) => items[Math.floor((chances[next++] ?? 0) * items.length)]
-    return pick(ACTIONS)?.(pick, text) ?? []
+  act(chances: number[], text: string): void {
+    const [kind = 0, which = 0, what = 0] = chances
+    const at = <Item>(items: readonly Item[], chance: number) => items[Math.floor(chance * items.length)]
+    // The newest rows are the likeliest.
+    const next = [1 - which ** 3, what].values()
+    at(ACTIONS, kind)?.((items) => at(items, next.next().value ?? 0), text)
   },
   sync: (kind: 'runFullSync' | 'flush' | 'pull') => engine[kind](),
+  rest() {
+    isBusy = false
+  },
   advance(milliseconds: number) {
     clockOffset += milliseconds
   },
@@ -172,6 +213,7 @@ const COMMANDS = {
     const instructions = getCustomInstructionService().getAll()
     return {
       waiting: pending + parked,
+      edits,
       rows: {
         history: texts('id, original_text', 'history'),
         memo_tags: texts('history_id, tag', 'memo_tags'),

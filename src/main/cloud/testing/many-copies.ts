@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { type Backend, startBackend } from '../../../../outside/cloud/backend.ts'
-import type { Commands, CopySetup, CopyState, Edit } from './copy.ts'
+import type { Commands, CopySetup, CopyState } from './copy.ts'
 
 interface Copy {
   ask<Name extends keyof Commands>(
@@ -39,11 +39,10 @@ export async function tryManyCopies({ seed, copies: count, steps }: Trial): Prom
       const dataFolder = join(folder, String(number))
       copies.push(await startCopy({ dataFolder, url: backend.url, userId: user.id, accessToken }))
     }
-    const edits = await editAtRandom(backend, copies, steps, chance)
+    await editAtRandom(backend, copies, steps, chance)
     backend.fault = undefined
     backend.rowCap = Number.POSITIVE_INFINITY
-    const states = await heal(copies)
-    return findLosses(states, edits)
+    return findLosses(await heal(copies))
   } finally {
     await Promise.all(copies.map((copy) => copy.stop()))
     await backend.stop()
@@ -51,21 +50,18 @@ export async function tryManyCopies({ seed, copies: count, steps }: Trial): Prom
   }
 }
 
-/** Answers each copy's edits in their order. */
-async function editAtRandom(backend: Backend, copies: Copy[], steps: number, chance: () => number): Promise<Edit[][]> {
-  const edits: Edit[][] = copies.map(() => [])
+async function editAtRandom(backend: Backend, copies: Copy[], steps: number, chance: () => number): Promise<void> {
   const running = new Set<Promise<unknown>>()
   let trouble = 0
   backend.fault = () => {
-    if (chance() > trouble) return undefined
+    if (chance() > trouble) return { delayMs: chance() * 8 }
     const kind = chance()
     if (kind < 0.3) return { cut: 'before' }
     if (kind < 0.6) return { cut: 'after' }
     return kind < 0.8 ? { status: 503 } : { delayMs: 20 }
   }
   for (let step = 0; step < steps; step++) {
-    const number = Math.floor(chance() * copies.length)
-    const copy = copies[number]
+    const copy = copies[Math.floor(chance() * copies.length)]
     const kind = chance()
     if (kind < 0.1) {
       trouble = chance() < 0.5 ? 0 : chance()
@@ -76,10 +72,9 @@ async function editAtRandom(backend: Backend, copies: Copy[], steps: number, cha
       if (syncing) running.add(syncing.finally(() => running.delete(syncing)))
       if (chance() < 0.4) await syncing
     } else if (kind < 0.4) await copy?.ask('advance', 10_000 * chance())
-    else edits[number]?.push(...((await copy?.ask('act', [chance(), chance(), chance()], `text${step}`)) ?? []))
+    else await copy?.ask('act', [chance(), chance(), chance()], `text${step}`)
   }
   await Promise.all(running)
-  return edits
 }
 
 /** The first comparison with the server ends with the failure of its first request. */
@@ -89,6 +84,7 @@ function ignoreFailedRun(thrown: unknown): void {
 
 async function heal(copies: Copy[]): Promise<CopyState[]> {
   let states: CopyState[] = []
+  for (const copy of copies) await copy.ask('rest')
   for (let round = 0; round < ROUNDS_TO_HEAL; round++) {
     for (const copy of copies) {
       await copy.ask('advance', HOURS)
@@ -101,7 +97,7 @@ async function heal(copies: Copy[]): Promise<CopyState[]> {
   return states
 }
 
-function findLosses([first, ...others]: CopyState[], edits: Edit[][]): string[] {
+function findLosses([first, ...others]: CopyState[]): string[] {
   const losses: string[] = []
   if (!first) return ['There is no copy']
   for (const [index, other] of others.entries()) {
@@ -117,7 +113,7 @@ function findLosses([first, ...others]: CopyState[], edits: Edit[][]): string[] 
 
   /** What each copy did last to a row; any of them may have won. */
   const last = new Map<string, Set<string | null>>()
-  for (const own of edits) {
+  for (const { edits: own } of [first, ...others]) {
     for (const [key, text] of new Map(own.map(({ entity, id, text }) => [`${entity} ${id}`, text]))) {
       last.set(key, (last.get(key) ?? new Set()).add(text))
     }
