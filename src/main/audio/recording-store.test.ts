@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -16,6 +16,19 @@ test('a recording is saved as a file that other programs play, and a failed one 
   const raw = execFileSync('sox', [path, '-t', 'raw', '-'])
   expect(raw.equals(tone)).toBe(true)
   expect(await createFsRecordingStore({ resolveDir: async () => path }).save('x', tone)).toBeNull()
+  rmSync(folder, { recursive: true })
+})
+
+test('nothing stays of a recording that the disk has no room for', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'recordings-'))
+  const writeFile = async (path: string, bytes: Uint8Array) => {
+    writeFileSync(path, bytes.subarray(0, 50))
+    throw new Error('no space left on device')
+  }
+  expect(
+    await createFsRecordingStore({ resolveDir: async () => folder, writeFile }).save('x', new Uint8Array(99)),
+  ).toBeNull()
+  expect(readdirSync(folder)).toEqual([])
   rmSync(folder, { recursive: true })
 })
 

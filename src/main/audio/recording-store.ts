@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
@@ -37,7 +37,10 @@ export function createFsRecordingStore(dependencies: Partial<RecordingStoreDepen
         const folder = await ports.resolveDir()
         await ports.mkdir(folder)
         const path = join(folder, `${sessionId}.wav`)
-        await ports.writeFile(path, pcmToWav(pcm))
+        // A full disk would keep the beginning of it, which no entry names.
+        await ports
+          .writeFile(path, pcmToWav(pcm))
+          .catch((thrown) => rm(path, { force: true }).then(() => Promise.reject(thrown)))
         log.info(`Audio saved: ${path} (${Math.round(pcm.length / 1024)}KB)`)
         return path
       } catch (thrown) {
