@@ -40,7 +40,7 @@ if (steps.length === 0) {
 const folder = mkdtempSync(join(tmpdir(), 'vyra-look-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
 copyFileSync(join(root, 'package.json'), join(folder, 'package.json'))
-for (const name of ['node_modules', 'src', 'resources', 'sidecar', 'outside'])
+for (const name of ['node_modules', 'src', 'resources', 'sidecar', 'speech-engine', 'outside'])
   symlinkSync(join(root, name), join(folder, name))
 await buildInto(join(folder, 'dist')).catch((failure) => {
   console.error(failure.message)

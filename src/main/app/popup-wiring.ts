@@ -1,4 +1,5 @@
 import { globalShortcut, nativeTheme } from 'electron'
+import { inUserLanguage } from '../../shared/instructions/builtin-instructions.ts'
 import type { CommandChoice } from '../../shared/popups/payloads.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
@@ -13,6 +14,7 @@ import { getLogger } from '../system/logger.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker, onPickerLost, showCommandPicker, showHistoryPicker } from '../windows/pickers.ts'
 import { PopupNavigationController } from '../windows/popup-navigation.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
 import { screenGeometry } from '../windows/screen-geometry.ts'
 
@@ -81,7 +83,14 @@ function createPopupNavigationController(): PopupNavigationController {
       },
       command: {
         ...commandPicker,
-        show: () => showCommandPicker(getCustomInstructionService().getAll(), configGet('activeInstructionId') || null),
+        show() {
+          const t = getPopupTranslator()
+          const commands = getCustomInstructionService().getAll()
+          showCommandPicker(
+            commands.map((command) => inUserLanguage(command, t)),
+            configGet('activeInstructionId') || null,
+          )
+        },
       },
     },
     shortcuts: globalShortcut,

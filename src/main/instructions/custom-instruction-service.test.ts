@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createBuiltinInstructions } from '../../shared/instructions/builtin-instructions.ts'
+import { createBuiltinInstructions, inUserLanguage } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { emitAccountScopeChanged } from '../data/account-scope.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
+import { getI18n } from '../texts/translator.ts'
 import { CustomInstructionService } from './custom-instruction-service.ts'
 
 const documents = new Map<string, unknown>()
@@ -115,4 +116,13 @@ test('reorders what is named and lets the rest follow', () => {
     ['custom_instructions', 'B'],
     ['custom_instructions', 'A'],
   ])
+})
+
+test('presets are shown in the user’s language, and keep their own texts', () => {
+  const preset = createBuiltinInstructions(0)[1] as CustomInstruction
+  const { name, description, prompt } = inUserLanguage(preset, getI18n('en').t)
+  expect([name, description, prompt]).toEqual(['Translate', 'Translates the text into another language', preset.prompt])
+  for (const each of createBuiltinInstructions(0)) expect(inUserLanguage(each, getI18n('ko').t)).toEqual(each)
+  const own = { ...preset, id: 'own', isBuiltin: false }
+  expect(inUserLanguage(own, getI18n('en').t)).toBe(own)
 })

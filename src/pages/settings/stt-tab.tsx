@@ -2,7 +2,7 @@ import { Loader } from '@mantine/core'
 import { IconEye, IconEyeOff } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
-import type { RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
+import type { RuntimeComponentStatus, STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { hasPage } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -124,7 +124,7 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
         </>
       )}
     >
-      {testResult && <SettingNote tone={testResult.success ? 'success' : 'danger'}>{testResult.message}</SettingNote>}
+      {testResult && <TestAnswer result={testResult} />}
     </SettingRow>
   )
 }
@@ -307,4 +307,11 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
       )}
     </SettingsSection>
   )
+}
+
+function TestAnswer({ result: { success, latencyMs, cause } }: { result: STTConnectionTestResult }) {
+  const { t } = useI18n()
+  if (success) return <SettingNote tone="success">{t('settings.stt.testPassed', { ms: latencyMs })}</SettingNote>
+  const reason = cause === undefined ? t('settings.stt.testIncomplete') : `${t('settings.stt.testFailed')} ${cause}`
+  return <SettingNote tone="danger">{reason}</SettingNote>
 }

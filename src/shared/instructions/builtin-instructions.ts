@@ -73,3 +73,13 @@ export function createBuiltinInstructions(now: number): CustomInstruction[] {
 export function getBuiltinInstructionDefaultPrompt(id: string): string | null {
   return BUILTIN_INSTRUCTIONS.find((preset) => preset.id === id)?.prompt ?? null
 }
+
+/** A preset as the user reads it. Stored, sent and matched it keeps its own name and description. */
+export function inUserLanguage<Shown extends Pick<CustomInstruction, 'id' | 'name' | 'description' | 'isBuiltin'>>(
+  instruction: Shown,
+  t: (key: string) => string,
+): Shown {
+  const { id, isBuiltin } = instruction
+  if (!isBuiltin || !BUILTIN_INSTRUCTIONS.some((preset) => preset.id === id)) return instruction
+  return { ...instruction, name: t(`instructions.${id}`), description: t(`instructions.${id}.desc`) }
+}

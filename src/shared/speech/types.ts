@@ -98,8 +98,10 @@ export interface STTConnectionTestRequest extends Partial<Omit<STTProviderConfig
 export interface STTConnectionTestResult {
   success: boolean
   latencyMs: number
-  /** Shown to the user. */
+  /** In Korean. */
   message: string
+  /** Why it failed, in the words of whoever refused; absent when nothing was asked. */
+  cause?: string
 }
 
 /** Programs that are downloaded on demand and not carried by the installer. */

@@ -154,7 +154,7 @@ test.each([...drivers, new CustomDriver()])('$id never tells the key, whatever f
       (thrown) => thrown,
     )
     expect(error).toMatchObject({ name: 'VyraError', code: ErrorCode.STTTranscriptionFailed })
-    texts.push(error.message, (await driver.testConnection(settings)).message)
+    texts.push(error.message, JSON.stringify(await driver.testConnection(settings)))
   }
   answers = [
     { status: 403, body: `refused: ${KEY}` },
@@ -220,6 +220,7 @@ test.each(textAt)('$id takes only a text that is there and blank for silence', a
   expect(await hear(replyWith('Hello'))).toMatchObject({ text: 'Hello', language: 'ko', duration: 2 })
   const job = driver.id === 'assemblyai' && { status: 'completed' }
   const refusals = [
+    { ...(replyWith('') as object), error: 'no credit' },
     { error: { message: 'no credit' } },
     { error: 'no credit' },
     { promptFeedback: { blockReason: 'no credit' } },

@@ -27,6 +27,8 @@ export interface STTDriver {
 }
 
 export const TEST_TIMEOUT_MS = 10_000
+/** Of a refusal that may be a whole web page. */
+const MOST_WORDS = 200
 
 export interface DriverSettings {
   apiKey: string
@@ -83,8 +85,8 @@ export function completeResult<Part>(
   answer: ProviderAnswer<Part>,
   request: { pcm: Uint8Array; options: STTTranscribeOptions; began: number },
 ): TranscriptionResult {
-  if (typeof answer.text !== 'string') throw new Error(refusalIn(reply))
-  const text = answer.text.trim()
+  const text = typeof answer.text === 'string' ? answer.text.trim() : null
+  if (text === null || (text === '' && 'error' in reply && reply.error)) throw new Error(refusalIn(reply))
   if (!text) throw new VyraError(ErrorCode.STTNoAudioData, '인식된 음성이 없습니다.')
   const { language, segment, confidence = 1 } = answer
   const duration =
@@ -140,11 +142,13 @@ export async function measureConnection(
       await response.body?.cancel()
       return { success: true, latencyMs, message: describe.success(latencyMs) }
     }
+    const words = await failureMessage(response.clone(), '', messageInsideError)
+    const cause = withoutSecrets(`HTTP ${response.status} ${words}`.trim(), [apiKey]).slice(0, MOST_WORDS)
     const message = withoutSecrets(await describe.failure(response), [apiKey])
-    return { success: false, latencyMs, message }
+    return { success: false, latencyMs, message, cause }
   } catch (thrown) {
-    const message = `연결 실패: ${withoutSecrets(causeOf(thrown), [apiKey])}`
-    return { success: false, latencyMs: Date.now() - began, message }
+    const cause = withoutSecrets(causeOf(thrown), [apiKey])
+    return { success: false, latencyMs: Date.now() - began, message: `연결 실패: ${cause}`, cause }
   }
 }
 

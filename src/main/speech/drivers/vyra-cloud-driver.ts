@@ -83,10 +83,10 @@ export class VyraCloudDriver implements STTDriver {
       await body?.cancel()
       return [400, 413, 415].includes(status)
         ? { success: true, latencyMs, message: `Vyra Cloud STT 인증 경로 준비됨 (${latencyMs}ms)` }
-        : { success: false, latencyMs, message: `Vyra Cloud 연결 실패 (HTTP ${status})` }
+        : { success: false, latencyMs, message: `Vyra Cloud 연결 실패 (HTTP ${status})`, cause: `HTTP ${status}` }
     } catch {
       const message = 'Vyra Cloud 연결 또는 인증에 실패했습니다.'
-      return { success: false, latencyMs: Date.now() - began, message }
+      return { success: false, latencyMs: Date.now() - began, message, cause: '' }
     }
   }
 
