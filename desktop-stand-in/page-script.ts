@@ -164,6 +164,14 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
   addEventListener('click', openLink)
   addEventListener('auxclick', openLink)
 
+  // A browser's own keys reload pages, print them or open its tools; only those for editing text belong here.
+  addEventListener('keydown', (event) => {
+    const { key, keyCode, ctrlKey, altKey, shiftKey } = event
+    // By its code: under a Hangul layout the C key writes another letter and copies all the same.
+    const isEditing = key.length > 1 || (shiftKey ? 'VZ' : 'ACVXYZ').includes(String.fromCharCode(keyCode))
+    if (ctrlKey && !altKey ? !isEditing : /^F\d+$/.test(key)) event.preventDefault()
+  })
+
   // The title bar that the page draws itself moves the window.
   let isDragging = false
   const isHandle = (element: Element | null): boolean => {

@@ -59,6 +59,7 @@ test('a chosen entry goes into the field that has the focus', async () => {
 test('the other picker takes over, and a click elsewhere closes it', async () => {
   const history = await openPicker('ctrl+shift+v', 'history-popup')
   const commands = await openPicker('ctrl+shift+c', 'command-popup')
+  expect(await commands.locator('.row').nth(2).textContent()).toContain('Translate')
   expect(await isShown(history)).toBe(0)
   const corner = await field.evaluate((area) => {
     const { left, bottom } = area.getBoundingClientRect()
@@ -80,4 +81,18 @@ test('a crashed picker gives the keys back and comes again', async () => {
   expect(await again.locator('.row').count()).toBe(2)
   await program.display.press('Escape')
   await expectKeysBack('5')
+})
+
+test('the keys of a browser do nothing in the window', async () => {
+  const { main, display } = program
+  await main.evaluate(() => Object.assign(globalThis, { isTheSame: true }))
+  await field.click()
+  await field.fill('')
+  await display.press('ctrl+shift+i', 'ctrl+r', 'F5', 'ctrl+p')
+  await display.type('abc')
+  await display.press('ctrl+a', 'ctrl+x', 'ctrl+v', 'ctrl+v')
+  await until('the text', async () => (await field.inputValue()) === 'abcabc')
+  expect(await main.evaluate(() => 'isTheSame' in globalThis)).toBe(true)
+  const windows = await display.run('xdotool', 'search', '--onlyvisible', '--name', 'DevTools').catch(() => '')
+  expect(windows.trim()).toBe('')
 })
