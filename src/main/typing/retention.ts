@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { gt, inArray, lt, notInArray, or, sql } from 'drizzle-orm'
+import { and, between, eq, exists, gt, inArray, lt, not, or, type SQLWrapper, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { isAppScopedLearning, shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import { isLearnablePhrase, isLearnableTypedText } from '../../shared/typing/text/learnable-text.ts'
@@ -13,6 +13,7 @@ export const RETENTION_DAYS = 30
 
 const DAY_MS = 86_400_000
 const ROWS_READ = 200
+const EDGES_CHECKED = 1000
 
 const log = getLogger('InputTelemetryService')
 
@@ -58,13 +59,27 @@ async function pruneUnlearnable(database: AccountDatabase): Promise<void> {
     return !shouldLearnFromApp(appName) || !hasProse || (source === 'typed' && !isLearnableTypedText(text))
   })
   if (samples > 0) getPersonalNgramIndex().invalidate()
-  if (!database.$client.open) return
-  const known = database.select({ phrase: personalPhrases.phrase }).from(personalPhrases)
-  database
-    .delete(phraseEdges)
-    .where(or(notInArray(phraseEdges.fromPhrase, known), notInArray(phraseEdges.toPhrase, known)))
-    .run()
+  await deleteLooseEdges(database)
   if (phrases + samples > 0) log.info(`학습 규칙에 맞지 않는 코퍼스 정리: 문구 ${phrases}개, 표본 ${samples}개`)
+}
+
+/** Edges name their sentences by text: without the sentence they would still hold it. */
+async function deleteLooseEdges(database: AccountDatabase): Promise<void> {
+  const newest = database.$client.prepare('SELECT max(rowid) FROM phrase_edges').pluck().get() as number | null
+  for (let last = 0; last < (newest ?? 0) && database.$client.open; last += EDGES_CHECKED) {
+    const isKnown = (sentence: SQLWrapper) =>
+      exists(database.select({ one: sql`1` }).from(personalPhrases).where(eq(personalPhrases.phrase, sentence)))
+    database
+      .delete(phraseEdges)
+      .where(
+        and(
+          between(sql`${phraseEdges}.rowid`, last + 1, last + EDGES_CHECKED),
+          or(not(isKnown(phraseEdges.fromPhrase)), not(isKnown(phraseEdges.toPhrase))),
+        ),
+      )
+      .run()
+    await setImmediate()
+  }
 }
 
 interface LearnedRow {
