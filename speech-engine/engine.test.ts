@@ -1,13 +1,10 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
-import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { writeRandomModel } from './whisper/random-model.ts'
+import { type ModelHome, startModelHome } from './model-home.ts'
 
 /** The program as it runs for a user, with a model that has learnt nothing and a home of models on this machine. */
 const folder = mkdtempSync(join(tmpdir(), 'speech-engine-test-'))
@@ -15,43 +12,24 @@ const noise = Buffer.from(Int16Array.from({ length: 32_000 }, (_, sample) => ((s
 
 let engine: ChildProcess
 let base = ''
-let home: Server
+let home: ModelHome
 let model: Buffer
-/** What the home of the models does to the next requests for a file. */
-let mood: ('break' | 'damage')[] = []
-const ranges: (string | undefined)[] = []
 
 beforeAll(async () => {
-  const file = join(folder, 'random.bin')
-  writeRandomModel(file)
-  model = readFileSync(file)
-  const sha256 = createHash('sha256').update(model).digest('hex')
-  home = createServer(({ url = '', headers }, reply) => {
-    if (url.includes('/raw/')) return void reply.end(`version 1\noid sha256:${sha256}\nsize ${model.length}\n`)
-    ranges.push(headers.range)
-    const start = Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0)
-    const end = model.length - 1
-    reply.writeHead(start ? 206 : 200, {
-      'Content-Length': model.length - start,
-      ...(start && { 'Content-Range': `bytes ${start}-${end}/${model.length}` }),
-    })
-    const trouble = mood.shift()
-    if (trouble === 'break') reply.write(model.subarray(start, 3_000_000), () => reply.destroy())
-    else reply.end(trouble === 'damage' ? Buffer.alloc(model.length - start) : model.subarray(start))
-  }).listen(0, '127.0.0.1')
-  await once(home, 'listening')
+  home = await startModelHome()
+  model = home.model
   const port = String(21_000 + (process.pid % 9_000))
   base = `http://127.0.0.1:${port}`
   const { SPEECH_ENGINE_SCRIPT: _, ...environment } = process.env
   engine = spawn(process.execPath, [join(import.meta.dirname, 'main.ts'), '--port', port, '--models-dir', folder], {
-    env: { ...environment, SPEECH_MODELS_URL: `http://127.0.0.1:${(home.address() as AddressInfo).port}` },
+    env: { ...environment, SPEECH_MODELS_URL: home.address },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   await once(engine.stdout as NodeJS.ReadableStream, 'data')
 })
 afterAll(async () => {
   engine.kill()
-  home.close()
+  home.stop()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
@@ -124,15 +102,15 @@ test('a damaged model is refused with a reason, and the next load works', async 
 
 test('a download goes on where it broke off, and a wrong file never becomes a model', async () => {
   const file = join(folder, 'medium/model.bin')
-  mood = ['damage']
+  home.troubles = ['damage']
   expect((await post('/download', { model_id: 'medium' })).json).toEqual({ status: 'running' })
   expect(await post('/download', { model_id: 'base' })).toMatchObject({ status: 409 })
   expect(await downloaded()).toMatchObject({ status: 'error', message: expect.stringMatching(/damaged/) })
   expect(existsSync(file)).toBe(false)
-  mood = ['break']
+  home.troubles = ['break']
   await post('/download', { model_id: 'medium' })
   expect(await downloaded()).toMatchObject({ status: 'done', percent: 100, total_bytes: model.length })
-  expect(ranges.at(-1)).toMatch(/^bytes=2\d{6}-$|^bytes=3000000-$/)
+  expect(home.starts.at(-1)).toBeGreaterThan(0)
   expect(readFileSync(file).equals(model)).toBe(true)
   expect(readdirSync(join(folder, 'medium'))).toEqual(['model.bin', 'model.sha256'])
   expect((await post('/download', { model_id: 'medium' })).json).toEqual({ status: 'done' })

@@ -6,6 +6,7 @@ import { parseArgs } from 'node:util'
 import { canHearEnglish } from './english/english-recogniser.ts'
 import { readFocusedField } from './focus/focused-field.ts'
 import { readForm } from './form.ts'
+import { isHomeReachable } from './models/model-files.ts'
 import { ModelSlots, type Slot } from './models/model-slots.ts'
 import { isScripted, readScript, takeFault } from './script.ts'
 
@@ -26,7 +27,7 @@ interface Request {
 
 const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
   'GET /health': () => ({
-    body: { status: 'ok', gpu: readScript().gpu ?? models.usesGraphicsCard, built_in: canHearEnglish() },
+    body: { status: 'ok', gpu: readScript().gpu ?? models.usesGraphicsCard, built_in: !isScripted && canHearEnglish() },
   }),
   'POST /shutdown': () => {
     setImmediate(() => process.exit(0))
@@ -50,6 +51,7 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     models.startDownload(modelId)
     return { body: { status: 'running' } }
   },
+  'GET /download/home': async () => ({ body: { reachable: isScripted || (await isHomeReachable()) } }),
   'GET /download/status': () => ({ body: models.downloads.describe() }),
   'POST /download/cancel': () => {
     models.downloads.cancel()

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -21,11 +21,21 @@ export interface Dictation {
 /** The default key of dictation, as the X display names it. */
 export const DICTATION_KEY = 'Alt_R'
 
-/** The program beside a text window, with a recording in the microphone's place and a speech model installed. */
-export async function startDictation(recording: string, options: Options = {}): Promise<Dictation> {
+interface DictationOptions extends Options {
+  /** The engine as a user has it, with the models of this folder; by default a script, and a model that is pretended. */
+  models?: string
+}
+
+/** The program beside a text window, with a recording in the microphone's place. */
+export async function startDictation(recording: string, options: DictationOptions = {}): Promise<Dictation> {
   const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-dictation-'))
-  mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
-  writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
+  const models = join(dataFolder, 'whisper-models')
+  if (options.models) {
+    symlinkSync(options.models, models)
+  } else {
+    mkdirSync(join(models, 'large-v3-turbo'), { recursive: true })
+    writeFileSync(join(models, 'large-v3-turbo/model.bin'), 'in place')
+  }
   const ends: (() => unknown)[] = [() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })]
   const stop = async () => {
     for (const end of ends.splice(0).reverse()) await end()
@@ -43,7 +53,7 @@ export async function startDictation(recording: string, options: Options = {}): 
       display,
       settings: { defaultLLMAction: 'none', language: 'en', onboardingCompleted: true, ...options.settings },
       environment: {
-        SPEECH_ENGINE_SCRIPT: join(dataFolder, 'speech-engine.json'),
+        ...(!options.models && { SPEECH_ENGINE_SCRIPT: join(dataFolder, 'speech-engine.json') }),
         MICROPHONE_WAV: recording,
         ...options.environment,
       },

@@ -69,7 +69,7 @@ export class ModelDownloads {
     return {
       status,
       // Its digest is still to be checked when the last byte has come.
-      percent: status === 'done' ? 100 : total ? Math.min(99, (100 * downloaded) / total) : 0,
+      percent: status === 'done' ? 100 : total ? Math.min(99, Math.floor((100 * downloaded) / total)) : 0,
       downloaded_bytes: downloaded,
       total_bytes: total,
       bytes_per_second: first && seconds > 0 ? Math.round((downloaded - first.downloaded) / seconds) : 0,

@@ -23,6 +23,17 @@ export function modelFile(folder: string, modelId: string): string {
   return join(folder, knownModel(modelId), 'model.bin')
 }
 
+/** Whether a model could be downloaded now. */
+export async function isHomeReachable(): Promise<boolean> {
+  try {
+    const reply = await fetch(addressesOf('tiny').description, { signal: AbortSignal.timeout(5_000) })
+    await reply.body?.cancel()
+    return reply.ok
+  } catch {
+    return false
+  }
+}
+
 /** A name from a request becomes a path and an address. */
 function knownModel(modelId: string): string {
   if (!MODELS.includes(modelId)) throw new Error(`There is no speech model "${modelId}"`)

@@ -1,9 +1,11 @@
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
+import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
@@ -49,6 +51,10 @@ export function initZaredMode(): void {
   dictation.on('session-cancelled', ({ reason }) => {
     if (reason !== 'too-short') sounds.play('cancel')
     tip.onSessionEnded()
+  })
+  getLocalSTTService().on('stand-in-used', () => {
+    const error = new VyraError(ErrorCode.STTModelNotFound, 'Heard without a speech model')
+    dictation.emit('error', { error, session: null, severity: 'warning' })
   })
   dictation.on('error', ({ error, severity }) => {
     if (severity !== 'warning') sounds.play('error')

@@ -18,6 +18,7 @@ import { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { readTranscription, requestTranscription } from './speech-engine-client.ts'
 import { SpeechModelDownloads } from './speech-model-download.ts'
 import { isModelOnDisk, MODEL_CATALOG } from './speech-models.ts'
+import { STAND_IN_MODEL, StandIn } from './stand-in.ts'
 
 interface LocalSTTEvents {
   'model-loaded': [{ model: WhisperModelInfo; loadTimeMs: number }]
@@ -25,6 +26,8 @@ interface LocalSTTEvents {
   'transcription-complete': [{ result: TranscriptionResult }]
   'download-progress': [ModelDownloadProgress]
   'runtime-progress': [RuntimeProgressEvent]
+  /** Once, when words were heard without the chosen model. */
+  'stand-in-used': []
   error: [{ error: unknown }]
 }
 
@@ -35,6 +38,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   readonly #supervisor: SidecarSupervisor
   readonly #downloads: SpeechModelDownloads
   readonly #models: EngineModels
+  readonly #standIn: StandIn
+  #toldOfStandIn = false
   #disposed = false
   readonly #leaveProvisioner: () => void
 
@@ -42,6 +47,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     super()
     this.#supervisor = supervisor
     this.on('error', () => {})
+    this.#standIn = new StandIn(supervisor)
     this.#downloads = new SpeechModelDownloads(supervisor, (progress) => this.emit('download-progress', progress))
     this.#models = new EngineModels(supervisor, {
       onLoaded: (loaded) => this.emit('model-loaded', loaded),
@@ -76,7 +82,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     if (this.#disposed) {
       throw new VyraError(ErrorCode.STTSidecarSpawnFailed, 'LocalSTTService가 이미 dispose되었습니다')
     }
-    await this.#models.load(modelId)
+    await this.#models.load(this.#standIn.instead(modelId))
   }
 
   async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {
@@ -104,6 +110,16 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       log.debug(`부분 전사 실패(무시): ${causeOf(thrown)}`)
       return ''
     }
+  }
+
+  /** Whether words can be heard while the chosen model isn't there yet. */
+  get hearsWithoutModel(): boolean {
+    return this.#standIn.isWelcome
+  }
+
+  /** Finds out how to hear without the chosen model, where that needs no installation. */
+  async prepareStandIn(): Promise<void> {
+    if (!this.#disposed && isSidecarLaunchAvailableOffline()) await this.#standIn.prepare()
   }
 
   async warmUp(): Promise<boolean> {
@@ -142,7 +158,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   /** Keeps a second model beside the primary one, for live captions. */
   ensureAuxModel(modelId: string): Promise<void> {
-    return this.#models.loadAux(modelId)
+    return this.#models.loadAux(this.#standIn.instead(modelId))
   }
 
   releaseAuxModel(): Promise<void> {
@@ -211,6 +227,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
         if (isFinal) {
           this.emit('transcription-delta', { text: result.text, isFinal: true })
           this.emit('transcription-complete', { result })
+          this.#tellOfStandIn()
         }
         return result
       } catch (thrown) {
@@ -225,9 +242,16 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     })
   }
 
+  #tellOfStandIn(): void {
+    if (this.#toldOfStandIn || this.currentModelId !== STAND_IN_MODEL) return
+    this.#toldOfStandIn = true
+    this.emit('stand-in-used')
+  }
+
   async #requestResult(pcm: Uint8Array, options: STTTranscribeOptions, mayLoad: boolean): Promise<TranscriptionResult> {
+    const modelId = options.modelId && this.#standIn.instead(options.modelId)
     for (let mayReload = mayLoad; ; mayReload = false) {
-      const auxModel = options.modelId === this.currentModelId ? undefined : options.modelId
+      const auxModel = modelId === this.currentModelId ? undefined : modelId
       const began = Date.now()
       const reply = await requestTranscription(this.#supervisor.baseUrl, pcm, {
         ...options,

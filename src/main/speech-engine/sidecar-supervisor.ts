@@ -73,6 +73,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   #restarts = 0
   #healthySince: number | null = null
   #gpu = false
+  #hearsWithoutModel = false
   /** Set while the engine's files are being replaced. */
   #hold: PromiseWithResolvers<void> | null = null
 
@@ -96,6 +97,11 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
 
   get gpuAccelerated(): boolean {
     return this.#gpu
+  }
+
+  /** Whether the engine has a recogniser of its own for the time without a model. */
+  get hearsWithoutModel(): boolean {
+    return this.#hearsWithoutModel
   }
 
   get restartCount(): number {
@@ -229,8 +235,9 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       try {
         const reply = await http(`${this.baseUrl}/health`, { signal: AbortSignal.timeout(HEALTH_PROBE_TIMEOUT_MS) })
         if (reply.ok) {
-          const health = (await reply.json()) as { status?: unknown; gpu?: unknown }
+          const health = (await reply.json()) as { status?: unknown; gpu?: unknown; built_in?: unknown }
           this.#gpu = health.gpu === true
+          this.#hearsWithoutModel = health.built_in === true
           log.info(`Sidecar 헬스체크 성공: status=${health.status}, gpu=${this.#gpu}`)
           return
         }

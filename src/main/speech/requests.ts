@@ -44,10 +44,17 @@ export function registerSTTHandlers(): void {
     },
     failure(ErrorCode.STTModelLoadFailed, 'Failed to set STT model'),
   )
-  handle('stt:downloadModel', ({ modelId }) => local.downloadModel(modelId), {
-    ...failure(ErrorCode.STTModelDownloadFailed, 'Model download failed'),
-    keepsCode: true,
-  })
+  handle(
+    'stt:downloadModel',
+    async ({ modelId }) => {
+      await local.downloadModel(modelId)
+      // The next words needn't wait for it.
+      if (manager.getActiveProvider() === 'local' && modelId === configGet('sttModelId')) {
+        local.initialize(modelId).catch(() => {})
+      }
+    },
+    { ...failure(ErrorCode.STTModelDownloadFailed, 'Model download failed'), keepsCode: true },
+  )
   handle('stt:cancelDownload', () => local.cancelDownload())
   handle('stt:getLanguage', () => configGet('sttLanguage'))
   handle('stt:setLanguage', ({ language }) => configSet('sttLanguage', language), {

@@ -134,6 +134,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   /** The chosen local model while it still has to be downloaded. */
   getMissingModel(): string | null {
     if (this.getActiveProvider() !== 'local') return null
+    if (this.#local.hearsWithoutModel) return null
     const modelId = configGet('sttModelId')
     return this.#local.getModels().some(({ id, downloaded }) => id === modelId && !downloaded) ? modelId : null
   }
@@ -147,7 +148,10 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   }
 
   async warmUpLocal(): Promise<boolean> {
-    return this.getActiveProvider() === 'local' && this.#local.warmUp()
+    if (this.getActiveProvider() !== 'local') return false
+    if (await this.#local.warmUp()) return true
+    if (this.getMissingModel()) await this.#local.prepareStandIn()
+    return false
   }
 
   getStatus(): STTStatus {

@@ -16,6 +16,7 @@ import { PageBoundary } from './page-boundary.tsx'
 import { PAGES, SettingsPage } from './pages.ts'
 import classes from './shell.module.css'
 import { AppSidebar } from './sidebar.tsx'
+import { SpeechModelOffer } from './speech-model-offer.tsx'
 import { TitleBar } from './title-bar.tsx'
 import { VoiceAlert } from './voice-alert.tsx'
 
@@ -79,6 +80,7 @@ export function Shell() {
           </PageBoundary>
         </OverlayScrollbarsComponent>
       </div>
+      <SpeechModelOffer />
       <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />
     </div>
   )

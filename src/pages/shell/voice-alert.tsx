@@ -26,6 +26,8 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
     () =>
       desktopApi.zared.onError(({ errorCode, message, severity = 'error' }) => {
         const presentation = presentError({ context: 'zared', code: errorCode, severity, message })
+        // That one comes with an offer of its own.
+        if (presentation.category === 'sttModelMissing') return
         setAlert({
           text: presentation.messageKey ? translate.current(presentation.messageKey) : message,
           severity,

@@ -1,0 +1,40 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startModelHome } from '../speech-engine/model-home.ts'
+import { startDictation } from './support/dictation.ts'
+import { until } from './support/display.ts'
+
+const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+
+test('without a model English is understood at once, and one click brings the model that hears the next words', async () => {
+  const home = await startModelHome()
+  const models = mkdtempSync(join(tmpdir(), 'vyra-models-'))
+  const dictation = await startDictation(SPEECH, {
+    models,
+    environment: { SPEECH_MODELS_URL: home.address, MICROPHONE_SPEED: '3' },
+  })
+  onTestFinished(async () => {
+    await dictation.stop()
+    home.stop()
+    rmSync(models, { recursive: true })
+  })
+  const { program, window, logged } = dictation
+  await until('the engine', () => /Sidecar 헬스체크 성공/.test(program.output()))
+
+  await dictation.speak()
+  await logged(/Recognised by PocketSphinx/)
+  await logged(/Text inserted/)
+  expect(await window.text()).toMatch(/\w+ \w+/)
+
+  home.delayMs = 1_500
+  await program.main.getByRole('button', { name: 'Download model' }).click()
+  await program.main.getByText(/Downloading \d+%/).waitFor()
+  await program.main.getByText('The speech model is ready.').waitFor()
+  await window.clear()
+  await window.focus()
+  await dictation.speak()
+  await logged(/Recognised by Whisper large-v3-turbo/)
+  await until('the words', async () => /speech/i.test(await window.text()))
+})

@@ -1,0 +1,62 @@
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { writeRandomModel } from './whisper/random-model.ts'
+
+export interface ModelHome {
+  /** For SPEECH_MODELS_URL. */
+  address: string
+  /** The file that every model is there. */
+  model: Buffer
+  /** What happens to the next transfers. */
+  troubles: ('break' | 'damage')[]
+  /** Where the transfers so far began. */
+  starts: number[]
+  /** How long a transfer takes. */
+  delayMs: number
+  stop(): void
+}
+
+/** For tests: the public home of the models on this machine, with a model that has learnt nothing. */
+export async function startModelHome(): Promise<ModelHome> {
+  const folder = mkdtempSync(join(tmpdir(), 'model-home-'))
+  writeRandomModel(join(folder, 'model.bin'))
+  const model = readFileSync(join(folder, 'model.bin'))
+  rmSync(folder, { recursive: true })
+  const sha256 = createHash('sha256').update(model).digest('hex')
+
+  const server = createServer(({ url = '', headers }, reply) => {
+    if (url.includes('/raw/')) {
+      reply.end(`version 1\noid sha256:${sha256}\nsize ${model.length}\n`)
+      return
+    }
+    const start = Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0)
+    home.starts.push(start)
+    reply.writeHead(start ? 206 : 200, {
+      'Content-Length': model.length - start,
+      ...(start && { 'Content-Range': `bytes ${start}-${model.length - 1}/${model.length}` }),
+    })
+    const trouble = home.troubles.shift()
+    const rest = trouble === 'damage' ? Buffer.alloc(model.length - start) : model.subarray(start)
+    const half = Math.floor(rest.length / 2)
+    reply.write(rest.subarray(0, half), () => {
+      if (trouble === 'break') reply.destroy()
+      else setTimeout(() => reply.end(rest.subarray(half)), home.delayMs)
+    })
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+
+  const home: ModelHome = {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    model,
+    troubles: [],
+    starts: [],
+    delayMs: 0,
+    stop: () => server.close(),
+  }
+  return home
+}
