@@ -21,8 +21,6 @@ test('without a model English is understood at once, and one click brings the mo
     rmSync(models, { recursive: true })
   })
   const { program, window, logged } = dictation
-  await until('the engine', () => /Sidecar 헬스체크 성공/.test(program.output()))
-
   await dictation.speak()
   await logged(/Recognised by PocketSphinx/)
   await logged(/Text inserted/)

@@ -61,6 +61,8 @@ export async function startDictation(recording: string, options: DictationOption
     ends.push(() => program.stop())
     await until('the main window', () => program.output().includes('Main window shown'))
     await until('the dictation key', () => program.output().includes('zared-mode initialized'))
+    // It must have said what it can do without a model.
+    if (options.models) await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
     await window.focus()
 
     let read = program.output().length

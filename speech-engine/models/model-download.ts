@@ -151,7 +151,9 @@ async function transfer(
 }
 
 async function request(address: string, headers: Record<string, string>, signal: AbortSignal): Promise<Response> {
-  const reply = await fetch(address, { headers, signal })
+  const reply = await fetch(address, { headers, signal }).catch((thrown) => {
+    throw signal.aborted ? thrown : new Error(`${new URL(address).host} can't be reached`, { cause: thrown.cause })
+  })
   if (reply.ok) return reply
   await reply.body?.cancel()
   const message = `The home of the models answered ${reply.status}`

@@ -41,7 +41,7 @@ function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
   const failure = !isRunning && downloadError?.modelId === chosen ? downloadError.message : null
   return (
     <InNoticeStack>
-      <NoticeBar severity={failure ? 'error' : 'warning'} onClose={onClose}>
+      <NoticeBar severity={failure ? 'error' : isRunning ? 'info' : 'warning'} onClose={onClose}>
         {isRunning ? t('settings.stt.downloading', { percent: download.percent }) : (failure ?? t(reason))}
         {isRunning ? (
           <PhysicalButton size="sm" tone="ghost" onClick={() => void desktopApi.stt.cancelDownload()}>
