@@ -3,6 +3,9 @@ import { openX11Display, type X11Display } from './x11-display.ts'
 
 /** Kept open: the question comes with every pause in typing. */
 let display: X11Display | null = null
+/** What is asked again for the same window only after a while: each answer takes a trip to the display. */
+let last: { focused: number; at: number; info: ForegroundWindowInfo } | undefined
+const DESCRIPTION_LASTS_MS = 1000
 
 /**
  * The window that the keyboard writes into. Its application goes by the class of its windows, which
@@ -15,12 +18,13 @@ export function x11ForegroundWindow(): ForegroundWindowInfo | null {
   }
   display ??= openX11Display()
   const focused = display?.focusedWindow()
+  if (last && last.focused === focused && Date.now() - last.at < DESCRIPTION_LASTS_MS) return last.info
   const named = focused ? display?.nearestProperty(focused, 'WM_CLASS') : null
-  if (!display || !named) return null
+  if (!display || !focused || !named) return null
   const { window, value } = named
   const title = display.nearestProperty(window, '_NET_WM_NAME') ?? display.nearestProperty(window, 'WM_NAME')
   const [instance = '', className = ''] = value.toString('latin1').split('\0')
-  return {
+  const info = {
     hwnd: window,
     title: title?.value.toString() ?? '',
     processId: display.nearestProperty(window, '_NET_WM_PID')?.value.readUInt32LE() ?? 0,
@@ -28,4 +32,6 @@ export function x11ForegroundWindow(): ForegroundWindowInfo | null {
     appPath: null,
     bounds: null,
   }
+  last = { focused, at: Date.now(), info }
+  return info
 }
