@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { pcmToWav } from '../src/main/audio/wav.ts'
 import { type ModelHome, startModelHome } from './model-home.ts'
 
 /** The program as it runs for a user, with a model that has learnt nothing and a home of models on this machine. */
@@ -119,4 +120,21 @@ test('a download goes on where it broke off, and a wrong file never becomes a mo
   expect(existsSync(file)).toBe(false)
   // A model that isn't there is fetched by its load.
   expect(await post('/load', { model_id: 'large-v3', slot: 'aux' })).toMatchObject({ status: 200 })
+})
+
+test('two voices are told apart, with models that are fetched first', async () => {
+  const pcm = Int16Array.from({ length: 16_000 * 16 }, (_, sample) => {
+    const second = sample / 16_000
+    return second % 8 > 7 ? 0 : 12_000 * Math.sin(2 * Math.PI * (second < 8 ? 200 : 1800) * second)
+  })
+  const form = new FormData()
+  form.set('audio', new Blob([pcmToWav(new Uint8Array(pcm.buffer))]), 'audio.wav')
+  form.set('num_speakers', '2')
+  const { segments, num_speakers } = await (await fetch(`${base}/diarize`, { method: 'POST', body: form })).json()
+  expect(num_speakers).toBe(2)
+  const speakerAt = (second: number) =>
+    segments.find(({ start, end }: { start: number; end: number }) => start <= second && second <= end)?.speaker
+  expect([speakerAt(3), speakerAt(7.5), speakerAt(12)].sort()).toEqual(['SPEAKER_00', 'SPEAKER_01', undefined])
+  const refused = await fetch(`${base}/diarize`, { method: 'POST', body: new FormData() })
+  expect([refused.status, await refused.json()]).toEqual([500, { message: 'The recording is no WAV file' }])
 })

@@ -9,6 +9,8 @@ import { readForm } from './form.ts'
 import { isHomeReachable } from './models/model-files.ts'
 import { ModelSlots, type Slot } from './models/model-slots.ts'
 import { isScripted, readScript, takeFault } from './script.ts'
+import { scriptedTurns } from './scripted.ts'
+import { tellSpeakersApart } from './speakers/diarization.ts'
 
 const BYTES_PER_SECOND = 32_000
 
@@ -90,18 +92,19 @@ async function transcribe({ form, caller }: Request): Promise<Answer> {
   }
 }
 
-/** A script hears one speaker for each ten seconds, in turn. */
-function diarize(request: Request): Answer {
-  if (!isScripted) return { status: 501, body: { message: 'Speakers can not be told apart on this machine' } }
-  const form = request.form()
-  const duration = ((form.get('audio')?.length ?? 44) - 44) / BYTES_PER_SECOND
-  const speakers = Number(form.get('num_speakers')) || 2
-  const segments = Array.from({ length: Math.ceil(duration / 10) }, (_, turn) => ({
-    start: turn * 10,
-    end: Math.min(duration, turn * 10 + 10),
-    speaker: `SPEAKER_0${turn % speakers}`,
-  }))
-  return { body: { segments, num_speakers: Math.min(speakers, segments.length) } }
+async function diarize({ form, caller }: Request): Promise<Answer> {
+  const fields = form()
+  const wav = fields.get('audio') ?? Buffer.alloc(0)
+  const speakers = Number(fields.get('num_speakers')) || 0
+  const turns = isScripted
+    ? scriptedTurns(wav, speakers)
+    : await tellSpeakersApart(options['models-dir'], wav, speakers, caller)
+  return {
+    body: {
+      segments: turns.map((turn) => ({ ...turn, speaker: `SPEAKER_${String(turn.speaker).padStart(2, '0')}` })),
+      num_speakers: new Set(turns.map(({ speaker }) => speaker)).size,
+    },
+  }
 }
 
 const server = createServer(async (message, reply) => {

@@ -5,12 +5,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { toneEmbedding, toneSegmentation } from './speakers/tone-models.ts'
 import { writeRandomModel } from './whisper/random-model.ts'
 
 export interface ModelHome {
   /** For SPEECH_MODELS_URL. */
   address: string
-  /** The file that every model is there. */
+  /** The file that every Whisper model is there. */
   model: Buffer
   /** What happens to the next transfers. */
   troubles: ('break' | 'damage')[]
@@ -27,21 +28,22 @@ export async function startModelHome(): Promise<ModelHome> {
   writeRandomModel(join(folder, 'model.bin'))
   const model = readFileSync(join(folder, 'model.bin'))
   rmSync(folder, { recursive: true })
-  const sha256 = createHash('sha256').update(model).digest('hex')
 
   const server = createServer(({ url = '', headers }, reply) => {
+    const file = url.endsWith('.bin') ? model : url.includes('segmentation') ? toneSegmentation() : toneEmbedding()
     if (url.includes('/raw/')) {
-      reply.end(`version 1\noid sha256:${sha256}\nsize ${model.length}\n`)
+      const sha256 = createHash('sha256').update(file).digest('hex')
+      reply.end(`version 1\noid sha256:${sha256}\nsize ${file.length}\n`)
       return
     }
     const start = Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0)
     home.starts.push(start)
     reply.writeHead(start ? 206 : 200, {
-      'Content-Length': model.length - start,
-      ...(start && { 'Content-Range': `bytes ${start}-${model.length - 1}/${model.length}` }),
+      'Content-Length': file.length - start,
+      ...(start && { 'Content-Range': `bytes ${start}-${file.length - 1}/${file.length}` }),
     })
     const trouble = home.troubles.shift()
-    const rest = trouble === 'damage' ? Buffer.alloc(model.length - start) : model.subarray(start)
+    const rest = trouble === 'damage' ? Buffer.alloc(file.length - start) : file.subarray(start)
     const half = Math.floor(rest.length / 2)
     reply.write(rest.subarray(0, half), () => {
       if (trouble === 'break') reply.destroy()

@@ -5,6 +5,7 @@ import { canHearEnglish, EnglishRecogniser } from './english/english-recogniser.
 import type { Transfer } from './models/model-downloads.ts'
 import type { Recogniser } from './recogniser.ts'
 import { readScript } from './script.ts'
+import type { Turn } from './speakers/diarization.ts'
 
 /** What a pretended download reports. */
 const MODEL_BYTES = 1_600_000_000
@@ -28,6 +29,16 @@ export function scriptedRecogniser(modelId: string): Recogniser {
     },
     close() {},
   }
+}
+
+/** One speaker for each ten seconds, in turn. */
+export function scriptedTurns(wav: Buffer, speakers: number): Turn[] {
+  const duration = (wav.length - 44) / 32_000
+  return Array.from({ length: Math.ceil(duration / 10) }, (_, turn) => ({
+    start: turn * 10,
+    end: Math.min(duration, turn * 10 + 10),
+    speaker: turn % (speakers || 2),
+  }))
 }
 
 /** Puts a few letters in the model's place, after the time that the script says. */

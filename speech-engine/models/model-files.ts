@@ -5,8 +5,14 @@ import { join } from 'node:path'
 const MODELS = ['tiny', 'base', 'small', 'medium', 'large-v3', 'large-v3-turbo']
 const MAGIC = 0x67676d6c
 
+const WHISPER = 'ggerganov/whisper.cpp'
+const SPEAKERS = {
+  segmentation: ['csukuangfj/sherpa-onnx-pyannote-segmentation-3-0', 'model.onnx'],
+  embedding: ['csukuangfj/speaker-embedding-models', '3dspeaker_speech_eres2net_base_sv_zh-cn_3dspeaker_16k.onnx'],
+} as const
+
 /** The home of the models, or a mirror with the same paths. */
-const home = () => process.env.SPEECH_MODELS_URL ?? 'https://huggingface.co/ggerganov/whisper.cpp'
+const home = () => process.env.SPEECH_MODELS_URL ?? 'https://huggingface.co'
 
 export interface ModelAddresses {
   /** A few lines with the file's size and digest. */
@@ -15,8 +21,18 @@ export interface ModelAddresses {
 }
 
 export function addressesOf(modelId: string): ModelAddresses {
-  const name = `ggml-${knownModel(modelId)}.bin`
-  return { description: `${home()}/raw/main/${name}`, file: `${home()}/resolve/main/${name}` }
+  return addressesIn(WHISPER, `ggml-${knownModel(modelId)}.bin`)
+}
+
+function addressesIn(collection: string, name: string): ModelAddresses {
+  const base = `${home()}/${collection}`
+  return { description: `${base}/raw/main/${name}`, file: `${base}/resolve/main/${name}` }
+}
+
+/** What tells speakers apart: where somebody speaks, and whose voice it is. */
+export function speakerModel(folder: string, part: keyof typeof SPEAKERS) {
+  const [collection, name] = SPEAKERS[part]
+  return { path: join(folder, `speaker-${part}`, 'model.onnx'), addresses: addressesIn(collection, name) }
 }
 
 export function modelFile(folder: string, modelId: string): string {
