@@ -276,6 +276,8 @@ alter table public.knowledge_chunks enable row level security;
 create policy own_rows on public.knowledge_chunks to authenticated
   using (exists (select from public.knowledge_documents where id = document_id and user_id = (select auth.uid())));
 
+revoke all on all tables in schema public from anon;
+
 -- A child may only join a parent of the same account; the foreign key alone would take anyone's.
 create function public.refuse_foreign_parent() returns trigger language plpgsql security definer set search_path = '' as $$
 declare

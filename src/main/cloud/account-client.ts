@@ -17,7 +17,18 @@ export async function openAccountClient(): Promise<SupabaseClient> {
     },
     // The outbox knows when to try again.
     db: { retry: false },
+    global: { fetch: fetchAsAccount },
   })
+}
+
+/**
+ * While a session can't be renewed, the client asks with the public key instead, and a stranger is shown empty
+ * tables: all that is here would look deleted.
+ */
+const fetchAsAccount: typeof fetch = async (address, request) => {
+  const isStranger = new Headers(request?.headers).get('authorization') === `Bearer ${cloudBackend.publishableKey}`
+  if (isStranger && !String(address).includes('/auth/v1/')) throw new TypeError('fetch failed: no valid session')
+  return fetch(address, request)
 }
 
 /** Nobody refreshes or hands out the tokens any more, whatever the server answers. */

@@ -8,6 +8,7 @@ import { getCurrentUserId, LOCAL_USER_ID, openForUser } from '../data/database.t
 import { connectSyncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
+import { getMemoService } from '../records/memo-service.ts'
 import { configGet, initInMemoryConfig } from '../settings/config-service.ts'
 import { cloudBackend } from './backend-config.ts'
 import { CloudSyncService } from './cloud-sync-service.ts'
@@ -57,6 +58,18 @@ async function signIn(email: string): Promise<string> {
   const code = new URL(page.headers.get('location') ?? '').searchParams.get('code') ?? ''
   await service.handleAuthCallback(code)
   return code
+}
+
+/** The client waits long between its tries. */
+async function hurrying(work: () => Promise<unknown>): Promise<void> {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const hurry = setInterval(() => vi.advanceTimersByTime(2000), 10)
+  try {
+    await work()
+  } finally {
+    clearInterval(hurry)
+    vi.useRealTimers()
+  }
 }
 
 const dictate = (originalText: string) => getHistoryService().create({ originalText, duration: 1 })
@@ -109,19 +122,14 @@ test('a session outlives the program, encrypted, and its changes wait for a dead
   // The program ends without a word to the server.
   const first = service
   backend.fault = () => ({ status: 503 })
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
-  const hurry = setInterval(() => vi.advanceTimersByTime(2000), 10)
-  try {
+  await hurrying(async () => {
     await start()
     expect(told).toEqual([expect.stringContaining('Could not reach the sync server'), null])
     dictate('offline')
     expect(service.isAuthenticated()).toBe(false)
     backend.fault = undefined
     await vi.waitFor(() => expect(service.isAuthenticated()).toBe(true))
-  } finally {
-    clearInterval(hurry)
-    vi.useRealTimers()
-  }
+  })
   await synced()
   expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'offline' }])
   await first.signOut()
@@ -136,6 +144,20 @@ test('a session that the server ended is over here as well', async () => {
   expect(told).toEqual([expect.stringContaining('Sign-in session expired'), null])
   expect(getCurrentUserId()).toBe(LOCAL_USER_ID)
   expect(existsSync(folder.path('cloud-sync.token'))).toBe(false)
+})
+
+test('a session that can’t be renewed for now reads nothing as a stranger', async () => {
+  await start()
+  backend.accounts.accessSeconds = 1
+  await signIn('ann@example.com')
+  getMemoService().addTag(dictate('tagged').id, 'work')
+  await service.pushAll()
+  // Without an error, as a backend may have it.
+  await backend.database.query('grant select on all tables in schema public to anon')
+  backend.fault = ({ path }) => (path.includes('/auth/') ? { status: 503 } : undefined)
+  await hurrying(() => service.pullAll())
+  backend.accounts.accessSeconds = 3600
+  expect(getMemoService().getAllTags()).toEqual([{ tag: 'work', count: 1 }])
 })
 
 test('no link signs anyone in without a sign-in that was started here', async () => {
