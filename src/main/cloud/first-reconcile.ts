@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { getDatabase } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
@@ -15,6 +16,8 @@ import type { LocalVersion, TableAdapter } from './sync-types.ts'
 const log = getLogger('SyncEngine')
 
 const PAGE_SIZE = 1000
+/** Then whatever else the program does has its turn. */
+const QUEUED_AT_ONCE = 200
 /** In an account's database: its rows were compared with the server's once. */
 export const BACKFILL_FLAG = 'backfill:v1'
 
@@ -65,10 +68,14 @@ export async function reconcileOnce(run: SyncRun): Promise<void> {
   }
 
   run.checkpoint()
-  getDatabase().transaction(() => {
-    for (const [entity, id] of missing) enqueueChange(entity, id, 'upsert', now)
-    setSyncState(BACKFILL_FLAG, 'done', now)
-  })
+  for (let start = 0; start < missing.length; start += QUEUED_AT_ONCE) {
+    getDatabase().transaction(() => {
+      for (const [entity, id] of missing.slice(start, start + QUEUED_AT_ONCE)) enqueueChange(entity, id, 'upsert', now)
+    })
+    await setImmediate()
+    run.checkpoint()
+  }
+  setSyncState(BACKFILL_FLAG, 'done', now)
   log.info(`Backfill queued ${missing.length} local change(s) for ${userId}`)
 }
 

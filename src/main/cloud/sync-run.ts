@@ -2,7 +2,7 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import type { SyncContext, SyncRunResult } from './sync-types.ts'
 
 /** Written in one go; then whatever else the program does has its turn. */
-export const ROWS_AT_ONCE = 25
+export const ROWS_AT_ONCE = 5
 
 /** One run of the engine, as its steps see it. */
 export interface SyncRun {

@@ -36,7 +36,10 @@ export function useCloudAccount() {
     reload()
     whenAnswered(desktopApi.config.get({ key: 'cloudSyncAudio' }), (stored) => setSyncsAudio(stored !== false))
     const subscriptions = [
-      desktopApi.cloudSync.onAuthChanged(reload),
+      desktopApi.cloudSync.onAuthChanged(({ user }) => {
+        if (user) setInfo(null)
+        reload()
+      }),
       desktopApi.cloudSync.onSyncComplete(reload),
       desktopApi.cloudSync.onSyncError((failure) => {
         setError(failure.error)
