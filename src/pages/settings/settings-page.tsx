@@ -45,7 +45,9 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
   const headingId = useId()
   const page = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tab starts at its top
-  useEffect(() => page.current?.scrollIntoView(), [tab])
+  useEffect(() => {
+    page.current?.scrollIntoView()
+  }, [tab])
   if (!open) return null
   if (settings.isLoading) {
     return (
