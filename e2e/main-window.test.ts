@@ -197,6 +197,17 @@ test('a key goes to its own provider only', async () => {
   for (const server of servers) server.close()
 })
 
+test('each settings tab opens, at its top', async () => {
+  await button('Settings').click()
+  for (const tab of await main.getByRole('tab').all()) {
+    await tab.click()
+    const heading = main.getByRole('tabpanel').getByRole('heading', { level: 2 })
+    expect(await heading.textContent()).toBe(await tab.textContent())
+    await until('the top', () => heading.evaluate((element) => element.getBoundingClientRect().top > 0))
+    await main.getByRole('tabpanel').evaluate((panel) => panel.lastElementChild?.lastElementChild?.scrollIntoView())
+  }
+})
+
 test('theme and language change everywhere at once', async () => {
   const background = () => main.evaluate(() => getComputedStyle(document.body).backgroundColor)
   await button('Settings').click()
