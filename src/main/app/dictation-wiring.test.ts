@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
@@ -42,4 +43,12 @@ test('a warning is silent; a history that cannot be written is heard and shown l
   dictation.emit('session-completed', { session, finalText: 'hello', audioPath: null, willInsert: false })
   await vi.waitFor(() => expect(play.mock.calls).toEqual([['recording-stop'], ['error']]))
   expect(showError).toHaveBeenLastCalledWith(expect.any(String), undefined, ErrorCode.DBOpenFailed)
+})
+
+test('captions that can’t start say why; a meeting tells of its own', () => {
+  const error = new VyraError(ErrorCode.AudioCaptureStartFailed, 'No microphone')
+  getCaptionService().emit('failure', error, 'meeting')
+  expect(showError).not.toHaveBeenCalled()
+  getCaptionService().emit('failure', error, 'user')
+  expect(showError).toHaveBeenCalledWith('No microphone', 'error', ErrorCode.AudioCaptureStartFailed)
 })

@@ -1,4 +1,6 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
+import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
@@ -59,5 +61,19 @@ export function initZaredMode(): void {
   dictation.on('error', ({ error, severity }) => {
     if (severity !== 'warning') sounds.play('error')
     tip.onError(error.message, severity, error.code)
+  })
+
+  // Nothing else tells why the captions that were asked for don't come.
+  const captions = getCaptionService()
+  const showCaptionError = ({ message, code }: VyraError) => {
+    sounds.play('error')
+    tip.onError(message, 'error', code)
+  }
+  captions.on('failure', (error, owner) => {
+    if (owner === 'user' && captions.getState() === 'inactive') showCaptionError(error)
+  })
+  getAudioCaptureService().on('error', ({ error }) => {
+    const isListening = captions.getState() === 'active' && captions.getConfig().audioSource !== 'system'
+    if (isListening && captions.getOwner() === 'user') showCaptionError(error)
   })
 }

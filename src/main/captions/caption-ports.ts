@@ -1,8 +1,5 @@
 import { app } from 'electron'
-import type { CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
-import { countWords } from '../../shared/records/word-count.ts'
-import { type CaptureLease, getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import {
   getTranscriptGlossaryService,
   type TranscriptGlossaryService,
@@ -15,6 +12,7 @@ import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { hideCaptionOverlay, sendToCaptionOverlay, showCaptionOverlay } from '../windows/caption-overlay.ts'
 import type { CaptionMicrophone } from './caption-audio-sources.ts'
+import { shareMicrophone } from './shared-microphone.ts'
 
 /** The other subsystems, as far as live captions need them. */
 export interface CaptionPorts {
@@ -26,7 +24,7 @@ export interface CaptionPorts {
   tellMainWindow: typeof safeSendToRenderer
   play(sound: 'recording-start' | 'recording-stop'): void
   /** Keeps a session in the records; answers the record's id. */
-  keep(session: Pick<CaptionSessionSummary, 'segments' | 'totalDurationMs'>): string
+  keep(said: { text: string; wordCount: number; durationSec: number }): string
 }
 
 export type HeardByBoth = HeardByPopup & Parameters<typeof safeSendToRenderer>[0]
@@ -40,7 +38,7 @@ export function createCaptionPorts(): CaptionPorts {
       promptSection: () => getTranscriptGlossaryService().promptSection(),
     },
     model: getLocalLLMService(),
-    microphone: sharedMicrophone,
+    microphone: shareMicrophone,
     overlay: { show: showCaptionOverlay, hide: hideCaptionOverlay, send: sendToCaptionOverlay },
     tellMainWindow: safeSendToRenderer,
     play: (sound) => getSoundEffectService().play(sound),
@@ -48,36 +46,13 @@ export function createCaptionPorts(): CaptionPorts {
   }
 }
 
-/** One hold on the capture that dictations, meetings and tests use as well. */
-function sharedMicrophone(): CaptionMicrophone {
-  const capture = getAudioCaptureService()
-  let lease: Promise<CaptureLease> | undefined
-  return {
-    onChunk(listener) {
-      const onData = ({ buffer }: { buffer: Uint8Array }) => listener(buffer)
-      capture.on('audio-data', onData)
-      return () => capture.off('audio-data', onData)
-    },
-    async start() {
-      lease = capture.acquire()
-      await lease
-    },
-    async stop() {
-      // A start that failed has told its caller and left nothing to give back.
-      const held = await lease?.catch(() => undefined)
-      await held?.release()
-    },
-  }
-}
-
-function keepCaptionSession({ segments, totalDurationMs }: Parameters<CaptionPorts['keep']>[0]): string {
-  const originalText = segments.map(({ text }) => text).join(' ')
+function keepCaptionSession({ text, wordCount, durationSec }: Parameters<CaptionPorts['keep']>[0]): string {
   return getHistoryService().create({
-    originalText,
+    originalText: text,
     mode: 'caption',
     status: 'completed',
-    duration: totalDurationMs / 1000,
-    wordCount: countWords(originalText),
+    duration: durationSec,
+    wordCount,
     sttModel: configGet('sttModelId'),
     appVersion: app.getVersion(),
   }).id

@@ -143,7 +143,7 @@ test('a start without a microphone leaves nothing behind and says why', async ()
     stop: async () => undefined,
   })
   await expect(service.start()).rejects.toBe(missing)
-  expect(failures).toHaveBeenCalledWith(missing)
+  expect(failures).toHaveBeenCalledWith(missing, 'user')
   expect(ports.overlay.hide).toHaveBeenCalled()
   expect(ports.engine.releaseAuxModel).toHaveBeenCalledOnce()
   expect(service.getState()).toBe('inactive')
@@ -171,6 +171,6 @@ test('quitting keeps the lines although the engine hangs', async () => {
   const disposed = service.dispose()
   await vi.advanceTimersByTimeAsync(2000)
   await disposed
-  expect(vi.mocked(ports.keep).mock.calls[0]?.[0].segments).toMatchObject([{ text: 'safe!' }])
+  expect(vi.mocked(ports.keep).mock.calls[0]?.[0].text).toBe('safe!')
   await expect(service.start()).rejects.toThrow('CaptionService가 이미 dispose되었습니다')
 })

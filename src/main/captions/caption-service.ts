@@ -13,6 +13,7 @@ import type {
 } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
+import { countWords } from '../../shared/records/word-count.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { CaptionAudioSources } from './caption-audio-sources.ts'
@@ -32,7 +33,8 @@ export interface CaptionEvents {
   delta: [CaptionDelta]
   segment: [CaptionSegment]
   'segment-updated': [CaptionSegmentUpdate]
-  failure: [VyraError]
+  /** A start that failed has made the captions inactive again; otherwise they go on and try again. */
+  failure: [error: VyraError, owner: CaptionOwner]
   'session-saved': [CaptionSessionSummary]
 }
 
@@ -144,10 +146,11 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       this.#session = null
       this.#hideOverlay()
       if (modelId) void this.#ports.engine.releaseAuxModel()
+      const { owner } = this.#options
       this.#options = DEFAULT_OPTIONS
       this.#setState('inactive')
       const error = wrapError(thrown, ErrorCode.CaptionStartFailed, '캡션 시작 실패')
-      this.#report(error)
+      this.#report(error, owner)
       throw error
     }
   }
@@ -221,8 +224,11 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     let historyId: string | null = null
     if (persistHistory) {
       try {
-        historyId = this.#ports.keep({ segments, totalDurationMs })
-        log.info(`캡션 세션 저장: ${segments.length}개 세그먼트, ${Math.round(totalDurationMs / 1000)}초`)
+        const text = segments.map((segment) => segment.text).join(' ')
+        const wordCount = countWords(text)
+        historyId = this.#ports.keep({ text, wordCount, durationSec: totalDurationMs / 1000 })
+        const length = `${wordCount}단어, ${Math.round(totalDurationMs / 1000)}초`
+        log.info(`캡션 세션 저장: ${segments.length}개 세그먼트, ${length}`)
       } catch (thrown) {
         log.error(`캡션 세션 저장 실패: ${causeOf(thrown)}`)
       }
@@ -260,7 +266,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       onFinal: (text, track) => {
         if (this.#session === session) this.#commit(session, text, track)
       },
-      onError: (error) => this.#report(error),
+      onError: (error) => this.#report(error, this.#options.owner),
     })
     return session
   }
@@ -301,10 +307,10 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     }
   }
 
-  #report(error: VyraError): void {
+  #report(error: VyraError, owner: CaptionOwner): void {
     log.error(error.message)
     try {
-      this.emit('failure', error)
+      this.emit('failure', error, owner)
     } catch (thrown) {
       log.warn(`caption failure listener threw: ${causeOf(thrown)}`)
     }

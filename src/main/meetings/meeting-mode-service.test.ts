@@ -118,7 +118,7 @@ test('a failed start is over at once, and says why', async () => {
 test('a recording without words is a failure only when something failed', async () => {
   const statusAfter = async (end: () => Promise<unknown>, fails = false) => {
     const { sessionId } = await meetings.startRecording()
-    if (fails) captions.emit('failure', new VyraError(ErrorCode.CaptionSTTFailed, 'engine gone'))
+    if (fails) captions.emit('failure', new VyraError(ErrorCode.CaptionSTTFailed, 'engine gone'), 'meeting')
     await end()
     const { status, errorMessage } = getSession(sessionId)
     return [status, errorMessage]
