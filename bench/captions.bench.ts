@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock } from 'node:test'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { startDictation } from '../e2e/support/dictation.ts'
-import { recognise } from '../speech-engine/recognition.ts'
+import { recognise } from '../speech-engine/english/pocketsphinx.ts'
+import { writeScript } from '../speech-engine/script.ts'
 import type { CaptionPorts } from '../src/main/captions/caption-ports.ts'
 import { CaptionService } from '../src/main/captions/caption-service.ts'
 import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
@@ -17,6 +18,7 @@ const ROUNDS = 10
 const folder = mkdtempSync(join(tmpdir(), 'vyra-bench-'))
 const script = join(folder, 'engine.json')
 const settings = { sttModelId: 'tiny', soundEnabled: false }
+const environment = { SPEECH_ENGINE_SCRIPT: script }
 
 execFileSync(process.execPath, ['scripts/build.mjs'])
 try {
@@ -33,7 +35,8 @@ async function wordsKept() {
   const sentences = globSync('/usr/share/pocketsphinx/test/data/librivox/*.wav').sort()
   const speech = join(folder, 'speech.wav')
   execFileSync('sox', [...sentences.map((file) => `|sox "${file}" -p pad 0 1`), '-b', '16', speech])
-  const { program, logged, stop } = await startDictation(speech, { settings })
+  writeScript(script, {})
+  const { program, logged, stop } = await startDictation(speech, { settings, environment })
   await program.main.evaluate('desktopApi.caption.start()')
   await logged(/The recording has been played/, 120_000)
   await program.main.evaluate('desktopApi.caption.stop()')
@@ -53,11 +56,8 @@ async function wordsKept() {
 async function delayOfLines() {
   const speech = join(folder, 'tone.wav')
   execFileSync('sox', ['-n', '-r', '16000', '-c', '1', '-b', '16', speech, 'synth', '2', 'sine', '300', 'vol', '0.3'])
-  writeFileSync(script, JSON.stringify({ text: 'A finished line.', partialText: '' }))
-  const { program, logged, stop } = await startDictation(speech, {
-    settings,
-    environment: { SPEECH_ENGINE_SCRIPT: script },
-  })
+  writeScript(script, { text: 'A finished line.', partialText: '' })
+  const { program, logged, stop } = await startDictation(speech, { settings, environment })
   const delays: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     await program.main.evaluate('desktopApi.caption.start()')

@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import type { EngineScript } from '../speech-engine/script.ts'
+import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
@@ -15,7 +15,7 @@ const pictures = process.env.PICTURES
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-captions-'))
 const scriptFile = join(folder, 'engine.json')
-const engine = (script: EngineScript) => writeFileSync(scriptFile, JSON.stringify(script))
+const engine = (script: EngineScript) => writeScript(scriptFile, script)
 
 let started: Dictation
 beforeAll(async () => {
