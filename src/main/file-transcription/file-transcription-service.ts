@@ -22,6 +22,7 @@ import { getLogger } from '../system/logger.ts'
 import { getFfmpegPath } from '../system/paths.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { type ChunkSpeech, ChunkTranscriber } from './chunk-transcriber.ts'
+import { describeFailure } from './failure-message.ts'
 import {
   buildConvertToWavArgs,
   buildExtractChunkArgs,
@@ -236,7 +237,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
     const error =
       thrown instanceof VyraError ? thrown : new VyraError(ErrorCode.FileTranscriptionChunkFailed, causeOf(thrown))
     this.#enter(job, 'error')
-    safeSendToRenderer('fileTranscription:error', { message: error.message })
+    safeSendToRenderer('fileTranscription:error', { message: describeFailure(error) })
     this.emit('failure', error)
     return error
   }

@@ -1,6 +1,7 @@
 import { causeOf, ErrorCode, ipcError } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
 import { getLogger } from '../system/logger.ts'
+import { describeFailure } from './failure-message.ts'
 import { getFileTranscriptionService } from './file-transcription-service.ts'
 import { askForMediaFile } from './media-file-dialog.ts'
 
@@ -15,7 +16,7 @@ export function registerFileTranscriptionHandlers(): void {
         return await getFileTranscriptionService().startTranscription(path, language)
       } catch (thrown) {
         log.error('File transcription failed:', causeOf(thrown))
-        return ipcError(ErrorCode.FileTranscriptionChunkFailed, causeOf(thrown))
+        return ipcError(ErrorCode.FileTranscriptionChunkFailed, describeFailure(thrown))
       }
     },
     { code: ErrorCode.FileTranscriptionCancelled },
