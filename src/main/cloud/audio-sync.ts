@@ -15,7 +15,7 @@ import { outcomeOf } from './adapters/upload.ts'
 import { isUuid } from './adapters/values.ts'
 import { readPages } from './cursor.ts'
 import { assertCurrent, passAbort } from './sync-errors.ts'
-import type { SyncRemote } from './sync-remote.ts'
+import { LOOKUP_LIMIT, type RemoteFilter, type SyncRemote } from './sync-remote.ts'
 import type { PushOutcome, SyncContext } from './sync-types.ts'
 
 const log = getLogger('AudioSync')
@@ -33,6 +33,8 @@ export const AUDIO_BUCKET = 'audio'
 const MAX_BYTES = 52_428_800
 const PAGE_SIZE = 1000
 const FILES_AT_ONCE = 100
+/** Their ids travel in the address. */
+const PURGED_AT_ONCE = 50
 
 export function isAudioSyncEnabled(): boolean {
   return configGet('cloudSyncAudio') !== false
@@ -158,22 +160,25 @@ export async function purgeRemoteAudio(
   column: OwnerColumn,
   ownerIds: readonly string[],
 ): Promise<void> {
-  const { remote, userId } = context
-  for (const id of ownerIds.filter(isUuid)) {
+  const ids = ownerIds.filter(isUuid)
+  for (let start = 0; start < ids.length; start += PURGED_AT_ONCE) {
+    const value = ids.slice(start, start + PURGED_AT_ONCE)
     try {
-      const filters = [{ column, op: 'eq' as const, value: id }]
-      const rows = await remote.selectWhere('audio_files', userId, filters, 'id,storage_key')
-      assertCurrent(context)
-      await remote.removeObjects(
-        AUDIO_BUCKET,
-        rows.map((row) => row.storage_key).filter((key) => typeof key === 'string'),
-      )
-      await remote.deleteByIds('audio_files', userId, rows.map((row) => row.id).filter(isUuid))
+      while (await purgeSome(context, { column, op: 'in', value })) assertCurrent(context)
     } catch (thrown) {
       passAbort(thrown)
-      log.warn(`Audio cleanup for ${column}=${id} failed: ${causeOf(thrown)}`)
+      log.warn(`Audio cleanup for ${column}=${value.join()} failed: ${causeOf(thrown)}`)
     }
   }
+}
+
+/** Answers whether there may be more. */
+async function purgeSome({ remote, userId }: SyncContext, owners: RemoteFilter): Promise<boolean> {
+  const rows = await remote.selectWhere('audio_files', userId, [owners], 'id,storage_key')
+  const keys = rows.map((row) => row.storage_key).filter((key) => typeof key === 'string')
+  await remote.removeObjects(AUDIO_BUCKET, keys)
+  await remote.deleteByIds('audio_files', userId, rows.map((row) => row.id).filter(isUuid))
+  return rows.length === LOOKUP_LIMIT
 }
 
 async function exists(path: string): Promise<boolean> {

@@ -306,10 +306,11 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
 
   async #restore(stored: SessionRecord): Promise<void> {
     const epoch = this.#epoch
-    const client = await openAccountClient()
+    let client: SupabaseClient | null = null
     let session: Session | null = null
     let failure: unknown
     try {
+      client = await openAccountClient()
       const { data, error } = await client.auth.refreshSession({ refresh_token: stored.refreshToken })
       session = data.session
       failure = error
@@ -317,13 +318,14 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       failure = thrown
     }
     await this.#alone(async () => {
-      // Somebody signed in or out meanwhile.
-      if (epoch !== this.#epoch) return closeAccountClient(client)
-      if (session) {
+      const isOvertaken = epoch !== this.#epoch
+      if (client && session && !isOvertaken) {
         log.info(`Restored session for user: ${session.user.id}`)
         return this.#enter({ client, session }, 'restore')
       }
-      await closeAccountClient(client)
+      if (client) await closeAccountClient(client)
+      // Somebody signed in or out meanwhile.
+      if (isOvertaken) return
       const message = failure ? causeOf(failure) : 'refreshSession returned no session'
       if (isTokenRejected(failure)) await this.#giveUpRestore(message)
       else await this.#postponeRestore(message, stored)

@@ -6,12 +6,10 @@ import { toSyncRemoteError } from './sync-errors.ts'
 /** A row as the server prints it: its column names, its times as text. */
 export type RemoteRow = Record<string, unknown>
 
-export interface RemoteFilter {
-  column: string
+export type RemoteFilter =
   /** "is" asks for no value at all; "ilike" for the same text in any case. */
-  op: 'eq' | 'is' | 'ilike'
-  value: string | number | boolean | null
-}
+  | { column: string; op: 'eq' | 'is' | 'ilike'; value: string | number | boolean | null }
+  | { column: string; op: 'in'; value: readonly string[] }
 
 export interface RemotePageRequest {
   table: string
@@ -59,7 +57,8 @@ interface TailStart {
   fromIndex: number
 }
 
-const LOOKUP_LIMIT = 100
+/** The most rows of one look-up. */
+export const LOOKUP_LIMIT = 100
 /** Ids travel in the address, and servers refuse long ones. */
 const DELETE_BATCH = 100
 
@@ -136,11 +135,13 @@ interface Filterable<Query> {
   eq(column: string, value: unknown): Query
   is(column: string, value: null): Query
   ilike(column: string, pattern: string): Query
+  in(column: string, values: readonly unknown[]): Query
 }
 
 function filtered<Query extends Filterable<Query>>(query: Query, filters: readonly RemoteFilter[]): Query {
   return filters.reduce((narrowed, { column, op, value }) => {
     if (op === 'is') return narrowed.is(column, null)
+    if (op === 'in') return narrowed.in(column, value)
     return op === 'eq' ? narrowed.eq(column, value) : narrowed.ilike(column, exactIlikePattern(String(value)))
   }, query)
 }

@@ -88,15 +88,16 @@ async function applyDeletions(run: SyncRun, adapter: TableAdapter, deletions: re
     deletions.filter(({ id }) => local.has(id)),
   )
   run.checkpoint()
+  // A deletion of our own stays in the outbox: its row may have been written again after this one.
   for (const { id } of deletions) {
-    // Taking a text out of the search index takes a moment, and another device may have deleted years of them.
-    await setImmediate()
-    run.checkpoint()
+    if (!local.has(id)) continue
     if (restored.has(id)) {
       log.info(`Tombstone ${entity}/${id} skipped: row was restored on the server`)
       continue
     }
-    // A deletion of our own may be of a row that was written again after this one. Sent twice it does no harm.
+    // Taking a text out of the search index takes a moment, and another device may have deleted years of them.
+    await setImmediate()
+    run.checkpoint()
     if (pendingOp(entity, id) === 'upsert') dropEntry(entity, id)
     removeLocally(run, adapter, id, 'Tombstone')
     local.delete(id)
