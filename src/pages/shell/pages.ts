@@ -4,6 +4,7 @@ import type { AppRoute } from '../navigation/routes.ts'
 /** The pages that are fetched on first use. */
 export const PAGES: Partial<Record<AppRoute, ComponentType>> = {
   records: lazy(() => import('../records/records-page.tsx').then((module) => ({ default: module.HistoryPage }))),
+  meetings: lazy(() => import('../meetings/meetings-page.tsx').then((module) => ({ default: module.MeetingModePage }))),
   dictionary: lazy(() =>
     import('../dictionary/dictionary-page.tsx').then((module) => ({ default: module.DictionaryPage })),
   ),

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { desktopApi } from '../desktop-api.ts'
+import { presentError, settingsTabOf } from '../errors/error-presentation.ts'
 import type { SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { InNoticeStack, NoticeBar } from '../ui/notices.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import { presentError, settingsTabOf } from './error-presentation.ts'
 
 const SHOWN_MS = 6000
 

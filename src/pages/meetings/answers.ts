@@ -1,0 +1,30 @@
+import { causeOf, type IPCResult } from '../../shared/errors.ts'
+
+/** An answer of the main process; a request that never reached it is a failure without a code. */
+export type Answer<Data> =
+  { success: true; data: Data } | { success: false; error: { code: number | null; message: string } }
+
+export function answerOf<Data>(request: Promise<IPCResult<Data>>): Promise<Answer<Data>> {
+  return request.catch((thrown: unknown) => ({ success: false, error: { code: null, message: causeOf(thrown) } }))
+}
+
+export type SaveOutcome = { ok: true } | { ok: false; message: string }
+
+export type EditResult =
+  | { status: 'saved' }
+  | { status: 'skipped'; reason?: 'read-only-view' | 'no-change' }
+  | { status: 'failed'; message: string }
+
+export async function outcomeOf(request: Promise<IPCResult<unknown>>): Promise<SaveOutcome> {
+  const answer = await answerOf(request)
+  return answer.success ? { ok: true } : { ok: false, message: answer.error.message }
+}
+
+/** What a model has to tell; the page says it in the user's language. */
+export interface Report {
+  key: string
+  message?: string
+  severity?: 'error' | 'success'
+  /** What the user typed is in here: it is offered once more. */
+  retry?: () => void
+}

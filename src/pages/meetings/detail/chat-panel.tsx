@@ -1,0 +1,121 @@
+import { TextInput } from '@mantine/core'
+import { IconSend2, IconTrash, IconX } from '@tabler/icons-react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useI18n } from '../../texts/i18n.tsx'
+import { IconButton } from '../../ui/icon-button.tsx'
+import { PhosphorText } from '../../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { isImeComposingEvent } from '../../ui/typing-target.ts'
+import { defaultDraftStorage, loadDraft, questionStorageKey, saveDraft } from '../drafts.ts'
+import { useSnapshot } from '../observable.ts'
+import classes from './chat.module.css'
+import { MeetingChatModel, stripThinkTags } from './chat-model.ts'
+
+interface MeetingChatPanelProps {
+  sessionId: string
+  hidden: boolean
+  onClose: () => void
+}
+
+export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPanelProps) {
+  const { t } = useI18n()
+  const [chat] = useState(() => new MeetingChatModel(sessionId))
+  useEffect(() => chat.connect(), [chat])
+  const { messages, waiting, streamed, error } = useSnapshot(chat)
+  const [input, setInput] = useState(() => loadDraft(defaultDraftStorage(), questionStorageKey(sessionId)))
+  const answer = useMemo(() => stripThinkTags(streamed), [streamed])
+
+  const list = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLInputElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest text is what is being read
+  useLayoutEffect(() => {
+    list.current?.scrollTo({ top: list.current.scrollHeight })
+  }, [messages, streamed, waiting, error, hidden])
+  useEffect(() => {
+    if (!hidden && !waiting) field.current?.focus({ preventScroll: true })
+  }, [hidden, waiting])
+
+  const write = (text: string) => {
+    setInput(text)
+    saveDraft(defaultDraftStorage(), questionStorageKey(sessionId), text)
+  }
+  const send = () => {
+    if (chat.ask(input)) write('')
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && !event.shiftKey && !isImeComposingEvent(event)) send()
+  }
+
+  return (
+    <section aria-label={t('meetings.ask')} hidden={hidden} className={classes.panel}>
+      <div className={classes.head}>
+        <PhosphorText variant="heading" component="h2">
+          {t('meetings.ask')}
+        </PhosphorText>
+        <span className={classes.headActions}>
+          {(messages.length > 0 || waiting) && (
+            <IconButton size="sm" label={t('meeting.chatClear')} onClick={() => chat.clear()}>
+              <IconTrash size={15} />
+            </IconButton>
+          )}
+          <IconButton size="sm" label={t('meetings.askClose')} onClick={onClose}>
+            <IconX size={15} />
+          </IconButton>
+        </span>
+      </div>
+      <div ref={list} className={classes.messages} aria-live="polite">
+        {messages.map(({ role, content, timestamp }) => {
+          const text = role === 'assistant' ? stripThinkTags(content) : content
+          return (
+            text && (
+              <div key={`${role}${timestamp}`} className={classes.bubble} data-role={role}>
+                {text}
+              </div>
+            )
+          )
+        })}
+        {error !== null && (
+          <button type="button" className={classes.bubble} data-role="error" onClick={() => chat.clearError()}>
+            {error}
+          </button>
+        )}
+        {waiting && (
+          <div className={classes.bubble} data-role="assistant">
+            {answer || <TypingIndicator />}
+            {!answer && streamed && <span className={classes.reasoning}>{t('meeting.chatReasoning')}</span>}
+          </div>
+        )}
+      </div>
+      <div className={classes.strip} data-active={waiting || undefined} />
+      <div className={classes.ask}>
+        <TextInput
+          ref={field}
+          aria-label={t('meeting.chatPlaceholder')}
+          placeholder={t('meeting.chatPlaceholder')}
+          value={input}
+          disabled={waiting}
+          onChange={(event) => write(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+        />
+        <PhysicalButton
+          tone="accent"
+          aria-label={t('meetings.askSend')}
+          disabled={waiting || !input.trim()}
+          onClick={send}
+        >
+          <IconSend2 size={16} />
+        </PhysicalButton>
+      </div>
+    </section>
+  )
+}
+
+function TypingIndicator() {
+  return (
+    <span className={classes.typing}>
+      <i />
+      <i />
+      <i />
+    </span>
+  )
+}

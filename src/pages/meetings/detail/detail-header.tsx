@@ -1,0 +1,115 @@
+import { TextInput } from '@mantine/core'
+import { IconArrowLeft, IconCheck, IconPencil, IconX } from '@tabler/icons-react'
+import { type KeyboardEvent, useState } from 'react'
+import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
+import { desktopApi } from '../../desktop-api.ts'
+import { useI18n } from '../../texts/i18n.tsx'
+import { IconButton } from '../../ui/icon-button.tsx'
+import { useNotify } from '../../ui/notices.tsx'
+import { PhosphorText } from '../../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { isImeComposingEvent } from '../../ui/typing-target.ts'
+import { useExclusive } from '../../ui/use-exclusive.ts'
+import { answerOf } from '../answers.ts'
+import { MeetingFacts, MeetingStatusBadge } from '../meeting-row.tsx'
+import classes from './detail.module.css'
+
+interface DetailHeaderProps {
+  detail: MeetingSessionDetail
+  onBack: () => void
+  onRenamed: (title: string) => void
+}
+
+export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
+  const { t } = useI18n()
+  const [isEditing, setIsEditing] = useState(false)
+  return (
+    <header>
+      <PhysicalButton
+        size="sm"
+        tone="ghost"
+        className={classes.back}
+        leftSection={<IconArrowLeft size={16} />}
+        onClick={onBack}
+      >
+        {t('meetings.detail.back')}
+      </PhysicalButton>
+      {isEditing ? (
+        <TitleEditor
+          sessionId={detail.id}
+          title={detail.title ?? ''}
+          onRenamed={onRenamed}
+          onClose={() => setIsEditing(false)}
+        />
+      ) : (
+        <div className={classes.titleRow}>
+          <PhosphorText variant="title" component="h1" className={classes.title}>
+            {detail.title || t('meeting.untitled')}
+          </PhosphorText>
+          <IconButton label={t('meeting.editTitle')} onClick={() => setIsEditing(true)}>
+            <IconPencil size={16} />
+          </IconButton>
+        </div>
+      )}
+      <div className={classes.meta}>
+        <MeetingFacts {...detail} />
+        <MeetingStatusBadge status={detail.status} />
+      </div>
+      {detail.status === 'error' && detail.errorMessage && <p className={classes.error}>{detail.errorMessage}</p>}
+    </header>
+  )
+}
+
+interface TitleEditorProps {
+  sessionId: string
+  title: string
+  onRenamed: (title: string) => void
+  onClose: () => void
+}
+
+function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEditorProps) {
+  const { t } = useI18n()
+  const notify = useNotify()
+  const [draft, setDraft] = useState(before)
+  const { exclusively } = useExclusive()
+  const save = () =>
+    exclusively(async () => {
+      const title = draft.trim()
+      if (!title) return
+      const answer = await answerOf(desktopApi.meetingMode.updateTitle({ sessionId, title }))
+      if (answer.success) {
+        onRenamed(title)
+        onClose()
+      } else notify({ message: t('meetings.renameFailed', { message: answer.error.message }), severity: 'error' })
+    })
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isImeComposingEvent(event)) return
+    if (event.key === 'Enter') void save()
+    if (event.key === 'Escape') onClose()
+  }
+  return (
+    <div className={classes.titleRow}>
+      <TextInput
+        ref={focusFirst}
+        aria-label={t('meetings.renameDialog.label')}
+        className={classes.titleField}
+        value={draft}
+        onChange={(event) => setDraft(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+      {draft.trim() && (
+        <IconButton label={t('common.save')} onClick={() => void save()}>
+          <IconCheck size={17} />
+        </IconButton>
+      )}
+      <IconButton label={t('common.cancel')} onClick={onClose}>
+        <IconX size={17} />
+      </IconButton>
+    </div>
+  )
+}
+
+function focusFirst(field: HTMLInputElement | null): void {
+  field?.focus()
+  field?.select()
+}

@@ -1,0 +1,287 @@
+import { IconCopy, IconMessageCircleQuestion, IconTrash } from '@tabler/icons-react'
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
+import type { MeetingMemo, MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
+import { desktopApi } from '../../desktop-api.ts'
+import { useI18n } from '../../texts/i18n.tsx'
+import { useNotify } from '../../ui/notices.tsx'
+import { Page } from '../../ui/page.tsx'
+import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { SegmentControl } from '../../ui/segment-control.tsx'
+import { answerOf } from '../answers.ts'
+import { DeleteMeetingDialog } from '../meeting-dialogs.tsx'
+import { AddDocumentDialog } from './add-document-dialog.tsx'
+import { MeetingChatPanel } from './chat-panel.tsx'
+import { extractActionItems, formatActionItemsForCopy } from './checklist.ts'
+import classes from './detail.module.css'
+import { DetailHeader } from './detail-header.tsx'
+import { DocumentsPanel } from './documents-panel.tsx'
+import { ExportMenu } from './export-menu.tsx'
+import { buildNotesEnhanceRequest, pickNotesEnhanceTemplateId } from './notes-minutes.ts'
+import { MeetingNotesTab } from './notes-tab.tsx'
+import { readMinutes, selectSummarySource, summaryCopyText } from './summary-source.ts'
+import { MeetingSummaryTab } from './summary-tab.tsx'
+import { TranscriptTab } from './transcript-tab.tsx'
+import { useDocumentGeneration } from './use-document-generation.ts'
+import { useDocumentTemplates } from './use-document-templates.ts'
+import { useMeetingDocuments } from './use-meeting-documents.ts'
+import { useMeetingExports } from './use-meeting-exports.ts'
+import { useMeetingTranscript } from './use-meeting-transcript.ts'
+
+const MEETING_DETAIL_TABS = ['summary', 'transcript', 'documents', 'notes'] as const
+type DetailTab = (typeof MEETING_DETAIL_TABS)[number]
+
+/** Failures with the user's words in them stay long enough to be tried again. */
+const RETRY_NOTICE_MS = 30_000
+
+interface MeetingDetailTabsProps {
+  /** A newer one, as a sync brings it, takes nothing away that the user is typing. */
+  detail: MeetingSessionDetail
+  onBack: () => void
+  onDeleted: () => void
+}
+
+export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTabsProps) {
+  const { t } = useI18n()
+  const { id: sessionId } = detail
+  const [current, setCurrent] = useState(detail)
+  const [tab, setTab] = useState<DetailTab>('summary')
+  const [citedMs, setCitedMs] = useState<number | null>(null)
+  const [pickedId, setPickedId] = useState<string | null>(null)
+  /** The tab from which the dialog was opened, null while it is closed. */
+  const [dialogFrom, setDialogFrom] = useState<'summary' | 'documents' | null>(null)
+  const [isDeleting, setIsDeleting] = useState(false)
+  const [chat, setChat] = useState<'none' | 'shown' | 'hidden'>('none')
+
+  const panel = useRef<HTMLDivElement>(null)
+  useTabFromItsTop(panel, tab)
+
+  const failures = useFailureNotices()
+  const transcript = useMeetingTranscript(detail, failures)
+  const { documents, store } = useMeetingDocuments(detail.documents, failures.onFailed)
+  const templates = useDocumentTemplates()
+  useFreshDetail(detail, (fresh) => {
+    setCurrent(fresh)
+    transcript.adopt(fresh)
+    store.adopt(fresh.documents)
+  })
+
+  const source = useMemo(
+    () => selectSummarySource(documents, current.minutesMarkdown, readMinutes(current.minutes)),
+    [documents, current.minutesMarkdown, current.minutes],
+  )
+  const primaryText = documents[0]?.content
+  const actionItems = useMemo(() => extractActionItems(primaryText ?? ''), [primaryText])
+  const hasTranscript = transcript.selectedText.trim() !== ''
+  const exports = useMeetingExports({ sessionId, source, hasTranscript })
+  const summaryText = summaryCopyText(source, {
+    decisions: t('meetings.summary.decisions'),
+    actionItems: t('meetings.summary.actionItems'),
+  })
+
+  const addDocument = useCallback(
+    (document: MeetingDocument) => {
+      store.add(document)
+      setPickedId(document.id)
+    },
+    [store],
+  )
+  const { isGenerating, generate } = useDocumentGeneration(addDocument)
+  const notesMinutes = useDocumentGeneration(addDocument)
+  const generateFromDialog = (request: Omit<DocumentRequest, 'sessionId'>) =>
+    generate({ sessionId, ...request }, () => {
+      if (dialogFrom === 'documents') setTab('documents')
+      setDialogFrom(null)
+    })
+  const enhanceNotes = (notes: string) => {
+    const title = t('meetings.notes.enhancedDocTitle')
+    const request = buildNotesEnhanceRequest({ sessionId, notes, templates, title })
+    if (request) notesMinutes.generate(request, () => setTab('documents'))
+  }
+
+  const jumpTo = useCallback((timestampMs: number) => {
+    setCitedMs(timestampMs)
+    setTab('transcript')
+  }, [])
+  const addMemo = (memo: MeetingMemo) =>
+    setCurrent((before) => ({ ...before, memos: [...before.memos, memo], memoCount: before.memos.length + 1 }))
+  const counts: Partial<Record<DetailTab, number>> = { documents: documents.length, notes: current.memos.length }
+
+  return (
+    <Page>
+      <DetailHeader
+        detail={current}
+        onBack={onBack}
+        onRenamed={(title) => setCurrent((before) => ({ ...before, title }))}
+      />
+      <div role="toolbar" aria-label={t('meetings.export.label')} className={classes.toolbar}>
+        <PhysicalButton
+          size="sm"
+          leftSection={<IconCopy size={15} />}
+          disabled={!summaryText}
+          onClick={() => exports.copy(summaryText, 'meetings.detail.summaryCopied')}
+        >
+          {t('meetings.detail.copySummary')}
+        </PhysicalButton>
+        <PhysicalButton
+          size="sm"
+          leftSection={<IconCopy size={15} />}
+          disabled={!hasTranscript}
+          onClick={() => exports.copy(transcript.selectedText, 'meetings.detail.transcriptCopied')}
+        >
+          {t('meetings.detail.copyTranscript')}
+        </PhysicalButton>
+        <ExportMenu groups={exports.groups} />
+        <PhysicalButton
+          size="sm"
+          tone="danger"
+          className={classes.barEnd}
+          leftSection={<IconTrash size={15} />}
+          onClick={() => setIsDeleting(true)}
+        >
+          {t('common.delete')}
+        </PhysicalButton>
+      </div>
+      <div className={classes.tabs}>
+        <SegmentControl
+          ariaLabel={t('meetings.tabs.label')}
+          value={tab}
+          onChange={setTab}
+          options={MEETING_DETAIL_TABS.map((value) => ({
+            value,
+            label: t(`meetings.tab.${value}`),
+            badge: counts[value] || null,
+          }))}
+        />
+        <PhysicalButton
+          selected={chat === 'shown'}
+          aria-pressed={chat === 'shown'}
+          leftSection={<IconMessageCircleQuestion size={16} />}
+          onClick={() => setChat(chat === 'shown' ? 'hidden' : 'shown')}
+        >
+          {t('meetings.ask')}
+        </PhysicalButton>
+      </div>
+      <div ref={panel} role="tabpanel" aria-label={t(`meetings.tab.${tab}`)} className={classes.panel}>
+        {tab === 'summary' && (
+          <MeetingSummaryTab
+            source={source}
+            actionItems={actionItems}
+            onToggleActionItem={({ lineIndex }, done) => {
+              if (documents[0]) void store.toggleActionItem(documents[0].id, lineIndex, done)
+            }}
+            onCopyActionItems={() =>
+              exports.copy(formatActionItemsForCopy(actionItems), 'meetings.summary.actionItemsCopied')
+            }
+            canGenerate={hasTranscript}
+            generating={isGenerating}
+            onCreateSummary={() => generate({ sessionId, templateId: pickNotesEnhanceTemplateId(templates) })}
+            onChooseTemplate={() => setDialogFrom('summary')}
+            onEditDocument={(documentId) => {
+              setPickedId(documentId)
+              setTab('documents')
+            }}
+            onJumpToTimestamp={jumpTo}
+          />
+        )}
+        {tab === 'transcript' && (
+          <TranscriptTab
+            segments={transcript.segments}
+            view={transcript.view}
+            onViewChange={transcript.setView}
+            editable={transcript.editable}
+            memos={current.memos}
+            onEditSegment={transcript.editSegment}
+            onPolish={() => void transcript.polish()}
+            polishing={transcript.polishing}
+            onDiarize={() => void transcript.diarize(setCurrent)}
+            diarizing={transcript.diarizing}
+            highlightedTimestampMs={citedMs}
+          />
+        )}
+        {tab === 'documents' && (
+          <DocumentsPanel
+            documents={documents}
+            store={store}
+            pickedId={pickedId}
+            onPick={setPickedId}
+            isBusy={isGenerating || dialogFrom !== null}
+            onNew={() => setDialogFrom('documents')}
+            onExport={exports.exportDocument}
+          />
+        )}
+        {tab === 'notes' && (
+          <MeetingNotesTab
+            sessionId={sessionId}
+            recordedMemos={current.memos}
+            enhancing={notesMinutes.isGenerating}
+            onEnhance={enhanceNotes}
+            onMemoAdded={addMemo}
+          />
+        )}
+      </div>
+      {chat !== 'none' && (
+        <MeetingChatPanel sessionId={sessionId} hidden={chat === 'hidden'} onClose={() => setChat('hidden')} />
+      )}
+      <AddDocumentDialog
+        open={dialogFrom !== null}
+        onClose={() => setDialogFrom(null)}
+        onGenerate={generateFromDialog}
+        templates={templates}
+        generating={isGenerating}
+      />
+      {isDeleting && (
+        <DeleteMeetingDialog
+          id={sessionId}
+          title={current.title}
+          remove={(id) => answerOf(desktopApi.meetingMode.deleteSession({ sessionId: id }))}
+          onClose={() => setIsDeleting(false)}
+          onDeleted={onDeleted}
+        />
+      )}
+    </Page>
+  )
+}
+
+/** A tab is read from its beginning, also where the one before was scrolled far down. */
+function useTabFromItsTop(panel: RefObject<HTMLElement | null>, tab: DetailTab): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each tab
+  useLayoutEffect(() => {
+    const { current } = panel
+    const marginTop = current ? Number.parseFloat(getComputedStyle(current).scrollMarginTop) : 0
+    const viewport = current?.closest('[data-overlayscrollbars-viewport]')
+    if (!current || !viewport) return
+    const hidden = viewport.getBoundingClientRect().top + marginTop - current.getBoundingClientRect().top
+    if (hidden > 0) viewport.scrollTop -= hidden
+  }, [tab])
+}
+
+function useFreshDetail(detail: MeetingSessionDetail, adopt: (fresh: MeetingSessionDetail) => void): void {
+  const known = useRef(detail)
+  const latest = useRef(adopt)
+  latest.current = adopt
+  useEffect(() => {
+    if (known.current === detail) return
+    known.current = detail
+    latest.current(detail)
+  }, [detail])
+}
+
+function useFailureNotices() {
+  const { t } = useI18n()
+  const notify = useNotify()
+  return useMemo(
+    () => ({
+      onFailed: (message: string) => notify({ message, severity: 'error' }),
+      onPolishFailed: () => notify({ message: t('meeting.polishFailed'), severity: 'error' }),
+      onSaveFailed: (message: string, retry: () => void) =>
+        notify({
+          message,
+          severity: 'error',
+          duration: RETRY_NOTICE_MS,
+          action: { label: t('common.retry'), onClick: retry },
+        }),
+    }),
+    [t, notify],
+  )
+}

@@ -1,0 +1,59 @@
+import { type MouseEvent, memo, useMemo } from 'react'
+import Markdown, { type Components } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { desktopApi } from '../../desktop-api.ts'
+import { type CitationHandler, renderChildrenWithCitations } from './citations.tsx'
+import classes from './markdown.module.css'
+
+/** A page from elsewhere in this window would reach the bridge: links open in the system's browser. */
+export function openLinkExternally(event: MouseEvent, href: string | undefined): void {
+  event.preventDefault()
+  if (href) desktopApi.system.openExternal({ url: href }).catch(() => undefined)
+}
+
+const PLUGINS = [remarkGfm]
+
+const ELEMENTS: Components = {
+  a: ({ href, children }) => (
+    <a
+      href={href}
+      onClick={(event) => openLinkExternally(event, href)}
+      onAuxClick={(event) => openLinkExternally(event, href)}
+    >
+      {children}
+    </a>
+  ),
+  code: ({ className, children }) => (
+    <code className={className?.startsWith('language-') ? classes.codeBlock : undefined}>{children}</code>
+  ),
+  table: ({ children }) => (
+    <div className={classes.table}>
+      <table>{children}</table>
+    </div>
+  ),
+}
+
+interface MarkdownRendererProps {
+  content: string
+  onCitationClick?: CitationHandler
+}
+
+export const MarkdownRenderer = memo(function MarkdownRenderer({ content, onCitationClick }: MarkdownRendererProps) {
+  const components = useMemo<Components>(
+    () => ({
+      ...ELEMENTS,
+      p: ({ children }) => <p>{renderChildrenWithCitations(children, onCitationClick)}</p>,
+      li: ({ children, className }) => (
+        <li className={className}>{renderChildrenWithCitations(children, onCitationClick)}</li>
+      ),
+    }),
+    [onCitationClick],
+  )
+  return (
+    <div className={classes.markdown}>
+      <Markdown remarkPlugins={PLUGINS} components={components}>
+        {content}
+      </Markdown>
+    </div>
+  )
+})

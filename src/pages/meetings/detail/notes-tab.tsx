@@ -1,0 +1,93 @@
+import { Textarea } from '@mantine/core'
+import { IconSparkles } from '@tabler/icons-react'
+import { useRef, useState } from 'react'
+import type { MeetingMemo } from '../../../shared/meetings/meetings.ts'
+import { desktopApi } from '../../desktop-api.ts'
+import { useI18n } from '../../texts/i18n.tsx'
+import { PhosphorText } from '../../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { answerOf } from '../answers.ts'
+import { defaultDraftStorage, loadDraft, notepadStorageKey, saveDraft } from '../drafts.ts'
+import { formatElapsed } from '../labels.ts'
+import lineClasses from '../lines.module.css'
+import classes from './detail.module.css'
+import { SectionTitle } from './section-title.tsx'
+
+interface MeetingNotesTabProps {
+  sessionId: string
+  recordedMemos: readonly MeetingMemo[]
+  enhancing: boolean
+  onEnhance: (notes: string) => void
+  onMemoAdded: (memo: MeetingMemo) => void
+}
+
+export function MeetingNotesTab(props: MeetingNotesTabProps) {
+  const { sessionId, recordedMemos, enhancing, onEnhance, onMemoAdded } = props
+  const { t } = useI18n()
+  const key = notepadStorageKey(sessionId)
+  const [notes, setNotes] = useState(() => loadDraft(defaultDraftStorage(), key))
+  const [hasFailed, setHasFailed] = useState(false)
+  const lastAdded = useRef('')
+
+  const write = (text: string) => {
+    setNotes(text)
+    setHasFailed(!saveDraft(defaultDraftStorage(), key, text))
+  }
+  const leave = async () => {
+    const content = notes.trim()
+    if (!content || content === lastAdded.current) return
+    lastAdded.current = content
+    const answer = await answerOf(desktopApi.meetingMode.addMemo({ content, sessionId, meetingId: sessionId }))
+    if (answer.success) onMemoAdded(answer.data)
+  }
+
+  return (
+    <>
+      {recordedMemos.length > 0 && (
+        <section className={classes.recorded}>
+          <SectionTitle title={t('meetings.notes.recordedTitle')} />
+          <ul>
+            {recordedMemos.map(({ id, timestampMs, content }) => (
+              <li key={id}>
+                <span className={lineClasses.time}>{formatElapsed(timestampMs)}</span>
+                <span className={classes.plainText}>{content}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <SectionTitle
+        title={t('meetings.notes.padTitle')}
+        action={
+          <PhysicalButton
+            size="sm"
+            leftSection={<IconSparkles size={15} />}
+            disabled={enhancing || !notes.trim()}
+            onClick={() => onEnhance(notes)}
+          >
+            {t(enhancing ? 'meetings.notes.enhancing' : 'meetings.notes.enhance')}
+          </PhysicalButton>
+        }
+      />
+      <div className={classes.hints}>
+        {hasFailed ? (
+          <span role="alert" className={classes.error}>
+            {t('meetings.notes.saveFailed')}
+          </span>
+        ) : (
+          <PhosphorText variant="meta">{t('meetings.notes.padHint')}</PhosphorText>
+        )}
+        <PhosphorText variant="meta">{t('meetings.notes.enhanceHint')}</PhosphorText>
+      </div>
+      <Textarea
+        autosize
+        minRows={10}
+        aria-label={t('meetings.notes.padTitle')}
+        placeholder={t('meetings.notes.placeholder')}
+        value={notes}
+        onChange={(event) => write(event.currentTarget.value)}
+        onBlur={() => void leave()}
+      />
+    </>
+  )
+}

@@ -1,0 +1,169 @@
+import { Checkbox, Progress } from '@mantine/core'
+import { IconCopy, IconPencil, IconSparkles } from '@tabler/icons-react'
+import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
+import { useI18n } from '../../texts/i18n.tsx'
+import { EmptyStateCard } from '../../ui/empty-state-card.tsx'
+import { PhosphorText } from '../../ui/phosphor-text.tsx'
+import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { type ActionItem, withoutChecklistLines } from './checklist.ts'
+import { renderChildrenWithCitations } from './citations.tsx'
+import classes from './detail.module.css'
+import { MarkdownRenderer } from './markdown-renderer.tsx'
+import { SectionTitle } from './section-title.tsx'
+import type { MeetingMinutes, SummarySource } from './summary-source.ts'
+
+interface MeetingSummaryTabProps {
+  source: SummarySource
+  actionItems: readonly ActionItem[]
+  onToggleActionItem: (item: ActionItem, done: boolean) => void
+  onCopyActionItems: () => void
+  canGenerate: boolean
+  generating: boolean
+  onCreateSummary: () => void
+  onChooseTemplate: () => void
+  onEditDocument: (documentId: string) => void
+  onJumpToTimestamp: (timestampMs: number) => void
+}
+
+export function MeetingSummaryTab(props: MeetingSummaryTabProps) {
+  const { source, onJumpToTimestamp } = props
+  if (source.kind === 'none') return <NoSummary {...props} />
+  if (source.kind === 'minutes') return <Minutes minutes={source.minutes} onJump={onJumpToTimestamp} />
+  if (source.kind === 'markdown') {
+    return <MarkdownRenderer content={source.markdown} onCitationClick={onJumpToTimestamp} />
+  }
+  return <DocumentSummary {...props} document={source.document} />
+}
+
+function NoSummary({ generating, canGenerate, onCreateSummary, onChooseTemplate }: MeetingSummaryTabProps) {
+  const { t } = useI18n()
+  if (generating) {
+    return (
+      <div role="status" className={classes.generating}>
+        <Progress value={100} striped animated size={3} aria-label={t('meetings.summary.creating')} />
+        {t('meetings.summary.creating')}
+      </div>
+    )
+  }
+  return (
+    <EmptyStateCard
+      icon={<IconSparkles />}
+      message={t('meetings.summary.empty.title')}
+      description={t(canGenerate ? 'meetings.summary.empty.description' : 'meetings.summary.empty.noTranscript')}
+      action={
+        canGenerate && (
+          <div className={classes.emptyActions}>
+            <PhysicalButton tone="accent" onClick={onCreateSummary}>
+              {t('meetings.summary.create')}
+            </PhysicalButton>
+            <PhysicalButton tone="ghost" onClick={onChooseTemplate}>
+              {t('meetings.summary.chooseTemplate')}
+            </PhysicalButton>
+          </div>
+        )
+      }
+    />
+  )
+}
+
+function Minutes({ minutes, onJump }: { minutes: MeetingMinutes; onJump: (timestampMs: number) => void }) {
+  const { t } = useI18n()
+  const { summary, decisions, actionItems } = minutes
+  return (
+    <div className={classes.minutes}>
+      {summary.trim() && <p className={classes.plainText}>{renderChildrenWithCitations(summary, onJump)}</p>}
+      {decisions.length > 0 && (
+        <section>
+          <SectionTitle title={t('meetings.summary.decisions')} />
+          <ul>
+            {withKeys(decisions).map(([key, decision]) => (
+              <li key={key}>{renderChildrenWithCitations(decision, onJump)}</li>
+            ))}
+          </ul>
+        </section>
+      )}
+      {actionItems.length > 0 && (
+        <section>
+          <SectionTitle title={t('meetings.summary.actionItems')} />
+          <ul>
+            {withKeys(actionItems).map(([key, { task, assignee, deadline }]) => (
+              <li key={key}>
+                {renderChildrenWithCitations(task, onJump)}
+                <span className={classes.taskDetails}>
+                  {[assignee, deadline]
+                    .filter(Boolean)
+                    .map((detail) => ` · ${detail}`)
+                    .join('')}
+                </span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </div>
+  )
+}
+
+/** Minutes are only read here, so that a place is as good as a name. */
+const withKeys = <Item,>(items: readonly Item[]): [string, Item][] => items.map((item, place) => [`${place}`, item])
+
+function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocument }) {
+  const { document, actionItems, onToggleActionItem, onCopyActionItems, onEditDocument, onJumpToTimestamp } = props
+  const { t } = useI18n()
+  const open = actionItems.filter(({ done }) => !done).length
+  return (
+    <>
+      <div className={classes.bar}>
+        <PhosphorText variant="label" className={classes.documentName}>
+          {document.title}
+        </PhosphorText>
+        <span className={classes.barEnd}>
+          <PhysicalButton
+            size="sm"
+            tone="ghost"
+            leftSection={<IconPencil size={15} />}
+            onClick={() => onEditDocument(document.id)}
+          >
+            {t('meetings.summary.edit')}
+          </PhysicalButton>
+        </span>
+      </div>
+      {actionItems.length > 0 && (
+        <section aria-label={t('meetings.summary.actionItems')} className={classes.todos}>
+          <SectionTitle
+            title={
+              <>
+                {t('meetings.summary.actionItems')}{' '}
+                <PhosphorText variant="meta">
+                  {open}/{actionItems.length}
+                </PhosphorText>
+              </>
+            }
+            action={
+              <PhysicalButton size="sm" tone="ghost" leftSection={<IconCopy size={15} />} onClick={onCopyActionItems}>
+                {t('meetings.summary.copyActionItems')}
+              </PhysicalButton>
+            }
+          />
+          <ul>
+            {actionItems.map((item) => (
+              <li key={item.id} data-done={item.done || undefined}>
+                <Checkbox
+                  size="xs"
+                  aria-label={item.text}
+                  checked={item.done}
+                  onChange={(event) => onToggleActionItem(item, event.currentTarget.checked)}
+                />
+                <span>{renderChildrenWithCitations(item.text, onJumpToTimestamp)}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <MarkdownRenderer
+        content={actionItems.length > 0 ? withoutChecklistLines(document.content) : document.content}
+        onCitationClick={onJumpToTimestamp}
+      />
+    </>
+  )
+}

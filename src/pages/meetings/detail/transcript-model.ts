@@ -1,0 +1,59 @@
+import { causeOf } from '../../../shared/errors.ts'
+import type { EditResult, SaveOutcome } from '../answers.ts'
+import { Observable } from '../observable.ts'
+import {
+  applyTranscriptSegmentEdit,
+  isTranscriptViewEditable,
+  selectTranscript,
+  type TranscriptView,
+} from './transcript-segments.ts'
+
+interface TranscriptState {
+  raw: string | null
+  edited: string | null
+  view: TranscriptView
+}
+
+/** Writes the whole edited transcript. */
+export type SaveTranscript = (text: string) => Promise<SaveOutcome>
+
+/** Both texts of one meeting. An edit shows at once and is taken back when it can't be saved. */
+export class MeetingTranscriptModel extends Observable<TranscriptState> {
+  readonly #save: SaveTranscript
+  #saving = 0
+
+  constructor(raw: string | null, edited: string | null, save: SaveTranscript, view: TranscriptView = 'edited') {
+    super({ raw, edited, view })
+    this.#save = save
+  }
+
+  /** Something that was typed is still on its way. */
+  get isSaving(): boolean {
+    return this.#saving > 0
+  }
+
+  setView(view: TranscriptView): void {
+    if (view !== this.getState().view) this.publish({ view })
+  }
+
+  /** Takes texts that the main process has stored already. */
+  replaceTranscript(raw: string | null, edited: string | null): void {
+    const before = this.getState()
+    if (raw !== before.raw || edited !== before.edited) this.publish({ raw, edited })
+  }
+
+  async editSegment(segmentId: string, text: string, timestampMs?: number): Promise<EditResult> {
+    const { raw, edited: previous, view } = this.getState()
+    if (!isTranscriptViewEditable(view)) return { status: 'skipped', reason: 'read-only-view' }
+    const shown = selectTranscript('edited', raw, previous)
+    const next = applyTranscriptSegmentEdit(shown, segmentId, text, timestampMs)
+    if (next === null) return { status: 'skipped', reason: 'no-change' }
+    this.publish({ edited: next })
+    this.#saving += 1
+    const outcome = await this.#save(next).catch((thrown) => ({ ok: false as const, message: causeOf(thrown) }))
+    this.#saving -= 1
+    if (outcome.ok) return { status: 'saved' }
+    if (this.getState().edited === next) this.publish({ edited: previous })
+    return { status: 'failed', message: outcome.message }
+  }
+}

@@ -1,0 +1,92 @@
+import { formatTranscriptLines, parseTranscriptLines } from '../../../shared/meetings/transcript-lines.ts'
+
+/** The texts can differ in their lines, so that only the edited one may be changed line by line. */
+export type TranscriptView = 'raw' | 'edited'
+
+export interface TranscriptSegment {
+  id: string
+  /** Milliseconds from the start of the recording. */
+  timestamp: number
+  text: string
+  speaker?: string
+}
+
+type Transcript = string | null
+
+const SEGMENT_ID_PREFIX = 'seg-'
+
+export function selectTranscript(view: TranscriptView, raw: Transcript, edited: Transcript): Transcript {
+  return view === 'edited' ? edited || raw : raw
+}
+
+export function transcriptSegmentId(index: number): string {
+  return `${SEGMENT_ID_PREFIX}${index}`
+}
+
+export function transcriptSegmentIndex(segmentId: string): number | null {
+  const digits = /^seg-([0-9]+)$/.exec(segmentId)?.[1]
+  return digits === undefined ? null : Number(digits)
+}
+
+export function isTranscriptViewEditable(view: TranscriptView): boolean {
+  return view === 'edited'
+}
+
+export function parseTranscriptSegments(
+  raw: Transcript,
+  edited: Transcript,
+  view: TranscriptView = 'edited',
+): TranscriptSegment[] {
+  return parseTranscriptLines(selectTranscript(view, raw, edited)).map(({ timestampMs, text, speaker }, index) => ({
+    id: transcriptSegmentId(index),
+    timestamp: timestampMs,
+    text,
+    ...(speaker && { speaker }),
+  }))
+}
+
+/**
+ * The transcript with one line changed, or null where nothing changes. With the time that the line had
+ * when its editor was opened, a line that a language model or a sync has moved since is found again.
+ */
+export function applyTranscriptSegmentEdit(
+  transcript: Transcript,
+  segmentId: string,
+  newText: string,
+  timestampMs?: number,
+): string | null {
+  const wanted = transcriptSegmentIndex(segmentId)
+  const text = newText.replace(/\s*\r?\n\s*/g, ' ').trim()
+  if (wanted === null || !text) return null
+  const lines = parseTranscriptLines(transcript)
+  const isThere = timestampMs === undefined || lines[wanted]?.timestampMs === timestampMs
+  const index = isThere ? wanted : lines.findIndex((line) => line.timestampMs === timestampMs)
+  const line = lines[index]
+  if (!line || line.text === text) return null
+  return formatTranscriptLines(lines.with(index, { ...line, text }))
+}
+
+export function extractDistinctSpeakers(segments: readonly TranscriptSegment[]): string[] {
+  return [...new Set(segments.map(({ speaker }) => speaker?.trim() ?? '').filter(Boolean))]
+}
+
+/** The same colour for the same speaker on every screen: by number where the label has one, else by hash. */
+export function resolveSpeakerColorIndex(speaker: string, paletteSize = 5): number {
+  const size = Math.max(1, Math.trunc(paletteSize) || 1)
+  const label = speaker.trim()
+  if (!label || size === 1) return 0
+  const engineNumber = /^SPEAKER_([0-9]+)$/i.exec(label)?.[1]
+  if (engineNumber !== undefined) return Number(engineNumber) % size
+  const digits = /[0-9]+$/.exec(label)?.[0]
+  if (digits !== undefined) return (Number(digits) - (digits.startsWith('0') ? 0 : 1)) % size
+  return hash(label.toLowerCase()) % size
+}
+
+/** FNV-1a, a whole code unit at a time. */
+function hash(text: string): number {
+  let value = 2166136261
+  for (let index = 0; index < text.length; index += 1) {
+    value = Math.imul(value ^ text.charCodeAt(index), 16777619)
+  }
+  return value >>> 0
+}

@@ -1,0 +1,27 @@
+import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
+import { desktopApi } from '../../desktop-api.ts'
+import { useI18n } from '../../texts/i18n.tsx'
+import { useNotify } from '../../ui/notices.tsx'
+import { useExclusive } from '../../ui/use-exclusive.ts'
+import { answerOf } from '../answers.ts'
+
+/** Has one document written at a time. A failure is told; a document is handed on. */
+export function useDocumentGeneration(onDocument: (document: MeetingDocument) => void) {
+  const { t } = useI18n()
+  const notify = useNotify()
+  const { isBusy, exclusively } = useExclusive()
+  const generate = (request: DocumentRequest, onDone?: (document: MeetingDocument) => void) =>
+    void exclusively(async () => {
+      const answer = await answerOf(desktopApi.meetingMode.generateDocument(request))
+      if (answer.success) {
+        onDocument(answer.data)
+        onDone?.(answer.data)
+      } else {
+        notify({
+          message: t('meetings.summary.generateFailed', { message: answer.error.message }),
+          severity: 'error',
+        })
+      }
+    })
+  return { isGenerating: isBusy, generate }
+}

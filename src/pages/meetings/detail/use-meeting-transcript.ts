@@ -1,0 +1,77 @@
+import { useCallback, useMemo, useState } from 'react'
+import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
+import { desktopApi } from '../../desktop-api.ts'
+import { useExclusive } from '../../ui/use-exclusive.ts'
+import { answerOf, outcomeOf } from '../answers.ts'
+import { useSnapshot } from '../observable.ts'
+import { MeetingTranscriptModel } from './transcript-model.ts'
+import {
+  isTranscriptViewEditable,
+  parseTranscriptSegments,
+  selectTranscript,
+  type TranscriptView,
+} from './transcript-segments.ts'
+
+export interface TranscriptFailures {
+  onSaveFailed: (message: string, retry: () => void) => void
+  onPolishFailed: () => void
+}
+
+export function useMeetingTranscript(
+  detail: MeetingSessionDetail,
+  { onSaveFailed, onPolishFailed }: TranscriptFailures,
+) {
+  const { id: sessionId } = detail
+  const [model] = useState(
+    () =>
+      new MeetingTranscriptModel(detail.rawTranscript, detail.editedTranscript, (editedTranscript) =>
+        outcomeOf(desktopApi.meetingMode.updateTranscript({ sessionId, editedTranscript })),
+      ),
+  )
+  const { raw, edited, view } = useSnapshot(model)
+  const segments = useMemo(() => parseTranscriptSegments(raw, edited, view), [raw, edited, view])
+  const polishing = useExclusive()
+  const diarizing = useExclusive()
+
+  const editSegment = useCallback(
+    async (segmentId: string, text: string, timestamp: number): Promise<void> => {
+      const result = await model.editSegment(segmentId, text, timestamp)
+      if (result.status === 'failed') onSaveFailed(result.message, () => void editSegment(segmentId, text, timestamp))
+    },
+    [model, onSaveFailed],
+  )
+
+  const polish = () =>
+    polishing.exclusively(async () => {
+      const answer = await answerOf(desktopApi.meetingMode.polishTranscript({ sessionId }))
+      if (answer.success) model.replaceTranscript(model.getState().raw, answer.data)
+      else onPolishFailed()
+    })
+
+  /** Hands on the meeting as it is after its speakers were told apart. */
+  const diarize = (onDone: (detail: MeetingSessionDetail) => void) =>
+    diarizing.exclusively(async () => {
+      const answer = await answerOf(desktopApi.meetingMode.diarize({ sessionId }))
+      if (!answer.success) return
+      const fresh = await answerOf(desktopApi.meetingMode.getSession({ sessionId }))
+      if (!fresh.success) return
+      model.replaceTranscript(fresh.data.rawTranscript, fresh.data.editedTranscript)
+      onDone(fresh.data)
+    })
+
+  return {
+    view,
+    setView: (next: TranscriptView) => model.setView(next),
+    segments,
+    selectedText: selectTranscript(view, raw, edited) ?? '',
+    editable: isTranscriptViewEditable(view),
+    editSegment,
+    polish,
+    polishing: polishing.isBusy,
+    diarize,
+    diarizing: diarizing.isBusy,
+    adopt(fresh: MeetingSessionDetail) {
+      if (!model.isSaving) model.replaceTranscript(fresh.rawTranscript, fresh.editedTranscript)
+    },
+  }
+}

@@ -1,0 +1,50 @@
+/**
+ * Typed text that no database has yet, kept in the window's own storage: it outlives a failed save,
+ * another page and a quit.
+ */
+export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
+
+export function notepadStorageKey(meetingId: string): string {
+  return `vyra.meeting.notepad.${meetingId}`
+}
+
+export function questionStorageKey(meetingId: string): string {
+  return `vyra.meeting.question.${meetingId}`
+}
+
+export function documentStorageKey(documentId: string): string {
+  return `vyra.meeting.document.${documentId}`
+}
+
+export function defaultDraftStorage(): DraftStorage | null {
+  try {
+    return window.localStorage
+  } catch {
+    return null
+  }
+}
+
+export function loadDraft(storage: DraftStorage | null, key: string): string {
+  try {
+    return storage?.getItem(key) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+/** Blank text leaves nothing behind. Answers whether the text is safe. */
+export function saveDraft(storage: DraftStorage | null, key: string, text: string): boolean {
+  if (!storage) return false
+  try {
+    if (text.trim()) storage.setItem(key, text)
+    else storage.removeItem(key)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function clearMeetingDrafts(storage: DraftStorage | null, meetingId: string): void {
+  saveDraft(storage, notepadStorageKey(meetingId), '')
+  saveDraft(storage, questionStorageKey(meetingId), '')
+}

@@ -1,0 +1,163 @@
+import type { CaptionSegment } from '../../shared/captions/captions.ts'
+import type { MeetingMemo, MeetingProcessingProgress, MeetingStateInfo } from '../../shared/meetings/meetings.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { answerOf, type Report } from './answers.ts'
+import { defaultDraftStorage, loadDraft, notepadStorageKey, saveDraft } from './drafts.ts'
+import { mergeRestoredItems, replaceSegmentText, rollbackSegmentText } from './live-lines.ts'
+import { Observable } from './observable.ts'
+
+interface LiveState {
+  stateInfo: MeetingStateInfo | null
+  /** Of the recording that this page started or found; a state event may name it later. */
+  startedSessionId: string | null
+  /** By this window's clock; 0 while it isn't known. */
+  recordingStart: number
+  segments: readonly CaptionSegment[]
+  memos: readonly MeetingMemo[]
+  memoInput: string
+  progress: MeetingProcessingProgress | null
+  isStopping: boolean
+  /** Why nothing is being written down although the recording goes on. */
+  recognitionFailure: string | null
+}
+
+const NOTHING_HEARD = {
+  segments: [],
+  memos: [],
+  memoInput: '',
+  progress: null,
+  recognitionFailure: null,
+} as const
+
+/** The ten reports a second of the input level, apart from the rest so that they draw nothing but the meter. */
+export class InputLevel extends Observable<{ level: number }> {
+  report(level: number): void {
+    this.publish({ level: Math.min(1, level * 10) })
+  }
+}
+
+/** The window's picture of the running recording, and what the user does to it. */
+export class LiveRecording extends Observable<LiveState> {
+  readonly inputLevel = new InputLevel({ level: 0 })
+  readonly #report: (report: Report) => void
+  #isAddingMemo = false
+
+  constructor(report: (report: Report) => void) {
+    super({ ...NOTHING_HEARD, stateInfo: null, startedSessionId: null, recordingStart: 0, isStopping: false })
+    this.#report = report
+  }
+
+  get sessionId(): string | null {
+    const { stateInfo, startedSessionId } = this.getState()
+    return stateInfo?.sessionId ?? startedSessionId
+  }
+
+  get isActive(): boolean {
+    return isActiveMeetingState(this.getState().stateInfo)
+  }
+
+  connect(): (() => void)[] {
+    const { meetingMode } = desktopApi
+    return [
+      meetingMode.onSegment((segment) =>
+        this.publish({ segments: [...this.getState().segments, segment], recognitionFailure: null }),
+      ),
+      meetingMode.onSegmentUpdated(({ id, text }) =>
+        this.publish({ segments: replaceSegmentText(this.getState().segments, id, text) }),
+      ),
+      meetingMode.onProcessingProgress((progress) => this.publish({ progress })),
+      meetingMode.onAudioLevel(({ level }) => this.inputLevel.report(level)),
+    ]
+  }
+
+  takeState(stateInfo: MeetingStateInfo): void {
+    this.publish({ stateInfo })
+  }
+
+  begin(sessionId: string): void {
+    this.publish({ ...NOTHING_HEARD, startedSessionId: sessionId, recordingStart: Date.now() })
+  }
+
+  endProgress(): void {
+    this.publish({ progress: null })
+  }
+
+  failRecognition(message: string): void {
+    this.publish({ recognitionFailure: message })
+  }
+
+  /** Takes over a recording that ran before this page was there. */
+  takeOver(stateInfo: MeetingStateInfo): void {
+    const elapsed = Number.isFinite(stateInfo.elapsedMs) ? Math.max(0, stateInfo.elapsedMs) : 0
+    this.publish({ stateInfo, startedSessionId: stateInfo.sessionId, recordingStart: Date.now() - elapsed })
+    const { memoInput } = this.getState()
+    if (!memoInput && stateInfo.sessionId) {
+      this.publish({ memoInput: loadDraft(defaultDraftStorage(), notepadStorageKey(stateInfo.sessionId)) })
+    }
+  }
+
+  async restoreLines(): Promise<void> {
+    const sessionId = this.getState().stateInfo?.sessionId
+    const answer = await answerOf(desktopApi.meetingMode.getLiveSession())
+    if (!answer.success || !answer.data || answer.data.sessionId !== sessionId) return
+    const { segments, memos } = this.getState()
+    this.publish({
+      segments: mergeRestoredItems(answer.data.segments, segments, ({ timestamp }) => timestamp),
+      memos: mergeRestoredItems(answer.data.memos, memos, ({ timestampMs }) => timestampMs),
+    })
+  }
+
+  async stop(): Promise<void> {
+    if (this.getState().isStopping) return
+    this.publish({ isStopping: true })
+    // The field goes away with the recording: what stands in it is a note too.
+    await this.addMemo()
+    const answer = await answerOf(desktopApi.meetingMode.stopRecording())
+    if (!answer.success) this.#report({ key: 'meetings.live.stopFailed', message: answer.error.message })
+    this.publish({ isStopping: false })
+  }
+
+  async editLine(id: string, text: string): Promise<void> {
+    const previous = this.getState().segments.find((line) => line.id === id)?.text
+    const { sessionId } = this
+    if (previous === undefined || previous === text || !sessionId) return
+    this.publish({ segments: replaceSegmentText(this.getState().segments, id, text) })
+    const answer = await answerOf(desktopApi.meetingMode.editSegment({ sessionId, segmentId: id, text }))
+    if (answer.success) return
+    this.publish({ segments: rollbackSegmentText(this.getState().segments, id, text, previous) })
+    const retry = () => void this.editLine(id, text)
+    this.#report({ key: 'meetings.live.editFailed', message: answer.error.message, retry })
+  }
+
+  /** Until it is sent, the note is also the meeting's notepad, where it is found when the recording ends. */
+  setMemoInput(memoInput: string): void {
+    this.publish({ memoInput })
+    if (this.sessionId) saveDraft(defaultDraftStorage(), notepadStorageKey(this.sessionId), memoInput)
+  }
+
+  putTag(label: string): void {
+    this.setMemoInput(`${label} ${this.getState().memoInput}`)
+  }
+
+  async addMemo(): Promise<void> {
+    const content = this.getState().memoInput.trim()
+    const { sessionId } = this
+    if (!content || !sessionId || this.#isAddingMemo) return
+    this.#isAddingMemo = true
+    this.publish({ memoInput: '' })
+    const answer = await answerOf(desktopApi.meetingMode.addMemo({ content, sessionId }))
+    this.#isAddingMemo = false
+    const typedSince = this.getState().memoInput
+    if (answer.success) {
+      this.publish({ memos: [...this.getState().memos, answer.data] })
+      this.setMemoInput(typedSince)
+      return
+    }
+    this.setMemoInput(typedSince ? `${content} ${typedSince}` : content)
+    this.#report({ key: 'meetings.live.memoFailed', message: answer.error.message })
+  }
+}
+
+export function isActiveMeetingState(info: MeetingStateInfo | null): boolean {
+  return info?.state === 'recording' || info?.state === 'processing'
+}

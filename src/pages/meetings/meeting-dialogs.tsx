@@ -1,0 +1,104 @@
+import { Modal, TextInput } from '@mantine/core'
+import { type KeyboardEvent, useState } from 'react'
+import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { ConfirmDialog } from '../ui/confirm-dialog.tsx'
+import { useNotify } from '../ui/notices.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { isImeComposingEvent } from '../ui/typing-target.ts'
+import { useExclusive } from '../ui/use-exclusive.ts'
+import { useFocusBefore } from '../ui/use-focus-return.ts'
+import type { Answer } from './answers.ts'
+import { clearMeetingDrafts, defaultDraftStorage } from './drafts.ts'
+import type { MeetingListStore } from './meeting-list-store.ts'
+import classes from './meetings.module.css'
+
+interface RenameMeetingDialogProps {
+  item: MeetingSessionListItem
+  list: MeetingListStore
+  onClose: () => void
+}
+
+export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialogProps) {
+  const { t } = useI18n()
+  const notify = useNotify()
+  const [draft, setDraft] = useState(item.title ?? '')
+  const { isBusy, exclusively } = useExclusive()
+  useFocusBefore()
+
+  const submit = () =>
+    exclusively(async () => {
+      const title = draft.trim()
+      if (!title) return
+      const answer = await list.rename(item.id, title)
+      if (answer.success) onClose()
+      else notify({ message: t('meetings.renameFailed', { message: answer.error.message }), severity: 'error' })
+    })
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && !isImeComposingEvent(event)) void submit()
+  }
+  return (
+    <Modal
+      opened
+      onClose={onClose}
+      centered
+      size="sm"
+      withCloseButton={false}
+      closeOnClickOutside={!isBusy}
+      closeOnEscape={!isBusy}
+      title={t('meetings.renameDialog.title')}
+    >
+      <TextInput
+        data-autofocus
+        label={t('meetings.renameDialog.label')}
+        value={draft}
+        onChange={(event) => setDraft(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+      <div className={classes.dialogButtons}>
+        <PhysicalButton disabled={isBusy} onClick={onClose}>
+          {t('common.cancel')}
+        </PhysicalButton>
+        <PhysicalButton tone="accent" disabled={isBusy || !draft.trim()} onClick={() => void submit()}>
+          {t('common.save')}
+        </PhysicalButton>
+      </div>
+    </Modal>
+  )
+}
+
+interface DeleteMeetingDialogProps {
+  id: string
+  title: string | null
+  remove: (id: string) => Promise<Answer<unknown>>
+  onClose: () => void
+  onDeleted: () => void
+}
+
+export function DeleteMeetingDialog({ id, title, remove, onClose, onDeleted }: DeleteMeetingDialogProps) {
+  const { t } = useI18n()
+  const notify = useNotify()
+  const { isBusy, exclusively } = useExclusive()
+  const confirm = () =>
+    exclusively(async () => {
+      const answer = await remove(id)
+      if (answer.success) {
+        clearMeetingDrafts(defaultDraftStorage(), id)
+        onDeleted()
+      } else {
+        notify({ message: t('meetings.deleteFailed', { message: answer.error.message }), severity: 'error' })
+      }
+    })
+  return (
+    <ConfirmDialog
+      open
+      title={t('meetings.delete.title', { title: title || t('meeting.untitled') })}
+      body={t('meetings.delete.body')}
+      confirmLabel={t('common.delete')}
+      destructive
+      busy={isBusy}
+      onConfirm={() => void confirm()}
+      onClose={onClose}
+    />
+  )
+}

@@ -1,0 +1,106 @@
+import type { MeetingSessionListItem, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { type Answer, answerOf } from './answers.ts'
+import { Observable } from './observable.ts'
+
+const PAGE_SIZE = 20
+
+interface MeetingListState {
+  sessions: readonly MeetingSessionListItem[]
+  /** In the whole account. */
+  total: number
+  loadState: 'loading' | 'ready' | 'error'
+  loadingMore: boolean
+}
+
+/** The loaded meetings, newest first. An answer that a newer first page has overtaken is dropped. */
+export class MeetingListStore extends Observable<MeetingListState> {
+  #generation = 0
+
+  constructor() {
+    super({ sessions: [], total: 0, loadState: 'loading', loadingMore: false })
+  }
+
+  async loadFirst(): Promise<void> {
+    this.#generation += 1
+    const generation = this.#generation
+    if (this.getState().loadState === 'error') this.publish({ loadState: 'loading' })
+    const answer = await answerOf(desktopApi.meetingMode.getSessions({ page: 1, pageSize: PAGE_SIZE }))
+    if (generation !== this.#generation) return
+    if (answer.success) {
+      const { sessions, total } = answer.data
+      this.publish({ sessions, total, loadState: 'ready' })
+    } else this.publish({ loadState: 'error' })
+  }
+
+  /** Answers false when there is something to tell the user. */
+  async loadMore(): Promise<boolean> {
+    if (this.getState().loadingMore) return true
+    const generation = this.#generation
+    this.publish({ loadingMore: true })
+    const answer = await this.#findOlder()
+    this.publish({ loadingMore: false })
+    if (generation !== this.#generation) return true
+    if (!answer.success) return false
+    const { sessions, total } = answer.data
+    this.publish({ sessions: appendMeetingPage(this.getState().sessions, sessions), total })
+    return true
+  }
+
+  /**
+   * Counted from what is loaded, since a deletion moves the next meeting back into a page already read.
+   * A meeting made meanwhile moves it forward: a page without news is not the last one.
+   */
+  async #findOlder(): Promise<Answer<MeetingSessionListPage>> {
+    const { sessions } = this.getState()
+    for (let page = Math.floor(sessions.length / PAGE_SIZE) + 1; ; page += 1) {
+      const answer = await answerOf(desktopApi.meetingMode.getSessions({ page, pageSize: PAGE_SIZE }))
+      if (!answer.success || page >= answer.data.totalPages) return answer
+      if (appendMeetingPage(sessions, answer.data.sessions).length > sessions.length) return answer
+    }
+  }
+
+  async rename(id: string, title: string): Promise<Answer<unknown>> {
+    const answer = await answerOf(desktopApi.meetingMode.updateTitle({ sessionId: id, title }))
+    if (answer.success) {
+      const change = (item: MeetingSessionListItem) => (item.id === id ? { ...item, title } : item)
+      this.publish({ sessions: this.getState().sessions.map(change) })
+    }
+    return answer
+  }
+
+  async delete(id: string): Promise<Answer<unknown>> {
+    const answer = await answerOf(desktopApi.meetingMode.deleteSession({ sessionId: id }))
+    if (answer.success) {
+      const { sessions, total } = this.getState()
+      this.publish({ sessions: sessions.filter((item) => item.id !== id), total: Math.max(0, total - 1) })
+    }
+    return answer
+  }
+}
+
+export function hasMoreMeetings(loaded: number, total: number): boolean {
+  return loaded < total
+}
+
+/** A meeting that a newer one has pushed onto the next page is not shown twice. */
+export function appendMeetingPage(
+  current: readonly MeetingSessionListItem[],
+  incoming: readonly MeetingSessionListItem[],
+): MeetingSessionListItem[] {
+  const known = new Set(current.map(({ id }) => id))
+  return [...current, ...incoming.filter(({ id }) => !known.has(id))]
+}
+
+export function filterMeetingsByTitle(
+  sessions: readonly MeetingSessionListItem[],
+  query: string,
+  untitledLabel: string,
+): readonly MeetingSessionListItem[] {
+  const wanted = normalize(query)
+  return wanted ? sessions.filter(({ title }) => normalize(title ?? untitledLabel).includes(wanted)) : sessions
+}
+
+function normalize(text: string): string {
+  return text.normalize('NFC').toLocaleLowerCase().replace(/\s+/g, ' ').trim()
+}

@@ -1,0 +1,76 @@
+import { Menu, Progress } from '@mantine/core'
+import { IconDots, IconPencil, IconTrash } from '@tabler/icons-react'
+import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
+import { formatClockTime, formatDayLabel, formatDurationLong } from '../texts/formatters.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { TactileBadge } from '../ui/tactile-badge.tsx'
+import { meetingStatusLabelKey, meetingStatusTone, shouldShowStatusBadge } from './labels.ts'
+import classes from './meetings.module.css'
+
+interface MeetingRowProps {
+  item: MeetingSessionListItem
+  /** While this meeting is being saved. */
+  savedPercent: number | null
+  onOpen: (id: string) => void
+  onRename: (item: MeetingSessionListItem) => void
+  onDelete: (item: MeetingSessionListItem) => void
+}
+
+export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: MeetingRowProps) {
+  const { t } = useI18n()
+  const { id, title, status } = item
+  const isLive = status === 'recording' || status === 'processing'
+  return (
+    <li className={classes.row}>
+      <button type="button" className={classes.rowMain} onClick={() => onOpen(id)}>
+        <span className={classes.rowTitle}>{title || t('meeting.untitled')}</span>
+        <MeetingFacts {...item} />
+        {status === 'processing' && savedPercent !== null && (
+          <Progress value={savedPercent} size={3} mt={6} aria-label={t('meetings.status.processing')} />
+        )}
+      </button>
+      <MeetingStatusBadge status={status} />
+      <Menu position="bottom-end">
+        <Menu.Target>
+          <PhysicalButton size="sm" tone="ghost" aria-label={t('meetings.more')}>
+            <IconDots size={16} />
+          </PhysicalButton>
+        </Menu.Target>
+        <Menu.Dropdown>
+          <Menu.Item leftSection={<IconPencil size={15} />} onClick={() => onRename(item)}>
+            {t('meetings.rename')}
+          </Menu.Item>
+          <Menu.Item
+            color="var(--vy-status-danger)"
+            leftSection={<IconTrash size={15} />}
+            disabled={isLive}
+            onClick={() => onDelete(item)}
+          >
+            {t('common.delete')}
+          </Menu.Item>
+        </Menu.Dropdown>
+      </Menu>
+    </li>
+  )
+}
+
+export function MeetingFacts({ startedAt, durationMs, memoCount }: MeetingSessionListItem) {
+  const { t, locale } = useI18n()
+  const facts = [
+    `${formatDayLabel(startedAt, locale)} ${formatClockTime(startedAt, locale)}`,
+    durationMs !== null && formatDurationLong(durationMs, locale),
+    memoCount > 0 && t('meetings.memoCount', { count: memoCount }),
+  ]
+  return <span className={classes.facts}>{facts.filter(Boolean).join(' · ')}</span>
+}
+
+export function MeetingStatusBadge({ status }: Pick<MeetingSessionListItem, 'status'>) {
+  const { t } = useI18n()
+  if (!shouldShowStatusBadge(status)) return null
+  return (
+    <TactileBadge tone={meetingStatusTone(status)} {...(status === 'recording' && { ledColor: 'red', ledPulse: true })}>
+      {t(meetingStatusLabelKey(status))}
+    </TactileBadge>
+  )
+}

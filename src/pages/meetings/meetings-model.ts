@@ -1,0 +1,181 @@
+import { ErrorCode } from '../../shared/errors.ts'
+import type { DataChangedEvent } from '../../shared/ipc/data-changed.ts'
+import type {
+  FileTranscriptionProgress,
+  MeetingErrorNotice,
+  MeetingSessionDetail,
+  MeetingStateInfo,
+} from '../../shared/meetings/meetings.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { answerOf, type Report } from './answers.ts'
+import type { MeetingFailure } from './error-info.ts'
+import { isActiveMeetingState, LiveRecording } from './live-recording.ts'
+import { Observable } from './observable.ts'
+
+interface MeetingsState {
+  view: 'list' | 'recording' | 'detail'
+  detail: MeetingSessionDetail | null
+  isStarting: boolean
+  isImporting: boolean
+  importProgress: FileTranscriptionProgress | null
+  /** Opens the error dialog. */
+  failure: MeetingFailure | null
+}
+
+/** What the meetings page shows, led by the user and by what the main process tells. */
+export class MeetingsModel extends Observable<MeetingsState> {
+  readonly live: LiveRecording
+  readonly #report: (report: Report) => void
+  #isOpening = false
+  #isGone = false
+
+  constructor(report: (report: Report) => void) {
+    super({
+      view: 'list',
+      detail: null,
+      isStarting: false,
+      isImporting: false,
+      importProgress: null,
+      failure: null,
+    })
+    this.#report = report
+    this.live = new LiveRecording(report)
+  }
+
+  connect(): () => void {
+    const { meetingMode, fileTranscription, app } = desktopApi
+    const subscriptions = [
+      ...this.live.connect(),
+      meetingMode.onStateChanged((info) => this.#takeState(info)),
+      meetingMode.onSessionCompleted((detail) => this.#complete(detail)),
+      meetingMode.onError((notice) => void this.#fail(notice)),
+      fileTranscription.onProgress((importProgress) => {
+        if (this.getState().isImporting) this.publish({ importProgress })
+      }),
+      app.onDataChanged((event) => {
+        if (changesMeetings(event)) void this.#refreshDetail()
+      }),
+    ]
+    void this.#restore()
+    return () => {
+      this.#isGone = true
+      for (const unsubscribe of subscriptions) unsubscribe()
+    }
+  }
+
+  async start(force = false): Promise<void> {
+    this.publish({ isStarting: true, failure: null })
+    const answer = await answerOf(desktopApi.meetingMode.startRecording({ force }))
+    if (answer.success) {
+      this.live.begin(answer.data.sessionId)
+      this.publish({ view: 'recording', detail: null })
+    } else {
+      this.publish({ failure: { context: 'meetingStart', ...answer.error } })
+    }
+    this.publish({ isStarting: false })
+  }
+
+  /** For those who ask from another page: a running recording is shown, not disturbed. */
+  async startUnlessActive(): Promise<void> {
+    const answer = await answerOf(desktopApi.meetingMode.getState())
+    if (!answer.success || !isActiveMeetingState(answer.data)) await this.start()
+  }
+
+  async importRecording(): Promise<void> {
+    const { isImporting, isStarting } = this.getState()
+    if (isImporting || isStarting) return
+    this.publish({ isImporting: true, importProgress: null })
+    const answer = await answerOf(desktopApi.meetingMode.importRecording({}))
+    if (answer.success) this.publish({ detail: answer.data, view: 'detail' })
+    else if (answer.error.code !== ErrorCode.FileTranscriptionCancelled && !this.#isGone) {
+      this.#report({ key: 'meetings.importFailed', message: answer.error.message })
+    }
+    this.publish({ isImporting: false, importProgress: null })
+  }
+
+  cancelImport(): void {
+    void answerOf(desktopApi.fileTranscription.cancel())
+  }
+
+  async open(sessionId: string): Promise<void> {
+    if (this.live.isActive && sessionId === this.live.sessionId) {
+      this.publish({ view: 'recording' })
+      return
+    }
+    if (this.#isOpening) return
+    this.#isOpening = true
+    const answer = await answerOf(desktopApi.meetingMode.getSession({ sessionId }))
+    this.#isOpening = false
+    if (this.#isGone) return
+    if (answer.success) this.publish({ detail: answer.data, view: 'detail' })
+    else this.#report({ key: 'meeting.viewDetailError' })
+  }
+
+  leaveDetail(): void {
+    this.publish({ detail: null, view: this.live.isActive ? 'recording' : 'list' })
+  }
+
+  closeFailure(): void {
+    this.publish({ failure: null })
+  }
+
+  async #restore(): Promise<void> {
+    const answer = await answerOf(desktopApi.meetingMode.getState())
+    if (this.#isGone || !answer.success || !isActiveMeetingState(answer.data)) return
+    this.live.takeOver(answer.data)
+    if (this.getState().view !== 'detail') this.publish({ view: 'recording' })
+    await this.live.restoreLines()
+  }
+
+  #takeState(info: MeetingStateInfo): void {
+    this.live.takeState(info)
+    if (info.state === 'idle') this.#leaveRecording()
+  }
+
+  #leaveRecording(): void {
+    if (this.getState().view !== 'recording') return
+    this.live.endProgress()
+    this.publish({ view: 'list' })
+  }
+
+  #complete(detail: MeetingSessionDetail): void {
+    this.live.endProgress()
+    if (this.getState().view === 'recording') this.publish({ detail, view: 'detail' })
+  }
+
+  /** Failed recognition ends nothing; only after the recording has ended is a failure one of saving it. */
+  async #fail({ code, message }: MeetingErrorNotice): Promise<void> {
+    const answer = await answerOf(desktopApi.meetingMode.getState())
+    if (this.#isGone) return
+    if (answer.success && isActiveMeetingState(answer.data)) {
+      this.live.failRecognition(message)
+      if (this.getState().view !== 'recording') this.#report({ key: 'meetings.error.stt.title' })
+      return
+    }
+    this.live.endProgress()
+    this.#leaveRecording()
+    this.publish({ failure: { context: 'meetingProcessing', code, message } })
+  }
+
+  /** Another device has changed meetings: the open one may be among them, or gone. */
+  async #refreshDetail(): Promise<void> {
+    const sessionId = this.#openId()
+    if (!sessionId) return
+    const answer = await desktopApi.meetingMode.getSession({ sessionId }).catch(() => null)
+    if (!answer || this.#isGone || this.#openId() !== sessionId) return
+    if (answer.success) this.publish({ detail: answer.data })
+    else this.publish({ detail: null, view: 'list' })
+  }
+
+  #openId(): string | undefined {
+    const { view, detail } = this.getState()
+    return view === 'detail' ? detail?.id : undefined
+  }
+}
+
+export function changesMeetings(event: DataChangedEvent): boolean {
+  if (event.type !== 'cloud-sync') return false
+  return ['meetings', 'meeting_memos', 'meeting_documents'].some((name) =>
+    event.entities?.some((entity) => entity === name),
+  )
+}

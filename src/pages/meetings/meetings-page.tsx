@@ -1,0 +1,99 @@
+import { useEffect, useRef, useState } from 'react'
+import { desktopApi } from '../desktop-api.ts'
+import { useRouteRequest } from '../navigation/navigation.tsx'
+import { useI18n } from '../texts/i18n.tsx'
+import { useNotify } from '../ui/notices.tsx'
+import type { Report } from './answers.ts'
+import { MeetingDetailTabs } from './detail/detail-screen.tsx'
+import { MeetingErrorDialog } from './error-dialog.tsx'
+import { MeetingListView } from './meeting-list-view.tsx'
+import { MeetingsModel } from './meetings-model.ts'
+import { useSnapshot } from './observable.ts'
+import { RecordingView } from './recording-view.tsx'
+
+/** Long enough to read what failed and to try it again. */
+const RETRY_NOTICE_MS = 30_000
+
+export function MeetingModePage() {
+  const { t } = useI18n()
+  const notify = useNotify()
+  const report = useRef<(report: Report) => void>(() => undefined)
+  report.current = ({ key, message = '', severity = 'error', retry }) =>
+    notify({
+      message: t(key, { message }),
+      severity,
+      ...(retry && { duration: RETRY_NOTICE_MS, action: { label: t('common.retry'), onClick: retry } }),
+    })
+  const [model] = useState(() => new MeetingsModel((entry) => report.current(entry)))
+  useEffect(() => model.connect(), [model])
+  const { view, detail, failure, ...state } = useSnapshot(model)
+  const [query, setQuery] = useState('')
+  const equipment = useEquipment()
+
+  useRouteRequest('meetings', ({ meetingSessionId, startMeeting }) => {
+    if (meetingSessionId) void model.open(meetingSessionId)
+    else if (startMeeting) void model.startUnlessActive()
+  })
+
+  const onDeleted = () => {
+    model.leaveDetail()
+    notify({ message: t('meetings.deleted'), severity: 'success' })
+  }
+
+  return (
+    <>
+      {view === 'list' && (
+        <MeetingListView
+          query={query}
+          onQueryChange={setQuery}
+          live={model.live}
+          equipment={equipment}
+          onStartMeeting={() => void model.start()}
+          onImportMeeting={() => void model.importRecording()}
+          onCancelImport={() => model.cancelImport()}
+          onOpen={(id) => void model.open(id)}
+          {...state}
+        />
+      )}
+      {view === 'recording' && <RecordingView live={model.live} />}
+      {view === 'detail' && detail && (
+        <MeetingDetailTabs key={detail.id} detail={detail} onBack={() => model.leaveDetail()} onDeleted={onDeleted} />
+      )}
+      <MeetingErrorDialog
+        failure={failure}
+        onClose={() => model.closeFailure()}
+        onForceRestart={() => void model.start(true)}
+      />
+    </>
+  )
+}
+
+/** What a recording would be made with, as far as it is known. */
+function useEquipment(): string {
+  const { t } = useI18n()
+  const [provider, setProvider] = useState<string | null>(null)
+  const [microphone, setMicrophone] = useState<string | null>(null)
+  useEffect(() => {
+    let isGone = false
+    const look = async () => {
+      const setting = await desktopApi.config.get({ key: 'sttProvider' })
+      if (isGone) return
+      if (setting.success && setting.data) setProvider(String(setting.data))
+      const devices = await desktopApi.audio.getDevices()
+      if (isGone || !devices.success) return
+      const device = devices.data.find(({ isDefault }) => isDefault) ?? devices.data[0]
+      if (device) setMicrophone(device.deviceId === 'default' ? '' : device.label)
+    }
+    look().catch(() => undefined)
+    return () => {
+      isGone = true
+    }
+  }, [])
+  const engine = provider === 'local' ? t('meetings.engine.local') : provider?.toUpperCase()
+  return [
+    microphone !== null && t('meetings.header.mic', { name: microphone || t('meetings.defaultMic') }),
+    engine && t('meetings.header.engine', { name: engine }),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
