@@ -78,7 +78,8 @@ test.each([1, 2, 7])('a stream cut every %i bytes gives the same text', async (c
 test.each([
   [{ errorAfter: 1 }, 'Ollama reported: the model failed'],
   [{ omitLastFrame: true }, 'Ollama stream ended before completion'],
-  [{ status: 500, reply: 'no JSON' }, 'Ollama responded with 500'],
+  [{ status: 500, reply: 'no JSON' }, 'Ollama responded with 500: no JSON'],
+  [{ status: 502, reply: '<h1>Bad gateway</h1>' }, 'Ollama responded with 502'],
   [{ status: 500, reply: '{"error":"out of memory"}' }, 'Ollama responded with 500: out of memory'],
 ])('a stream with the fault %o fails', async (plan, message) => {
   server.plan('/api/generate', { reply: 'one two', ...plan })

@@ -17,7 +17,8 @@ function reasonOf(body: string): string {
     const reply: unknown = JSON.parse(body)
     return isRecord(reply) && typeof reply.error === 'string' ? reply.error.trim().slice(0, LONGEST_REASON) : ''
   } catch {
-    return ''
+    // A server in between answers in plain text, or with a page that says nothing here.
+    return body.includes('<') ? '' : body.trim().slice(0, LONGEST_REASON)
   }
 }
 

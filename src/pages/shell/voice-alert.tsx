@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { ErrorCode } from '../../shared/errors.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { presentError, settingsTabOf } from '../errors/error-presentation.ts'
 import type { SettingsTabId } from '../navigation/routes.ts'
@@ -28,8 +29,10 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
         const presentation = presentError({ context: 'zared', code: errorCode, severity, message })
         // That one comes with an offer of its own.
         if (presentation.category === 'sttModelMissing') return
+        const text = presentation.messageKey && translate.current(presentation.messageKey)
         setAlert({
-          text: presentation.messageKey ? translate.current(presentation.messageKey) : message,
+          // Only the model's server knows what it lacked.
+          text: text === null ? message : errorCode === ErrorCode.LLMProcessingFailed ? `${text} ${message}` : text,
           severity,
           settingsTab: settingsTabOf(presentation),
         })
@@ -55,7 +58,7 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
   const { text, severity, settingsTab } = alert
   return (
     <InNoticeStack>
-      <div ref={box}>
+      <div ref={box} style={{ display: 'contents' }}>
         <NoticeBar severity={severity} onClose={() => setAlert(null)}>
           {text}
           {settingsTab && (
