@@ -105,7 +105,8 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
             onCopy={operations.onCopy}
           />
         )}
-        {entry.duration > 0 && <PlayButton historyId={entry.id} />}
+        {/* Captions keep no sound. */}
+        {entry.duration > 0 && entry.mode !== 'caption' && <PlayButton historyId={entry.id} />}
         <span className={classes.aside}>
           <MetaLine entry={entry} />
           <IconButton
