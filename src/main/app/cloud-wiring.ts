@@ -11,11 +11,11 @@ export function connectCloudAccount(): void {
   })
   connectCloudAccess({
     hasCredentials: () => account.isEnabled() && account.isAuthenticated(),
-    accessToken: () => account.getAccessToken(),
-    invoke: (name, body, options) => account.invokeFunction(name, body, options),
-    invokeStream: (name, body, signal) => account.invokeFunctionStream(name, body, signal),
+    accessToken: () => account.backend.accessToken(),
+    invoke: (name, body, options) => account.backend.invoke(name, body, options),
+    invokeStream: (name, body, signal) => account.backend.invokeStream(name, body, signal),
     getSupabaseUrl: () => account.getSupabaseUrl(),
     getAnonKey: () => account.getAnonKey(),
-    createHistoryAudioUrl: (historyId) => account.createHistoryAudioUrl(historyId),
+    createHistoryAudioUrl: (historyId) => account.backend.createHistoryAudioUrl(historyId),
   })
 }

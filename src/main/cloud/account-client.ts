@@ -38,6 +38,11 @@ export async function closeAccountClient(client: SupabaseClient): Promise<void> 
   await client.removeAllChannels().catch(() => {})
 }
 
+export interface AccountConnection {
+  client: SupabaseClient
+  userId: string
+}
+
 export interface HeldAccount {
   client: SupabaseClient
   session: Session

@@ -1,7 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
-import type { HeldAccount } from './account-client.ts'
+import type { AccountConnection } from './account-client.ts'
 import { checkInDevice, isDeviceRevoked } from './device-registration.ts'
 import { RealtimeFeed } from './realtime-feed.ts'
 import { SyncEngine, type SyncProgress } from './sync-engine.ts'
@@ -31,7 +31,7 @@ interface Listener {
 
 /** Keeps the signed-in account in step, from the moment its database is open until it is left. */
 export class AccountSync {
-  readonly #account: HeldAccount
+  readonly #account: AccountConnection
   readonly #listener: Listener
   readonly #engine: SyncEngine
   readonly #scheduler: SyncScheduler
@@ -42,11 +42,11 @@ export class AccountSync {
   #isNewHere: boolean
   #checkIns: Promise<void> = Promise.resolve()
 
-  constructor(account: HeldAccount, { isSignIn }: { isSignIn: boolean }, listener: Listener) {
+  constructor(account: AccountConnection, { isSignIn }: { isSignIn: boolean }, listener: Listener) {
     this.#account = account
     this.#listener = listener
     this.#isNewHere = isSignIn
-    this.#engine = new SyncEngine({ remote: createSupabaseSyncRemote(account.client), userId: account.session.user.id })
+    this.#engine = new SyncEngine({ remote: createSupabaseSyncRemote(account.client), userId: account.userId })
     this.#engine.on('progress', (progress) => listener.onProgress(progress))
     const ignoreFailure = () => {}
     this.#scheduler = new SyncScheduler({
@@ -135,10 +135,9 @@ export class AccountSync {
 
   #checkIn(): void {
     this.#oneByOne('check-in', async () => {
-      const { client, session } = this.#account
       const knownDeviceId = this.#isNewHere ? null : getSyncState(DEVICE_ID)
       const isSignIn = this.#isNewHere
-      const state = await checkInDevice({ client, userId: session.user.id, isSignIn, knownDeviceId })
+      const state = await checkInDevice({ ...this.#account, isSignIn, knownDeviceId })
       if (!this.#engine.isCurrent()) return
       this.#isNewHere = false
       if (state.status === 'active') setSyncState(DEVICE_ID, state.deviceId)
@@ -150,8 +149,8 @@ export class AccountSync {
     this.#oneByOne('look', async () => {
       const deviceId = getSyncState(DEVICE_ID)
       if (!deviceId) return
-      const { client, session } = this.#account
-      const isRevoked = await isDeviceRevoked(client, session.user.id, deviceId)
+      const { client, userId } = this.#account
+      const isRevoked = await isDeviceRevoked(client, userId, deviceId)
       if (isRevoked && this.#engine.isCurrent()) this.#listener.onDisconnected()
     })
   }

@@ -13,34 +13,23 @@ import { importLocalModeData } from '../data/local-mode-import.ts'
 import { deleteSyncState } from '../data/sync-state.ts'
 import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { openExternalSafe } from '../windows/web-contents-hardening.ts'
-import { closeAccountClient, type HeldAccount, openAccountClient } from './account-client.ts'
+import { type AccountConnection, closeAccountClient, type HeldAccount, openAccountClient } from './account-client.ts'
 import { AccountSync } from './account-sync.ts'
-import { AUDIO_BUCKET, type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
+import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
+import { BackendAccess } from './backend-access.ts'
 import { cloudBackend, isCloudConfigured } from './backend-config.ts'
 import { unregisterDevice } from './device-registration.ts'
-import {
-  type FunctionAnswer,
-  type FunctionOptions,
-  type FunctionStream,
-  invokeFunction,
-  invokeFunctionStream,
-} from './edge-functions.ts'
 import { BACKFILL_FLAG } from './first-reconcile.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { isTokenRejected, restoreRetryDelayMs } from './restore-policy.ts'
 import { stopActiveCapture } from './running-captures.ts'
 import { clearSessionRecord, loadSessionRecord, type SessionRecord, saveSessionRecord } from './session-token-store.ts'
 import { isApplyingRemoteSettings, SETTINGS_ROW_ID, SYNCED_CONFIG_KEYS } from './settings-sync.ts'
+import { refused, StartedSignIn } from './started-sign-in.ts'
 import type { SyncProgress } from './sync-engine.ts'
 import type { SyncRunResult } from './sync-types.ts'
 
 const log = getLogger('CloudSyncService')
-
-const REDIRECT = 'vyra-voice://auth-callback'
-const SIGN_IN_WINDOW_MS = 600_000
-const AUDIO_LINK_SECONDS = 300
-const NO_SESSION = 'No active session — 로그인 필요'
 
 interface CloudSyncEvents {
   'auth-changed': [event: { user: CloudUser | null }]
@@ -66,8 +55,8 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   #account: SignedIn | null = null
   /** Whose changes are queued though no session is held: of the open account, until its session is restored. */
   #offlineUserId: string | null = null
-  /** One started sign-in admits one callback. */
-  #pendingSignIn: { client: SupabaseClient; until: number } | null = null
+  readonly #startedSignIn = new StartedSignIn()
+  readonly backend = new BackendAccess(() => this.#account)
   #restoreTimer: ReturnType<typeof setTimeout> | undefined
   #restoreAttempt = 0
   /** Grows with each sign-in and sign-out, so that an older restore's answer is known to be late. */
@@ -131,18 +120,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
 
   async startSignIn(provider: string): Promise<void> {
     this.#requireBackend()
-    const client = await openAccountClient()
-    const { data, error } = await client.auth.signInWithOAuth({
-      provider: provider as 'google',
-      options: { redirectTo: REDIRECT, skipBrowserRedirect: true },
-    })
-    if (error || !data.url) throw refused(`OAuth 시작 실패: ${error?.message ?? 'unknown'}`)
-    this.#dropPendingSignIn()
-    this.#pendingSignIn = { client, until: Date.now() + SIGN_IN_WINDOW_MS }
-    log.info(`Opening OAuth URL in external browser: ${provider}`)
-    if (await openExternalSafe(data.url)) return
-    this.#dropPendingSignIn()
-    throw refused('OAuth URL is not an https URL')
+    await this.#startedSignIn.start(provider)
   }
 
   async handleAuthCallback(code: string): Promise<void> {
@@ -162,7 +140,8 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
 
   async #completeSignIn(failure: string, obtain: (client: SupabaseClient) => Promise<SessionAnswer>): Promise<void> {
     this.#requireBackend()
-    const client = this.#takePendingSignIn()
+    const client = this.#startedSignIn.take()
+    if (this.#account) return this.#refuseSecond(client)
     const { data, error } = await obtain(client)
     const { session } = data
     if (error || !session) {
@@ -170,30 +149,15 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       throw refused(`${failure}: ${error?.message ?? 'unknown'}`)
     }
     await this.#alone(async () => {
-      if (this.#account) {
-        await closeAccountClient(client)
-        throw refused('Ignored sign-in callback: already signed in — sign out first')
-      }
+      if (this.#account) return this.#refuseSecond(client)
       log.info(`Signed in: ${session.user.id}`)
       await this.#enter({ client, session }, 'signin')
     })
   }
 
-  #takePendingSignIn(): SupabaseClient {
-    const pending = this.#pendingSignIn
-    this.#pendingSignIn = null
-    if (!pending || Date.now() > pending.until) {
-      if (pending) void closeAccountClient(pending.client)
-      throw refused('Ignored sign-in callback: no sign-in was started from this app')
-    }
-    if (!this.#account) return pending.client
-    void closeAccountClient(pending.client)
+  async #refuseSecond(client: SupabaseClient): Promise<never> {
+    await closeAccountClient(client)
     throw refused('Ignored sign-in callback: already signed in — sign out first')
-  }
-
-  #dropPendingSignIn(): void {
-    if (this.#pendingSignIn) void closeAccountClient(this.#pendingSignIn.client)
-    this.#pendingSignIn = null
   }
 
   /** The way into an account, of every sign-in and every restored session. */
@@ -216,7 +180,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       this.emit('auth-changed', { user: null })
       return
     }
-    const account: SignedIn = { ...held, sync: this.#createSync(held, reason) }
+    const account: SignedIn = { ...held, sync: this.#createSync({ client, userId }, reason) }
     this.#account = account
     this.#offlineUserId = null
     this.#followSession(account)
@@ -225,9 +189,9 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     account.sync.start(tag)
   }
 
-  #createSync(held: HeldAccount, reason: Reason): AccountSync {
+  #createSync(connection: AccountConnection, reason: Reason): AccountSync {
     return new AccountSync(
-      held,
+      connection,
       { isSignIn: reason === 'signin' },
       {
         onProgress: (progress) => this.emit('sync-progress', progress),
@@ -279,7 +243,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     const account = this.#account
     this.#epoch++
     this.#cancelRestoreRetry()
-    this.#dropPendingSignIn()
+    this.#startedSignIn.drop()
     await stopActiveCapture('signOut')
     // Nothing that the capture left behind is queued for an account that nobody is signed in to.
     this.#offlineUserId = null
@@ -477,44 +441,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.emit('sync-complete', { pushed: pushed + pulled + deleted, errors })
   }
 
-  // The backend for other features
-
-  /** Whatever a client may still hold, only the account that is signed in now gets a token. */
-  async getAccessToken(): Promise<string | null> {
-    const account = this.#account
-    if (!account) return null
-    const { data } = await account.client.auth.getSession()
-    return this.#account === account && data.session ? data.session.access_token : null
-  }
-
-  async invokeFunction(name: string, body: unknown, options?: FunctionOptions): Promise<FunctionAnswer> {
-    const token = await this.getAccessToken()
-    return token ? invokeFunction(token, name, body, options) : { data: null, error: { message: NO_SESSION } }
-  }
-
-  async invokeFunctionStream(name: string, body: unknown, signal?: AbortSignal): Promise<FunctionStream> {
-    const token = await this.getAccessToken()
-    return token ? invokeFunctionStream(token, name, body, signal) : { stream: null, error: { message: NO_SESSION } }
-  }
-
-  /** For a recording that another device made. */
-  async createHistoryAudioUrl(historyId: string): Promise<string | null> {
-    if (!this.#account) return null
-    const { client, session } = this.#account
-    const { data } = await client
-      .from('audio_files')
-      .select('storage_key,upload_status')
-      .eq('user_id', session.user.id)
-      .eq('history_id', historyId)
-      .eq('upload_status', 'uploaded')
-      .order('created_at', { ascending: false })
-      .limit(1)
-    const key: unknown = data?.[0]?.storage_key
-    if (typeof key !== 'string' || !key.startsWith(`${session.user.id}/`)) return null
-    const signed = await client.storage.from(AUDIO_BUCKET).createSignedUrl(key, AUDIO_LINK_SECONDS)
-    return signed.data?.signedUrl ?? null
-  }
-
   #requireBackend(): void {
     if (!this.isEnabled()) throw new VyraError(ErrorCode.LLMServerUnreachable, 'Cloud Sync가 설정되지 않았습니다')
   }
@@ -529,10 +455,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#transitions = running.catch(() => {})
     return running
   }
-}
-
-function refused(message: string): VyraError {
-  return new VyraError(ErrorCode.LLMProcessingFailed, message)
 }
 
 let service: CloudSyncService | undefined

@@ -2,7 +2,7 @@ import type { RealtimeChannel } from '@supabase/supabase-js'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
-import type { HeldAccount } from './account-client.ts'
+import type { AccountConnection } from './account-client.ts'
 
 const log = getLogger('CloudSyncService')
 
@@ -28,14 +28,14 @@ interface Listener {
 
 /** Says when another device changed something. It may fall silent: whoever listens also looks by the clock. */
 export class RealtimeFeed {
-  readonly #account: HeldAccount
+  readonly #account: AccountConnection
   readonly #listener: Listener
   #channel: RealtimeChannel | null = null
   #retries = 0
   #retryTimer: ReturnType<typeof setTimeout> | undefined
   #isStopped = false
 
-  constructor(account: HeldAccount, listener: Listener) {
+  constructor(account: AccountConnection, listener: Listener) {
     this.#account = account
     this.#listener = listener
   }
@@ -69,10 +69,9 @@ export class RealtimeFeed {
   }
 
   async #join(): Promise<void> {
-    const { client, session } = this.#account
+    const { client, userId } = this.#account
     await client.realtime.setAuth()
     if (this.#isStopped || this.#channel) return
-    const userId = session.user.id
     const channel = client.channel(`cloud-sync:${userId}`)
     this.#channel = channel
     const listen = (table: string, tell: () => void) =>
