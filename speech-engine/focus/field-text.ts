@@ -1,5 +1,5 @@
 import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
-import { childrenOf } from './focus-tracker.ts'
+import { childrenOf, roleOf } from './focus-tracker.ts'
 
 /** Stands in a text for a part that is an element of its own, such as a paragraph of a web editor. */
 const EMBEDDED = '\uFFFC'
@@ -91,9 +91,4 @@ async function withParts(
     text += content + (isInline || (index === last - 1 && !pieces[last]) ? '' : '\n')
   }
   return { text, caret, place }
-}
-
-async function roleOf(bus: AccessibilityBus, element: Accessible): Promise<string> {
-  const [role] = await bus.call(element, 'Accessible.GetRoleName').catch(() => [''])
-  return String(role)
 }

@@ -21,9 +21,15 @@ export async function childrenOf(bus: AccessibilityBus, element: Accessible): Pr
   return children as Accessible[]
 }
 
+export async function roleOf(bus: AccessibilityBus, element: Accessible): Promise<string> {
+  const [role] = await bus.call(element, 'Accessible.GetRoleName').catch(() => [''])
+  return String(role)
+}
+
 export interface Focus {
   element: Accessible
   states: number[]
+  role: string
   /** The window that it is in. */
   window: Accessible
 }
@@ -51,9 +57,13 @@ export class FocusTracker {
 
   /** An element keeps its focus within a window that has lost its own. */
   async #check(element: Accessible): Promise<Focus | null> {
-    const [states, window] = await Promise.all([statesOf(this.#bus, element), this.#activeWindow(element[0])])
+    const [states, role, window] = await Promise.all([
+      statesOf(this.#bus, element),
+      roleOf(this.#bus, element),
+      this.#activeWindow(element[0]),
+    ])
     if (!window || !has(states, STATE.focused) || has(states, STATE.defunct)) return null
-    return { element, states, window }
+    return { element, states, role, window }
   }
 
   async #activeWindow(program: string): Promise<Accessible | null> {

@@ -50,19 +50,17 @@ async function openDesktop(): Promise<Desktop | null> {
   return { bus, tracker }
 }
 
-async function describe(bus: AccessibilityBus, { element, states, window }: Focus): Promise<Reading> {
-  const [role, name, title, attributes, processId, elementRect] = await Promise.all([
-    bus.call(element, 'Accessible.GetRoleName').then(([value]) => String(value)),
+async function describe(bus: AccessibilityBus, { element, states, role, window }: Focus): Promise<Reading> {
+  const isPassword = role === 'password text'
+  const [name, title, attributes, processId, elementRect, field, selections] = await Promise.all([
     bus.property(element, 'Accessible.Name'),
     bus.property(window, 'Accessible.Name'),
-    bus.call(element, 'Accessible.GetAttributes').then(
-      ([value]) => value as Record<string, string>,
-      () => undefined,
-    ),
+    bus.call(element, 'Accessible.GetAttributes').catch(() => []),
     bus.processOf(element),
     rectangleOf(bus, element),
+    isPassword ? null : readText(bus, element).catch(() => null),
+    bus.call(element, 'Text.GetNSelections').catch(() => []),
   ])
-  const isPassword = role === 'password text'
   const control = {
     available: true,
     isPassword,
@@ -70,26 +68,18 @@ async function describe(bus: AccessibilityBus, { element, states, window }: Focu
     isComposing: false,
     controlType: role,
     controlName: name,
-    className: attributes?.class,
+    className: (attributes[0] as Record<string, string> | undefined)?.class,
     elementRect,
     windowTitle: title,
     processId,
   }
-  const field = isPassword ? null : await readText(bus, element).catch(() => null)
   if (!field) return control
-  const [selections, caretRect] = await Promise.all([
-    bus.call(element, 'Text.GetNSelections').then(
-      ([count]) => Number(count),
-      () => 0,
-    ),
-    field.place && caretRectangle(bus, field.place).catch(() => null),
-  ])
   return {
     ...control,
-    hasSelection: selections > 0,
+    hasSelection: Number(selections[0]) > 0,
     textSource: DOCUMENTS.test(role) ? 'text' : 'value',
     text: field.text,
     caretOffset: field.caret,
-    caretRect,
+    caretRect: field.place && (await caretRectangle(bus, field.place).catch(() => null)),
   }
 }

@@ -33,9 +33,12 @@ export interface WhisperProcess {
 }
 
 /** Loads a model; previews give way to everything else on the machine. */
-export async function startWhisper(file: string, { givesWay = false } = {}): Promise<WhisperProcess> {
+export async function startWhisper(
+  file: string,
+  { givesWay = false, builds = bindings() } = {},
+): Promise<WhisperProcess> {
   let failure = new Error('Whisper has no build for this system')
-  for (const binding of bindings()) {
+  for (const binding of builds) {
     try {
       return await start(file, binding, givesWay)
     } catch (thrown) {
