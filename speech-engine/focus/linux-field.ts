@@ -1,0 +1,67 @@
+import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus.ts'
+import { caretRectangle, rectangleOf } from './caret-rectangle.ts'
+import { readText } from './field-text.ts'
+import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
+import { NO_READER, type Reading } from './reading.ts'
+
+const DOCUMENTS = /^(terminal|document)/
+
+interface Desktop {
+  bus: AccessibilityBus
+  tracker: FocusTracker
+}
+
+let opening: Promise<Desktop | null> | null = null
+
+/** Over the desktop's accessibility bus. */
+export async function readLinuxField(): Promise<Reading> {
+  if (opening && !(await opening)?.bus.isOpen) opening = null
+  opening ??= openDesktop()
+  const desktop = await opening
+  if (!desktop) return NO_READER
+  const focus = await desktop.tracker.find()
+  // A program that tells nothing about itself is no failure of the reader.
+  return focus ? describe(desktop.bus, focus) : { available: true, isEditable: false }
+}
+
+async function openDesktop(): Promise<Desktop | null> {
+  const bus = await openAccessibilityBus()
+  if (!bus) return null
+  const tracker = new FocusTracker(bus)
+  await tracker.start()
+  return { bus, tracker }
+}
+
+async function describe(bus: AccessibilityBus, { element, states, role, window }: Focus): Promise<Reading> {
+  const isPassword = role === 'password text'
+  const [name, title, attributes, processId, elementRect, field, selections] = await Promise.all([
+    bus.property(element, 'Accessible.Name'),
+    bus.property(window, 'Accessible.Name'),
+    bus.call(element, 'Accessible.GetAttributes').catch(() => []),
+    bus.processOf(element),
+    rectangleOf(bus, element),
+    isPassword ? null : readText(bus, element).catch(() => null),
+    bus.call(element, 'Text.GetNSelections').catch(() => []),
+  ])
+  const control = {
+    available: true,
+    isPassword,
+    isEditable: has(states, STATE.editable) || role === 'terminal',
+    isComposing: false,
+    controlType: role,
+    controlName: name,
+    className: (attributes[0] as Record<string, string> | undefined)?.class,
+    elementRect,
+    windowTitle: title,
+    processId,
+  }
+  if (!field) return control
+  return {
+    ...control,
+    hasSelection: Number(selections[0]) > 0,
+    textSource: DOCUMENTS.test(role) ? 'text' : 'value',
+    text: field.text,
+    caretOffset: field.caret,
+    caretRect: field.place && (await caretRectangle(bus, field.place).catch(() => null)),
+  }
+}
