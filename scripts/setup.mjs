@@ -35,7 +35,6 @@ const FOR_TYPING = [{ debian: ['at-spi2-core'], isThere: () => hasSessionService
 const FOR_SPEECH = [
   { debian: ['sox'], isThere: () => command('sox') },
   { debian: ['ffmpeg'], isThere: () => command('ffmpeg') },
-  { debian: ['python3'], isThere: () => command('python3') },
   { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },
   { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },
 ]

@@ -143,7 +143,9 @@ server.listen(Number(options.port), '127.0.0.1', () => {
 })
 
 // Its starter holds the other end: when that is gone, nobody needs the engine.
-if (fstatSync(0).isSocket()) process.stdin.on('end', () => process.exit(0)).resume()
+const input = fstatSync(0)
+if (process.platform === 'win32' ? input.isFIFO() : input.isSocket())
+  process.stdin.on('end', () => process.exit(0)).resume()
 
 function causeOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)

@@ -17,6 +17,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.doUnmock('electron')
+  vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
 
@@ -34,6 +35,10 @@ test('a development run finds its root, the engine’s script and a recorder', a
   expect(paths.getAppRoot()).toBe(folder)
   expect(paths.getSoxPath()).toBe(sox)
   expect(paths.getSidecarCommand()).toEqual({ command: 'python3', args: [script], source: 'python' })
+  vi.stubEnv('PATH', folder)
+  const node = place('node_modules', 'node', 'bin', 'node')
+  const engine = place('speech-engine', 'main.ts')
+  expect(paths.getSidecarCommand()).toEqual({ command: node, args: [engine], source: 'venv' })
   const command = place('sidecar', '.venv', 'bin', 'python3')
   expect(paths.getSidecarCommand()).toEqual({ command, args: [script], source: 'venv' })
   rmSync(script)

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { app } from 'electron'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { loopbackUrl } from '../../shared/loopback.ts'
@@ -52,9 +52,20 @@ export function getSidecarCommand(): SidecarLaunch {
   }
   const interpreter = isWindows ? ['Scripts', 'pythonw.exe'] : ['bin', 'python3']
   const ownPython = ifPresent(join(getAppRoot(), 'sidecar', '.venv', ...interpreter))
-  return ownPython
-    ? { command: ownPython, args: [script], source: 'venv' }
-    : { command: isWindows ? 'pythonw' : 'python3', args: [script], source: 'python' }
+  if (ownPython) return { command: ownPython, args: [script], source: 'venv' }
+  const python = isWindows ? 'pythonw' : 'python3'
+  return (!isOnSearchPath(python) && launchOnOwnNode()) || { command: python, args: [script], source: 'python' }
+}
+
+/** The script only starts the engine on this very Node, and few Windows machines have a Python. */
+function launchOnOwnNode(): SidecarLaunch | undefined {
+  const command = ifPresent(join(getAppRoot(), 'node_modules', 'node', 'bin', `node${EXE_SUFFIX}`))
+  const engine = ifPresent(join(getAppRoot(), 'speech-engine', 'main.ts'))
+  return command && engine ? { command, args: [engine], source: 'venv' } : undefined
+}
+
+function isOnSearchPath(program: string): boolean {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program + EXE_SUFFIX)))
 }
 
 /** The bare name "ffmpeg" means: no copy of our own, download one or ask the search path. */
