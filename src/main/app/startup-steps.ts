@@ -2,6 +2,7 @@ import { disposeAudioHandlers } from '../audio/requests.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { onDatabaseSetAside, openForUser, openLocal } from '../data/database.ts'
+import { keepInterruptedDictations } from '../dictation/interrupted-dictations.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -72,6 +73,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('input-intelligence', initInputIntelligence),
   step('zared-mode', initZaredMode),
   step('recording-removals', finishRemovals),
+  step('interrupted-dictations', keepInterruptedDictations),
   step('stt-warmup', warmUpSpeechEngine),
   step('llm-polling', startLocalLLMAvailability),
   step('meeting-summary-wiring', summariseCaptionSessions),

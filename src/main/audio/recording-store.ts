@@ -23,6 +23,10 @@ export function recordingsDir(): string {
   return join(app.getPath('userData'), 'recordings')
 }
 
+export function recordingPath(sessionId: string, folder = recordingsDir()): string {
+  return join(folder, `${sessionId}.wav`)
+}
+
 export function createFsRecordingStore(dependencies: Partial<RecordingStoreDependencies> = {}): RecordingStore {
   const ports: RecordingStoreDependencies = {
     resolveDir: async () => recordingsDir(),
@@ -36,7 +40,7 @@ export function createFsRecordingStore(dependencies: Partial<RecordingStoreDepen
       try {
         const folder = await ports.resolveDir()
         await ports.mkdir(folder)
-        const path = join(folder, `${sessionId}.wav`)
+        const path = recordingPath(sessionId, folder)
         // A full disk would keep the beginning of it, which no entry names.
         await ports
           .writeFile(path, pcmToWav(pcm))

@@ -14,6 +14,7 @@ import { configGet } from '../settings/config-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
 import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
+import { notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
@@ -37,7 +38,7 @@ function createPorts(): DictationPorts {
     speech: getSTTManager(),
     keys: getKeyBindingService(),
     capture: getAudioCaptureService(),
-    recordings: createFsRecordingStore(),
+    recordings: notingRecordings(createFsRecordingStore()),
     text: dictationText,
     language: dictationLanguage,
     screen: {

@@ -8,6 +8,7 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { FailedDictation } from './dictation-ports.ts'
+import { forgetRecording } from './interrupted-dictations.ts'
 
 const log = getLogger('zared-persist')
 
@@ -16,13 +17,15 @@ async function persistCompletedZaredSession(
   finalText: string,
   audioPath: string | null,
 ): Promise<HistoryEntry> {
-  return getHistoryService().create({
+  const entry = getHistoryService().create({
     ...recordOf(session),
     originalText: session.transcription || finalText,
     status: 'completed',
     wordCount: countWords(finalText),
     audioLocalPath: audioPath,
   })
+  forgetRecording(session.id)
+  return entry
 }
 
 /** Offers the text to those who wait for one, then writes the record; a failure is reported, never thrown. */
@@ -54,6 +57,7 @@ export async function keepFailedDictation({ session, errorCode, audioPath }: Fai
     wordCount: countWords(session.transcription),
     audioLocalPath: audioPath,
   })
+  forgetRecording(session.id)
   safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
 }
 
