@@ -125,6 +125,19 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
+  test('keeps it there as long for a page that is busy in an application that is not', async () => {
+    await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
+    await page.evaluate(() => {
+      setTimeout(() => {
+        const end = Date.now() + 1500
+        while (Date.now() < end);
+      })
+    })
+    await new TextInsertService().insertText('late')
+    expect(await value()).toBe('late')
+    expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
+  })
+
   test('types the text when the clipboard’s owner doesn’t answer, and leaves it its clipboard', async () => {
     const owner = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_OWNER], { stdio: 'ignore' })
     onTestFinished(async () => {
@@ -195,4 +208,14 @@ test.each([
   expect(typed()).toBe(text)
   await end(terminal)
   rmSync(folder, { recursive: true })
+})
+
+test('fails when the application never takes the text, and gives the clipboard back', async () => {
+  await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
+  const ignoring = '*VT100.translations: #override Ctrl <Key>v: ignore()\\nShift <Key>Insert: ignore()'
+  const terminal = spawn('xterm', ['-T', 'Deaf', '-xrm', ignoring, '-e', 'cat'])
+  await focus('Deaf')
+  await expect(new TextInsertService().insertText('lost')).rejects.toThrow('did not take the text')
+  expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
+  await end(terminal)
 })

@@ -46,6 +46,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
       if (world.movesDuringWait) world.focused += 1
     },
     focusedWindow: () => world.focused,
+    watchPaste: () => null,
   })
   return { service, steps, world, contents: () => contents }
 }

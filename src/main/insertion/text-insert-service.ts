@@ -1,10 +1,11 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
-import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
+import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/focused-window.ts'
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
+import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import {
   applyClipboardRestore,
   type ClipboardPort,
@@ -45,6 +46,7 @@ export interface TextInsertPorts {
   focusedWindow(): number | null
   /** Resolves when the focused application has got to the keys sent so far. */
   caughtUp(): Promise<void>
+  watchPaste(window: number | null, source: PasteSource): PasteWatch | null
   /** False when the user doesn't let them go. */
   modifiersReleased(): Promise<boolean>
 }
@@ -62,6 +64,8 @@ const log = getLogger('TextInsertService')
 export const BEFORE_PASTE_MS = 20
 const BEFORE_RESTORE_MS = 250
 const AFTER_COMMIT_MS = 15
+/** For a program that reads its input, but is too busy to paste. */
+const PASTE_PATIENCE_MS = 5000
 
 /**
  * Puts text into the application that has the focus. Everything that borrows the clipboard or sends
@@ -79,6 +83,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       wait: (milliseconds) => pause(milliseconds),
       focusedWindow: getFocusedWindow,
       caughtUp: focusedWindowCaughtUp,
+      watchPaste,
       modifiersReleased: () => waitForModifiersReleased(PASTE_RELEASE_WAIT_MS),
       ...ports,
     }
@@ -166,19 +171,28 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       return this.#type(text, target)
     }
     this.emit('clipboard-saved', {})
+    let watch: PasteWatch | null = null
     try {
       await clipboard.writeText(text)
-      await wait(BEFORE_PASTE_MS)
+      const waiting = wait(BEFORE_PASTE_MS)
+      watch = this.#ports.watchPaste(target, source)
+      await waiting
       this.#assertFocus(target)
+      watch?.keysSent()
       await keyboard.paste(source)
       log.debug('Paste keys sent')
       await this.#untilPasted()
+      if (watch && !(await watch.isTaken(PASTE_PATIENCE_MS))) {
+        throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
+      }
       await this.#restoreIfOurs(clipboard, plan, text)
     } catch (thrown) {
       await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
         log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
       )
       throw thrown
+    } finally {
+      watch?.close()
     }
     return 'clipboard'
   }

@@ -7,6 +7,7 @@ const EVENT_MASK_ATTRIBUTE = 1 << 11
 const SUBSTRUCTURE_NOTIFY = 1 << 19
 /** What the focus is when it follows the pointer, or is nowhere. */
 const POINTER_ROOT = 1
+const SETUP_RESOURCE_MASK = 16
 
 export type X11Display = NonNullable<ReturnType<typeof openX11Display>>
 type Library = ReturnType<typeof bind>
@@ -53,7 +54,12 @@ export function openX11Display() {
     return found
   }
 
+  const partOfProgram = xcb.foreign.decode(xcb.getSetup(connection), SETUP_RESOURCE_MASK, 'uint32_t')
+
   return {
+    /** The same number for all windows of one program's connection. */
+    programOf: (window: number) => (window & ~partOfProgram) >>> 0,
+
     focusedWindow(): number | null {
       const focus = read(xcb.getInputFocusReply(connection, xcb.getInputFocus(connection), null))?.readUInt32LE(8)
       return focus && focus > POINTER_ROOT ? focus : null
@@ -125,6 +131,7 @@ function bind(foreign: ForeignFunctions) {
     free: foreign.load('libc.so.6').func('void free(void *pointer)'),
     connect: xcb.func('void *xcb_connect(const char *name, void *screen)'),
     hasError: xcb.func('int xcb_connection_has_error(void *connection)'),
+    getSetup: xcb.func('void *xcb_get_setup(void *connection)'),
     disconnect: xcb.func('void xcb_disconnect(void *connection)'),
     flush: xcb.func('int xcb_flush(void *connection)'),
     pollForEvent: xcb.func('void *xcb_poll_for_event(void *connection)'),
