@@ -15,7 +15,7 @@ import { report } from './support/figures.ts'
 
 const RECORDS = 10_000
 const HEARTBEATS_AN_HOUR = 12
-const TRIALS = 5
+const TRIALS = 3
 const STEPS = 1500
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))

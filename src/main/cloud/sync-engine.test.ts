@@ -8,8 +8,10 @@ import { getDatabase, openForUser } from '../data/database.ts'
 import { connectSyncQueue } from '../data/sync-queue.ts'
 import { dictionary, history, meetingMemos, meetingSessions, ragChunks, ragDocuments } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getDictationTemplateService } from '../dictation-templates/dictation-template-service.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
+import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { checkInDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
@@ -220,6 +222,33 @@ test('the active instruction follows as soon as the server knows it', async () =
   await elsewhere('update user_settings set active_instruction_id = null')
   await engine.pull()
   expect(configGet('activeInstructionId')).toBe('')
+})
+
+test('templates and edited presets go to the server and come back as they are there', async () => {
+  const fields = [{ id: 'who', name: 'Who', label: 'Who', promptText: 'Who?', required: true, maxDurationSec: 30 }]
+  const form = getDictationTemplateService().create({ name: 'Visit', description: '', fields, outputFormat: '{{who}}' })
+  getMeetingDocTemplateService().create({ name: 'Protocol', description: '', systemPrompt: 'Briefly' })
+  getCustomInstructionService().update('builtin-translate', { prompt: 'Into {{targetLanguage}}, politely' })
+  await engine.flush()
+  expect(await elsewhere('select name, template_kind as kind from user_templates order by name')).toEqual([
+    { name: 'Protocol', kind: 'meeting_document' },
+    { name: 'Visit', kind: 'dictation' },
+  ])
+  expect(await elsewhere('select prompt from custom_instructions')).toEqual([{ prompt: 'Into English, politely' }])
+  const { pulled, errors } = await engine.pull()
+  expect([pulled, errors]).toEqual([0, []])
+
+  await elsewhere("update user_templates set name = 'Call' where name = 'Visit'")
+  await elsewhere("delete from user_templates where name = 'Protocol'")
+  await elsewhere('delete from custom_instructions')
+  await engine.pull()
+  expect(getDictationTemplateService().getById(form.id)).toMatchObject({ name: 'Call', fields })
+  expect(
+    getMeetingDocTemplateService()
+      .getAll()
+      .filter(({ isBuiltin }) => !isBuiltin),
+  ).toEqual([])
+  expect(getCustomInstructionService().getById('builtin-translate')?.prompt).toContain('자연스럽고')
 })
 
 test('a computer that another device disconnected notices, and is new after the next sign-in', async () => {

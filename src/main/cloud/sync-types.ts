@@ -44,6 +44,7 @@ export interface TableAdapter {
   entity: SyncEntity
   pull: { columns?: string; filters?: readonly RemoteFilter[] }
   listLocalVersions(): LocalVersion[]
+  hasLocal(id: string): boolean
   /** One outcome for each id. What the server refuses is an outcome and never thrown. */
   push(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]>
   pushDeletes(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]>

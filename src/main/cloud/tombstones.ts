@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { isSyncEntity, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { isSyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
@@ -34,16 +34,12 @@ interface Deletion {
   deletedAt: string | null
 }
 
-/** Local ids by kind, read at most once in one reading. */
-type LocalIds = Map<SyncEntity, Set<string>>
-
 /** Removes here what other devices deleted. A reading that fails starts at the same place again. */
 export async function pullTombstones(run: SyncRun): Promise<void> {
   const saved = parseCursor(getSyncState(CURSOR))
   if (saved && isRetentionOver(saved, run.now())) await removeWhatServerLacks(run)
 
   let newest: SyncCursor | null = saved
-  const localIds: LocalIds = new Map()
   const pages = readPages(run.context.remote, {
     table: 'sync_tombstones',
     userId: run.context.userId,
@@ -54,7 +50,7 @@ export async function pullTombstones(run: SyncRun): Promise<void> {
   })
   for await (const page of pages) {
     run.checkpoint()
-    for (const [adapter, deletions] of byAdapter(page)) await applyDeletions(run, adapter, deletions, localIds)
+    for (const [adapter, deletions] of byAdapter(page)) await applyDeletions(run, adapter, deletions)
     for (const row of page) {
       const cursor = rowCursor(row, 'deleted_at')
       if (cursor && isAfter(cursor, newest)) newest = cursor
@@ -78,19 +74,12 @@ function byAdapter(page: readonly RemoteRow[]): Map<TableAdapter, Deletion[]> {
   return groups
 }
 
-async function applyDeletions(run: SyncRun, adapter: TableAdapter, deletions: readonly Deletion[], known: LocalIds) {
+async function applyDeletions(run: SyncRun, adapter: TableAdapter, deletions: readonly Deletion[]): Promise<void> {
   const { entity } = adapter
-  const local = known.get(entity) ?? new Set(adapter.listLocalVersions().map(({ id }) => id))
-  known.set(entity, local)
-  const restored = await findRestored(
-    run,
-    adapter,
-    deletions.filter(({ id }) => local.has(id)),
-  )
+  const present = deletions.filter(({ id }) => adapter.hasLocal(id))
+  const restored = await findRestored(run, adapter, present)
   run.checkpoint()
-  // A deletion of our own stays in the outbox: its row may have been written again after this one.
-  for (const { id } of deletions) {
-    if (!local.has(id)) continue
+  for (const { id } of present) {
     if (restored.has(id)) {
       log.info(`Tombstone ${entity}/${id} skipped: row was restored on the server`)
       continue
@@ -98,9 +87,9 @@ async function applyDeletions(run: SyncRun, adapter: TableAdapter, deletions: re
     // Taking a text out of the search index takes a moment, and another device may have deleted years of them.
     await setImmediate()
     run.checkpoint()
+    // A deletion of our own stays: the row may have been written again after this one.
     if (pendingOp(entity, id) === 'upsert') dropEntry(entity, id)
     removeLocally(run, adapter, id, 'Tombstone')
-    local.delete(id)
   }
 }
 

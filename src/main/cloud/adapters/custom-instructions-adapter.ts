@@ -12,6 +12,7 @@ export const customInstructionsAdapter: TableAdapter = {
   entity: 'custom_instructions',
   pull: { filters: [{ column: 'builtin_key', op: 'is', value: null }] },
   listLocalVersions: () => ownInstructions().map(({ id, updatedAt }) => ({ id, updatedAt })),
+  hasLocal: (id) => ownInstructions().some((instruction) => instruction.id === id),
   async push(context, ids) {
     const found = ownInstructions().filter(({ id }) => ids.includes(id))
     // Never cut to size: the short text would come back to every device in place of the full one.

@@ -8,7 +8,7 @@ import { dropEntry, pendingOp } from '../outbox.ts'
 import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { SyncContext, TableAdapter } from '../sync-types.ts'
-import { deleteRow, readRows, storeRemoteRow } from './local-rows.ts'
+import { deleteRow, hasRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
 import { int, iso, isUuid, ms, nullableIso, oneOf, str } from './values.ts'
 
@@ -21,6 +21,7 @@ export const dictionaryAdapter: TableAdapter = {
   pull: {},
   listLocalVersions: () =>
     getDatabase().select({ id: dictionary.id, updatedAt: dictionary.updatedAt }).from(dictionary).all(),
+  hasLocal: (id) => hasRow(dictionary, id),
   async push(context, ids) {
     const payloads = readRows(dictionary, ids).map((term) => ({ id: term.id, row: toRemote(term, context.userId) }))
     const outcomes = await upsertIsolated(context, 'dictionary', payloads, (id, error) =>

@@ -5,7 +5,7 @@ import { deleteHistoryLocally } from '../../records/history-deletion.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { readRows, storeRemoteRow } from './local-rows.ts'
+import { hasRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
 import { int, iso, isUuid, ms, num, oneOf, str } from './values.ts'
 
@@ -13,6 +13,7 @@ export const historyAdapter: TableAdapter = {
   entity: 'history',
   pull: {},
   listLocalVersions: () => getDatabase().select({ id: history.id, updatedAt: history.updatedAt }).from(history).all(),
+  hasLocal: (id) => hasRow(history, id),
   async push(context, ids) {
     const payloads = readRows(history, ids).map((entry) => ({ id: entry.id, row: toRemote(entry, context.userId) }))
     return [...(await upsertIsolated(context, 'history', payloads)), ...missingAsDone(ids, payloads)]

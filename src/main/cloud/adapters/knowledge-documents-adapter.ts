@@ -5,7 +5,7 @@ import { assertCurrent } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
 import { applyRemoteDocument, getStoredChunks, removeRemoteDocument } from './knowledge-store.ts'
-import { readRows } from './local-rows.ts'
+import { hasRow, readRows } from './local-rows.ts'
 import { deleteRemote, outcomeOf } from './upload.ts'
 import { int, iso, isUuid, ms, num, oneOf, str } from './values.ts'
 
@@ -23,6 +23,7 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
       .from(ragDocuments)
       .all()
       .filter(({ id }) => isUuid(id)),
+  hasLocal: (id) => hasRow(ragDocuments, id),
   async push(context, ids) {
     const outcomes: PushOutcome[] = []
     for (const id of ids) outcomes.push({ id, error: await outcomeOf(() => pushDocument(context, id)) })

@@ -16,6 +16,7 @@ export const meetingMemosAdapter: TableAdapter = {
       .from(meetingMemos)
       .all()
       .map(({ id, updatedAt, createdAt }) => ({ id, updatedAt: updatedAt ?? createdAt })),
+  hasLocal: (id) => hasRow(meetingMemos, id),
   async push(context, ids) {
     const payloads = readRows(meetingMemos, ids).map((memo) => ({
       id: memo.id,
@@ -61,6 +62,7 @@ export const meetingDocumentsAdapter: TableAdapter = {
       .select({ id: meetingDocuments.id, updatedAt: meetingDocuments.updatedAt })
       .from(meetingDocuments)
       .all(),
+  hasLocal: (id) => hasRow(meetingDocuments, id),
   async push(context, ids) {
     const payloads = readRows(meetingDocuments, ids).map((document) => ({
       id: document.id,

@@ -18,6 +18,7 @@ export const meetingsAdapter: TableAdapter = {
   pull: {},
   listLocalVersions: () =>
     getDatabase().select({ id: meetingSessions.id, updatedAt: meetingSessions.updatedAt }).from(meetingSessions).all(),
+  hasLocal: (id) => hasRow(meetingSessions, id),
   async push(context, ids) {
     const meetings = readRows(meetingSessions, ids)
     const payloads = meetings.map((meeting) => ({ id: meeting.id, row: toRemote(meeting, context.userId) }))

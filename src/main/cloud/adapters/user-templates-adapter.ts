@@ -18,6 +18,7 @@ export const userTemplatesAdapter: TableAdapter = {
   entity: 'user_templates',
   pull: { filters: [{ column: 'is_builtin', op: 'eq', value: false }] },
   listLocalVersions: () => ownTemplates().map(({ template: { id, updatedAt } }) => ({ id, updatedAt })),
+  hasLocal: (id) => ownTemplates().some(({ template }) => template.id === id),
   async push({ remote }, ids) {
     const outcomes: PushOutcome[] = []
     for (const id of ids) {
@@ -72,7 +73,7 @@ interface TemplateService<Template> {
   applyRemote(template: Template): void
 }
 
-function applyIfNew<Template extends { id: string; updatedAt: number }>(
+function applyIfNew<Template extends { id: string; createdAt: number; updatedAt: number }>(
   service: TemplateService<Template>,
   template: Template,
 ): boolean {

@@ -50,6 +50,10 @@ export function parseJsonOrNull(text: string | null): unknown {
 }
 
 /** Whether two items of a list say the same, whenever that was written. */
-export function isSameItem<Item extends { updatedAt: number }>(one: Item | null, other: Item): boolean {
-  return one !== null && isDeepStrictEqual({ ...one, updatedAt: 0 }, { ...other, updatedAt: 0 })
+export function isSameItem<Item extends { createdAt: number; updatedAt: number }>(
+  one: Item | null,
+  other: Item,
+): boolean {
+  const { createdAt, updatedAt } = other
+  return one !== null && isDeepStrictEqual({ ...one, createdAt, updatedAt }, other)
 }
