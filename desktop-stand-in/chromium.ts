@@ -21,6 +21,14 @@ export function startChromium() {
   return browser
 }
 
+const END_PATIENCE_MS = 1500
+
+/** Killed, it would lose what pages have just stored. Nothing is answered where none runs. */
+export function endChromium(): Promise<unknown> | undefined {
+  const ended = browser?.then(({ context }) => context.close()).catch(() => {})
+  return ended && Promise.race([ended, new Promise((resolve) => setTimeout(resolve, END_PATIENCE_MS))])
+}
+
 /** What a browser offers its user has no place in a program's windows. */
 function setPreferences(profile: string): void {
   const path = join(profile, 'Default/Preferences')

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { announceReady, app, beginRun } from './app.ts'
-import { display, startChromium } from './chromium.ts'
+import { display, endChromium, startChromium } from './chromium.ts'
 import { makeChromiumPage } from './chromium-page.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 import { makePagesWith } from './page.ts'
@@ -29,7 +29,9 @@ beginRun({
   exit: (code, relaunches) => {
     // After all other last steps, so that the next one doesn't wait long for the data folder.
     process.once('exit', () => relaunches.forEach(startAnew))
-    process.exit(code)
+    const ending = endChromium()
+    if (!ending) process.exit(code)
+    void ending.finally(() => process.exit(code))
   },
   takeInstanceLock: (data) =>
     takeInstanceLock(app.getPath('userData'), { argv: process.argv, folder: process.cwd(), data }, (second) =>

@@ -73,7 +73,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
   const primaryText = documents[0]?.content
   const actionItems = useMemo(() => extractActionItems(primaryText ?? ''), [primaryText])
   const hasTranscript = transcript.selectedText.trim() !== ''
-  const exports = useMeetingExports({ sessionId, source, hasTranscript })
+  const exports = useMeetingExports({ sessionId, source, hasTranscript, flush: (id) => store.flush(id) })
   const summaryText = summaryCopyText(source, {
     decisions: t('meetings.summary.decisions'),
     actionItems: t('meetings.summary.actionItems'),

@@ -12,10 +12,12 @@ interface MeetingExports {
   sessionId: string
   source: SummarySource
   hasTranscript: boolean
+  /** Saves what was typed a moment ago: the main process writes what it has stored. */
+  flush: (documentId: string) => Promise<void>
 }
 
 /** Writes what the meeting holds to files, one at a time. The main process asks where to. */
-export function useMeetingExports({ sessionId, source, hasTranscript }: MeetingExports) {
+export function useMeetingExports({ sessionId, source, hasTranscript, flush }: MeetingExports) {
   const { t } = useI18n()
   const notify = useNotify()
   const { exclusively } = useExclusive()
@@ -32,7 +34,10 @@ export function useMeetingExports({ sessionId, source, hasTranscript }: MeetingE
     })
 
   const exportDocument = (documentId: string, format: MeetingDocumentFormat) =>
-    runExport(() => meetingMode.exportDocument({ documentId, format }))
+    runExport(async () => {
+      await flush(documentId)
+      return meetingMode.exportDocument({ documentId, format })
+    })
 
   const summaryExport = (format: MeetingDocumentFormat): (() => void) | null => {
     if (source.kind === 'none') return null

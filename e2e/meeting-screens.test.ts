@@ -1,0 +1,143 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { until } from './support/display.ts'
+import { writeMeetings } from './support/meetings.ts'
+import { type Program, startProgram } from './support/program.ts'
+
+const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+const MINUTES = '## Result\n\nThe budget grows [00:02].\n\n- [ ] Tell support\n'
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-meeting-screens-'))
+const dataFolder = join(folder, 'data')
+const scriptFile = join(folder, 'engine.json')
+
+let models: ModelServer
+let program: Program
+let main: Page
+const start = async () => {
+  program = await startProgram({
+    dataFolder,
+    settings: { language: 'en', onboardingCompleted: true, ollamaServerUrl: models.url },
+    environment: { MICROPHONE_WAV: SPEECH, SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '8' },
+  })
+  main = program.main
+  main.setDefaultTimeout(10_000)
+  await main.locator('nav').getByRole('button', { name: 'Meeting', exact: true }).click()
+}
+beforeAll(async () => {
+  mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
+  writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
+  writeFileSync(scriptFile, JSON.stringify({ text: 'The budget shrinks' }))
+  models = await startModelServer()
+  await start()
+})
+afterAll(async () => {
+  await program?.stop()
+  await models?.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true })
+const tab = (name: string) => main.getByRole('tab', { name })
+const goTo = (page: string) => main.locator('nav').getByRole('button', { name: page, exact: true }).click()
+
+test('a meeting from its first word to its deletion', async () => {
+  await button('New Meeting').click()
+  await button('The budget shrinks').first().click()
+  await main.keyboard.press('Control+a')
+  await main.keyboard.type('The budget grows')
+  await main.keyboard.press('Enter')
+  await button('#decision').click()
+  await main.keyboard.type('more money')
+  await main.keyboard.press('Enter')
+  await main.getByText('#decision more money').waitFor()
+  await main.keyboard.type('half a note')
+  await goTo('Home')
+  await goTo('Meeting')
+  await button('The budget grows').waitFor()
+  expect(await main.getByRole('textbox', { name: 'Meeting notes' }).inputValue()).toBe('half a note')
+  await button('Stop Recording').click()
+
+  models.planAlways('/api/generate', { reply: MINUTES })
+  await button('Create summary').click()
+  await main.getByRole('checkbox', { name: 'Tell support' }).check()
+  await button('[00:02]').click()
+  await main.locator('[data-highlighted]', { hasText: 'The budget grows' }).waitFor()
+  await main.getByText('half a note').waitFor()
+
+  models.planAlways('/api/chat', { reply: '<think>Hm.</think>More money.' })
+  await button('Ask').click()
+  await main.keyboard.type('What was decided?')
+  await main.keyboard.press('Enter')
+  await main.getByText('More money.', { exact: true }).waitFor()
+  await button('Close questions').click()
+
+  await tab('Documents').click()
+  await button('Edit').click()
+  await main.getByRole('textbox', { name: 'Edit' }).fill('# Changed at once')
+  const file = join(folder, 'minutes.md')
+  await main.getByRole('toolbar').getByRole('button', { name: 'Export' }).click()
+  await main.getByRole('menuitem', { name: 'Markdown' }).click()
+  const dialog = await until('the save dialog', () =>
+    main
+      .context()
+      .pages()
+      .find((page) => page.url().includes('dialog.html')),
+  )
+  await dialog.locator('input').first().fill(file)
+  await dialog.keyboard.press('Enter')
+  await main.getByText(`Saved: ${file}`).waitFor()
+  expect(readFileSync(file, 'utf8')).toBe('# Changed at once')
+
+  await main.getByRole('toolbar').getByRole('button', { name: 'Delete' }).click()
+  await main.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await main.getByText('No meetings yet').waitFor()
+})
+
+test('a recording goes on, and says so, while speech recognition fails', async () => {
+  writeFileSync(
+    scriptFile,
+    JSON.stringify({ faults: [{ path: '/transcribe', kind: 'refuse', status: 400, stays: true }] }),
+  )
+  await button('New Meeting').click()
+  await main.getByRole('alert').filter({ hasText: "Speech recognition isn't available" }).waitFor()
+  expect(await main.getByRole('dialog').count()).toBe(0)
+  await button('Stop Recording').click()
+  await button('All meetings').click()
+})
+
+test('typed text outlives a failed save and a quit', async () => {
+  const [title, content] = ['Budget', '# Old']
+  writeMeetings(dataFolder, [{ title, transcript: '[00:01] Old line', documents: [{ title, content }] }])
+  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
+  const open = async () => {
+    await goTo('Home')
+    await goTo('Meeting')
+    await main.getByRole('list', { name: 'Meeting' }).getByRole('button', { name: title }).click()
+  }
+  await open()
+  database.exec('ALTER TABLE meeting_documents RENAME TO taken_away')
+  await tab('Documents').click()
+  await button('Edit').click()
+  await main.getByRole('textbox', { name: 'Edit' }).fill('# Never saved')
+  await main.getByRole('alert').waitFor()
+  await tab('Transcript').click()
+  await button('Old line').click()
+  await main.keyboard.type(' and more')
+  await program.stop()
+  database.exec('ALTER TABLE taken_away RENAME TO meeting_documents')
+
+  await start()
+  await open()
+  await main.getByRole('heading', { name: 'Never saved' }).waitFor()
+  await tab('Transcript').click()
+  await button('Old line and more').waitFor()
+  const stored = () => database.prepare('SELECT content FROM meeting_documents').pluck().get()
+  await until('the save', () => stored() === '# Never saved')
+  database.close()
+})
