@@ -11,6 +11,7 @@ export function openLinkExternally(event: MouseEvent, href: string | undefined):
   if (href) desktopApi.system.openExternal({ url: href }).catch(() => undefined)
 }
 
+const MIDDLE_BUTTON = 1
 const PLUGINS = [remarkGfm]
 
 const ELEMENTS: Components = {
@@ -18,7 +19,7 @@ const ELEMENTS: Components = {
     <a
       href={href}
       onClick={(event) => openLinkExternally(event, href)}
-      onAuxClick={(event) => openLinkExternally(event, href)}
+      onAuxClick={(event) => event.button === MIDDLE_BUTTON && openLinkExternally(event, href)}
     >
       {children}
     </a>
