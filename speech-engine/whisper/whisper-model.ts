@@ -25,6 +25,7 @@ export class WhisperModel implements Recogniser {
   #previews: Promise<WhisperProcess> | null = null
   #usesGraphicsCard = false
   #isClosed = false
+  #running = 0
 
   static async load(modelId: string, file: string, hasPreviews: boolean): Promise<WhisperModel> {
     const first = await startWhisper(file)
@@ -48,7 +49,11 @@ export class WhisperModel implements Recogniser {
     if (speech.pcm.length === 0) return { text: '', segments: [] }
     const isPreview = options.isPartial && this.#hasPreviews
     if (isPreview && !this.#previews && !this.#fitsTwice()) return { text: '', segments: [] }
-    const heard = await this.#transcribe(speech.pcm, options, isPreview)
+    this.#running++
+    const heard = await this.#transcribe(speech.pcm, options, isPreview).finally(() => {
+      this.#running--
+      if (this.#isClosed) this.#end()
+    })
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
     // The last segment is said to last as long as the library's window.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(milliseconds / 1000))
@@ -64,8 +69,14 @@ export class WhisperModel implements Recogniser {
     }
   }
 
+  /** Words that are being heard are still heard to their end. */
   close(): void {
     this.#isClosed = true
+    this.#end()
+  }
+
+  #end(): void {
+    if (this.#running > 0) return
     for (const lane of [this.#main, this.#previews])
       lane?.then(
         (whisper) => whisper.end(),
@@ -78,7 +89,9 @@ export class WhisperModel implements Recogniser {
   }
 
   async #transcribe(pcm: Buffer, options: HearingOptions, isPreview: boolean): Promise<Heard> {
-    const { language, prompt, caller } = options
+    const { prompt, caller } = options
+    // Whisper knows no regions.
+    const language = options.language.split('-')[0] ?? 'auto'
     const threads = isPreview ? Math.ceil(THREADS / 2) : THREADS
     for (let isRepeated = false; ; isRepeated = true) {
       const whisper = await this.#process(isPreview)
@@ -107,7 +120,7 @@ export class WhisperModel implements Recogniser {
     if (current && !current.hasEnded) return current
     const next = startWhisper(this.#file, { givesWay: isPreview })
     next.then(
-      (whisper) => this.#isClosed && whisper.end(),
+      (whisper) => this.#isClosed && this.#running === 0 && whisper.end(),
       () => {},
     )
     if (isPreview) this.#previews = next

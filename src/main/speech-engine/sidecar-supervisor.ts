@@ -128,7 +128,10 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
 
   /** Called once a model has loaded: an engine that gets that far is no crash loop. */
   markStable(): void {
-    if (this.#state === 'healthy') this.#restarts = 0
+    if (this.#state !== 'healthy') return
+    this.#restarts = 0
+    // Only a loaded model shows whether the graphics card takes it.
+    this.#readHealth().catch(() => {})
   }
 
   async dispose(): Promise<void> {
@@ -220,7 +223,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   }
 
   async #waitForHealth(): Promise<void> {
-    const { http, now, sleep, healthTimeoutMs, healthIntervalMs } = this.#options
+    const { now, sleep, healthTimeoutMs, healthIntervalMs } = this.#options
     const child = this.#child
     const childExit = this.#childExit
     const began = now()
@@ -233,12 +236,9 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
         )
       }
       try {
-        const reply = await http(`${this.baseUrl}/health`, { signal: AbortSignal.timeout(HEALTH_PROBE_TIMEOUT_MS) })
-        if (reply.ok) {
-          const health = (await reply.json()) as { status?: unknown; gpu?: unknown; built_in?: unknown }
-          this.#gpu = health.gpu === true
-          this.#hearsWithoutModel = health.built_in === true
-          log.info(`Sidecar 헬스체크 성공: status=${health.status}, gpu=${this.#gpu}`)
+        const status = await this.#readHealth()
+        if (status !== null) {
+          log.info(`Sidecar 헬스체크 성공: status=${status}, gpu=${this.#gpu}`)
           return
         }
       } catch {
@@ -248,6 +248,17 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       await Promise.race([sleep(healthIntervalMs), childExit])
     }
     throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, `Sidecar 헬스체크 타임아웃 (${healthTimeoutMs}ms)`)
+  }
+
+  /** Null from an engine that isn't well. */
+  async #readHealth(): Promise<unknown> {
+    const signal = AbortSignal.timeout(HEALTH_PROBE_TIMEOUT_MS)
+    const reply = await this.#options.http(`${this.baseUrl}/health`, { signal })
+    if (!reply.ok) return null
+    const health = (await reply.json()) as { status?: unknown; gpu?: unknown; built_in?: unknown }
+    this.#gpu = health.gpu === true
+    this.#hearsWithoutModel = health.built_in === true
+    return health.status ?? ''
   }
 
   #onExit(child: ChildProcess, code: number | null, signal: NodeJS.Signals | null): void {
