@@ -32,8 +32,11 @@ vi.mock('../correction/typo-correction-service.ts', async (importOriginal) => {
 const observer = getInputTelemetryService()
 const suggestions = getSuggestionService()
 const context = { prefix: 'hello' } as TypedContext
-const show = (isShown: boolean) =>
-  Object.assign(suggestions, { isPresentationActive: isShown, isOverlayOrCaptureActive: isShown })
+const show = (value: boolean) =>
+  Object.defineProperties(suggestions, {
+    isPresentationActive: { value, configurable: true },
+    isOverlayOrCaptureActive: { value, configurable: true },
+  })
 
 beforeAll(() => {
   initInMemoryConfig()

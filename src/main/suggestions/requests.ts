@@ -1,27 +1,42 @@
 import { ErrorCode } from '../../shared/errors.ts'
-import { handle } from '../ipc/handle.ts'
-import { refuse } from '../ipc/refuse.ts'
+import { handle, listen } from '../ipc/handle.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
+import { applySuggestionOverlayConfig, hideSuggestionOverlay } from '../windows/suggestion-overlay.ts'
 import { storeSuggestionConfig } from './suggestion-config.ts'
 import { getSuggestionService } from './suggestion-service.ts'
+import { resolveSuggestionModel } from './suggestion-settings.ts'
 
 export function registerSuggestionHandlers(): void {
-  handle('suggestion:getState', () => getSuggestionService().getState())
-  handle('suggestion:next', () => getSuggestionService().getState())
-  handle('suggestion:prev', () => getSuggestionService().getState())
-  handle('suggestion:dismiss', () => undefined)
-  handle('suggestion:getHistory', () => [])
+  const suggestions = getSuggestionService()
+  const failure = { code: ErrorCode.SuggestionGenerationFailed }
+  handle('suggestion:getState', () => suggestions.getState(), failure)
   handle(
     'suggestion:setConfig',
     (patch) => {
+      const modelBefore = resolveSuggestionModel()
+      if (patch.enabled !== undefined) suggestions.setEnabled(patch.enabled === true)
       storeSuggestionConfig(patch)
+      if (patch.overlayInteractive !== undefined) applySuggestionOverlayConfig()
+      suggestions.applyConfig()
       getInputTelemetryService().applyConfig()
-      return getSuggestionService().getState()
+      if (resolveSuggestionModel() !== modelBefore) suggestions.handleModelChanged()
+      return suggestions.getState()
     },
     { code: ErrorCode.ConfigWriteFailed },
   )
-  refuse(ErrorCode.SuggestionDisabled, 'Typing suggestions are not available in this version', [
-    'suggestion:requestNow',
-    'suggestion:accept',
-  ])
+  handle('suggestion:requestNow', () => suggestions.requestNow(), failure)
+  handle('suggestion:accept', (request) => suggestions.accept(request?.index), {
+    code: ErrorCode.SuggestionAcceptFailed,
+  })
+  handle('suggestion:next', () => suggestions.next(), failure)
+  handle('suggestion:prev', () => suggestions.previous(), failure)
+  handle('suggestion:dismiss', () => suggestions.dismiss(), failure)
+  handle('suggestion:getHistory', (request) => suggestions.getHistory(request?.limit), {
+    code: ErrorCode.DBQueryFailed,
+  })
+  listen('suggestionPopup:accept', (index) => void suggestions.accept(index, { byPointer: true }))
+  listen('suggestionPopup:dismiss', () => {
+    hideSuggestionOverlay()
+    suggestions.dismiss()
+  })
 }

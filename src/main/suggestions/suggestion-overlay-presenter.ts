@@ -1,5 +1,12 @@
+import { causeOf } from '../../shared/errors.ts'
 import type { SuggestionOverlayContent } from '../../shared/popups/payloads.ts'
 import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
+import {
+  hideSuggestionOverlay,
+  isSuggestionOverlayVisible,
+  showSuggestionOverlay,
+  updateSuggestionOverlay,
+} from '../windows/suggestion-overlay.ts'
 
 export type SuggestionOverlayShowPayload = SuggestionOverlayContent &
   Pick<SuggestionState, 'anchor' | 'anchorKind' | 'appName'>
@@ -11,23 +18,74 @@ export interface SuggestionOverlayView {
   isVisible(): boolean
 }
 
-export class SuggestionOverlayPresenter {
-  readonly #setPresentationActive: (active: boolean) => void
+interface PresenterPorts {
+  view: SuggestionOverlayView
+  setPresentationActive: (active: boolean) => void
+  warn: (text: string) => void
+}
 
-  constructor(ports: {
-    view: SuggestionOverlayView
-    setPresentationActive: (active: boolean) => void
-    warn: (text: string) => void
-  }) {
-    this.#setPresentationActive = ports.setPresentationActive
+/** Shows on the screen what the suggestion service says; a window that fails is no matter of the service. */
+export class SuggestionOverlayPresenter {
+  readonly #ports: PresenterPorts
+
+  constructor(ports: PresenterPorts) {
+    this.#ports = ports
   }
 
-  onUpdated(_state: SuggestionState): void {}
+  onUpdated(state: SuggestionState): void {
+    const { view, setPresentationActive, warn } = this.#ports
+    try {
+      const isPresented = shouldPresentSuggestion(state)
+      setPresentationActive(isPresented)
+      const { anchor, anchorKind, appName } = state
+      if (!isPresented) view.hide()
+      // Shown again, it would jump and lose clicks.
+      else if (view.isVisible()) view.update(contentOf(state))
+      else view.show({ ...contentOf(state), anchor, anchorKind, appName })
+    } catch (thrown) {
+      warn(`제안 오버레이 표시 실패: ${causeOf(thrown)}`)
+    }
+  }
+
   onCleared(): void {
-    this.#setPresentationActive(false)
+    this.#ports.setPresentationActive(false)
+    try {
+      this.#ports.view.hide()
+    } catch (thrown) {
+      this.#ports.warn(`제안 오버레이 숨기기 실패: ${causeOf(thrown)}`)
+    }
+  }
+}
+
+/** Without a place to stand at, nothing is shown. */
+function shouldPresentSuggestion(state: SuggestionState): boolean {
+  const { anchor, candidates, generating, warmingUp, partialText, notice } = state
+  return (
+    anchor !== null && (candidates.length > 0 || generating || warmingUp || Boolean(partialText) || notice !== null)
+  )
+}
+
+function contentOf(state: SuggestionState): SuggestionOverlayContent {
+  const { candidates, activeIndex, targetTotal, generating, warmingUp, partialText } = state
+  const { provenance, correction, notice } = state
+  return {
+    candidates,
+    activeIndex,
+    targetTotal,
+    generating,
+    warmingUp,
+    partialText,
+    provenance,
+    correction,
+    notice,
   }
 }
 
 export function createWindowSuggestionOverlayView(): SuggestionOverlayView {
-  return { show() {}, update() {}, hide() {}, isVisible: () => false }
+  return {
+    show: showSuggestionOverlay,
+    update: updateSuggestionOverlay,
+    hide: hideSuggestionOverlay,
+    isVisible: isSuggestionOverlayVisible,
+  }
 }

@@ -18,6 +18,8 @@ const POLL_STEP_MS = 15
 export type KeyStateReader = () => boolean | null
 
 const trackedModifiers = new Set<number>()
+/** Keys pressed together with modifiers. On an X display a reserved shortcut keeps the keyboard until its key is up. */
+const trackedChordKeys = new Set<number>()
 let trackingAttached = false
 let getAsyncKeyState: ((vk: number) => number) | null | undefined
 
@@ -26,7 +28,7 @@ function isAnyModifierPhysicallyDown(): boolean | null {
 }
 
 function isAnyChordKeyPhysicallyDown(): boolean | null {
-  return isAnyKeyDown([...MODIFIER_VKS, ...CHORD_KEY_VKS])
+  return isAnyKeyDown([...MODIFIER_VKS, ...CHORD_KEY_VKS]) ?? (trackedChordKeys.size > 0 || null)
 }
 
 /** Follows the modifiers for as long as the process lives; a press before this call isn't seen. */
@@ -36,13 +38,18 @@ export function trackModifierKeys(): void {
   tryAcquireGlobalInputHook()
   onGlobalInput('keydown', ({ keycode }) => {
     if (MODIFIER_KEYCODES.has(keycode)) trackedModifiers.add(keycode)
+    else if (trackedModifiers.size > 0) trackedChordKeys.add(keycode)
   })
-  onGlobalInput('keyup', ({ keycode }) => trackedModifiers.delete(keycode))
+  onGlobalInput('keyup', ({ keycode }) => {
+    trackedModifiers.delete(keycode)
+    trackedChordKeys.delete(keycode)
+  })
 }
 
 /** For moments after which releases don't arrive, as when the screen locks. */
 export function forgetHeldModifiers(): void {
   trackedModifiers.clear()
+  trackedChordKeys.clear()
 }
 
 /**
@@ -56,7 +63,7 @@ export async function waitForModifiersReleased(
   const deadline = Date.now() + limitMs
   while (isHeld(readPhysicalState) && Date.now() < deadline) await pause(POLL_STEP_MS)
   if (!isHeld(readPhysicalState)) return true
-  trackedModifiers.clear()
+  forgetHeldModifiers()
   return false
 }
 

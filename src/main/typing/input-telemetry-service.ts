@@ -9,6 +9,7 @@ import type {
   LearnedTextSource,
   PersonalPhraseEntry,
 } from '../../shared/typing/input-telemetry.ts'
+import type { KeyKind } from '../../shared/typing/key-kinds.ts'
 import { TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
@@ -107,6 +108,14 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
 
   get lastKeyAt(): number {
     return this.#hands.lastKeyAt
+  }
+
+  get lastKeyKind(): KeyKind | null {
+    return this.#hands.lastKeyKind
+  }
+
+  get lastClickAt(): number {
+    return this.#hands.lastClickAt
   }
 
   /** Whoever acts on a context compares it first: a higher one means that the user went on. */

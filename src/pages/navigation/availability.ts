@@ -11,19 +11,11 @@ export function hasPage(route: AppRoute): boolean {
   return ROUTES.includes(route)
 }
 
-const MISSING_ACTIONS: readonly KeyBindingActionId[] = [
-  'suggestion-accept',
-  'suggestion-accept-word',
-  'suggestion-next',
-  'suggestion-prev',
-  'suggestion-dismiss',
-]
-
 /** Whether a shortcut would do anything; the settings offer no others. */
 export function hasAction(id: KeyBindingActionId): boolean {
   // There is no recogniser for screen text on macOS.
   if (id === 'screen-ocr' && window.desktopApi?.platform === 'darwin') return false
-  return !MISSING_ACTIONS.includes(id)
+  return true
 }
 
 /** Desktops on Linux keep their own lists of what starts at login, which the shell doesn't write. */

@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { SuggestionConfigPatch } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi } from '../desktop-api.ts'
-import { hasAction } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useInputInsights } from '../typing/use-input-insights.ts'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -12,7 +11,6 @@ import classes from './settings.module.css'
 import { SuggestionSettings } from './suggestion-settings.tsx'
 
 const FEEDBACK_MS = 2500
-const HAS_SUGGESTIONS = hasAction('suggestion-accept')
 
 export type Flash = (message: string, tone?: 'success' | 'danger') => void
 
@@ -83,13 +81,8 @@ export function InputConsentPanel() {
         </div>
         <SettingNote>{t('input.insights.statsMovedHint')}</SettingNote>
       </SettingsSection>
-      <SettingsSection
-        title={t(HAS_SUGGESTIONS ? 'input.suggestion.title' : 'input.suggestion.typoAutoCorrect')}
-        description={HAS_SUGGESTIONS && t('input.suggestion.description')}
-      >
-        {HAS_SUGGESTIONS && (
-          <SuggestionSettings state={suggestion} hasConsent={hasConsent} configure={configure} refresh={refresh} />
-        )}
+      <SettingsSection title={t('input.suggestion.title')} description={t('input.suggestion.description')}>
+        <SuggestionSettings state={suggestion} hasConsent={hasConsent} configure={configure} refresh={refresh} />
         <SwitchRow
           label={t('input.suggestion.typoAutoCorrect')}
           description={t('input.suggestion.typoAutoCorrectHint')}

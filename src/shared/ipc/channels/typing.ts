@@ -1,4 +1,5 @@
 import type { Empty, SuggestionOverlayPayload, SuggestionUpdatePayload } from '../../popups/payloads.ts'
+import type { SuggestionOutcome } from '../../suggestions/policy.ts'
 import type {
   InputActivityEvent,
   InputInsightsSummary,
@@ -29,8 +30,8 @@ export const typingChannels = {
   SUGGESTION: {
     'suggestion:getState': request<void, SuggestionState>(),
     'suggestion:setConfig': request<SuggestionConfigPatch, SuggestionState>(),
-    'suggestion:requestNow': request<unknown, unknown>(),
-    'suggestion:accept': request<{ index?: number }, unknown>(),
+    'suggestion:requestNow': request<void, SuggestionOutcome>(),
+    'suggestion:accept': request<{ index?: number } | undefined, SuggestionOutcome>(),
     'suggestion:next': request<void, SuggestionState>(),
     'suggestion:prev': request<void, SuggestionState>(),
     'suggestion:dismiss': request(),

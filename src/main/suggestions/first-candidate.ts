@@ -1,0 +1,88 @@
+import { HANGUL_ANY, HANGUL_SYLLABLE } from '../../shared/hangul/jamo.ts'
+import { getLogger } from '../system/logger.ts'
+import type { ParsedSuggestion, SuggestionModelRequest } from './model-request.ts'
+
+export interface FirstCandidateRun {
+  request: SuggestionModelRequest
+  initialTemperature: number
+  retryTemperature: number
+  signal: AbortSignal
+  stream(request: SuggestionModelRequest, temperature: number): Promise<string>
+  diagnostics: { appName: string | null; prefix: string; composing: boolean }
+  /** What was shown of the first answer is void. */
+  onRetry(): void
+}
+
+export interface FirstCandidateResult {
+  parsed: ParsedSuggestion
+  /** The request with the blank gave the answer: the next ones do well to use it too. */
+  spacedPreferred: boolean
+  attempts: number
+}
+
+const log = getLogger('SuggestionService')
+
+/** Asks twice at most: again with a blank after an empty answer, or more freely after an invented fact. */
+export async function runFirstCandidateAttempts(run: FirstCandidateRun): Promise<FirstCandidateResult> {
+  let { request, initialTemperature: temperature } = run
+  let parsed: ParsedSuggestion = { candidate: null, rejected: 'empty' }
+  let attempts = 0
+  while (attempts < 2) {
+    attempts += 1
+    const raw = await run.stream(request, temperature)
+    if (run.signal.aborted) break
+    parsed = request.parse(raw)
+    if (parsed.candidate) break
+    const isEmpty = raw.trim() === ''
+    const isSpaced = request !== run.request
+    log.debug(`제안 정제 실패: ${describeRawOutput(raw, request.raw)}`)
+    if (isEmpty) {
+      const { appName, prefix, composing } = run.diagnostics
+      log.debug(
+        `제안 빈 출력 조건: app=${appName ?? '-'} end=${describePrefixEnd(prefix)} comp=${composing} spaced=${isSpaced}`,
+      )
+    }
+    if (attempts === 2) break
+    if (isEmpty && request.spaced) {
+      log.debug('제안 빈 출력 — prefill 끝에 공백을 붙여 다시 뽑는다')
+      request = request.spaced
+    } else if (parsed.rejected?.startsWith('unsupported-facts')) {
+      // The reason names what the model wrote, which goes into no log.
+      log.info('제안 후보 버림 (unsupported-facts) — 한 번 더 뽑는다')
+      temperature = run.retryTemperature
+    } else break
+    run.onRetry()
+  }
+  return { parsed, spacedPreferred: request !== run.request, attempts }
+}
+
+/** What an answer looks like, without its words. */
+function describeRawOutput(raw: string, isPrefill: boolean): string {
+  const [first = ''] = raw
+  const kind =
+    first === ''
+      ? 'empty'
+      : /[\n\r]/.test(first)
+        ? 'newline'
+        : /\s/.test(first)
+          ? 'space'
+          : /[\p{L}\p{N}]/u.test(first)
+            ? 'letter'
+            : 'symbol'
+  return `mode=${isPrefill ? 'prefill' : 'instruct'} len=${raw.length} first=${kind} lines=${raw.split('\n').length}`
+}
+
+const PREFIX_ENDS: readonly [kind: string, pattern: RegExp][] = [
+  ['space', /\s/],
+  ['hangul', HANGUL_SYLLABLE],
+  ['jamo', HANGUL_ANY],
+  ['sentence-end', /[.!?。！？…~]/],
+  ['comma', /[,;:]/],
+  ['ascii', /[A-Za-z0-9]/],
+]
+
+function describePrefixEnd(prefix: string): string {
+  const last = prefix.at(-1)
+  if (last === undefined) return 'empty'
+  return PREFIX_ENDS.find(([, pattern]) => pattern.test(last))?.[0] ?? 'other'
+}

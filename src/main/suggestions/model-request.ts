@@ -1,0 +1,145 @@
+import {
+  type ExtractedContinuation,
+  extractContinuation,
+  MAX_CANDIDATE_CHARS,
+  parseSuggestionCandidates,
+  sanitizeSuggestionLine,
+} from '../../shared/suggestions/candidate-text.ts'
+import { findUnsupportedFacts } from '../../shared/suggestions/facts.ts'
+import { splitSentences } from '../../shared/typing/personal/terms.ts'
+import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
+import { collapseBlanks, cutText } from '../../shared/typing/text/characters.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import type { SuggestionMemoryHints } from './memory-hints.ts'
+import { rawChatStopSequences, renderRawChatPrompt } from './raw-chat.ts'
+import { buildSuggestionPrompt, type RecentWritePromptItem, type SuggestionPromptInput } from './suggestion-prompt.ts'
+
+export interface SuggestionModelRequest {
+  prompt: string
+  systemPrompt?: string
+  /** Sent as it is: the prompt holds the model's own template. */
+  raw: boolean
+  stop?: string[]
+  /** The same with a blank behind the user's text, for a model that finds nothing to say without. */
+  spaced?: SuggestionModelRequest
+  parse(raw: string): ParsedSuggestion
+  /** What to show of an answer that is still coming. */
+  partial(raw: string): string
+}
+
+export interface ParsedSuggestion {
+  candidate: SuggestionCandidate | null
+  /** Why there is none. */
+  rejected: string | null
+}
+
+export interface ModelRequestInput {
+  model: string
+  /** The text before the caret for which suggestions are made. */
+  prefix: string
+  context: TypedContext
+  memory: SuggestionMemoryHints
+  maxChars: number
+  recentWrites?: readonly RecentWritePromptItem[]
+  avoidCandidates?: readonly string[]
+}
+
+const SUFFIX_READ = 200
+const COPY_COMPARED = 12
+const SHORTEST_COPY = 8
+
+/** One continuation at a time: asking for many at once keeps the user waiting. */
+export function buildSuggestionModelRequest(input: ModelRequestInput): SuggestionModelRequest {
+  const { model, prefix, context, memory, maxChars } = input
+  const about: SuggestionPromptInput = {
+    prefix,
+    documentText: context.documentBefore,
+    suffix: suffixAfterCaret(context),
+    appName: context.appName,
+    windowTitle: context.windowTitle,
+    recentWrites: input.recentWrites,
+    avoidCandidates: input.avoidCandidates,
+    phraseHints: relatedPromptHints(memory),
+    continuationHints: memory.continuationHints,
+    followUpHints: memory.followUpHints,
+    candidates: 1,
+    maxChars,
+  }
+  const { systemPrompt, text, assistantPrefix, writing, ...rest } = buildSuggestionPrompt({ ...about, prefill: true })
+  const prefill = assistantPrefix ?? ''
+  const prompt = renderRawChatPrompt(model, { system: systemPrompt, user: text, assistantPrefix: prefill })
+  if (prompt === null) return buildInstructionRequest(about)
+
+  const writtenSentences = splitSentences(context.documentBefore ?? prefix)
+  const extract = (raw: string) =>
+    extractContinuation(raw, {
+      mode: writing.mode,
+      prefill,
+      writtenSentences,
+      wordFinished: rest.wordFinished,
+      allowEmoji: rest.allowEmoji,
+      maxChars,
+    })
+  const request = (end: string): SuggestionModelRequest => ({
+    prompt: prompt + end,
+    raw: true,
+    stop: rawChatStopSequences(model),
+    // The blank that the prompt ends with belongs to the answer: it says that a new word starts.
+    parse: (raw) => judge(extract(end + raw), rest.factSource),
+    partial: (raw) => extract(end + raw)?.text ?? '',
+  })
+  return { ...request(''), ...(!/\s$/.test(prefill) && { spaced: request(' ') }) }
+}
+
+/** For models whose template is unknown: the server wraps the prompt. */
+function buildInstructionRequest(about: SuggestionPromptInput): SuggestionModelRequest {
+  const { text: prompt, systemPrompt, factSource } = buildSuggestionPrompt(about)
+  return {
+    prompt,
+    systemPrompt,
+    raw: false,
+    partial: sanitizePartial,
+    parse(raw) {
+      const [text] = parseSuggestionCandidates(raw, about.prefix, 1, about.maxChars)
+      if (!text) return rejected('empty')
+      const invented = findUnsupportedFacts(text, factSource)
+      return invented.length > 0
+        ? rejected(`unsupported-facts:${invented.join('/')}`)
+        : { candidate: { text, rank: 0 }, rejected: null }
+    },
+  }
+}
+
+function judge(continuation: ExtractedContinuation | null, factSource: string): ParsedSuggestion {
+  if (!continuation) return rejected('empty')
+  const { text, joint } = continuation
+  const invented = findUnsupportedFacts(text, factSource)
+  if (invented.length > 0) return rejected(`unsupported-facts:${invented.join('/')}`)
+  if (copiesContext(text, factSource)) return rejected('copied-context')
+  return { candidate: { text, rank: 0, ...(joint === 'attach' && { joint }) }, rejected: null }
+}
+
+function rejected(reason: string): ParsedSuggestion {
+  return { candidate: null, rejected: reason }
+}
+
+/** A model is surest of what it can copy. */
+export function copiesContext(candidate: string, context: string): boolean {
+  const text = collapseBlanks(candidate)
+  return text.length >= SHORTEST_COPY && collapseBlanks(context).includes(text.slice(0, COPY_COMPARED))
+}
+
+function suffixAfterCaret({ caretOffset, fullText }: TypedContext): string | null {
+  if (caretOffset === null || caretOffset >= fullText.length) return null
+  return fullText.slice(caretOffset, caretOffset + SUFFIX_READ).trim() || null
+}
+
+function relatedPromptHints({ relatedHints, phraseHints, followUpHints }: SuggestionMemoryHints): string[] {
+  const hints = new Set([...relatedHints, ...phraseHints])
+  return [...hints].filter((hint) => !followUpHints.includes(hint)).slice(0, 5)
+}
+
+function sanitizePartial(raw: string): string {
+  const lines = raw.split(/\r?\n/).map((line) => sanitizeSuggestionLine(line) ?? line.trim())
+  return cutText(lines.filter(Boolean).slice(0, 2).join(' '), MAX_CANDIDATE_CHARS)
+}

@@ -1,0 +1,257 @@
+import { causeOf } from '../../shared/errors.ts'
+import type { SuggestionCorrection } from '../../shared/popups/payloads.ts'
+import { alignCorrectionToPrefix, corrected } from '../../shared/suggestions/correction.ts'
+import { joinSuggestion, splitFirstWord } from '../../shared/suggestions/joining.ts'
+import {
+  matchesSessionPrefix,
+  type SuggestionOutcome,
+  type SuggestionSkipReason,
+} from '../../shared/suggestions/policy.ts'
+import { isTerminalApp } from '../../shared/typing/applications.ts'
+import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
+import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
+import { getTextInsertService, type InsertMethod, type InsertResult } from '../insertion/text-insert-service.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getForegroundWindowInfo } from '../system/foreground-window.ts'
+import { prepareModifiersForPaste } from '../system/key-state.ts'
+import { getLogger } from '../system/logger.ts'
+import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
+import type { SuggestionBoard, SuggestionPlace } from './suggestion-board.ts'
+import type { SuggestionBudget } from './suggestion-budget.ts'
+import type { LatestText, SuggestionGenerator } from './suggestion-generator.ts'
+import { markSuggestionAccepted } from './suggestion-history.ts'
+
+export interface AcceptOptions {
+  /** Only the first word; the rest stays on offer. */
+  wordOnly?: boolean
+  /** Clicked, which moves no caret. */
+  byPointer?: boolean
+}
+
+const FIRST_CANDIDATE_WAIT_MS = 2500
+/** The key or click that accepts arrives here and at the observer within this time. */
+const SAME_MOMENT_MS = 300
+const PASTE_KEYS = 2
+const COMMIT_KEYS = 2
+
+const log = getLogger('SuggestionService')
+const refused = (reason: SuggestionSkipReason): SuggestionOutcome => ({ ok: false, reason })
+
+interface AcceptanceParts {
+  board: SuggestionBoard
+  budget: SuggestionBudget
+  generator: SuggestionGenerator
+  latest: LatestText
+}
+
+interface Insertion {
+  /** Goes in at the caret when there is nothing to correct. */
+  text: string
+  /** Goes in instead of the end of the text that is wrong. */
+  replacement: { correction: SuggestionCorrection; text: string } | null
+  place: SuggestionPlace
+  isTerminal: boolean
+  isComposing: boolean
+  mayReplace: () => boolean
+}
+
+/** Puts a suggestion into the application in which the user is writing. */
+export class SuggestionAcceptance {
+  readonly #parts: AcceptanceParts
+
+  constructor(parts: AcceptanceParts) {
+    this.#parts = parts
+  }
+
+  /** Never fails: what went wrong is in the answer. */
+  async accept(index?: number, options: AcceptOptions = {}): Promise<SuggestionOutcome> {
+    const { board } = this.#parts
+    if (board.isAccepting) return refused('already-visible')
+    board.isAccepting = true
+    try {
+      return await this.#accept(index, options)
+    } catch (thrown) {
+      log.warn(`제안 삽입 예외: ${causeOf(thrown)}`)
+      return refused('generation-failed')
+    } finally {
+      board.isAccepting = false
+      // Until now the suggestion keys were kept from other programs.
+      board.emit('state-changed')
+    }
+  }
+
+  async #accept(index: number | undefined, { wordOnly = false, byPointer = false }: AcceptOptions) {
+    const { board, latest } = this.#parts
+    const acceptedAt = Date.now()
+    const candidate = this.#choose(index) ?? ((await this.#hasFirstCandidate()) ? this.#choose(index) : undefined)
+    if (!candidate) {
+      log.info(`제안 수락 무시: 표시 중인 후보 없음 (index=${index ?? 'active'})`)
+      return refused('already-visible')
+    }
+    const context = latest.context
+    if (context?.caretReliable === false) {
+      log.info('제안 수락 거부: 캐럿 위치를 알 수 없고 마지막 편집이 문서 끝이 아니다')
+      board.dismiss('caret-unknown')
+      return refused('caret-unknown')
+    }
+
+    const { session, place } = board
+    if (!place) return refused('stale')
+    // Only the text as it was read tells of a blank behind the last word.
+    const prefix =
+      context && matchesSessionPrefix(session.generatedFor, context.prefix) ? context.prefix : session.generatedFor
+    const correction = session.correction && alignCorrectionToPrefix(prefix, session.correction)
+    const { word, rest } = wordOnly ? splitFirstWord(candidate.text) : { word: candidate.text, rest: '' }
+    const base = correction ? corrected(prefix, correction) : prefix
+    const joined = joinSuggestion(base, word, candidate.joint)
+    if (board.run?.phase === 'filling') {
+      board.endRun()
+      board.emit('updated')
+    }
+
+    if ((await prepareModifiersForPaste()) === 'still-held') {
+      log.warn('제안 수락 취소: 5초 안에 단축키를 떼지 않았다 — 넣으면 Ctrl+Alt+V 가 되므로 넣지 않는다')
+      board.dismiss('stale')
+      return refused('stale')
+    }
+    board.dismiss('accepted')
+    board.emit('state-changed')
+
+    const answer = await this.#insert({
+      text: joinSuggestion(prefix, word, candidate.joint),
+      replacement: correction && { correction, text: correction.to + joined },
+      place,
+      isTerminal: context?.terminalMode === true || isTerminalApp(place.appName),
+      isComposing: context?.isComposing === true,
+      mayReplace: () => correction !== null && this.#isCaretBehind(correction.from, acceptedAt, byPointer),
+    })
+    if (!answer.ok) return answer
+    markSuggestionAccepted(session.recordId, candidate.text)
+    if (rest) {
+      board.open(place, {
+        candidates: [{ text: rest, rank: 0 }],
+        generatedFor: normalizeSessionPrefix(base + joined),
+        targetTotal: 1,
+        provenance: session.provenance,
+      })
+    } else {
+      const { appName, windowTitle } = place
+      getInputTelemetryService().recordExternalText(candidate.text, { appName, windowTitle, source: 'suggestion' })
+    }
+    return answer
+  }
+
+  #choose(index: number | undefined): SuggestionCandidate | undefined {
+    const { session } = this.#parts.board
+    if (index !== undefined && session.candidates[index]) session.activeIndex = index
+    return session.candidates[session.activeIndex]
+  }
+
+  /** Waits for a suggestion that is being made, and has it made at once where only its placeholder shows. */
+  async #hasFirstCandidate(): Promise<boolean> {
+    const { board, generator, latest } = this.#parts
+    if (!board.run && !board.isPending) return false
+    const prefix = normalizeRequestPrefix(latest.context?.prefix ?? '')
+    if (!board.run && latest.context && prefix) {
+      board.clearPending(false)
+      void generator.generate(prefix, latest.context)
+    }
+    log.info('제안 수락 대기: 첫 후보 생성 중 — 완료 즉시 수락합니다')
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const look = () => {
+      if (board.isVisible || (!board.run && !board.isPending)) resolve(board.isVisible)
+    }
+    const giveUp = () => resolve(board.isVisible)
+    const timer = setTimeout(giveUp, FIRST_CANDIDATE_WAIT_MS).unref()
+    board.on('updated', look).on('cleared', giveUp)
+    look()
+    try {
+      return await promise
+    } finally {
+      clearTimeout(timer)
+      board.off('updated', look).off('cleared', giveUp)
+    }
+  }
+
+  /** Texts are read some time after a key: whatever came since then must not be deleted for the correction. */
+  #isCaretBehind(text: string, acceptedAt: number, byPointer: boolean): boolean {
+    const { context } = this.#parts.latest
+    if (!context?.prefix.endsWith(text)) return false
+    const { lastKeyAt, lastKeyKind, lastClickAt } = getInputTelemetryService()
+    const isOwn = (at: number) => Math.abs(at - acceptedAt) < SAME_MOMENT_MS
+    const hasTyped = lastKeyAt > context.capturedAt && !(lastKeyKind === 'shortcut' && isOwn(lastKeyAt))
+    const hasClicked = lastClickAt > context.capturedAt && !(byPointer && isOwn(lastClickAt))
+    return !hasTyped && !hasClicked
+  }
+
+  async #insert(insertion: Insertion): Promise<SuggestionOutcome> {
+    const { place, isTerminal } = insertion
+    const { board, budget } = this.#parts
+    const foreground = getForegroundWindowInfo()?.hwnd ?? null
+    if (place.windowHandle !== null && foreground !== null && foreground !== place.windowHandle) {
+      log.info(`제안 수락 취소: 포커스가 다른 창으로 옮겨 감 (app=${place.appName ?? '-'})`)
+      board.lastSkipReason = 'stale'
+      return refused('stale')
+    }
+    const method = configGet('insertMethod') === 'keyboard' || isTerminal ? 'keyboard' : 'clipboard'
+    const replaced = await this.#replace(insertion, method)
+    const result = replaced ?? (await insertPlain(insertion, method))
+    if (!result.success) {
+      log.warn(`제안 삽입 실패 (method=${result.method}, len=${result.textLength})`)
+      return refused('generation-failed')
+    }
+    log.info(
+      `제안 수락: ${result.textLength}자 삽입${replaced ? ' (오타 교정 포함)' : ''} ` +
+        `(method=${result.method}, app=${place.appName ?? '-'})`,
+    )
+    budget.relaxInterval(Date.now())
+    return { ok: true }
+  }
+
+  /** Null when there is nothing to correct, or no longer. */
+  async #replace(
+    { replacement, isComposing, mayReplace }: Insertion,
+    method: InsertMethod,
+  ): Promise<InsertResult | null> {
+    if (!replacement || !mayReplace()) return null
+    const observer = getInputTelemetryService()
+    const { correction, text } = replacement
+    const deletions = countDeletions(correction.from)
+    const keys = deletions + (isComposing ? COMMIT_KEYS : 0) + (method === 'clipboard' ? PASTE_KEYS : 0)
+    const result = await announced(text, () =>
+      getTextInsertService().replaceBeforeCaret(deletions, text, method, {
+        commitComposition: isComposing,
+        canApply: mayReplace,
+        beforeApply: () => observer.expectProgrammaticKeys(keys),
+      }),
+    )
+    return result.success || mayReplace() ? result : null
+  }
+}
+
+async function insertPlain({ text, isTerminal }: Insertion, method: InsertMethod): Promise<InsertResult> {
+  const observer = getInputTelemetryService()
+  const lineLength = observer.currentTerminalPrefixLength()
+  if (method === 'clipboard') observer.expectProgrammaticKeys(PASTE_KEYS)
+  const result = await announced(text, () => getTextInsertService().insertText(text, method))
+  if (isTerminal && result.success) observer.applyProgrammaticReplacement(0, text, lineLength)
+  return result
+}
+
+/** Tells the observer that the text isn't typed by the user, unless it never arrives. */
+async function announced(text: string, insert: () => Promise<InsertResult>): Promise<InsertResult> {
+  const withdraw = getInputTelemetryService().expectProgrammaticInsert(text)
+  try {
+    const result = await insert()
+    if (!result.success) withdraw()
+    return result
+  } catch (thrown) {
+    withdraw()
+    throw thrown
+  }
+}
+
+/** One backspace takes a whole character, however many units it has. */
+function countDeletions(text: string): number {
+  return [...new Intl.Segmenter(undefined, { granularity: 'grapheme' }).segment(text)].length
+}

@@ -1,0 +1,40 @@
+import {
+  normalizeSuggestionPolicyConfig,
+  SUGGESTION_DEFAULTS,
+  type SuggestionPolicyConfig,
+} from '../../shared/suggestions/policy.ts'
+import { configGet } from '../settings/config-service.ts'
+
+/** Read anew for each decision, so that a change counts at the next pause. */
+export function readPolicyConfig(): SuggestionPolicyConfig {
+  return normalizeSuggestionPolicyConfig({
+    triggerDelayMs: configGet('suggestionTriggerDelayMs'),
+    minPrefixChars: configGet('suggestionMinPrefixChars'),
+    maxRequestsPerMinute: configGet('suggestionMaxRequestsPerMinute'),
+    dailyBudget: configGet('suggestionDailyBudget'),
+    excludedApps: configGet('inputExcludedApps'),
+  })
+}
+
+export function areSuggestionsEnabled(): boolean {
+  return configGet('suggestionEnabled') === true
+}
+
+export function resolveSuggestionModel(): string | null {
+  return configGet('suggestionModelId') || configGet('llmModelId') || null
+}
+
+export function readRequestTimeout(): number {
+  const stored: unknown = configGet('suggestionRequestTimeoutMs')
+  return typeof stored === 'number' && stored > 0 ? stored : SUGGESTION_DEFAULTS.requestTimeoutMs
+}
+
+export function hasInputContextConsent(): boolean {
+  return configGet('inputTelemetryEnabled') === true && configGet('inputTelemetryPaused') !== true
+}
+
+/** The checks of typo correction run on the same model. */
+export function needsWarmModel({ forTypos }: { forTypos: boolean }): boolean {
+  const checksTypos = configGet('typoAutoCorrectEnabled') !== false && configGet('typoAutoCorrectUseModel') !== false
+  return areSuggestionsEnabled() || (forTypos && checksTypos)
+}

@@ -1,0 +1,146 @@
+import { collapseBlanks, cutText, SENTENCE_TERMINATORS } from '../typing/text/characters.ts'
+import { normalizeRequestPrefix, type WritingMode } from '../typing/text/writing-context.ts'
+
+export const MAX_CANDIDATE_CHARS = 160
+
+const LIST_MARKER = /^(?:[-*•]+[.)\]]?|\d{1,3}[.)\]])\s+/
+const WRAPPING_QUOTES = /^["'“”‘’`]+|["'“”‘’`]+$/g
+/** The labels and phrases of the suggestion prompts; a change there belongs here as well. */
+const INSTRUCTION_ECHO = new RegExp(
+  '^(?:suggestion|completion|candidate|output|answer|다음 문장|입력)\\s*[:：]' +
+    '|^\\[(?:이어 쓰기 지시|지금 쓰는 문장|직전 문장|앞 문맥|현재 앱|글의 첫머리|글에 나온 사실)\\]' +
+    '|검색어입니다|검색어 키워드 몇 개로만|짧게 이어 쓰세요|나머지 부분만 쓰세요|새 문장 하나를 쓰세요' +
+    '|바로 뒤부터 이어 쓰세요|겹치지 않는 다른 문장을 쓰세요',
+  'i',
+)
+const TEMPLATE_ECHO = /^\{\{[\s\S]*\}\}$/
+const WORD_BOUNDARY = /^[\s.,!?;:。、，！？…"'”’)\]]/
+const SENTENCE_START = new RegExp(`[${SENTENCE_TERMINATORS}\\n][^${SENTENCE_TERMINATORS}\\n]*$`)
+
+/** One line of a model's answer without what models put around it; null for an echo of the instructions. */
+export function stripModelArtifacts(line: string): string | null {
+  const trimmed = line.trim()
+  if (!trimmed) return null
+  const text = collapseBlanks(trimmed.replace(LIST_MARKER, '').replace(WRAPPING_QUOTES, ''))
+  return isEcho(text) ? null : text
+}
+
+function isEcho(text: string): boolean {
+  return INSTRUCTION_ECHO.test(text) || TEMPLATE_ECHO.test(text)
+}
+
+/** On one line and not too long; null when nearly nothing is left. */
+export function normalizeSuggestionText(text: string, maxChars = MAX_CANDIDATE_CHARS): string | null {
+  let normalized = collapseBlanks(text)
+  if (normalized.length > maxChars) {
+    const cut = cutText(normalized, maxChars)
+    const lastBlank = cut.lastIndexOf(' ')
+    normalized = (lastBlank > 0.6 * maxChars ? cut.slice(0, lastBlank) : cut).trim()
+  }
+  return normalized.length < 2 ? null : normalized
+}
+
+export function sanitizeSuggestionLine(line: string, maxChars = MAX_CANDIDATE_CHARS): string | null {
+  const text = stripModelArtifacts(line)
+  return text === null ? null : normalizeSuggestionText(text, maxChars)
+}
+
+/** Takes away a beginning that only repeats the end of the sentence being written. */
+export function stripRestatedPrefix(candidate: string, prefix: string): string {
+  const tail = SENTENCE_START.exec(prefix)
+  const sentence = collapseBlanks(tail ? tail[0].slice(1) : prefix).toLowerCase()
+  const lowered = candidate.toLowerCase()
+  for (let start = 0; start <= sentence.length - 2; start += 1) {
+    if (start > 0 && sentence[start - 1] !== ' ') continue
+    const repeated = sentence.slice(start)
+    if (!lowered.startsWith(repeated)) continue
+    const rest = candidate.slice(repeated.length)
+    if (!rest || WORD_BOUNDARY.test(rest)) return rest.trim()
+  }
+  return candidate
+}
+
+/** The suggestions of a model that writes one a line. */
+export function parseSuggestionCandidates(
+  raw: string | null,
+  prefix: string,
+  maxCandidates = 3,
+  maxChars = MAX_CANDIDATE_CHARS,
+): string[] {
+  const found = new Map<string, string>()
+  for (const line of (raw ?? '').split(/\r?\n/)) {
+    if (found.size >= maxCandidates) break
+    const sanitized = sanitizeSuggestionLine(line, maxChars)
+    const text = sanitized && stripRestatedPrefix(sanitized, normalizeRequestPrefix(prefix))
+    if (text && text.length >= 2 && !found.has(text.toLowerCase())) found.set(text.toLowerCase(), text)
+  }
+  return [...found.values()]
+}
+
+export interface ContinuationOptions {
+  mode: WritingMode
+  /** The user's text that stood on the model's turn. */
+  prefill: string
+  /** What the user has written already, sentence by sentence. */
+  writtenSentences?: readonly string[]
+  /** A blank after the last word says that it is complete. */
+  wordFinished?: boolean
+  allowEmoji?: boolean
+  maxChars?: number
+}
+
+export interface ExtractedContinuation {
+  text: string
+  /** "attach" goes on with the last word. */
+  joint: 'attach' | 'separate'
+}
+
+const SPECIAL_TOKEN = /<\|?\/?(?:turn|start_of_turn|end_of_turn|eos|bos|im_start|im_end|channel|message)\|?>/g
+const EMPHASIS = /\*\*|__/g
+// biome-ignore lint/suspicious/noMisleadingCharacterClass: each of them is removed by itself
+const EMOJI = /[\p{Extended_Pictographic}\u{1f3fb}-\u{1f3ff}\u200d\ufe0f]/gu
+const LEADING_LIST_MARKER = /^(?:[-*•]|\d{1,3}[.)])\s+/
+const FIRST_SENTENCE_END = new RegExp(`[${SENTENCE_TERMINATORS}]+["'”’)\\]]*(?=\\s|$)`)
+
+/**
+ * What a model wrote right behind the user's own text. How it begins says how it joins: a blank starts a
+ * new word, none goes on with the last one.
+ */
+export function extractContinuation(raw: string, options: ContinuationOptions): ExtractedContinuation | null {
+  const { mode, prefill, writtenSentences = [], wordFinished = false, allowEmoji = false } = options
+  const isSentenceOpen = mode === 'complete-sentence'
+  let text = raw.replace(SPECIAL_TOKEN, '').replace(EMPHASIS, '')
+  if (isSentenceOpen && /^[ \t]*\n/.test(text)) return null
+  if (!isSentenceOpen) text = text.replace(/^\s*\n/, ' ')
+  const startsNewWord = /^\s/.test(text)
+  if (!allowEmoji) text = text.replace(EMOJI, '')
+  if (wordFinished && !startsNewWord && /^[\p{L}\p{N}]/u.test(text)) return null
+
+  text = text.trimStart().split(/\r?\n/, 1)[0] ?? ''
+  const isWritingList = LEADING_LIST_MARKER.test((prefill.split('\n').at(-1) ?? '').trimStart())
+  if (!isWritingList && !prefill.endsWith('\n')) text = text.replace(LEADING_LIST_MARKER, '')
+  const written = collapseBlanks(prefill)
+  if (isSentenceOpen && written.length >= 4) {
+    const flat = text.replace(/\s+/g, ' ')
+    if (flat.startsWith(written)) text = flat.slice(written.length).trimStart()
+  }
+  const end = FIRST_SENTENCE_END.exec(text)
+  if (end) text = text.slice(0, end.index + end[0].length)
+  if (isEcho(text)) return null
+
+  // A sentence may lack no more than its last character.
+  const result = normalizeSuggestionText(text, options.maxChars) ?? (isSentenceOpen ? text.trim() : '')
+  if (!/[\p{L}\p{N}]/u.test(result)) return null
+  const key = comparable(result)
+  if (key.length >= 6 && writtenSentences.some((sentence) => comparable(sentence) === key)) return null
+  const isAttached = isSentenceOpen && !startsNewWord && !wordFinished && !/\s$/.test(prefill)
+  return { text: result, joint: isAttached ? 'attach' : 'separate' }
+}
+
+function comparable(text: string): string {
+  return text.replace(/[\s.!?。！？…,"'“”‘’]/g, '').toLowerCase()
+}
+
+export function containsEmoji(text: string): boolean {
+  return /\p{Extended_Pictographic}/u.test(text)
+}

@@ -1,0 +1,24 @@
+const NO_SPACE_AFTER = '([{<“‘«‹「『【〔〈《（［｛/\\@#_-'
+const NO_SPACE_BEFORE = '.,;:!?)]}>…%’”»›」』】〕〉》、。，．！？：；）］｝'
+/** Written without blanks between words. Korean isn't. */
+const UNSPACED_SCRIPT =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\u3000-\u303f\uff00-\uffef]/u
+
+/** What to insert at the caret: the suggestion, with a blank before it where the words would run together. */
+export function joinSuggestion(prefix: string, candidate: string, joint: 'attach' | 'separate' = 'separate'): string {
+  const before = Array.from(prefix.slice(-2)).at(-1)
+  const [after] = candidate
+  if (joint === 'attach' || before === undefined || after === undefined) return candidate
+  const needsNone =
+    /\s/.test(before + after) ||
+    NO_SPACE_AFTER.includes(before) ||
+    NO_SPACE_BEFORE.includes(after) ||
+    UNSPACED_SCRIPT.test(before + after)
+  return needsNone ? candidate : ` ${candidate}`
+}
+
+export function splitFirstWord(candidate: string): { word: string; rest: string } {
+  const text = candidate.trimStart()
+  const [word = ''] = /^\S*/.exec(text) ?? []
+  return { word, rest: text.slice(word.length).trimStart() }
+}
