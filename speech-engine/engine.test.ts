@@ -1,6 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -126,6 +127,14 @@ test('a download goes on where it broke off, and a wrong file never becomes a mo
   expect(existsSync(file)).toBe(false)
   // A model that isn't there is fetched by its load.
   expect(await post('/load', { model_id: 'large-v3', slot: 'aux' })).toMatchObject({ status: 200 })
+})
+
+test('a web page gets no answer', async () => {
+  const statusWith = async (headers: Record<string, string>) =>
+    await new Promise((resolve) => get(`${base}/uia/focus`, { headers }, (reply) => resolve(reply.resume().statusCode)))
+  expect(await statusWith({ Origin: 'https://example.org' })).toBe(403)
+  expect(await statusWith({ Host: 'example.org' })).toBe(403)
+  expect(await statusWith({})).toBe(200)
 })
 
 test('two voices are told apart, with models that are fetched first', async () => {

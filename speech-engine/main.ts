@@ -107,7 +107,16 @@ async function diarize({ form, caller }: Request): Promise<Answer> {
   }
 }
 
+/** A web page can reach this port too, and must neither read what is typed nor end the engine. */
+function isFromWebPage({ headers }: IncomingMessage): boolean {
+  return headers.origin !== undefined || !/^(127\.0\.0\.1|localhost)(:|$)/.test(headers.host ?? '')
+}
+
 const server = createServer(async (message, reply) => {
+  if (isFromWebPage(message)) {
+    reply.writeHead(403).end()
+    return
+  }
   const path = (message.url ?? '').split('?')[0] ?? ''
   const body = await readBody(message).catch(() => null)
   // The caller has given up.
