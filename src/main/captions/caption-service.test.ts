@@ -95,6 +95,16 @@ test('what is said appears line by line, mended by the model, and is one record 
   expect([service.getState(), service.getOwner(), microphones.holders]).toEqual(['inactive', null, 0])
 })
 
+test('what is said while the start is being completed belongs to the captions', async () => {
+  const { microphone } = ports
+  ports.microphone = () => ({ ...microphone(), start: () => hear(900, LOUD) })
+  const started = service.start()
+  await vi.advanceTimersByTimeAsync(1000)
+  await started
+  texts.push('first words')
+  expect(await service.stop()).toMatchObject({ segments: [{ text: 'first words' }] })
+})
+
 test('what was said right before the stop is kept, as it was heard', async () => {
   await service.start()
   texts.push('last words')

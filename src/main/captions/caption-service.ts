@@ -127,7 +127,8 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       this.#session = session
       await sources.acquire(source, {
         onMicChunk: (chunk) => {
-          if (this.#state === 'active') session.push('mic', chunk)
+          // The first words may come before the start is complete.
+          if (this.#state !== 'stopping') session.push('mic', chunk)
         },
       })
       if (wasCancelled()) throw cancelled()
