@@ -37,6 +37,7 @@ const initial = () => ({
   refusedShortcuts: new Set<string>(),
   isEncryptionAvailable: true,
   isMicrophoneAllowed: true,
+  hasTray: true,
   isLoadingHeld: false,
   openDialogAnswer: { canceled: true, filePaths: [] } as OpenDialogReturnValue,
   saveDialogAnswer: { canceled: true, filePath: '' } as SaveDialogReturnValue,

@@ -10,6 +10,7 @@ import { XClipboard } from './x-clipboard.ts'
 export async function followDisplay(display: typeof import('./x-display.ts')): Promise<void> {
   const { findMonitors } = await import('./x-monitors.ts')
   surroundings.displays = findMonitors()
+  surroundings.hasTray = false
   setInterval(() => changeDisplays(findMonitors()), 2000).unref()
   Object.defineProperty(surroundings, 'cursor', { get: display.pointerPosition, configurable: true })
   surroundings.captureArea = (await import('./x-capture.ts')).captureArea

@@ -4,6 +4,7 @@ import type { Conforms } from './conformity.ts'
 import { handTo } from './desktop-programs.ts'
 import { hasPages } from './page.ts'
 import { record } from './recorder.ts'
+import { surroundings } from './state.ts'
 
 export class MenuItem {
   readonly submenu?: Electron.Menu
@@ -64,6 +65,7 @@ export class Tray extends EventEmitter {
 
   constructor(image: Electron.NativeImage | string) {
     super()
+    if (!surroundings.hasTray) throw new Error('Chromium shows no tray icons')
     record('Tray', [image], this)
   }
 

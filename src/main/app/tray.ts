@@ -1,7 +1,8 @@
 import { app, Menu, nativeImage, Tray } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
-import { setIsQuitting } from '../system/run-state.ts'
+import { setHasTray, setIsQuitting } from '../system/run-state.ts'
 import { showMainWindow } from '../windows/main-window.ts'
 
 const log = getLogger('TrayManager')
@@ -12,7 +13,13 @@ export function createTray(): void {
   const iconPath = getAppIconPath()
   const icon = iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty()
   // The menu bar of macOS shows an image in its full size.
-  tray = new Tray(process.platform === 'darwin' ? icon.resize({ height: 18 }) : icon)
+  try {
+    tray = new Tray(process.platform === 'darwin' ? icon.resize({ height: 18 }) : icon)
+  } catch (thrown) {
+    setHasTray(false)
+    log.info(`There is no tray: ${causeOf(thrown)}`)
+    return
+  }
   tray.setToolTip('Vyra Zared')
   tray.setContextMenu(
     Menu.buildFromTemplate([

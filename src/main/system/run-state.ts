@@ -1,5 +1,6 @@
 export const AUTOSTART_ARG = '--autostart'
 let isQuitting = false
+let hasTray = true
 
 /** Whether the system started the program at login, so that it keeps in the background. */
 export function launchedAtLogin(args: readonly string[] = process.argv): boolean {
@@ -13,4 +14,13 @@ export function getIsQuitting(): boolean {
 
 export function setIsQuitting(quitting: boolean): void {
   isQuitting = quitting
+}
+
+/** Without a tray icon a hidden main window could not be brought back. */
+export function getHasTray(): boolean {
+  return hasTray
+}
+
+export function setHasTray(shown: boolean): void {
+  hasTray = shown
 }

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
-import { setIsQuitting } from '../system/run-state.ts'
+import { setHasTray, setIsQuitting } from '../system/run-state.ts'
 import { createMainWindow, showMainWindow } from './main-window.ts'
 
 beforeEach(() => {
@@ -60,6 +60,11 @@ test('closing hides it to the tray, or quits where the user wants that', () => {
   expect(window.isDestroyed()).toBe(false)
   expect(window.isVisible()).toBe(false)
   expect(showMainWindow()).toBe(window)
+
+  setHasTray(false)
+  window.close()
+  expect(window.isMinimized()).toBe(true)
+  setHasTray(true)
 
   configSet('closeToTray', false)
   window.close()

@@ -4,7 +4,7 @@ import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getIsQuitting, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
+import { getHasTray, getIsQuitting, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
@@ -116,8 +116,9 @@ function handleClose(event: { preventDefault(): void }, window: BrowserWindow) {
   if (getIsQuitting()) return
   if (configGet('closeToTray')) {
     event.preventDefault()
-    window.hide()
-    log.info('Main window hidden to tray')
+    if (getHasTray()) window.hide()
+    else window.minimize()
+    log.info(getHasTray() ? 'Main window hidden to tray' : 'Main window minimized, as there is no tray')
     return
   }
   setIsQuitting(true)
