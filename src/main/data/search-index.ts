@@ -109,7 +109,8 @@ function searchTableScript(table: string, columns: string[]): string {
   SELECT iif(EXISTS (SELECT 1 FROM ${fts} WHERE rowid = new.rowid), NULL, new.rowid), new.id, ${searchText(columns, 'new.')};`
   return `
 CREATE VIRTUAL TABLE IF NOT EXISTS ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
-INSERT INTO ${fts} (${fts}, rank) VALUES ('secure-delete', 1);
+INSERT INTO ${fts} (${fts}, rank) SELECT 'secure-delete', 1
+  WHERE NOT EXISTS (SELECT 1 FROM ${fts}_config WHERE k = 'secure-delete' AND v = 1);
 CREATE TRIGGER IF NOT EXISTS trg_${fts}_ai AFTER INSERT ON ${table} BEGIN
   ${add}
 END;
