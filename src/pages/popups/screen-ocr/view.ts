@@ -108,19 +108,23 @@ function placeActions(): void {
   const { offsetWidth: width, offsetHeight: height } = actions
   const region = exportRegion()
   let left = (innerWidth - width) / 2
-  let top = innerHeight - height - (isFlipped() ? RESTING_BOTTOM_FLIPPED : RESTING_BOTTOM)
+  const lowest = innerHeight - height
+  let top = lowest - (isFlipped() ? RESTING_BOTTOM_FLIPPED : RESTING_BOTTOM)
   if (region) {
     const area = toWindow(region)
     left = area.x + (area.width - width) / 2
     top = area.y + area.height + ACTION_BAR_GAP
     if (top + height > innerHeight - EDGE_MARGIN) top = area.y - height - ACTION_BAR_GAP
-    if (top < EDGE_MARGIN) top = innerHeight - height - EDGE_MARGIN
+    // There it must not cover the toolbar.
+    if (top < EDGE_MARGIN) top = lowest - (isFlipped() ? RESTING_BOTTOM_FLIPPED : EDGE_MARGIN)
     top = Math.max(EDGE_MARGIN, top)
   }
   actions.style.left = `${Math.round(Math.max(EDGE_MARGIN, Math.min(left, innerWidth - width - EDGE_MARGIN)))}px`
   actions.style.top = `${Math.round(top)}px`
 }
 
+/** Longer languages don't fit on small screens, and most mice scroll up and down only. */
+actions.addEventListener('wheel', ({ deltaY }) => actions.scrollBy({ left: deltaY }), { passive: true })
 // Its texts and the theme come after the first drawing.
 new ResizeObserver(placeActions).observe(actions)
 
