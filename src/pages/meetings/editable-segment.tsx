@@ -4,12 +4,17 @@ import { isImeComposingEvent } from '../ui/typing-target.ts'
 import classes from './lines.module.css'
 import { getSpeakerStyle } from './speaker-style.ts'
 
+export interface LineAsSeen {
+  text: string
+  timestamp: number
+}
+
 interface EditableSegmentProps {
   segmentId: string
   /** Milliseconds from the start of the recording. */
   timestamp: number
   text: string
-  onEdit: (segmentId: string, text: string, timestamp: number) => void
+  onEdit: (segmentId: string, text: string, before: LineAsSeen) => void
   readOnly?: boolean
   speaker?: string
   highlighted?: boolean
@@ -20,7 +25,9 @@ interface EditableSegmentProps {
 /** One line of a transcript, corrected where it stands. */
 export const EditableSegment = memo(function EditableSegment(props: EditableSegmentProps) {
   const { segmentId, timestamp, text, onEdit, readOnly = false, speaker, highlighted, latest } = props
-  const [isEditing, setIsEditing] = useState(false)
+  /** The line as it was when its editor opened: another may have taken its place in the list since. */
+  const [edited, setEdited] = useState<LineAsSeen | null>(null)
+  const isEditing = edited !== null
   const shownText = useRef<HTMLSpanElement>(null)
   const returnsFocus = useRef(false)
 
@@ -32,11 +39,11 @@ export const EditableSegment = memo(function EditableSegment(props: EditableSegm
 
   const finish = (draft: string | null, byKey: boolean) => {
     const trimmed = draft?.trim()
-    if (trimmed && trimmed !== text) onEdit(segmentId, trimmed, timestamp)
+    if (edited && trimmed && trimmed !== edited.text) onEdit(segmentId, trimmed, edited)
     returnsFocus.current = byKey
-    setIsEditing(false)
+    setEdited(null)
   }
-  const opener = readOnly ? {} : openerProps(() => setIsEditing(true))
+  const opener = readOnly ? {} : openerProps(() => setEdited({ text, timestamp }))
 
   return (
     <div
@@ -50,8 +57,8 @@ export const EditableSegment = memo(function EditableSegment(props: EditableSegm
     >
       <span className={classes.time}>[{formatTranscriptTimestamp(timestamp)}]</span>
       {speaker && <span className={classes.speaker}>{speaker}</span>}
-      {isEditing && !readOnly ? (
-        <LineEditor text={text} onDone={finish} />
+      {edited && !readOnly ? (
+        <LineEditor text={edited.text} onDone={finish} />
       ) : (
         <span ref={shownText} {...opener} className={classes.text}>
           {text}

@@ -127,7 +127,7 @@ const LiveTranscript = memo(function LiveTranscript({ live, segments, start, rea
         <PhosphorText variant="meta">{t('meetings.live.segmentCount', { count: segments.length })}</PhosphorText>
       </div>
       {!readOnly && (
-        <PhosphorText variant="meta" component="p">
+        <PhosphorText variant="meta" component="p" className={classes.hint}>
           {t('meetings.live.editHint')}
         </PhosphorText>
       )}
@@ -219,7 +219,7 @@ const LiveNotes = memo(function LiveNotes({ live, memos, input, readOnly }: Live
         </PhosphorText>
         {memos.length > 0 && <PhosphorText variant="meta">{memos.length}</PhosphorText>}
       </div>
-      <PhosphorText variant="meta" component="p">
+      <PhosphorText variant="meta" component="p" className={classes.hint}>
         {t('meetings.live.memoHint')}
       </PhosphorText>
       {!readOnly && (

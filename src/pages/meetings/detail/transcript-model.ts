@@ -1,5 +1,6 @@
 import { causeOf } from '../../../shared/errors.ts'
 import type { EditResult, SaveOutcome } from '../answers.ts'
+import type { LineAsSeen } from '../editable-segment.tsx'
 import { Observable } from '../observable.ts'
 import {
   applyTranscriptSegmentEdit,
@@ -42,11 +43,11 @@ export class MeetingTranscriptModel extends Observable<TranscriptState> {
     if (raw !== before.raw || edited !== before.edited) this.publish({ raw, edited })
   }
 
-  async editSegment(segmentId: string, text: string, timestampMs?: number): Promise<EditResult> {
+  async editSegment(segmentId: string, text: string, before?: LineAsSeen): Promise<EditResult> {
     const { raw, edited: previous, view } = this.getState()
     if (!isTranscriptViewEditable(view)) return { status: 'skipped', reason: 'read-only-view' }
     const shown = selectTranscript('edited', raw, previous)
-    const next = applyTranscriptSegmentEdit(shown, segmentId, text, timestampMs)
+    const next = applyTranscriptSegmentEdit(shown, segmentId, text, before)
     if (next === null) return { status: 'skipped', reason: 'no-change' }
     this.publish({ edited: next })
     this.#saving += 1

@@ -1,4 +1,9 @@
-import { formatTranscriptLines, parseTranscriptLines } from '../../../shared/meetings/transcript-lines.ts'
+import {
+  formatTranscriptLines,
+  parseTranscriptLines,
+  type TranscriptLine,
+} from '../../../shared/meetings/transcript-lines.ts'
+import type { LineAsSeen } from '../editable-segment.tsx'
 
 /** The texts can differ in their lines, so that only the edited one may be changed line by line. */
 export type TranscriptView = 'raw' | 'edited'
@@ -46,24 +51,32 @@ export function parseTranscriptSegments(
 }
 
 /**
- * The transcript with one line changed, or null where nothing changes. With the time that the line had
- * when its editor was opened, a line that a language model or a sync has moved since is found again.
+ * The transcript with one line changed, or null where nothing changes. With the line as it was before,
+ * one that a language model or a sync has moved since is found again.
  */
 export function applyTranscriptSegmentEdit(
   transcript: Transcript,
   segmentId: string,
   newText: string,
-  timestampMs?: number,
+  before?: LineAsSeen,
 ): string | null {
   const wanted = transcriptSegmentIndex(segmentId)
   const text = newText.replace(/\s*\r?\n\s*/g, ' ').trim()
   if (wanted === null || !text) return null
   const lines = parseTranscriptLines(transcript)
-  const isThere = timestampMs === undefined || lines[wanted]?.timestampMs === timestampMs
-  const index = isThere ? wanted : lines.findIndex((line) => line.timestampMs === timestampMs)
+  const index = before ? findLine(lines, wanted, before) : wanted
   const line = lines[index]
   if (!line || line.text === text) return null
   return formatTranscriptLines(lines.with(index, { ...line, text }))
+}
+
+function findLine(lines: readonly TranscriptLine[], wanted: number, before: LineAsSeen): number {
+  const isSameTime = (line: TranscriptLine | undefined) => line?.timestampMs === before.timestamp
+  const isSame = (line: TranscriptLine | undefined) => isSameTime(line) && line?.text === before.text
+  if (isSame(lines[wanted])) return wanted
+  const moved = lines.findIndex(isSame)
+  if (moved >= 0) return moved
+  return isSameTime(lines[wanted]) ? wanted : lines.findIndex(isSameTime)
 }
 
 export function extractDistinctSpeakers(segments: readonly TranscriptSegment[]): string[] {

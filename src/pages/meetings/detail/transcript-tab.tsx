@@ -7,7 +7,7 @@ import { useI18n } from '../../texts/i18n.tsx'
 import chips from '../../ui/chip.module.css'
 import { EmptyStateCard } from '../../ui/empty-state-card.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
-import { EditableSegment } from '../editable-segment.tsx'
+import { EditableSegment, type LineAsSeen } from '../editable-segment.tsx'
 import { formatElapsed } from '../labels.ts'
 import lineClasses from '../lines.module.css'
 import { VirtualLines } from '../virtual-lines.tsx'
@@ -21,7 +21,7 @@ interface TranscriptTabProps {
   onViewChange: (view: TranscriptView) => void
   editable: boolean
   memos: readonly MeetingMemo[]
-  onEditSegment: (segmentId: string, text: string, timestamp: number) => void
+  onEditSegment: (segmentId: string, text: string, before: LineAsSeen) => void
   onPolish: () => void
   polishing: boolean
   onDiarize?: () => void

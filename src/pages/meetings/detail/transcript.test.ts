@@ -23,9 +23,10 @@ test.each([
 })
 
 test('an edit finds its line again when others came before it meanwhile', () => {
-  expect(applyTranscriptSegmentEdit('[00:01] new\n[00:05] old', 'seg-0', 'mine', 5000)).toBe(
-    '[00:01] new\n[00:05] mine',
-  )
+  const before = { timestamp: 5000, text: 'old' }
+  const edit = (transcript: string) => applyTranscriptSegmentEdit(transcript, 'seg-0', 'mine', before)
+  expect(edit('[00:05] new\n[00:05] old')).toBe('[00:05] new\n[00:05] mine')
+  expect(edit('[00:01] new\n[00:05] polished')).toBe('[00:01] new\n[00:05] mine')
 })
 
 test.each([

@@ -3,6 +3,7 @@ import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { desktopApi } from '../../desktop-api.ts'
 import { useExclusive } from '../../ui/use-exclusive.ts'
 import { answerOf, outcomeOf } from '../answers.ts'
+import type { LineAsSeen } from '../editable-segment.tsx'
 import { useSnapshot } from '../observable.ts'
 import { MeetingTranscriptModel } from './transcript-model.ts'
 import {
@@ -34,9 +35,9 @@ export function useMeetingTranscript(
   const diarizing = useExclusive()
 
   const editSegment = useCallback(
-    async (segmentId: string, text: string, timestamp: number): Promise<void> => {
-      const result = await model.editSegment(segmentId, text, timestamp)
-      if (result.status === 'failed') onSaveFailed(result.message, () => void editSegment(segmentId, text, timestamp))
+    async (segmentId: string, text: string, before: LineAsSeen): Promise<void> => {
+      const result = await model.editSegment(segmentId, text, before)
+      if (result.status === 'failed') onSaveFailed(result.message, () => void editSegment(segmentId, text, before))
     },
     [model, onSaveFailed],
   )
