@@ -65,6 +65,15 @@ interface Prepared {
   result: FirstCandidateResult
 }
 
+/** What the further suggestions go on with. */
+interface Filling {
+  /** With the correction applied. */
+  context: TypedContext
+  prefix: string
+  memory: SuggestionMemoryHints
+  prefersSpaced: boolean
+}
+
 /** Makes suggestions: the first as fast as can be, the others one after another behind it. */
 export class SuggestionGenerator {
   /** The text that a model was asked to go on with last. */
@@ -285,7 +294,7 @@ export class SuggestionGenerator {
     log.info(
       `제안 첫 후보 생성 (${this.lastLatencyMs}ms, model=${model}) — 최대 ${maxCandidatesTotal}개까지 순차로 채운다`,
     )
-    void this.#fill(task, result.spacedPreferred).catch((thrown: unknown) => {
+    void this.#fill(task, memory, result.spacedPreferred).catch((thrown: unknown) => {
       log.warn(`제안 채우기 루프 예외: ${causeOf(thrown)}`)
       if (board.run === run) this.#finish()
     })
@@ -297,44 +306,48 @@ export class SuggestionGenerator {
     board.emit('updated')
   }
 
-  async #fill(task: Task, prefersSpaced: boolean): Promise<void> {
+  async #fill(task: Task, firstMemory: SuggestionMemoryHints, prefersSpaced: boolean): Promise<void> {
     const { board } = this.#parts
     const isCurrent = () => board.run === task.run
-    await this.#proposeLateCorrection(task)
+    const isLate = await this.#proposeLateCorrection(task)
+    if (!isCurrent()) return
+    const { correction } = board.session
+    const context = correction ? applyCorrectionToContext(task.context, correction) : task.context
+    const prefix = normalizeSessionPrefix(context.prefix)
+    const memory = isLate ? collectMemoryHints(prefix, context) : firstMemory
+    const filling: Filling = { context, prefix, memory, prefersSpaced }
     for (let empty = 0; isCurrent() && empty < EMPTY_STEPS; ) {
       if (board.session.candidates.length >= SUGGESTION_DEFAULTS.maxCandidatesTotal) break
-      empty = (await this.#addOne(task, prefersSpaced)) ? 0 : empty + 1
+      empty = (await this.#addOne(task.run, filling)) ? 0 : empty + 1
     }
     if (isCurrent()) this.#finish()
   }
 
-  /** The thorough search takes a model, and would have kept the first suggestion waiting. */
-  async #proposeLateCorrection({ run, context }: Task): Promise<void> {
+  /** The thorough search takes a model, and would have kept the first suggestion waiting. True when it found one. */
+  async #proposeLateCorrection({ run, context }: Task): Promise<boolean> {
     const { board, latest } = this.#parts
-    if (board.session.correction || !this.typoProposer) return
+    if (board.session.correction || !this.typoProposer) return false
     const { signal } = run.abort
     const search = this.#proposeCorrection(context, signal, true)
     const correction = await untilAborted(search, signal).catch(() => null)
-    if (!correction || board.run !== run || !latest.context?.prefix.endsWith(correction.from)) return
+    if (!correction || board.run !== run || !latest.context?.prefix.endsWith(correction.from)) return false
     board.session.correction = correction
     board.show()
+    return true
   }
 
   /** Costs no request of the budget. Whatever goes wrong is only a suggestion less. */
-  async #addOne({ run, context }: Task, prefersSpaced: boolean): Promise<boolean> {
+  async #addOne(run: GenerationRun, filling: Filling): Promise<boolean> {
     const { board } = this.#parts
     const model = resolveSuggestionModel()
     if (!model) return false
-    const { correction, candidates } = board.session
-    const corrected = correction ? applyCorrectionToContext(context, correction) : context
-    const prefix = normalizeSessionPrefix(corrected.prefix)
+    const { context, prefix, memory, prefersSpaced } = filling
     const limit = new AbortController()
     const timer = setTimeout(() => limit.abort(), readRequestTimeout()).unref()
     const signal = AbortSignal.any([run.abort.signal, limit.signal])
     try {
-      const memory = collectMemoryHints(prefix, corrected)
-      const avoidCandidates = candidates.map(({ text }) => text)
-      const plain = this.#buildRequest({ model, prefix, context: corrected, memory, avoidCandidates })
+      const avoidCandidates = board.session.candidates.map(({ text }) => text)
+      const plain = this.#buildRequest({ model, prefix, context, memory, avoidCandidates })
       const request = (prefersSpaced && plain.spaced) || plain
       const raw = await untilAborted(this.#stream({ request, model, temperature: FREE_TEMPERATURE, signal }), signal)
       if (board.run !== run || signal.aborted) return false

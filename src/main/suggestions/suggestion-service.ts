@@ -340,13 +340,13 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       this.#announceState()
       return
     }
-    const { reason, tryLocalMemory, then } = step
-    log.debug(`제안 보류: ${reason} (${then})`)
+    const { reason, tryLocalMemory, next } = step
+    log.debug(`제안 보류: ${reason} (${next})`)
     this.#board.lastSkipReason = reason
     if (tryLocalMemory && this.#generator.publishLocalMemory(normalizeRequestPrefix(context.prefix), context)) return
-    if (then === 'dismiss' && this.#board.isPresenting) this.#board.dismiss(reason)
-    if (then === 'warm-up') void this.#keeper.warmUp()
-    if (then === 'warm-up' || then === 'show-warming') this.#board.showWarmUp(context)
+    if (next === 'dismiss' && this.#board.isPresenting) this.#board.dismiss(reason)
+    if (next === 'warm-up') void this.#keeper.warmUp()
+    if (next === 'warm-up' || next === 'show-warming') this.#board.showWarmUp(context)
     this.#announceState()
   }
 

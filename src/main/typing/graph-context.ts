@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, like, or, type SQL } from 'drizzle-orm'
+import { and, desc, eq, inArray, or, type SQL, sql } from 'drizzle-orm'
 import { continuationsFrom, stemContinuationsFrom } from '../../shared/typing/personal/continuations.ts'
 import {
   buildQueryTerms,
@@ -35,6 +35,8 @@ const TAIL_LENGTHS = [14, 10, 7]
 const PHRASES_A_TAIL = 20
 const PHRASES_FOR_STEMS = 120
 const MOST_MATCHES = 1000
+/** Every pause searches them while the user waits: what was written once, years ago, isn't worth it. */
+const PHRASES_SEARCHED = 15_000
 const TERMINATED_END = new RegExp(`[${SENTENCE_TERMINATORS}]+$`)
 
 export function readGraphContext(
@@ -127,7 +129,12 @@ function continuationsForTail(sentence: string): string[] {
     const found = continuationsFrom(candidates, tail)
     if (found.length > 0) return found
   }
-  return stemContinuationsFrom(readPhrases(PHRASES_FOR_STEMS), text)
+  return stemContinuationsFrom(
+    phrasesByUse(PHRASES_FOR_STEMS)
+      .all()
+      .map(({ phrase }) => phrase),
+    text,
+  )
 }
 
 function wholeWordTail(text: string, length: number): string {
@@ -135,21 +142,24 @@ function wholeWordTail(text: string, length: number): string {
   return tail.length < text.length ? tail.slice(tail.indexOf(' ') + 1) : tail
 }
 
-/** The phrases used most. Their index holds all that this asks for, so that the table isn't touched. */
-function readPhrases(limit: number, condition?: SQL): string[] {
+/** The phrases used most, and of those the latest. Their index holds all that this asks for. */
+function phrasesByUse(limit: number) {
   return getDatabase()
     .select({ phrase: personalPhrases.phrase })
     .from(personalPhrases)
-    .where(condition)
     .orderBy(desc(personalPhrases.count), desc(personalPhrases.lastUsedAt))
     .limit(limit)
-    .all()
-    .map(({ phrase }) => phrase)
 }
 
 function readPhrasesWith(text: string): string[] {
-  // "_" is any character: the exact comparison follows.
-  return readPhrases(MOST_MATCHES, like(personalPhrases.phrase, `%${text.replace(/[\\%_]/g, '_')}%`))
+  const searched = phrasesByUse(PHRASES_SEARCHED).as('searched')
+  return getDatabase()
+    .select({ phrase: searched.phrase })
+    .from(searched)
+    .where(sql`instr(${searched.phrase}, ${text}) > 0`)
+    .limit(MOST_MATCHES)
+    .all()
+    .map(({ phrase }) => phrase)
 }
 
 function readEdges(condition: SQL | undefined, limit = EDGES_READ): GraphEdge[] {

@@ -171,17 +171,17 @@ type WhatFollows = 'record' | 'dismiss' | 'warm-up' | 'show-warming'
 
 export type SuggestionStep =
   | { action: 'end-session'; reason: 'stale' }
-  | { action: 'settle'; reason: SuggestionSkipReason; tryLocalMemory: boolean; then: WhatFollows }
+  | { action: 'settle'; reason: SuggestionSkipReason; tryLocalMemory: boolean; next: WhatFollows }
   | { action: 'generate'; prefix: string }
 
 /** What to do about one reading of the text. The order of the tests matters, and stands here alone. */
 export function decideSuggestionStep(input: SuggestionStepInput): SuggestionStep {
   const { policy, lastRequestedPrefix } = input
-  const settle = (reason: SuggestionSkipReason, then: WhatFollows, tryLocalMemory = false): SuggestionStep => ({
+  const settle = (reason: SuggestionSkipReason, next: WhatFollows, tryLocalMemory = false): SuggestionStep => ({
     action: 'settle',
     reason,
     tryLocalMemory,
-    then,
+    next,
   })
   if (input.sessionVisible && !matchesSessionPrefix(input.sessionPrefix, policy.prefix)) {
     return { action: 'end-session', reason: 'stale' }

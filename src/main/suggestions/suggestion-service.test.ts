@@ -1,0 +1,253 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import type { TypoReplacementPlan } from '../correction/typo-correction-service.ts'
+import { getDatabase, openLocal } from '../data/database.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getTextInsertService } from '../insertion/text-insert-service.ts'
+import { getLocalLLMService } from '../language/local-llm-service.ts'
+import type { LlmGenerateOptions } from '../language/types.ts'
+import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
+import { SuggestionService } from './suggestion-service.ts'
+
+vi.mock('../system/global-input-hook.ts', () => ({ onGlobalInput: () => () => {}, tryAcquireGlobalInputHook() {} }))
+vi.mock('../system/foreground-window.ts', () => ({
+  getForegroundWindowInfo: () => null,
+  getLastNativeInputTick: () => null,
+}))
+
+dataFolderPerTest()
+
+type Answer = string | 'hang' | Error
+let answers: Answer[]
+let asked: (LlmGenerateOptions & { prompt: string; cancelled?: boolean })[]
+let inserted: string[]
+let suggestions: SuggestionService
+let cleared: string[]
+
+async function* generate(prompt: string, options: LlmGenerateOptions = {}) {
+  if (prompt === 'hi') return
+  const request: (typeof asked)[number] = { ...options, prompt }
+  asked.push(request)
+  options.signal?.addEventListener('abort', () => {
+    request.cancelled = true
+  })
+  const answer = answers.shift() ?? ''
+  if (answer === 'hang') await new Promise(() => {})
+  if (answer instanceof Error) throw answer
+  await wait(300)
+  yield answer as string
+}
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+const pass = (ms = 1) => vi.advanceTimersByTimeAsync(ms)
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 5, 10) })
+  initInMemoryConfig({ suggestionEnabled: true, inputTelemetryEnabled: true, inputLearnTypedText: true })
+  openLocal()
+  answers = []
+  asked = []
+  inserted = []
+  cleared = []
+  const local = getLocalLLMService()
+  vi.spyOn(local, 'isAvailable').mockReturnValue(true)
+  vi.spyOn(local, 'streamGenerate').mockImplementation(generate as never)
+  const done = async (text: string, method = 'clipboard') => {
+    inserted.push(text)
+    return { success: true, method, textLength: text.length, durationMs: 1 } as never
+  }
+  const service = getTextInsertService()
+  vi.spyOn(service, 'insertText').mockImplementation(done)
+  vi.spyOn(service, 'replaceBeforeCaret').mockImplementation((count, text) => done(`⌫${count} ${text}`))
+  suggestions = new SuggestionService()
+  suggestions.on('cleared', ({ reason }) => cleared.push(reason))
+  suggestions.handleTypingContext(contextOf('Hi'))
+  await pass()
+})
+afterEach(() => {
+  suggestions.dispose()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+function contextOf(prefix: string, more: Partial<TypedContext> = {}): TypedContext {
+  return {
+    prefix,
+    fullText: prefix,
+    documentBefore: prefix,
+    caretOffset: prefix.length,
+    anchor: { x: 10, y: 10, width: 1, height: 20 },
+    anchorKind: 'caret',
+    isPassword: false,
+    isEditable: true,
+    isComposing: false,
+    hasSelection: false,
+    available: true,
+    appName: 'mousepad',
+    windowTitle: 'Letter',
+    windowHandle: 1,
+    idleMs: 780,
+    capturedAt: Date.now(),
+    inputRevision: 1,
+    editedSinceFocus: true,
+    typedRecently: true,
+    ...more,
+  }
+}
+const read = (prefix: string, more?: Partial<TypedContext>) => suggestions.handleTypingContext(contextOf(prefix, more))
+const shown = () => suggestions.getState().candidates.map(({ text }) => text)
+const rows = () =>
+  getDatabase().$client.prepare('SELECT prefix_text, suggestion_text, candidate_count, accepted FROM suggestions').all()
+
+test('a pause brings a placeholder, then one suggestion, then more until the model repeats itself', async () => {
+  answers = [' to the team.', ' by email.', ' By Email', ' to the team.']
+  read('Please send it', { idleMs: 380 })
+  expect(suggestions.getState()).toMatchObject({ generating: true, visible: false, lastSkipReason: 'debounce' })
+  expect(suggestions.isPresentationActive).toBe(false)
+  read('Please send it')
+  await pass(350)
+  expect(shown()).toEqual(['to the team.'])
+  await pass(2000)
+  expect(shown()).toEqual(['to the team.', 'by email.'])
+  expect(suggestions.getState()).toMatchObject({
+    generating: false,
+    requestsToday: 1,
+    provenance: { mode: 'local-model' },
+  })
+  expect(asked.map(({ temperature }) => temperature)).toEqual([0.3, 1, 1, 1])
+  expect(asked[0]).toMatchObject({ raw: true, maxTokens: 64, stop: ['<turn|>', '<|turn>'] })
+  expect(asked[0]?.prompt).toMatch(/<\|turn>model\nPlease send it$/)
+  expect(rows()).toEqual([
+    { prefix_text: 'Please send it', suggestion_text: 'to the team.', candidate_count: 2, accepted: 0 },
+  ])
+  expect([suggestions.next().activeIndex, suggestions.next().activeIndex, suggestions.previous().activeIndex]).toEqual([
+    1, 0, 1,
+  ])
+
+  read('Please send it now')
+  expect([shown(), cleared]).toEqual([[], ['stale']])
+})
+
+test('who types on is not disturbed by an answer to the old text, and pays nothing for it', async () => {
+  answers = [' to the team.', ' at once.']
+  read('Please send it')
+  await pass(100)
+  read('Please send it now', { idleMs: 100 })
+  expect(asked[0]?.cancelled).toBe(true)
+  expect(suggestions.getState().requestsToday).toBe(0)
+  read('Please send it now')
+  await pass(350)
+  expect(shown()).toEqual(['at once.'])
+})
+
+test('a model that hangs, fails or invents shows nothing, and the next suggestion works', async () => {
+  const reason = () => suggestions.getState().lastSkipReason
+  answers = ['hang']
+  read('Please send it')
+  await pass(8100)
+  expect([shown(), reason(), suggestions.getState().notice]).toEqual([[], 'generation-failed', 'no-suggestion'])
+  await pass(1000)
+  expect(cleared).toEqual(['generation-failed'])
+
+  answers = [' by 17:45.', ' by 18:45.']
+  read('Is there any news')
+  expect(suggestions.getState().warmingUp).toBe(true)
+  await pass()
+  read('Is there any news')
+  await pass(700)
+  expect([asked.length, shown()]).toEqual([3, []])
+  read('Is there any news')
+  expect(reason()).toBe('unchanged')
+
+  answers = [' to the team.']
+  await pass(1500)
+  read('Please send the letter')
+  await pass(350)
+  expect(shown()).toEqual(['to the team.'])
+  for (const prefix of ['One more thing', 'And another one']) {
+    await pass(1500)
+    answers = [new Error('broken')]
+    read(prefix)
+    read(prefix)
+    await pass()
+  }
+  expect(suggestions.getState().coolingDown).toBe(true)
+  await pass(60_000)
+  answers = [' to the team.']
+  read('Please send the list')
+  await pass(350)
+  expect(shown()).toEqual(['to the team.'])
+})
+
+test('who closes a suggestion has quiet for ten seconds', async () => {
+  answers = [' to the team.', '', '', ' at once.']
+  read('Please send it')
+  await pass(1500)
+  suggestions.dismiss()
+  await pass(9000)
+  read('Please send it now')
+  expect(suggestions.getState()).toMatchObject({ generating: false, lastSkipReason: 'cooldown' })
+  await pass(1000)
+  read('Please send it now')
+  expect(suggestions.getState().generating).toBe(true)
+})
+
+test('what is accepted goes in whole or word by word, and the keys stay taken until then', async () => {
+  answers = [' to the team']
+  read('Please send it ')
+  await pass(1500)
+  const accepting = suggestions.accept(undefined, { wordOnly: true })
+  expect(suggestions.isOverlayOrCaptureActive).toBe(true)
+  let captured = true
+  suggestions.on('state-changed', () => {
+    captured = suggestions.isOverlayOrCaptureActive
+  })
+  expect([await accepting, shown()]).toEqual([{ ok: true }, ['the team']])
+  expect(await suggestions.accept(0)).toEqual({ ok: true })
+  expect([inserted, captured]).toEqual([['to', ' the team'], false])
+  expect(rows()).toMatchObject([{ accepted: 1 }])
+  expect(await suggestions.accept()).toEqual({ ok: false, reason: 'already-visible' })
+})
+
+test.each([
+  ['in the same step', 0, '⌫7 receive it soon'],
+  ['never over what was typed meanwhile', 1, ' it soon'],
+])('a typo is corrected %s', async (_case, keyAfterMs, expected) => {
+  const plan: TypoReplacementPlan = {
+    deleteCount: 7,
+    originalText: 'recieve',
+    insertText: 'receive',
+    corrections: [{ start: 7, end: 14, from: 'recieve', to: 'receive', source: 'rule' }],
+  }
+  suggestions.setTypoProposer({ propose: async () => plan })
+  answers = [' it soon']
+  read('I will recieve')
+  await pass(1500)
+  expect(asked[0]?.prompt).toMatch(/I will receive$/)
+  if (keyAfterMs) vi.spyOn(getInputTelemetryService(), 'lastKeyAt', 'get').mockReturnValue(Date.now() + keyAfterMs)
+  await suggestions.accept()
+  expect(inserted).toEqual([expected])
+})
+
+test('what a terminal does not show is neither asked about nor kept', async () => {
+  const secret = 'correct horse battery'
+  read(secret, { appName: 'xterm', terminalMode: true })
+  read(secret, { appName: 'xterm', terminalMode: true, fullText: 'Password:' })
+  await pass(2000)
+  expect([await suggestions.requestNow(), asked]).toEqual([{ ok: false, reason: 'caret-unknown' }, []])
+})
+
+test('a working day of typing stays within the limits', async () => {
+  configSet('suggestionDailyBudget', 200)
+  const minutes = new Map<number, number>()
+  for (let pause = 0; pause < 3000; pause += 1) {
+    const before = suggestions.getState().requestsToday
+    answers = [` onward ${String.fromCharCode(97 + (pause % 26))}`]
+    read(`Sentence number ${'abcdefghij'[pause % 10]}${'klmnopqrst'[Math.floor(pause / 10) % 10]}`)
+    const minute = Math.floor(Date.now() / 60_000)
+    minutes.set(minute, (minutes.get(minute) ?? 0) + suggestions.getState().requestsToday - before)
+    await pass(1400)
+  }
+  expect(suggestions.getState().requestsToday).toBe(200)
+  expect(Math.max(...minutes.values())).toBeLessThanOrEqual(40)
+})
