@@ -1,0 +1,88 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
+import { type Display, openDisplay, until } from './support/display.ts'
+import { type Program, startProgram } from './support/program.ts'
+
+const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-suggestions-'))
+let models: ModelServer
+let display: Display
+let desktop: AccessibleDesktop
+let program: Program
+let overlay: Page
+
+beforeAll(async () => {
+  models = await startModelServer()
+  display = await openDisplay()
+  desktop = await openAccessibleDesktop(display)
+  program = await startProgram({
+    args: ['--autostart'],
+    dataFolder,
+    display,
+    environment: desktop.environment,
+    settings: {
+      language: 'en',
+      onboardingCompleted: true,
+      inputTelemetryEnabled: true,
+      suggestionEnabled: true,
+      ollamaServerUrl: models.url,
+    },
+  })
+  await until('the program', () => program.output().includes('Main window shown'))
+})
+afterAll(async () => {
+  await program?.stop()
+  await desktop?.stop()
+  await display?.stop()
+  await models?.close()
+  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** Types, and waits for the suggestions that the model then makes. */
+async function typeFor(text: string, ...answers: string[]): Promise<void> {
+  models.plan('/api/generate', ...answers.map((reply) => ({ reply })))
+  await display.type(text)
+  overlay = await program.popup('suggestion-overlay')
+  await overlay
+    .locator('.visible')
+    .getByText(answers.at(-1)?.trim() ?? '')
+    .waitFor()
+}
+const active = () => overlay.locator('.visible .active .text').textContent()
+async function isInserted(work: () => Promise<unknown>): Promise<void> {
+  const before = program.output().length
+  await work()
+  await until('the insertion', () => /제안 수락: /.test(program.output().slice(before)))
+}
+
+test('a pause brings suggestions, and keys put them in without touching anything else', async () => {
+  // An answer that only repeats itself ends the search for more.
+  models.planAlways('/api/generate', { reply: '' })
+  await desktop.openEditor()
+  await display.type('mine')
+  await display.press('ctrl+a', 'ctrl+x')
+  await until('the model', () => program.output().includes('워밍업 완료'))
+
+  await typeFor('Please send the report', ' to the whole team.', ' by email, if you can.')
+  await display.press('ctrl+alt+Down')
+  await until('the next one', async () => (await active()) === 'by email, if you can.')
+  await isInserted(() => display.press('ctrl+alt+space'))
+  await until('the rest', async () => (await active()) === 'email, if you can.')
+  await isInserted(() => display.press('ctrl+alt+Return'))
+
+  await typeFor(' Then we', ' can start at once.')
+  await isInserted(() => overlay.locator('.active').dispatchEvent('pointerdown', { button: 0 }))
+  await typeFor(' And', ' nobody has to wait.')
+  await display.press('Escape')
+  await overlay.locator('#panel:not(.visible)').waitFor({ state: 'attached' })
+
+  await display.press('ctrl+v', 'ctrl+s')
+  await pause(300)
+  const letter = readFileSync(join(desktop.environment.HOME ?? '', 'letter-0.txt'), 'utf8')
+  expect(letter.trim()).toBe('Please send the report by email, if you can. Then we can start at once. Andmine')
+})
