@@ -5,7 +5,16 @@ import type { AppRoute } from './routes.ts'
  * What this version can show. A route that is missing here has no entry in the sidebar and no link
  * from other pages; naming it, with its page in `pages.ts`, opens all of them.
  */
-const ROUTES: readonly AppRoute[] = ['home', 'records', 'meetings', 'dictionary', 'search', 'settings', 'knowledge']
+const ROUTES: readonly AppRoute[] = [
+  'home',
+  'records',
+  'meetings',
+  'commands',
+  'dictionary',
+  'search',
+  'settings',
+  'knowledge',
+]
 
 export function hasPage(route: AppRoute): boolean {
   return ROUTES.includes(route)

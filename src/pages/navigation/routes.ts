@@ -13,6 +13,15 @@ export interface RouteParams {
 
 export const SETTINGS_TAB_ORDER = ['general', 'audio', 'stt', 'llm', 'input', 'cloud', 'about'] as const
 export type SettingsTabId = (typeof SETTINGS_TAB_ORDER)[number]
+export const SETTINGS_TAB_LABELS = {
+  general: 'settings.tabs.general',
+  audio: 'settings.tabs.audio',
+  stt: 'settings.tabs.stt',
+  llm: 'settings.tabs.llm',
+  input: 'input.tab',
+  cloud: 'settings.tabs.cloud',
+  about: 'settings.tabs.about',
+} as const satisfies Record<SettingsTabId, string>
 export const DEFAULT_SETTINGS_TAB: SettingsTabId = 'general'
 
 export function isSettingsTabId(value: unknown): value is SettingsTabId {

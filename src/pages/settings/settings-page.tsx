@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
-import type { SettingsTabId } from '../navigation/routes.ts'
+import { SETTINGS_TAB_LABELS, SETTINGS_TAB_ORDER, type SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { walkTabs } from '../ui/tab-keys.ts'
@@ -14,18 +14,6 @@ import classes from './settings.module.css'
 import { STTTab } from './stt-tab.tsx'
 import { useModelServer } from './use-model-server.ts'
 import { useMicrophoneTest, useSettingsData } from './use-settings-data.ts'
-
-/** The tabs that there are, in their order. */
-const TAB_LABELS: Partial<Record<SettingsTabId, string>> = {
-  general: 'settings.tabs.general',
-  audio: 'settings.tabs.audio',
-  stt: 'settings.tabs.stt',
-  llm: 'settings.tabs.llm',
-  input: 'input.tab',
-  cloud: 'settings.tabs.cloud',
-  about: 'settings.tabs.about',
-}
-const TABS = Object.keys(TAB_LABELS) as SettingsTabId[]
 
 interface SettingsModalProps {
   open: boolean
@@ -58,8 +46,7 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
   }
 
   const { config, updateConfig } = settings
-  const active = TABS.includes(tab) ? tab : 'general'
-  const bodies: Partial<Record<SettingsTabId, () => ReactNode>> = {
+  const bodies: Record<SettingsTabId, () => ReactNode> = {
     general: () => (
       <GeneralSettingsTab
         config={config}
@@ -104,26 +91,26 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
           className={classes.tabs}
           onKeyDown={walkTabs}
         >
-          {TABS.map((id) => (
+          {SETTINGS_TAB_ORDER.map((id) => (
             <button
               key={id}
               type="button"
               role="tab"
-              aria-selected={id === active}
-              tabIndex={id === active ? 0 : -1}
+              aria-selected={id === tab}
+              tabIndex={id === tab ? 0 : -1}
               className={classes.tab}
               onClick={() => setTab(id)}
             >
-              {t(TAB_LABELS[id] ?? '')}
+              {t(SETTINGS_TAB_LABELS[id])}
             </button>
           ))}
         </div>
       </div>
-      <div role="tabpanel" aria-label={t(TAB_LABELS[active] ?? '')}>
+      <div role="tabpanel" aria-label={t(SETTINGS_TAB_LABELS[tab])}>
         <PhosphorText variant="title" component="h2">
-          {t(TAB_LABELS[active] ?? '')}
+          {t(SETTINGS_TAB_LABELS[tab])}
         </PhosphorText>
-        <div key={active}>{bodies[active]?.()}</div>
+        <div key={tab}>{bodies[tab]()}</div>
       </div>
     </div>
   )

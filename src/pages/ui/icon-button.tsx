@@ -8,13 +8,14 @@ interface IconButtonProps {
   hint?: string
   pressed?: boolean
   danger?: boolean
+  disabled?: boolean
   size?: 'sm' | 'md' | 'lg'
   onClick: () => void
   children: ReactNode
 }
 
 export function IconButton(props: IconButtonProps) {
-  const { ref, label, hint = label, pressed, danger = false, size, onClick, children } = props
+  const { ref, label, hint = label, pressed, danger = false, disabled, size, onClick, children } = props
   return (
     <Tooltip label={hint}>
       <ActionIcon
@@ -23,6 +24,7 @@ export function IconButton(props: IconButtonProps) {
         size={size}
         aria-label={label}
         aria-pressed={pressed}
+        disabled={disabled}
         vars={() => ({
           root: {
             '--ai-color': pressed ? 'var(--vy-status-warning)' : 'var(--vy-text-secondary)',

@@ -1,0 +1,111 @@
+import { Group, Modal, Textarea, TextInput } from '@mantine/core'
+import { type FormEvent, useState } from 'react'
+import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
+import { desktopApi } from '../desktop-api.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import classes from '../tools/tools.module.css'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useExclusive } from '../ui/use-exclusive.ts'
+import { useFocusBefore } from '../ui/use-focus-return.ts'
+import { commandSaveError } from './pipeline-model.ts'
+
+interface CommandDialogProps {
+  /** The command to change; without one, a new command is made. */
+  instruction: CustomInstruction | null
+  onClose: () => void
+  onSaved: () => void
+}
+
+export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogProps) {
+  const { t } = useI18n()
+  const [draft, setDraft] = useState({
+    name: instruction?.name ?? '',
+    description: instruction?.description ?? '',
+    prompt: instruction?.prompt ?? t('commands.defaultPrompt'),
+  })
+  const [error, setError] = useState<string | null>(null)
+  const { isBusy, exclusively } = useExclusive()
+  useFocusBefore()
+  const canSave = draft.name.trim() !== '' && draft.prompt.trim() !== ''
+  /** Of a built-in command only the prompt is the user's to change. */
+  const isBuiltin = instruction?.isBuiltin ?? false
+
+  const save = async () => {
+    const trimmed = {
+      name: draft.name.trim(),
+      description: draft.description.trim(),
+      prompt: draft.prompt.trim(),
+    }
+    const problem = commandSaveError(trimmed)
+    setError(problem && t(problem))
+    if (problem) return
+    try {
+      const answer = await (instruction
+        ? desktopApi.instruction.update({ id: instruction.id, ...trimmed })
+        : desktopApi.instruction.create(trimmed))
+      if (answer.success) {
+        onSaved()
+        return
+      }
+      const refusal = commandSaveError(answer.error)
+      setError(refusal ? t(refusal) : answer.error.message)
+    } catch (thrown) {
+      setError(thrown instanceof Error ? thrown.message : String(thrown))
+    }
+  }
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault()
+    if (canSave) void exclusively(save)
+  }
+  const field = (key: keyof typeof draft) => ({
+    value: draft[key],
+    maxLength: INSTRUCTION_LIMITS[key],
+    onChange(event: { currentTarget: { value: string } }) {
+      const { value } = event.currentTarget
+      setDraft((before) => ({ ...before, [key]: value }))
+      setError(null)
+    },
+  })
+
+  return (
+    <Modal
+      opened
+      onClose={onClose}
+      centered
+      size="lg"
+      title={t(instruction ? 'commands.editTitle' : 'commands.addTitle')}
+      closeButtonProps={{ 'aria-label': t('common.close') }}
+    >
+      <form onSubmit={onSubmit} className={classes.dialogFields}>
+        <TextInput
+          {...field('name')}
+          data-autofocus={!isBuiltin || undefined}
+          disabled={isBuiltin}
+          label={t('commands.name')}
+        />
+        <TextInput {...field('description')} disabled={isBuiltin} label={t('commands.description')} />
+        <Textarea
+          {...field('prompt')}
+          data-autofocus={isBuiltin || undefined}
+          label={t('commands.promptTemplate')}
+          description={`${t('commands.promptHelp')} · ${draft.prompt.length}/${INSTRUCTION_LIMITS.prompt}`}
+          inputWrapperOrder={['label', 'input', 'description']}
+          autosize
+          minRows={4}
+          maxRows={12}
+        />
+        {error && (
+          <p role="alert" className={classes.formError}>
+            {error}
+          </p>
+        )}
+        <Group justify="flex-end" gap={8} mt={8}>
+          <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
+          <PhysicalButton type="submit" tone="accent" busy={isBusy} disabled={!canSave}>
+            {t(isBusy ? 'common.saving' : 'common.save')}
+          </PhysicalButton>
+        </Group>
+      </form>
+    </Modal>
+  )
+}

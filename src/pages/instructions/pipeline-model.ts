@@ -1,0 +1,124 @@
+import { ErrorCode, type SerializedError } from '../../shared/errors.ts'
+import {
+  type CustomInstruction,
+  type InstructionDraft,
+  validateInstructionDraft,
+} from '../../shared/instructions/instruction-policy.ts'
+import {
+  composeInstructionPipelinePrompt,
+  parseActiveInstructionIds,
+} from '../../shared/instructions/instruction-template.ts'
+import type { LlmAction, LlmProcessRequest } from '../../shared/language/types.ts'
+import type { ConfigValues } from '../../shared/settings/config.ts'
+
+export type PipelineSettings = Pick<ConfigValues, 'activeInstructionId'> & {
+  /** Older settings may name an action that is no longer offered, such as "expand" or "chain". */
+  defaultLLMAction: string
+}
+
+/** What happens to a dictation between its recognition and its insertion. */
+export type CommandPipeline =
+  | { kind: 'raw' | 'instruction-missing' }
+  | { kind: 'instruction'; instruction: CustomInstruction }
+  | { kind: 'instructions'; instructions: readonly CustomInstruction[] }
+  | { kind: 'action'; action: string }
+
+/** Stands for "no command" where an instruction's id is expected. */
+export const COMMAND_NONE = '__none__'
+
+export function resolveCommandPipeline(
+  { defaultLLMAction, activeInstructionId }: PipelineSettings,
+  listed: readonly CustomInstruction[],
+): CommandPipeline {
+  if (defaultLLMAction === 'none') return { kind: 'raw' }
+  if (defaultLLMAction !== 'custom') return { kind: 'action', action: defaultLLMAction }
+  const instructions = parseActiveInstructionIds(activeInstructionId).flatMap(
+    (id) => listed.find((instruction) => instruction.id === id) ?? [],
+  )
+  const [instruction] = instructions
+  if (!instruction) return { kind: 'instruction-missing' }
+  return instructions.length === 1 ? { kind: 'instruction', instruction } : { kind: 'instructions', instructions }
+}
+
+/** The chosen instructions' ids, in their order. */
+export function commandSelections(pipeline: CommandPipeline): string[] {
+  if (pipeline.kind === 'instruction') return [pipeline.instruction.id]
+  return pipeline.kind === 'instructions' ? pipeline.instructions.map(({ id }) => id) : []
+}
+
+export function commandSelection(pipeline: CommandPipeline): string {
+  return pipeline.kind === 'raw' ? COMMAND_NONE : serializeActiveInstructionIds(commandSelections(pipeline))
+}
+
+export function isInstructionInUse(settings: PipelineSettings | null, id: string): boolean {
+  return settings?.defaultLLMAction === 'custom' && parseActiveInstructionIds(settings.activeInstructionId).includes(id)
+}
+
+export function llmActionLabelKey(action: string): string {
+  return action === 'expand' || action === 'chain' ? `tools.commands.action.${action}` : `settings.action.${action}`
+}
+
+export function serializeActiveInstructionIds(ids: readonly string[]): string {
+  return parseActiveInstructionIds(ids).join(',')
+}
+
+/** A newly chosen instruction becomes the last step. */
+export function toggleInstructionInPipeline(currentIds: string | readonly string[], targetId: string): string[] {
+  const ids = parseActiveInstructionIds(currentIds)
+  const target = targetId.trim()
+  if (!target) return ids
+  return ids.includes(target) ? ids.filter((id) => id !== target) : [...ids, target]
+}
+
+export function moveInstructionInPipeline(
+  currentIds: string | readonly string[],
+  targetId: string,
+  direction: 'up' | 'down',
+): string[] {
+  const ids = parseActiveInstructionIds(currentIds)
+  const from = ids.indexOf(targetId.trim())
+  const to = from + (direction === 'up' ? -1 : 1)
+  const [moved, neighbour] = [ids[from], ids[to]]
+  if (moved === undefined || neighbour === undefined) return ids
+  return ids.with(to, moved).with(from, neighbour)
+}
+
+export function removeInstructionFromActiveIds(activeInstructionId: string, removedId: string): string[] {
+  return parseActiveInstructionIds(activeInstructionId).filter((id) => id !== removedId)
+}
+
+export type CommandTestRequest =
+  { ok: true; params: LlmProcessRequest } | { ok: false; reason: 'empty' | 'raw' | 'missing' | 'chain' }
+
+/** What to ask the language model for, so that a typed sentence fares like a dictated one. */
+export function commandTestRequest(pipeline: CommandPipeline, input: string): CommandTestRequest {
+  const text = input.trim()
+  if (!text) return { ok: false, reason: 'empty' }
+  switch (pipeline.kind) {
+    case 'raw':
+      return { ok: false, reason: 'raw' }
+    case 'instruction-missing':
+      return { ok: false, reason: 'missing' }
+    case 'instruction':
+      return { ok: true, params: { text, action: 'custom', customPrompt: pipeline.instruction.prompt } }
+    case 'instructions': {
+      const customPrompt = composeInstructionPipelinePrompt(pipeline.instructions)
+      return { ok: true, params: { text, action: 'custom', customPrompt } }
+    }
+    case 'action':
+      return pipeline.action === 'chain'
+        ? { ok: false, reason: 'chain' }
+        : { ok: true, params: { text, action: pipeline.action as LlmAction } }
+  }
+}
+
+const VALIDATION_MESSAGE = 'mobile.commands.syncError.validation'
+
+/** The message for a draft that breaks the limits, found before or by saving it; null for any other failure. */
+export function commandSaveError(attempt: InstructionDraft | Pick<SerializedError, 'code' | 'message'>): string | null {
+  const breaksLimits =
+    'prompt' in attempt
+      ? validateInstructionDraft(attempt) !== null
+      : attempt.code === ErrorCode.ConfigInvalidValue || /too long|is empty/i.test(attempt.message)
+  return breaksLimits ? VALIDATION_MESSAGE : null
+}
