@@ -6,7 +6,7 @@ const UNITS: [name: string, milliseconds: number][] = [
 ]
 
 function duration(milliseconds: number): string {
-  const [name, size] = UNITS.find(([, unit]) => milliseconds >= unit) ?? ['ns', 1e-6]
+  const [name, size] = UNITS.find(([, unit]) => Math.abs(milliseconds) >= unit) ?? ['ns', 1e-6]
   return `${Number((milliseconds / size).toPrecision(3))} ${name}`
 }
 
