@@ -19,7 +19,7 @@ import type {
   NewDictionaryEntry,
 } from '../../shared/dictionary/types.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { getDatabase } from '../data/database.ts'
+import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { anyContains } from '../data/like-pattern.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
@@ -101,6 +101,7 @@ function update({ id, ...changes }: DictionaryUpdate): DictionaryEntry | undefin
 function deleteEntry(id: string): boolean {
   const { changes } = getDatabase().delete(dictionary).where(eq(dictionary.id, id)).run()
   if (changes === 0) return false
+  emptyWriteAheadLog()
   invalidateTranscriptGlossary()
   syncQueue.pushDelete('dictionary', id)
   return true

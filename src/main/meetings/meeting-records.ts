@@ -2,7 +2,7 @@ import { asc, count, desc, eq } from 'drizzle-orm'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
-import { getDatabase } from '../data/database.ts'
+import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
@@ -127,6 +127,7 @@ export function updateDocument(id: string, content: string): void {
 export function deleteDocument(id: string): void {
   const { changes } = getDatabase().delete(meetingDocuments).where(eq(meetingDocuments.id, id)).run()
   if (changes === 0) throw noDocument(id)
+  emptyWriteAheadLog()
   syncQueue.pushDelete('meeting_documents', id)
   log.info(`문서 삭제: docId=${id}`)
 }
