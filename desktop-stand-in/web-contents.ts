@@ -123,10 +123,14 @@ export class WebContents extends EventEmitter {
   send(channel: string, ...values: any[]): void {
     if (this.#isDestroyed) throw new Error('Object has been destroyed')
     const copies = structuredClone(values)
+    if (this.page) {
+      this.page.send(channel, copies)
+      return
+    }
+    // Kept for tests alone: a running program would gather every picture of the screen.
     this.sent.push({ channel, values: copies })
     if (this.sent.length > 1000) this.sent.shift()
-    if (this.page) this.page.send(channel, copies)
-    else ipcRenderer.emit(channel, {}, ...copies)
+    ipcRenderer.emit(channel, {}, ...copies)
   }
 
   async executeJavaScript(code: string): Promise<any> {

@@ -6,6 +6,7 @@ import { app, BrowserWindow, ClipboardItem, clipboard, dialog } from 'electron'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
+import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getDevelopmentRecogniserPath } from '../system/paths.ts'
 import { peekScreenOcrOverlayWindow } from '../windows/screen-ocr-overlay.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
@@ -65,7 +66,7 @@ export function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard:
         guard.leave()
       }
     },
-    write: (path, data) => writeFile(path, data),
+    write: async (path, data) => writeUserFileAtomically(path, data),
   }
 }
 
