@@ -38,7 +38,7 @@ const start = () =>
 
 beforeAll(async () => {
   mkdirSync(environment.TMPDIR)
-  standIn('tesseract', `[ -e ${hang} ] && exec sleep 60; exec /usr/bin/tesseract "$@"`)
+  standIn('tesseract', `[ -e ${hang} ] && exec sleep 20; exec /usr/bin/tesseract "$@"`)
   standIn('xdg-open', `echo "$1" > ${opened}`)
   display = await openDisplay('1200x800')
   models = await startModelServer()

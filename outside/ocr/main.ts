@@ -2,7 +2,7 @@
  * Reads pictures in place of the recogniser of Windows: it takes the same environment variables and
  * prints the same JSON. The reading is done by the machine's tesseract.
  */
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { text } from 'node:stream/consumers'
 import { PNG } from 'pngjs'
@@ -23,6 +23,12 @@ const BOTH_OUTPUTS = ['-c', 'tessedit_create_txt=1', '-c', 'tessedit_create_tsv=
 const latinLast = (one: string, other: string) => Number(one === 'eng') - Number(other === 'eng')
 
 const { VYRA_OCR_MODE, VYRA_OCR_IMAGE = '', VYRA_OCR_LANG = 'auto', VYRA_OCR_SCALE } = process.env
+
+let running: ChildProcess | undefined
+process.once('SIGTERM', () => {
+  running?.kill()
+  process.exit(143)
+})
 
 try {
   process.stdout.write(`${JSON.stringify(await answer())}\n`)
@@ -53,10 +59,7 @@ async function answer() {
 async function tesseract(values: string[], input?: Buffer): Promise<string> {
   // More threads only wait for each other.
   const child = spawn('tesseract', values, { env: { ...process.env, OMP_THREAD_LIMIT: '1' }, stdio: 'pipe' })
-  process.once('SIGTERM', () => {
-    child.kill()
-    process.exit(143)
-  })
+  running = child
   child.stdin.on('error', () => {})
   child.stdin.end(input)
   const ended = new Promise<number | null>((resolve, reject) => {
