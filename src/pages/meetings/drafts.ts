@@ -1,3 +1,5 @@
+import type { MeetingDocument } from '../../shared/meetings/documents.ts'
+
 /**
  * Typed text that no database has yet, kept in the window's own storage: it outlives a failed save,
  * another page and a quit.
@@ -12,8 +14,10 @@ export function questionStorageKey(meetingId: string): string {
   return `vyra.meeting.question.${meetingId}`
 }
 
-export function documentStorageKey(documentId: string): string {
-  return `vyra.meeting.document.${documentId}`
+const documentsPrefix = (meetingId: string) => `vyra.meeting.document.${meetingId}.`
+
+export function documentStorageKey({ sessionId, id }: Pick<MeetingDocument, 'sessionId' | 'id'>): string {
+  return `${documentsPrefix(sessionId)}${id}`
 }
 
 export function defaultDraftStorage(): DraftStorage | null {
@@ -47,4 +51,6 @@ export function saveDraft(storage: DraftStorage | null, key: string, text: strin
 export function clearMeetingDrafts(storage: DraftStorage | null, meetingId: string): void {
   saveDraft(storage, notepadStorageKey(meetingId), '')
   saveDraft(storage, questionStorageKey(meetingId), '')
+  const ofDocuments = Object.keys(storage ?? {}).filter((key) => key.startsWith(documentsPrefix(meetingId)))
+  for (const key of ofDocuments) saveDraft(storage, key, '')
 }

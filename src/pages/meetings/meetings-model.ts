@@ -27,6 +27,8 @@ export class MeetingsModel extends Observable<MeetingsState> {
   readonly live: LiveRecording
   readonly #report: (report: Report) => void
   #isOpening = false
+  /** Ends once the page knows whether a recording runs. */
+  #isInformed: Promise<unknown> = Promise.resolve()
   #isGone = false
 
   constructor(report: (report: Report) => void) {
@@ -56,7 +58,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
         if (changesMeetings(event)) void this.#refreshDetail()
       }),
     ]
-    void this.#restore()
+    this.#isInformed = this.#restore()
     return () => {
       this.#isGone = true
       for (const unsubscribe of subscriptions) unsubscribe()
@@ -98,15 +100,17 @@ export class MeetingsModel extends Observable<MeetingsState> {
   }
 
   async open(sessionId: string): Promise<void> {
-    if (this.live.isActive && sessionId === this.live.sessionId) {
+    if (this.#isOpening) return
+    this.#isOpening = true
+    await this.#isInformed
+    const isLive = this.live.isActive && sessionId === this.live.sessionId
+    const answer = isLive ? null : await answerOf(desktopApi.meetingMode.getSession({ sessionId }))
+    this.#isOpening = false
+    if (this.#isGone) return
+    if (!answer) {
       this.publish({ view: 'recording' })
       return
     }
-    if (this.#isOpening) return
-    this.#isOpening = true
-    const answer = await answerOf(desktopApi.meetingMode.getSession({ sessionId }))
-    this.#isOpening = false
-    if (this.#isGone) return
     if (answer.success) this.publish({ detail: answer.data, view: 'detail' })
     else this.#report({ key: 'meeting.viewDetailError' })
   }
@@ -124,7 +128,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
     if (this.#isGone || !answer.success || !isActiveMeetingState(answer.data)) return
     this.live.takeOver(answer.data)
     if (this.getState().view !== 'detail') this.publish({ view: 'recording' })
-    await this.live.restoreLines()
+    void this.live.restoreLines()
   }
 
   #takeState(info: MeetingStateInfo): void {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { desktopApi } from '../desktop-api.ts'
 import { useRouteRequest } from '../navigation/navigation.tsx'
 import { useI18n } from '../texts/i18n.tsx'
@@ -10,6 +10,7 @@ import { MeetingListView } from './meeting-list-view.tsx'
 import { MeetingsModel } from './meetings-model.ts'
 import { useSnapshot } from './observable.ts'
 import { RecordingView } from './recording-view.tsx'
+import { PAGE_VIEWPORT } from './virtual-lines.tsx'
 
 /** Long enough to read what failed and to try it again. */
 const RETRY_NOTICE_MS = 30_000
@@ -35,13 +36,20 @@ export function MeetingModePage() {
     else if (startMeeting) void model.startUnlessActive()
   })
 
+  const page = useRef<HTMLDivElement>(null)
+  const openId = detail?.id
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each view starts at its top
+  useLayoutEffect(() => {
+    page.current?.closest(PAGE_VIEWPORT)?.scrollTo({ top: 0 })
+  }, [view, openId])
+
   const onDeleted = () => {
     model.leaveDetail()
     notify({ message: t('meetings.deleted'), severity: 'success' })
   }
 
   return (
-    <>
+    <div ref={page}>
       {view === 'list' && (
         <MeetingListView
           query={query}
@@ -64,7 +72,7 @@ export function MeetingModePage() {
         onClose={() => model.closeFailure()}
         onForceRestart={() => void model.start(true)}
       />
-    </>
+    </div>
   )
 }
 

@@ -2,6 +2,9 @@ import { useVirtualizer, type Virtualizer } from '@tanstack/react-virtual'
 import { type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import classes from './lines.module.css'
 
+/** The part of the window in which a page scrolls. */
+export const PAGE_VIEWPORT = '[data-overlayscrollbars-viewport]'
+
 interface VirtualLinesProps<Item> {
   items: readonly Item[]
   keyOf: (item: Item) => string

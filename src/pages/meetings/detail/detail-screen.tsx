@@ -10,6 +10,7 @@ import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { SegmentControl } from '../../ui/segment-control.tsx'
 import { answerOf } from '../answers.ts'
 import { DeleteMeetingDialog } from '../meeting-dialogs.tsx'
+import { PAGE_VIEWPORT } from '../virtual-lines.tsx'
 import { AddDocumentDialog } from './add-document-dialog.tsx'
 import { MeetingChatPanel } from './chat-panel.tsx'
 import { extractActionItems, formatActionItemsForCopy } from './checklist.ts'
@@ -249,7 +250,7 @@ function useTabFromItsTop(panel: RefObject<HTMLElement | null>, tab: DetailTab):
   useLayoutEffect(() => {
     const { current } = panel
     const marginTop = current ? Number.parseFloat(getComputedStyle(current).scrollMarginTop) : 0
-    const viewport = current?.closest('[data-overlayscrollbars-viewport]')
+    const viewport = current?.closest(PAGE_VIEWPORT)
     if (!current || !viewport) return
     const hidden = viewport.getBoundingClientRect().top + marginTop - current.getBoundingClientRect().top
     if (hidden > 0) viewport.scrollTop -= hidden

@@ -37,7 +37,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   ) {
     super({
       documents: documents.map((document) => {
-        const draft = loadDraft(drafts, documentStorageKey(document.id))
+        const draft = loadDraft(drafts, documentStorageKey(document))
         return draft ? { ...document, content: draft } : document
       }),
       error: null,
@@ -93,7 +93,8 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   }
 
   async remove(id: string): Promise<EditResult> {
-    if (!this.#find(id)) return { status: 'skipped' }
+    const removed = this.#find(id)
+    if (!removed) return { status: 'skipped' }
     this.#stopTimer(id)
     await this.#queues.get(id)
     const outcome = await this.#port.remove(id).catch(failed)
@@ -104,7 +105,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
     }
     this.#stopTimer(id)
     this.#saved.delete(id)
-    saveDraft(this.#drafts, documentStorageKey(id), '')
+    saveDraft(this.#drafts, documentStorageKey(removed), '')
     this.publish({ documents: this.getState().documents.filter((document) => document.id !== id) })
     return { status: 'saved' }
   }
@@ -129,8 +130,8 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   }
 
   #keepDraft(id: string): void {
-    const text = this.#isUnsaved(id) ? this.#find(id)?.content : ''
-    saveDraft(this.#drafts, documentStorageKey(id), text ?? '')
+    const document = this.#find(id)
+    if (document) saveDraft(this.#drafts, documentStorageKey(document), this.#isUnsaved(id) ? document.content : '')
   }
 
   #saveLater(id: string): void {

@@ -10,7 +10,7 @@ import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { EditableSegment, type LineAsSeen } from '../editable-segment.tsx'
 import { formatElapsed } from '../labels.ts'
 import lineClasses from '../lines.module.css'
-import { VirtualLines } from '../virtual-lines.tsx'
+import { PAGE_VIEWPORT, VirtualLines } from '../virtual-lines.tsx'
 import classes from './detail.module.css'
 import { buildTimeline, nearestItemIndex } from './timeline.ts'
 import { extractDistinctSpeakers, type TranscriptSegment, type TranscriptView } from './transcript-segments.ts'
@@ -95,7 +95,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
         </div>
       )}
       {timeline.length === 0 && <EmptyStateCard message={t('meetings.transcript.empty')} />}
-      <VirtualLines items={timeline} keyOf={({ id }) => id} viewport="[data-overlayscrollbars-viewport]" handle={lines}>
+      <VirtualLines items={timeline} keyOf={({ id }) => id} viewport={PAGE_VIEWPORT} handle={lines}>
         {(item, index) =>
           item.kind === 'memo' ? (
             <div className={lineClasses.memo} data-segment-id={item.id} data-timestamp={item.timestamp}>
