@@ -66,6 +66,12 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   const words = () => backend.database.query<{ word: string }>('select word from dictionary')
   await until('the term', async () => (await words()).length > 0)
 
+  await main.getByRole('tab', { name: 'STT' }).click()
+  await main.getByRole('combobox', { name: 'Engine' }).click()
+  await main.getByRole('option', { name: /Vyra Cloud/ }).click()
+  await button('Test connection').click()
+  await main.getByText(/^Connected in/).waitFor()
+
   await main.locator('nav').getByRole('button', { name: 'Records' }).click()
   await backend.database.query(`insert into history (id, user_id, original_text, mode, status)
     select gen_random_uuid(), id, 'Said on the phone', 'dictation', 'completed' from auth.users`)

@@ -2,10 +2,11 @@ import type { Server } from 'node:http'
 import { createServer as createHttpServer } from 'node:http'
 import { createServer as createHttpsServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { buffer } from 'node:stream/consumers'
+import { arrayBuffer } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Accounts } from './accounts.ts'
 import { type Database, openDatabase } from './database.ts'
+import { answerEdgeFunction } from './functions.ts'
 import { attachRealtime } from './realtime.ts'
 import { answerObject } from './storage.ts'
 import { answerFunction, answerTable } from './tables.ts'
@@ -56,7 +57,7 @@ export async function startBackend({ port = 0, certificate, clockSpeed = 1 }: Ba
     rowCap: Number.POSITIVE_INFINITY,
   }
 
-  const answer = async (method: string, url: URL, headers: Headers, bytes: Buffer): Promise<Response> => {
+  const answer = async (method: string, url: URL, headers: Headers, bytes: Buffer<ArrayBuffer>): Promise<Response> => {
     const [, service, , name = '', ...rest] = url.pathname.split('/')
     const userId = accounts.userOf(headers)
     const request = { method, url, headers, body: bytes.toString(), userId, rowCap: backend.rowCap }
@@ -65,7 +66,8 @@ export async function startBackend({ port = 0, certificate, clockSpeed = 1 }: Ba
     if (headers.get('authorization')?.includes('.') && !userId) {
       return Response.json({ code: 'PGRST303', message: 'JWT expired' }, { status: 401 })
     }
-    if (service === 'functions') return userId ? Response.json({ ok: true }) : new Response(null, { status: 401 })
+    if (service === 'functions')
+      return userId ? answerEdgeFunction(name, headers, bytes) : new Response(null, { status: 401 })
     if (service !== 'rest') return new Response(null, { status: 404 })
     return name === 'rpc' ? answerFunction(database, rest[0] ?? '', request) : answerTable(database, name, request)
   }
@@ -73,7 +75,7 @@ export async function startBackend({ port = 0, certificate, clockSpeed = 1 }: Ba
   const handle: Parameters<typeof createHttpServer>[1] = async (incoming, outgoing) => {
     const url = new URL(incoming.url ?? '/', 'http://backend')
     const headers = new Headers(incoming.headers as Record<string, string>)
-    const bytes = await buffer(incoming)
+    const bytes = Buffer.from(await arrayBuffer(incoming))
     const { method = 'GET' } = incoming
     const received = { method, path: url.pathname, userId: accounts.userOf(headers) }
     backend.requests.push(received)
