@@ -5,7 +5,7 @@ import { dictionary } from '../../data/tables.ts'
 import { invalidateTranscriptGlossary } from '../../dictionary/transcript-glossary-service.ts'
 import { fetchAgain } from '../deferred-rows.ts'
 import { dropEntry, pendingOp } from '../outbox.ts'
-import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
+import { assertCurrent, type SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { SyncContext, TableAdapter } from '../sync-types.ts'
 import { deleteRow, hasRow, readRows, storeRemoteRow } from './local-rows.ts'
@@ -97,17 +97,18 @@ async function adoptRemoteTerm(
   if (!twin) return refusal
   const twinId = String(twin.id)
 
-  // The user deleted that term and added the word anew; the deletion must not take the new one with it.
-  if (pendingOp('dictionary', twinId) === 'delete') {
+  // That term is gone here, or has another word by now, which is still to be sent: its old word is free.
+  const waiting = pendingOp('dictionary', twinId)
+  if (waiting) {
+    const makeRoom = () =>
+      waiting === 'delete'
+        ? remote.deleteByIds('dictionary', userId, [twinId])
+        : remote.updateMatching('dictionary', userId, { id: twinId }, { word: `${word} ${twinId}` })
     const failure =
-      (await outcomeOf(() => remote.deleteByIds('dictionary', userId, [twinId]))) ??
-      (await outcomeOf(() => remote.upsert('dictionary', [toRemote(local, userId)])))
+      (await outcomeOf(makeRoom)) ?? (await outcomeOf(() => remote.upsert('dictionary', [toRemote(local, userId)])))
     assertCurrent(context)
     return failure
   }
-
-  // That term has another word here by now, which is still to be sent.
-  if (pendingOp('dictionary', twinId)) return new SyncRemoteError(refusal.message, refusal.code, true)
 
   const [current] = readRows(dictionary, [localId])
   if (current?.word !== local.word || current.category !== local.category) return refusal
