@@ -9,7 +9,7 @@ const root = join(import.meta.dirname, '../..')
 const PORT_FILE = 'Chromium/DevToolsActivePort'
 
 export interface Options {
-  /** Settings as the settings file holds them, such as `{ language: 'en', theme: 'dark' }`. */
+  /** Settings as the settings file holds them, such as `{ language: 'en', theme: 'dark' }`; the first-run guide is over. */
   settings?: Record<string, unknown>
   args?: string[]
   environment?: Record<string, string>
@@ -40,9 +40,10 @@ export interface Program {
 /** Starts the built program as a person has it, with its own data and display. */
 export async function startProgram(options: Options = {}): Promise<Program> {
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'vyra-e2e-'))
-  if (options.settings) {
+  if (options.settings || !options.dataFolder) {
     mkdirSync(dataFolder, { recursive: true })
-    writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(options.settings))
+    const settings = { onboardingCompleted: true, ...options.settings }
+    writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(settings))
   }
   const display = options.display ?? (await openDisplay())
   const launch = (...args: string[]) =>

@@ -105,7 +105,7 @@ async function answer(exchange: Exchange): Promise<void> {
       return sendJson(response, { models: Array.from(models, describeModel) })
     case '/api/pull':
       models.add(body.model)
-      return sendLines(exchange, pullLines())
+      return sendLines(exchange, pullLines(), { status: 'success' })
     case '/api/embed': {
       const texts: string[] = [body.input].flat()
       return sendJson(response, { model: body.model, embeddings: texts.map((text) => embed(text)) })
@@ -182,7 +182,7 @@ function describeModel(name: string): object {
 function pullLines(): object[] {
   const layer = { status: 'pulling layer', digest: 'sha256:0', total: 100 }
   const progress = [0, 29, 100].map((completed) => ({ ...layer, completed }))
-  return [{ status: 'pulling manifest' }, ...progress, { status: 'success' }]
+  return [{ status: 'pulling manifest' }, ...progress]
 }
 
 /** Streams one JSON object a line, with the faults that the plan asks for. */

@@ -9,11 +9,12 @@ import type {
 } from '../../shared/language/types.ts'
 import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
+import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { ModelCalls } from './model-calls.ts'
-import { findOllamaProgram, OLLAMA_DOWNLOAD_PAGE, startOllamaProgram } from './ollama-program.ts'
+import { findOllamaProgram, startOllamaProgram } from './ollama-program.ts'
 import { pullOllamaModel } from './ollama-pull.ts'
 import type { LlmGenerateResult } from './types.ts'
 
@@ -170,7 +171,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
     }
     const program = await findOllamaProgram()
     if (!program) {
-      log.warn(`Ollama binary not found — install from ${OLLAMA_DOWNLOAD_PAGE}`)
+      log.warn(`Ollama binary not found — install from ${SERVICE_ADDRESSES.modelServerDownload}`)
       return 'not-installed'
     }
     log.info(`Ollama not running, auto-starting from ${program}`)

@@ -3,8 +3,6 @@ import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
 import { getBundledOllamaPath } from '../system/paths.ts'
 
-export const OLLAMA_DOWNLOAD_PAGE = 'https://ollama.com/download'
-
 const WINDOWS_LOCATIONS = [
   ['LOCALAPPDATA', 'Programs\\Ollama\\ollama.exe'],
   ['LOCALAPPDATA', 'Ollama\\ollama.exe'],

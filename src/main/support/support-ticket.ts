@@ -1,6 +1,6 @@
+import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import type { SupportTicket, SupportTicketRequest } from '../../shared/support/support.ts'
 
-const FALLBACK_EMAIL = 'support@vyra.example'
 const ONE_DAY_MS = 86_400_000
 
 /** Puts a ticket together for the user to look at; it is neither stored nor sent. */
@@ -13,7 +13,7 @@ export function buildSupportTicket(
   return {
     id: `tkt_${now}`,
     userId: 'user_local',
-    customerEmail: request.customerEmail || request.userEmail || FALLBACK_EMAIL,
+    customerEmail: request.customerEmail || request.userEmail || SERVICE_ADDRESSES.supportEmail,
     category: request.category || 'general',
     priority: request.priority || 'normal',
     status: 'open',

@@ -6,6 +6,7 @@ import {
   type TemplateField,
   templateFieldIdProblems,
 } from '../../shared/dictation/templates.ts'
+import { causeOf } from '../../shared/errors.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import toolClasses from '../tools/tools.module.css'
@@ -65,7 +66,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
       }
       reason = answer.error.message
     } catch (thrown) {
-      reason = thrown instanceof Error ? thrown.message : String(thrown)
+      reason = causeOf(thrown)
     }
     notify({ message: t('tools.templates.saveFailed', { reason }), severity: 'error' })
   }

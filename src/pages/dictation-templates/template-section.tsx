@@ -1,6 +1,7 @@
 import { IconPencil, IconPlayerPlay, IconPlus, IconTrash } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { DictationTemplate, TemplateSessionState } from '../../shared/dictation/templates.ts'
+import { causeOf } from '../../shared/errors.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ToolRow } from '../tools/tool-list.tsx'
@@ -27,10 +28,9 @@ export function TemplateSection() {
 
   const start = async (templateId: string) => {
     forgetOutput()
-    const reason = await desktopApi.dictationTemplate.startSession({ templateId }).then(
-      (answer) => (answer.success ? null : answer.error.message),
-      (thrown) => (thrown instanceof Error ? thrown.message : String(thrown)),
-    )
+    const reason = await desktopApi.dictationTemplate
+      .startSession({ templateId })
+      .then((answer) => (answer.success ? null : answer.error.message), causeOf)
     if (reason !== null) notify({ message: t('tools.templates.startFailed', { reason }), severity: 'error' })
   }
   const deleteTemplate = ({ id, name }: DictationTemplate) =>

@@ -4,8 +4,7 @@ import { type ReactNode, useId } from 'react'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
-import { BindingKeycaps } from '../keys/keycaps.tsx'
-import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import { DictationHint } from '../keys/dictation-hint.tsx'
 import { hasPage } from '../navigation/availability.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
@@ -43,7 +42,7 @@ export function HomePage() {
           {formatDayLabel(Date.now(), locale)}
         </PhosphorText>
       </header>
-      <DictationHint />
+      <DictationHint onSetShortcut={() => openSettings('general')} />
       <div className={classes.actions}>
         {hasMeetings && (
           <PhysicalButton
@@ -84,26 +83,6 @@ export function HomePage() {
         <FileDropZone />
       </Section>
     </Page>
-  )
-}
-
-function DictationHint() {
-  const { t } = useI18n()
-  const binding = useKeyBindingMap()?.dictation?.[0]
-  return (
-    <div className={classes.hint}>
-      {binding ? (
-        <>
-          <BindingKeycaps binding={binding} size="sm" />
-          {t('home.dictationHint')}
-        </>
-      ) : (
-        <>
-          {t('home.dictationUnbound')}
-          <LinkButton onClick={() => openSettings('general')}>{t('home.setShortcut')}</LinkButton>
-        </>
-      )}
-    </div>
   )
 }
 

@@ -1,5 +1,6 @@
 import { Group, Modal, Textarea, TextInput } from '@mantine/core'
 import { type FormEvent, useState } from 'react'
+import { causeOf } from '../../shared/errors.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -50,7 +51,7 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
       const refusal = commandSaveError(answer.error)
       setError(refusal ? t(refusal) : answer.error.message)
     } catch (thrown) {
-      setError(thrown instanceof Error ? thrown.message : String(thrown))
+      setError(causeOf(thrown))
     }
   }
   const onSubmit = (event: FormEvent) => {

@@ -1,10 +1,10 @@
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
 import type { MeetingMemo, MeetingProcessingProgress, MeetingStateInfo } from '../../shared/meetings/meetings.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { Observable } from '../observable.ts'
 import { answerOf, type Report } from './answers.ts'
 import { defaultDraftStorage, loadDraft, notepadStorageKey, saveDraft } from './drafts.ts'
 import { mergeRestoredItems, replaceSegmentText, rollbackSegmentText } from './live-lines.ts'
-import { Observable } from './observable.ts'
 
 interface LiveState {
   stateInfo: MeetingStateInfo | null

@@ -1,7 +1,7 @@
 import type { MeetingSessionListItem, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { Observable } from '../observable.ts'
 import { type Answer, answerOf } from './answers.ts'
-import { Observable } from './observable.ts'
 
 const PAGE_SIZE = 20
 

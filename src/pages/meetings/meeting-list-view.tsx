@@ -3,6 +3,7 @@ import { IconAlertTriangle, IconFileImport, IconPlus, IconSearchOff, IconUsersGr
 import { useEffect, useRef, useState } from 'react'
 import type { FileTranscriptionProgress, MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
 import { useNotify } from '../ui/notices.tsx'
@@ -17,7 +18,6 @@ import { filterMeetingsByTitle, hasMoreMeetings, MeetingListStore } from './meet
 import { MeetingRow } from './meeting-row.tsx'
 import classes from './meetings.module.css'
 import { changesMeetings } from './meetings-model.ts'
-import { useSnapshot } from './observable.ts'
 
 interface MeetingListViewProps {
   query: string

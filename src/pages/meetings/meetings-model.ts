@@ -7,10 +7,10 @@ import type {
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { Observable } from '../observable.ts'
 import { answerOf, type Report } from './answers.ts'
 import type { MeetingFailure } from './error-info.ts'
 import { isActiveMeetingState, LiveRecording } from './live-recording.ts'
-import { Observable } from './observable.ts'
 
 interface MeetingsState {
   view: 'list' | 'recording' | 'detail'

@@ -30,11 +30,16 @@ export function placeNamed(...names: string[]): RegExp {
   return new RegExp(names.map(escapeForPattern).join('|'))
 }
 
+interface SettingsPlaceOptions {
+  /** The name of a section, where texts name that instead of its tab. */
+  labelKey?: keyof typeof en
+  beforeOpening?: () => void
+}
+
 /** "Settings → Audio" in whichever way the text writes it; a text without a translation names it in English. */
-export function useSettingsPlace(): (tab: SettingsTabId, beforeOpening?: () => void) => Place {
+export function useSettingsPlace(): (tab: SettingsTabId, options?: SettingsPlaceOptions) => Place {
   const { t } = useI18n()
-  return (tab, beforeOpening) => {
-    const key = SETTINGS_TAB_LABELS[tab]
+  return (tab, { labelKey: key = SETTINGS_TAB_LABELS[tab], beforeOpening } = {}) => {
     const [settings, label] = [
       [t('nav.settings'), en['nav.settings']],
       [t(key), en[key]],

@@ -9,7 +9,12 @@ import {
 } from '../updates/update-status.ts'
 import { SettingNote, SettingRow, SettingsSection } from './setting-rows.tsx'
 
-export function AboutSettingsTab({ appVersion }: { appVersion: string | null }) {
+interface AboutSettingsTabProps {
+  appVersion: string | null
+  onRestartOnboarding: () => void
+}
+
+export function AboutSettingsTab({ appVersion, onRestartOnboarding }: AboutSettingsTabProps) {
   const { t } = useI18n()
   return (
     <>
@@ -18,6 +23,17 @@ export function AboutSettingsTab({ appVersion }: { appVersion: string | null }) 
         <SettingRow label={t('settings.about.version')} control={() => (appVersion ? `v${appVersion}` : '—')} />
         <SettingRow label={t('settings.about.techStack')} description={t('settings.about.techStackValue')} />
         <SettingRow label={t('settings.about.zaredEngine')} description={t('settings.about.zaredEngineValue')} />
+      </SettingsSection>
+      <SettingsSection title={t('settings.about.helpSection')}>
+        <SettingRow
+          label={t('settings.about.restartOnboarding')}
+          description={t('settings.about.restartOnboarding.desc')}
+          control={() => (
+            <PhysicalButton onClick={onRestartOnboarding}>
+              {t('settings.about.restartOnboarding.action')}
+            </PhysicalButton>
+          )}
+        />
       </SettingsSection>
     </>
   )

@@ -1,12 +1,13 @@
-import type { LlmModelInfo, LlmServerStatus } from '../../shared/language/types.ts'
+import type { LlmModelInfo, LlmServerStartResult, LlmServerStatus } from '../../shared/language/types.ts'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
 import { desktopApi } from '../desktop-api.ts'
+import type { ModelServer } from '../language/use-model-server.ts'
+import { openModelGuide } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
-import type { ModelServer } from './use-model-server.ts'
 import type { UpdateConfig } from './use-settings-data.ts'
 
 const RECOMMENDED_OLLAMA_MODEL = CONFIG_DEFAULTS.llmModelId
@@ -35,6 +36,13 @@ const TARGET_LANGUAGES = {
   Vietnamese: 'vi',
   Indonesian: 'id',
   Arabic: 'ar',
+}
+
+const START_FEEDBACK: Record<LlmServerStartResult, string> = {
+  running: 'running',
+  starting: 'started',
+  'not-installed': 'notInstalled',
+  failed: 'failed',
 }
 
 type OllamaStatusSummary =
@@ -105,7 +113,7 @@ export function LlmSettingsTab({ config, server, onUpdateConfig }: LlmSettingsTa
 
 function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
   const { t } = useI18n()
-  const { status, models, feedback } = server
+  const { status, models, startResult } = server
   const summary = resolveOllamaStatusSummary(status, models.length)
   const isConnected = 'count' in summary
   const statusText = {
@@ -141,8 +149,17 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
           </>
         )}
       >
-        {feedback && <SettingNote tone={feedback.tone}>{feedback.message}</SettingNote>}
+        {startResult && (
+          <SettingNote tone={startResult === 'running' || startResult === 'starting' ? 'normal' : 'danger'}>
+            {t(`settings.llm.feedback.${START_FEEDBACK[startResult]}`)}
+          </SettingNote>
+        )}
       </SettingRow>
+      <SettingRow
+        label={t('settings.llm.guide')}
+        description={t('settings.llm.guide.desc')}
+        control={() => <PhysicalButton onClick={openModelGuide}>{t('settings.llm.openGuide')}</PhysicalButton>}
+      />
       <SettingRow
         label={t('settings.llm.activeModel')}
         description={t('settings.llm.activeModel.desc')}

@@ -1,5 +1,7 @@
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { desktopApi } from '../desktop-api.ts'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import { useModelServer } from '../language/use-model-server.ts'
 import { SETTINGS_TAB_LABELS, SETTINGS_TAB_ORDER, type SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -12,7 +14,6 @@ import { InputConsentPanel } from './input-tab.tsx'
 import { LlmSettingsTab } from './llm-tab.tsx'
 import classes from './settings.module.css'
 import { STTTab } from './stt-tab.tsx'
-import { useModelServer } from './use-model-server.ts'
 import { useMicrophoneTest, useSettingsData } from './use-settings-data.ts'
 
 interface SettingsModalProps {
@@ -22,7 +23,7 @@ interface SettingsModalProps {
 }
 
 /** The settings: each change is written at once, so there is nothing to save. */
-export function SettingsModal({ open, initialTab = 'general' }: SettingsModalProps) {
+export function SettingsModal({ open, initialTab = 'general', onClose }: SettingsModalProps) {
   const { t, setLocale } = useI18n()
   const [tab, setTab] = useState(initialTab)
   useEffect(() => setTab(initialTab), [initialTab])
@@ -46,6 +47,12 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
   }
 
   const { config, updateConfig } = settings
+  /** The window asks for the first-run guide when it loads. */
+  const restartOnboarding = async () => {
+    await desktopApi.config.set({ key: 'onboardingCompleted', value: false }).catch(() => undefined)
+    onClose()
+    window.location.reload()
+  }
   const bodies: Record<SettingsTabId, () => ReactNode> = {
     general: () => (
       <GeneralSettingsTab
@@ -75,7 +82,9 @@ export function SettingsModal({ open, initialTab = 'general' }: SettingsModalPro
     llm: () => <LlmSettingsTab config={config} server={server} onUpdateConfig={updateConfig} />,
     input: () => <InputConsentPanel />,
     cloud: () => <CloudSettingsTab />,
-    about: () => <AboutSettingsTab appVersion={settings.appVersion} />,
+    about: () => (
+      <AboutSettingsTab appVersion={settings.appVersion} onRestartOnboarding={() => void restartOnboarding()} />
+    ),
   }
 
   return (

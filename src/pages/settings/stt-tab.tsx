@@ -9,7 +9,9 @@ import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionModelSelect } from './caption-settings.tsx'
+import { CodexOAuthGuideModal } from './key-guide.tsx'
 import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { useSpeechEngine } from './use-speech-engine.ts'
 import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
@@ -28,7 +30,6 @@ const PROVIDER_DESC_KEYS: Record<string, string> = {
 const KEY_PLACEHOLDERS: Record<string, string> = { openai: 'sk-…', groq: 'gsk_…' }
 
 const LANGUAGES = ['auto', 'ko', 'en', 'ja', 'zh']
-const toMegabytes = (bytes: number) => Math.round(bytes / 1_000_000)
 
 interface STTTabProps {
   config: ConfigValues
@@ -38,6 +39,7 @@ interface STTTabProps {
 export function STTTab({ config, updateConfig }: STTTabProps) {
   const { t } = useI18n()
   const provider = useSpeechProvider(config.sttProvider)
+  const [isGuideOpen, setIsGuideOpen] = useState(false)
   const chooseProvider = (id: string) => {
     provider.choose(id)
     updateConfig('sttProvider', id as ConfigValues['sttProvider'])
@@ -49,7 +51,14 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
   const description = PROVIDER_DESC_KEYS[provider.active]
   return (
     <>
-      <SettingsSection title={t('settings.stt.engineSection')}>
+      <SettingsSection
+        title={t('settings.stt.engineSection')}
+        action={
+          <PhysicalButton size="sm" tone="ghost" onClick={() => setIsGuideOpen(true)}>
+            {t('settings.stt.openGuide')}
+          </PhysicalButton>
+        }
+      >
         <SettingRow
           label={t('settings.stt.engine')}
           description={description && t(description)}
@@ -83,6 +92,7 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
       </SettingsSection>
       {hasPage('meetings') && <Diarization config={config} updateConfig={updateConfig} />}
       <Advanced config={config} updateConfig={updateConfig} provider={provider} />
+      <CodexOAuthGuideModal open={isGuideOpen} onClose={() => setIsGuideOpen(false)} />
     </>
   )
 }
@@ -153,7 +163,7 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
           />
         )}
       >
-        {selected && !selected.downloaded && <ModelDownload model={selected} engine={engine} />}
+        {selected && !selected.downloaded && <SpeechModelDownload model={selected} engine={engine} />}
       </SettingRow>
       <CaptionModelSelect
         value={config.captionSttModelId}
@@ -168,33 +178,13 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
   )
 }
 
-type SpeechEngine = ReturnType<typeof useSpeechEngine>
-
-function ModelDownload({ model, engine }: { model: WhisperModelInfo; engine: SpeechEngine }) {
-  const { t } = useI18n()
-  const { download, downloadError, downloadModel } = engine
-  const running = download?.id === model.id ? download : null
-  return (
-    <>
-      <SettingNote tone="warning">
-        {t('settings.stt.modelNeedsDownload', { name: model.name, size: toMegabytes(model.sizeBytes) })}
-      </SettingNote>
-      <PhysicalButton
-        mt={10}
-        busy={running !== null}
-        leftSection={running && <Loader size={14} />}
-        onClick={() => downloadModel(model.id)}
-      >
-        {running ? t('settings.stt.downloading', { percent: running.percent }) : t('settings.stt.downloadModel')}
-      </PhysicalButton>
-      {!running && downloadError?.modelId === model.id && (
-        <SettingNote tone="danger">{downloadError.message}</SettingNote>
-      )}
-    </>
-  )
-}
-
-function ComponentRow({ status, engine }: { status: RuntimeComponentStatus; engine: SpeechEngine }) {
+function ComponentRow({
+  status,
+  engine,
+}: {
+  status: RuntimeComponentStatus
+  engine: ReturnType<typeof useSpeechEngine>
+}) {
   const { t } = useI18n()
   const { component, installed, sizeBytes } = status
   const running = engine.install?.id === component ? engine.install : null

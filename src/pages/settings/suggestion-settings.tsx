@@ -2,6 +2,7 @@ import { TextInput } from '@mantine/core'
 import { useEffect, useRef, useState } from 'react'
 import type { SuggestionConfigPatch, SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
@@ -24,6 +25,7 @@ interface SuggestionSettingsProps {
 
 export function SuggestionSettings({ state, hasConsent, configure, refresh }: SuggestionSettingsProps) {
   const { t } = useI18n()
+  const shortcutSettings = useSettingsPlace()('general', { labelKey: 'settings.shortcuts' })
   const [models, setModels] = useState<readonly string[]>([])
   useEffect(() => whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name))), [])
   const isOn = state?.enabled === true
@@ -62,7 +64,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
       />
       <SettingRow
         label={t('input.suggestion.onScreenLabel')}
-        description={t('input.suggestion.keyHint')}
+        description={<PlaceText text={t('input.suggestion.keyHint')} places={[shortcutSettings]} />}
         control={() => (
           <>
             {state?.generating && <SettingNote tone="warning">{t('input.suggestion.generating')}</SettingNote>}

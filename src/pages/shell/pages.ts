@@ -20,3 +20,14 @@ export const PAGES: Partial<Record<AppRoute, ComponentType>> = {
 export const SettingsPage = lazy(() =>
   import('../settings/settings-page.tsx').then((module) => ({ default: module.SettingsModal })),
 )
+
+/** Each takes the place of the one before. */
+export const DIALOGS = {
+  onboarding: lazy(() =>
+    import('../onboarding/onboarding-modal.tsx').then((module) => ({ default: module.OnboardingModal })),
+  ),
+  support: lazy(() => import('../support/support-modal.tsx').then((module) => ({ default: module.SupportModal }))),
+  modelGuide: lazy(() =>
+    import('../language/model-guide.tsx').then((module) => ({ default: module.OllamaGuideModal })),
+  ),
+}

@@ -1,6 +1,7 @@
 import type { PartialOptions } from 'overlayscrollbars'
 import { OverlayScrollbarsComponent, type OverlayScrollbarsComponentRef } from 'overlayscrollbars-react'
 import { Suspense, useEffect, useRef, useState } from 'react'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { HomePage } from '../home/home-page.tsx'
 import { hasPage } from '../navigation/availability.ts'
 import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
@@ -13,7 +14,7 @@ import {
 } from '../navigation/window-events.ts'
 import { isTypingTarget } from '../ui/typing-target.ts'
 import { PageBoundary } from './page-boundary.tsx'
-import { PAGES, SettingsPage } from './pages.ts'
+import { DIALOGS, PAGES, SettingsPage } from './pages.ts'
 import classes from './shell.module.css'
 import { AppSidebar } from './sidebar.tsx'
 import { SpeechModelOffer } from './speech-model-offer.tsx'
@@ -32,6 +33,7 @@ const SCROLLING: PartialOptions = {
 export function Shell() {
   const { route, seq, navigate, back } = useAppNavigation()
   const [settingsTab, setSettingsTab] = useState<SettingsTabId>(DEFAULT_SETTINGS_TAB)
+  const [dialog, setDialog] = useState<keyof typeof DIALOGS | null>(null)
   const content = useRef<OverlayScrollbarsComponentRef>(null)
 
   useRouteRequest('settings', (params) => {
@@ -41,7 +43,7 @@ export function Shell() {
   useEffect(() => {
     const openSettingsTab = (settingsTab: SettingsTabId) => navigate('settings', { settingsTab })
     const openSettings = (event: Event) => openSettingsTab(readOpenSettingsTab(event))
-    const openGuide = () => openSettingsTab('llm')
+    const openGuide = () => setDialog('modelGuide')
     window.addEventListener(OPEN_SETTINGS_EVENT, openSettings)
     window.addEventListener(OPEN_MODEL_GUIDE_EVENT, openGuide)
     return () => {
@@ -50,8 +52,18 @@ export function Shell() {
     }
   }, [navigate])
 
+  useEffect(
+    () =>
+      whenAnswered(desktopApi.config.getAll(), ({ onboardingCompleted }) => {
+        if (onboardingCompleted === false) setDialog('onboarding')
+      }),
+    [],
+  )
+
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
+      // What is behind a dialog stays as it is.
+      if (dialog) return
       if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
       const target = routeOfShortcut(event)
       if (!target || !hasPage(target)) return
@@ -60,18 +72,19 @@ export function Shell() {
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)
-  }, [navigate, route])
+  }, [navigate, route, dialog])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page starts at its top
   useEffect(() => {
     content.current?.osInstance()?.elements().viewport.scrollTo({ top: 0 })
   }, [route])
 
+  const Dialog = dialog && DIALOGS[dialog]
   return (
     <div className={classes.frame}>
       <TitleBar />
       <div className={classes.row}>
-        <AppSidebar onOpenOllamaGuide={openModelGuide} />
+        <AppSidebar onOpenSupport={() => setDialog('support')} onOpenOllamaGuide={openModelGuide} />
         <OverlayScrollbarsComponent ref={content} element="main" defer className={classes.content} options={SCROLLING}>
           <PageBoundary seq={seq}>
             <Suspense fallback={null}>
@@ -80,6 +93,11 @@ export function Shell() {
           </PageBoundary>
         </OverlayScrollbarsComponent>
       </div>
+      {Dialog && (
+        <Suspense fallback={null}>
+          <Dialog onClose={() => setDialog(null)} />
+        </Suspense>
+      )}
       <SpeechModelOffer />
       <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />
     </div>

@@ -2,6 +2,7 @@ import { Tooltip } from '@mantine/core'
 import {
   IconBook2,
   IconBooks,
+  IconHeadphones,
   IconHistory,
   IconHome,
   IconMessages,
@@ -34,10 +35,11 @@ const ROUTE_META: Record<EntryRoute, { label: string; icon: typeof IconHome }> =
 }
 
 interface AppSidebarProps {
+  onOpenSupport: () => void
   onOpenOllamaGuide: () => void
 }
 
-export function AppSidebar({ onOpenOllamaGuide }: AppSidebarProps) {
+export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps) {
   const { t } = useI18n()
   const { route, navigate } = useAppNavigation()
   const { captionsActive, meetingRecording } = useLiveState()
@@ -76,6 +78,12 @@ export function AppSidebar({ onOpenOllamaGuide }: AppSidebarProps) {
           {t(meetingRecording ? 'shell.live.meeting' : 'shell.live.caption')}
         </div>
       )}
+      <NavButton
+        active={false}
+        icon={<IconHeadphones size={18} stroke={1.75} />}
+        label={t('nav.support')}
+        onClick={onOpenSupport}
+      />
       {entry('settings')}
       <StatusLine onOpenGuide={onOpenOllamaGuide} />
     </nav>

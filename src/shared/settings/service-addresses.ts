@@ -17,6 +17,17 @@ export const SERVICE_ADDRESSES = {
     /** For a backend whose sign-in knows no code exchange: any link could then sign the user in somewhere else. */
     acceptsTokensInLinks: false,
   },
+  /** Where each vendor hands out its keys. */
+  keyPages: {
+    openai: 'https://platform.openai.com/api-keys',
+    groq: 'https://console.groq.com/keys',
+    deepgram: 'https://console.deepgram.com/',
+    google: 'https://aistudio.google.com/app/apikey',
+    assemblyai: 'https://www.assemblyai.com/dashboard',
+  },
+  modelServerDownload: 'https://ollama.com/download',
+  /** Questions of users go here; a publisher names a mailbox that is read. */
+  supportEmail: 'support@vyra.example',
   /** The HTTPS address of the release feed's "latest" folder. */
   updateFeed: '',
 } as const

@@ -1,7 +1,7 @@
 import type { MeetingChatTurn } from '../../../shared/meetings/chat.ts'
 import { desktopApi } from '../../desktop-api.ts'
+import { Observable } from '../../observable.ts'
 import { answerOf } from '../answers.ts'
-import { Observable } from '../observable.ts'
 
 interface MeetingChatMessage extends MeetingChatTurn {
   /** The place in the conversation for what is remembered, without a time, from an earlier visit. */

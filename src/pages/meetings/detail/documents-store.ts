@@ -1,8 +1,8 @@
 import { causeOf } from '../../../shared/errors.ts'
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
+import { Observable } from '../../observable.ts'
 import type { EditResult, SaveOutcome } from '../answers.ts'
 import { type DraftStorage, documentStorageKey, loadDraft, saveDraft } from '../drafts.ts'
-import { Observable } from '../observable.ts'
 import { toggleActionItem } from './checklist.ts'
 
 const AUTOSAVE_MS = 500

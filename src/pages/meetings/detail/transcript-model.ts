@@ -1,7 +1,7 @@
 import { causeOf } from '../../../shared/errors.ts'
+import { Observable } from '../../observable.ts'
 import type { EditResult, SaveOutcome } from '../answers.ts'
 import type { LineAsSeen } from '../editable-segment.tsx'
-import { Observable } from '../observable.ts'
 import {
   applyTranscriptSegmentEdit,
   isTranscriptViewEditable,

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
 import { desktopApi } from '../../desktop-api.ts'
+import { useSnapshot } from '../../observable.ts'
 import { outcomeOf } from '../answers.ts'
 import { defaultDraftStorage } from '../drafts.ts'
-import { useSnapshot } from '../observable.ts'
 import { MeetingDocumentsStore } from './documents-store.ts'
 
 export function useMeetingDocuments(initial: readonly MeetingDocument[], onFailed: (message: string) => void) {

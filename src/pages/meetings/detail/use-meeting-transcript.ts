@@ -1,10 +1,10 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { desktopApi } from '../../desktop-api.ts'
+import { useSnapshot } from '../../observable.ts'
 import { useExclusive } from '../../ui/use-exclusive.ts'
 import { answerOf, outcomeOf } from '../answers.ts'
 import type { LineAsSeen } from '../editable-segment.tsx'
-import { useSnapshot } from '../observable.ts'
 import { MeetingTranscriptModel } from './transcript-model.ts'
 import {
   isTranscriptViewEditable,

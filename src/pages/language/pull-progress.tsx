@@ -1,0 +1,24 @@
+import { Progress } from '@mantine/core'
+import { useI18n } from '../texts/i18n.tsx'
+import classes from './model-guide.module.css'
+import type { ModelPullSnapshot } from './model-pull-controller.ts'
+
+export function PullProgress({ progress, label }: { progress: ModelPullSnapshot['progress']; label: string }) {
+  const { t } = useI18n()
+  const { status, percent } = progress
+  return (
+    <div className={classes.progress}>
+      <div className={classes.progressText}>
+        <span>{status || t('onboarding.statusPreparing')}</span>
+        <span>{percent}%</span>
+      </div>
+      <Progress value={percent} size={6} aria-label={label} />
+    </div>
+  )
+}
+
+/** What went wrong with a download, in words. */
+export function usePullError(): (error: NonNullable<ModelPullSnapshot['error']>) => string {
+  const { t } = useI18n()
+  return ({ stage, message }) => (stage === 'pull' ? t('onboarding.failed', { message }) : message)
+}

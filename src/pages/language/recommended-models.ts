@@ -1,0 +1,29 @@
+import type { LlmModelInfo } from '../../shared/language/types.ts'
+
+interface RecommendedModel {
+  id: string
+  name: string
+  /** As the server's own library states it. */
+  size: string
+  description: string
+}
+
+/** The first one is what the program is set to use. */
+export const RECOMMENDED_MODELS: readonly RecommendedModel[] = [
+  { id: 'gemma4:e4b', name: 'Gemma 4 (E4B)', size: '4.0 GB', description: 'ollamaGuide.model.gemma4e4b' },
+  { id: 'llama3.2:3b', name: 'Llama 3.2 (3B)', size: '2.0 GB', description: 'ollamaGuide.model.llama32' },
+  { id: 'qwen2.5:3b', name: 'Qwen 2.5 (3B)', size: '1.9 GB', description: 'ollamaGuide.model.qwen25' },
+  { id: 'phi4', name: 'Phi 4', size: '9.1 GB', description: 'ollamaGuide.model.phi4' },
+]
+
+const familyOf = (modelName: string) => modelName.split(':')[0]
+
+export function isSameModelFamily(one: string, other: string): boolean {
+  return familyOf(one) === familyOf(other)
+}
+
+/** The installed model that stands for a recommended one: itself, or else another variant of it. */
+export function findInstalledVariant(id: string, installed: readonly Pick<LlmModelInfo, 'name'>[]): string | undefined {
+  const names = installed.map(({ name }) => name)
+  return names.find((name) => name === id) ?? names.find((name) => isSameModelFamily(name, id))
+}

@@ -1,0 +1,77 @@
+import { Select } from '@mantine/core'
+import { IconCheck, IconCloud, IconDeviceLaptop } from '@tabler/icons-react'
+import { isValidLocale, LOCALE_META } from '../../shared/texts/lookup.ts'
+import { useI18n } from '../texts/i18n.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { TactileBadge } from '../ui/tactile-badge.tsx'
+import { Footer } from './footer.tsx'
+import classes from './onboarding.module.css'
+
+interface ModeChoiceProps {
+  onLocal: () => void
+  onOnline: () => void
+  onSkip: () => void
+}
+
+export function ModeChoice({ onLocal, onOnline, onSkip }: ModeChoiceProps) {
+  const { t, locale, setLocale } = useI18n()
+  return (
+    <>
+      <div className={classes.intro}>
+        <p>{t('onboarding.mode.intro')}</p>
+        {/* Whoever can't read the guide can't find the settings either. */}
+        <Select
+          size="xs"
+          w={140}
+          aria-label={t('settings.language')}
+          data={LOCALE_META.map(({ code, nativeName }) => ({ value: code, label: nativeName }))}
+          value={locale}
+          allowDeselect={false}
+          withCheckIcon={false}
+          onChange={(code) => isValidLocale(code) && setLocale(code)}
+        />
+      </div>
+      <div className={classes.modes}>
+        <ModeCard mode="local" onSelect={onLocal} />
+        <ModeCard mode="online" onSelect={onOnline} />
+      </div>
+      <Footer onSkip={onSkip} />
+    </>
+  )
+}
+
+function ModeCard({ mode, onSelect }: { mode: 'local' | 'online'; onSelect: () => void }) {
+  const { t } = useI18n()
+  const isLocal = mode === 'local'
+  const Icon = isLocal ? IconDeviceLaptop : IconCloud
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div className={classes.mode} onClick={onSelect}>
+      <div className={classes.modeHead}>
+        <Icon size={20} aria-hidden="true" />
+        <h3>{t(`onboarding.mode.${mode}.title`)}</h3>
+        {isLocal && <TactileBadge tone="accent">{t('onboarding.mode.local.badge')}</TactileBadge>}
+      </div>
+      <p>{t(`onboarding.mode.${mode}.desc`)}</p>
+      <ul>
+        {[1, 2, 3].map((point) => (
+          <li key={point}>
+            <IconCheck size={14} aria-hidden="true" />
+            {t(`onboarding.mode.${mode}.point${point}`)}
+          </li>
+        ))}
+      </ul>
+      <PhysicalButton
+        tone={isLocal ? 'accent' : 'glass'}
+        data-autofocus={isLocal || undefined}
+        onClick={(event) => {
+          event.stopPropagation()
+          onSelect()
+        }}
+      >
+        {t(`onboarding.mode.${mode}.action`)}
+      </PhysicalButton>
+    </div>
+  )
+}
