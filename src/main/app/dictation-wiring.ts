@@ -6,12 +6,12 @@ import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
-import { onPlainEscape } from './plain-escape.ts'
 
 /** Joins dictation to its keys, the recording tip, the sounds and the history. */
 export function initZaredMode(): void {

@@ -3,6 +3,7 @@ import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correctio
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import {
@@ -17,7 +18,6 @@ import { getLogger } from '../system/logger.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalGraphService } from '../typing/personal-graph-service.ts'
-import { onPlainEscape } from './plain-escape.ts'
 
 const KEYBOARD_WARM_UP_DELAY_MS = 5000
 const log = getLogger('bootstrap')

@@ -91,11 +91,13 @@ test('an overlay that fails to open leaves no capture behind', async () => {
   expect(service.isOpen).toBe(true)
 })
 
-test('a capture that ends after the program began to quit shows nothing', async () => {
-  const starting = service.start()
-  await service.dispose()
-  await starting
-  expect(deps.overlay.show).not.toHaveBeenCalled()
+test('a capture that was given up while it was taken shows nothing', async () => {
+  for (const giveUp of [() => service.abandonStart(), () => service.dispose()]) {
+    const starting = service.start()
+    await giveUp()
+    await starting
+    expect(deps.overlay.show).not.toHaveBeenCalled()
+  }
 })
 
 test('only the newest recognition delivers, and no picture stays', async () => {

@@ -26,7 +26,7 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
   readonly #actions: ScreenOcrActions
   #session: ScreenOcrSession | undefined
   #isStarting = false
-  #isDisposed = false
+  #isAbandoned = false
   #languages: string[] | undefined
 
   constructor(deps: ScreenOcrDeps) {
@@ -64,11 +64,17 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
       throw new VyraError(ErrorCode.ScreenOcrUnavailable, 'Screen OCR is not available on this platform')
     }
     this.#isStarting = true
+    this.#isAbandoned = false
     try {
       await this.#open()
     } finally {
       this.#isStarting = false
     }
+  }
+
+  /** A capture that is still being taken opens nothing. */
+  abandonStart(): void {
+    this.#isAbandoned = true
   }
 
   close(): void {
@@ -101,7 +107,7 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
 
   /** Resolves when no picture of the screen is left on the disk. */
   async dispose(): Promise<void> {
-    this.#isDisposed = true
+    this.abandonStart()
     this.close()
     this.removeAllListeners()
     await this.#temporary.allRemoved()
@@ -111,7 +117,7 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
     const shot = await this.#deps.capture().catch((thrown: unknown) => {
       throw new VyraError(ErrorCode.ScreenOcrCaptureFailed, `Screen capture failed: ${causeOf(thrown)}`)
     })
-    if (this.#isDisposed) return
+    if (this.#isAbandoned) return
     const session = openSession(shot)
     this.#session = session
     try {

@@ -6,6 +6,7 @@ import { OVERLAY_STRING_KEYS, type OverlayStrings } from '../../shared/screen-re
 import { listen } from '../ipc/handle.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { showResultPopup } from '../windows/result-popup.ts'
@@ -59,6 +60,8 @@ export function initScreenOcr(): () => Promise<void> {
       if (typeof sessionId !== 'string' || typeof requestId !== 'number' || !isOverlayRequest(request)) return
       void service.handleRequest(sessionId, requestId, request)
     }),
+    // The system's shortcut is taken only once there is an overlay to close.
+    onPlainEscape(() => service.abandonStart()),
     // A window without its page, or without its display, would only cover what is below it.
     onScreenOcrOverlayLost(() => service.close()),
     onDisplaysChanged(() => {
