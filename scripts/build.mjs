@@ -8,7 +8,13 @@ const root = join(import.meta.dirname, '..')
 const outside = [...builtinModules, /^node:/, 'electron']
 const common = { configFile: false, root, logLevel: 'warn' }
 
-function buildMain(folder) {
+/** The main process, and beside it the script of each thread that it starts. */
+async function buildMain(folder) {
+  await buildScript(folder, 'index.ts', 'index')
+  await buildScript(folder, 'knowledge/extraction-thread.ts', 'extraction-thread')
+}
+
+function buildScript(folder, source, name) {
   return build({
     ...common,
     // Loaded file by file it costs seconds and 100 MB: each of its files has the whole package description read again.
@@ -16,11 +22,11 @@ function buildMain(folder) {
     build: {
       ssr: true,
       outDir: join(folder, 'main'),
-      emptyOutDir: true,
+      emptyOutDir: name === 'index',
       target: 'node24',
       rolldownOptions: {
-        input: join(root, 'src/main/index.ts'),
-        output: { format: 'esm', entryFileNames: 'index.js', codeSplitting: false },
+        input: join(root, 'src/main', source),
+        output: { format: 'esm', entryFileNames: `${name}.js`, codeSplitting: false },
       },
     },
   })

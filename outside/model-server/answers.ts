@@ -37,15 +37,36 @@ export function piecesOf(text: string): string[] {
   return text.match(/\s*\S+|\s+$/g) ?? []
 }
 
-/** Texts with words in common point in similar directions. */
-export function embed(text: string, dimensions = 64): number[] {
-  const vector = new Array<number>(dimensions).fill(0)
+const DIMENSIONS = 768
+/** Words this common say little about what a text is about. */
+const COMMON_SHARE = 0.1
+const COMMON_WORDS = new Set(
+  'a an and are as at be by can do does for from has have how i if in is it its my not of on or that the this to was what when where which who why will with you your'.split(
+    ' ',
+  ),
+)
+
+/**
+ * Texts about the same things point in similar directions: what counts is which words they share, or parts of
+ * words, as Korean and inflected languages need it.
+ */
+export function embed(text: string): number[] {
+  const vector = new Array<number>(DIMENSIONS).fill(0)
+  const weights = new Map<string, number>()
   for (const word of text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []) {
+    const share = COMMON_WORDS.has(word) ? COMMON_SHARE : 1
+    const size = /\p{Script=Hangul}/u.test(word) ? 2 : 4
+    const parts = Array.from({ length: Math.max(1, word.length - size + 1) }, (_, at) => word.slice(at, at + size))
+    for (const part of [`=${word}`, ...parts]) weights.set(part, (weights.get(part) ?? 0) + share / parts.length)
+  }
+  for (const [part, weight] of weights) {
     let hash = 2_166_136_261
-    for (let index = 0; index < word.length; index++) {
-      hash = Math.imul(hash ^ word.charCodeAt(index), 16_777_619) >>> 0
-      vector[hash % dimensions] = (vector[hash % dimensions] ?? 0) + 1 / word.length
+    for (let index = 0; index < part.length; index++) {
+      hash = Math.imul(hash ^ part.charCodeAt(index), 16_777_619) >>> 0
     }
+    const place = hash % DIMENSIONS
+    // The sign lets parts that meet at one place cancel out instead of adding up.
+    vector[place] = (vector[place] ?? 0) + (hash & 0x10000 ? 1 : -1) * Math.sqrt(weight)
   }
   const length = Math.hypot(...vector) || 1
   return vector.map((value) => value / length)

@@ -27,7 +27,7 @@ export interface ModelServer {
   close(): Promise<void>
 }
 
-const MODELS = ['gemma4:e4b', 'embeddinggemma:latest']
+const MODELS = ['gemma4:e4b', 'embeddinggemma:latest', 'nomic-embed-text:latest']
 const NANOSECONDS = 1_000_000
 
 /** A local model server, the cloud's model proxy and a self-hosted server, all on one loopback port. */

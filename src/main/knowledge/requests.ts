@@ -1,14 +1,44 @@
-import { ErrorCode } from '../../shared/errors.ts'
+import { causeOf, ErrorCode } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
-import { refuse } from '../ipc/refuse.ts'
+import { getLogger } from '../system/logger.ts'
+import { askForDocument } from './document-dialog.ts'
+import { getRAGService } from './rag-service.ts'
+
+const log = getLogger('rag-handlers')
+const orFailWith = (code: number) => ({ code, keepsCode: true })
 
 export function registerRAGHandlers(): void {
-  handle('rag:getDocuments', () => [])
-  handle('rag:getState', () => ({ state: 'idle' as const, documentCount: 0, totalChunks: 0 }))
-  refuse(ErrorCode.RAGIndexingFailed, 'The knowledge base is not available in this version', [
+  handle(
     'rag:addDocument',
+    async (order) => {
+      const path = order?.filePath || (await askForDocument())
+      return logged('RAG add document failed:', getRAGService().addDocument(path))
+    },
+    { ...orFailWith(ErrorCode.RAGIndexingFailed), keepsDetails: true },
+  )
+  handle(
     'rag:removeDocument',
+    ({ documentId }) => getRAGService().removeDocument(documentId),
+    orFailWith(ErrorCode.RAGDocumentNotFound),
+  )
+  handle('rag:getDocuments', () => getRAGService().getDocuments())
+  handle(
     'rag:query',
-    'rag:reindex',
-  ])
+    ({ query, topK }) => logged('RAG query failed:', getRAGService().query(query, topK)),
+    orFailWith(ErrorCode.RAGQueryFailed),
+  )
+  handle('rag:getState', () => getRAGService().getStateInfo())
+  handle('rag:reindex', ({ documentId }) => getRAGService().reindex(documentId), {
+    ...orFailWith(ErrorCode.RAGIndexingFailed),
+    keepsDetails: true,
+  })
+}
+
+async function logged<Answer>(failure: string, work: Promise<Answer>): Promise<Answer> {
+  try {
+    return await work
+  } catch (thrown) {
+    log.error(failure, causeOf(thrown))
+    throw thrown
+  }
 }

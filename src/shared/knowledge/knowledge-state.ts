@@ -1,3 +1,5 @@
+export type KnowledgeFileType = 'txt' | 'md' | 'pdf' | 'docx'
+
 export interface RagStateInfo {
   state: 'idle' | 'indexing' | 'querying'
   documentCount: number
@@ -7,10 +9,42 @@ export interface RagStateInfo {
 export interface RagDocument {
   id: string
   fileName: string
+  /** Empty for a document that came from another device. */
   filePath: string
-  fileType: string
+  fileType: KnowledgeFileType
   chunkCount: number
   indexed: boolean
   indexedAt: number | null
   addedAt: number
+}
+
+export interface RagSearchResult {
+  documentId: string
+  fileName: string
+  content: string
+  similarity: number
+}
+
+export interface RagQueryResult {
+  query: string
+  /** The passages that the answer rests on, best first. */
+  results: RagSearchResult[]
+  answer: string
+}
+
+/** The end of an indexing run; whether it succeeded stands in the document's `indexed`. */
+export interface RagIndexEnd {
+  documentId: string
+  fileName: string
+}
+
+export interface RagIndexProgress extends RagIndexEnd {
+  currentChunk: number
+  totalChunks: number
+  percent: number
+}
+
+export interface RagIndexFailure extends RagIndexEnd {
+  code: number
+  message: string
 }

@@ -1,10 +1,10 @@
 import { getDatabase } from '../../data/database.ts'
 import { ragDocuments } from '../../data/tables.ts'
+import { getRAGService } from '../../knowledge/rag-service.ts'
 import { pendingOp } from '../outbox.ts'
 import { assertCurrent } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
-import { applyRemoteDocument, getStoredChunks, removeRemoteDocument } from './knowledge-store.ts'
 import { hasRow, readRows } from './local-rows.ts'
 import { deleteRemote, outcomeOf } from './upload.ts'
 import { int, iso, isUuid, ms, num, oneOf, str } from './values.ts'
@@ -38,7 +38,7 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
     // Another device is still sending it, or was cut off.
     if (!chunks) return 'deferred'
     if (pendingOp('knowledge_documents', id)) return false
-    return applyRemoteDocument({
+    return getRAGService().applyRemoteDocument({
       id,
       fileName: str(row.file_name) ?? str(row.title) ?? 'document',
       fileType: oneOf(row.file_type, KNOWLEDGE_TYPES) ?? 'txt',
@@ -46,13 +46,13 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
       addedAt: ms(row.created_at, Date.now()),
     })
   },
-  deleteLocal: removeRemoteDocument,
+  deleteLocal: (id) => getRAGService().removeRemote(id),
 }
 
 /** What is cut off half-way is replaced as a whole by the next try. */
 async function pushDocument({ remote, userId }: SyncContext, id: string): Promise<void> {
   const [document] = readRows(ragDocuments, [id])
-  const chunks = document ? getStoredChunks(id) : []
+  const chunks = document ? getRAGService().getStoredChunks(id) : []
   if (!document || chunks.length === 0) return
   const row: RemoteRow = {
     id,

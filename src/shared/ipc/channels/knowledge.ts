@@ -1,15 +1,23 @@
-import type { RagDocument, RagStateInfo } from '../../knowledge/knowledge-state.ts'
+import type {
+  RagDocument,
+  RagIndexEnd,
+  RagIndexFailure,
+  RagIndexProgress,
+  RagQueryResult,
+  RagStateInfo,
+} from '../../knowledge/knowledge-state.ts'
 import { bridged, request, toMainWindow } from '../channel.ts'
 
 export const knowledgeChannels = {
   RAG: {
-    'rag:addDocument': bridged({ whenOmitted: {} }, request<unknown, unknown>()),
-    'rag:removeDocument': request<unknown, unknown>(),
+    'rag:addDocument': bridged({ whenOmitted: {} }, request<{ filePath?: string } | undefined, RagDocument>()),
+    'rag:removeDocument': request<{ documentId: string }>(),
     'rag:getDocuments': request<void, RagDocument[]>(),
-    'rag:query': request<unknown, unknown>(),
+    'rag:query': request<{ query: string; topK?: number }, RagQueryResult>(),
     'rag:getState': request<void, RagStateInfo>(),
-    'rag:reindex': bridged({ takesOnly: 'documentId' }, request<{ documentId: string }, unknown>()),
-    'rag:indexProgress': toMainWindow<unknown>(),
-    'rag:indexComplete': toMainWindow<unknown>(),
+    'rag:reindex': bridged({ takesOnly: 'documentId' }, request<{ documentId: string }>()),
+    'rag:indexProgress': toMainWindow<RagIndexProgress>(),
+    'rag:indexComplete': toMainWindow<RagIndexEnd>(),
+    'rag:indexFailed': toMainWindow<RagIndexFailure>(),
   },
 } as const

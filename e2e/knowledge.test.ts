@@ -1,0 +1,65 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Document, Packer, Paragraph } from 'docx'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { until } from './support/display.ts'
+import { type Program, startProgram } from './support/program.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-knowledge-'))
+let models: ModelServer
+let program: Program
+
+beforeAll(async () => {
+  models = await startModelServer()
+  models.planAlways('/api/generate', { reply: 'On Friday.' })
+  models.planAlways('/api/chat', { reply: 'On Friday.' })
+  program = await startProgram({ settings: { language: 'en', onboardingCompleted: true, ollamaServerUrl: models.url } })
+  await program.main.locator('nav').getByRole('button', { name: 'Knowledge' }).click()
+})
+afterAll(async () => {
+  await program?.stop()
+  await models?.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function addFile(name: string, content: string | Buffer): Promise<void> {
+  const { main, display } = program
+  writeFileSync(join(folder, name), content)
+  const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '')
+  await main.bringToFront()
+  const before = await focused()
+  await main.getByRole('button', { name: 'Add Document' }).first().click()
+  await until('the file dialog', async () => ![before, ''].includes(await focused()))
+  await display.press('ctrl+a')
+  await display.type(join(folder, name))
+  await display.press('Return')
+}
+
+test('documents of the user answer a question, with the passage that says so', async () => {
+  const { main } = program
+  const letter = (text: string) =>
+    Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph(text), new Paragraph('Kind regards')] }] }))
+  await addFile('rent.md', '# 월세\n매달 다섯째 날까지 집주인의 계좌로 월세를 보냅니다.')
+  await main.getByText('MD · 1 chunks · Indexed').waitFor()
+  await addFile('plumber.docx', await letter('The plumber comes on Friday to mend the kitchen tap.'))
+  await main.getByText('DOCX · 1 chunks · Indexed').waitFor()
+  await addFile('fake.docx', Buffer.alloc(100_000))
+  await main.getByText('DOCX parsing failed').waitFor()
+
+  const field = main.getByRole('textbox', { name: 'Ask your documents' })
+  await field.fill('When does the plumber come?')
+  await field.press('Enter')
+  await main.getByText('On Friday.').waitFor()
+  const sources = main.locator('ol > li')
+  expect(await sources.first().textContent()).toMatch(/^plumber\.docx\d+% match.*kitchen tap/)
+  expect(await sources.count()).toBe(2)
+
+  await main.getByRole('button', { name: 'Delete plumber.docx' }).click()
+  await main.getByText("Deleted document 'plumber.docx'.").waitFor()
+  await until('the deletion', () => program.output().includes('RAG document removed'))
+  await field.fill('월세는 언제 보내나요?')
+  await field.press('Enter')
+  await until('the other source', async () => (await sources.allTextContents()).join().startsWith('rent.md'))
+})

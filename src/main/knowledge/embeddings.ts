@@ -1,0 +1,81 @@
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { isRecord } from '../../shared/is-record.ts'
+import { type HttpClient, patientFetch } from '../system/http-client.ts'
+
+const DEFAULT_MODEL = 'nomic-embed-text'
+const TAGS_TIMEOUT_MS = 5000
+const EMBED_TIMEOUT_MS = 30_000
+
+interface EmbeddingOptions {
+  /** Asked for every request, so that a changed setting applies to the next one. */
+  serverUrl(): string
+  model?: string
+  fetchFn?: HttpClient
+}
+
+/** Turns texts into vectors with a model of the local model server. */
+export class OllamaEmbeddingAdapter {
+  readonly #serverUrl: () => string
+  readonly #model: string
+  readonly #fetch: HttpClient
+
+  constructor({ serverUrl, model = DEFAULT_MODEL, fetchFn = patientFetch }: EmbeddingOptions) {
+    this.#serverUrl = serverUrl
+    this.#model = model
+    this.#fetch = fetchFn
+  }
+
+  async ensureModel(signal?: AbortSignal): Promise<void> {
+    const url = this.#serverUrl()
+    const model = this.#model
+    let names: string[]
+    try {
+      const response = await this.#fetch(`${url}/api/tags`, { signal: withDeadline(TAGS_TIMEOUT_MS, signal) })
+      if (!response.ok) throw new Error(`HTTP ${response.status}`)
+      names = modelNames(await response.json())
+    } catch (thrown) {
+      const message = `Ollama is not reachable at ${url}: ${causeOf(thrown)}`
+      throw new VyraError(ErrorCode.RAGEmbeddingFailed, message, { reason: 'server_unreachable', model })
+    }
+    if (names.some((name) => isSameOllamaModel(name, model))) return
+    const message = `Embedding model "${model}" is not installed in Ollama (run: ollama pull ${model})`
+    throw new VyraError(ErrorCode.RAGEmbeddingFailed, message, { reason: 'model_missing', model })
+  }
+
+  async embed(text: string, signal?: AbortSignal): Promise<number[]> {
+    try {
+      const response = await this.#fetch(`${this.#serverUrl()}/api/embed`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ model: this.#model, input: text }),
+        signal: withDeadline(EMBED_TIMEOUT_MS, signal),
+      })
+      if (!response.ok) throw embeddingFailure(`Embed API error: ${response.status}`)
+      const { embeddings } = (await response.json()) as { embeddings?: number[][] }
+      const vector = embeddings?.[0]
+      if (!vector) throw embeddingFailure('No embeddings returned')
+      return vector
+    } catch (thrown) {
+      if (thrown instanceof VyraError) throw thrown
+      throw embeddingFailure(`Embedding failed: ${causeOf(thrown)}`)
+    }
+  }
+}
+
+/** A name without a tag means the newest version. */
+export function isSameOllamaModel(installed: string, wanted: string): boolean {
+  const tagged = (name: string) => (name.includes(':') ? name : `${name}:latest`)
+  return tagged(installed) === tagged(wanted)
+}
+
+function modelNames(answer: unknown): string[] {
+  const models = isRecord(answer) && Array.isArray(answer.models) ? answer.models : []
+  return models.flatMap(({ name, model }) => [name, model]).filter((name) => typeof name === 'string')
+}
+
+function withDeadline(timeoutMs: number, signal: AbortSignal | undefined): AbortSignal {
+  const deadline = AbortSignal.timeout(timeoutMs)
+  return signal ? AbortSignal.any([signal, deadline]) : deadline
+}
+
+const embeddingFailure = (message: string) => new VyraError(ErrorCode.RAGEmbeddingFailed, message)

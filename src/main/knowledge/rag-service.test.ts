@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto'
+import { rmSync, writeFileSync } from 'node:fs'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
+import type { RagDocument } from '../../shared/knowledge/knowledge-state.ts'
+import { getDatabase, openForUser, openLocal } from '../data/database.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import { dataFolderPerTest } from '../data/test-folder.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
+import { extractText } from './extraction.ts'
+import { RAGService } from './rag-service.ts'
+
+const folder = dataFolderPerTest()
+let models: ModelServer
+let service: RAGService
+const notify = vi.fn()
+/** Holds up the reading of files until it is resolved. */
+let reading: Promise<unknown>
+const generate = vi.fn(async (_question: string, _options: { systemPrompt?: string } = {}) => ({ text: ' Done. ' }))
+
+beforeAll(async () => {
+  models = await startModelServer()
+})
+afterAll(() => models.close())
+beforeEach(() => {
+  initInMemoryConfig({ ollamaServerUrl: models.url })
+  reading = Promise.resolve()
+  notify.mockClear()
+  service = new RAGService({
+    notify,
+    answerer: () => ({ generate }),
+    extractText: async (...order) => {
+      await reading
+      return extractText(...order)
+    },
+    yieldMs: 0,
+  })
+})
+afterEach(() => idle())
+
+const GARDEN = 'Tomatoes want a warm and sunny bed in the garden. Water them early in the morning.'
+const TRAINS = 'The night train to Vienna leaves at nine. Seats are booked at the station counter.'
+const RENT = '월세는 매달 다섯째 날까지 집주인의 계좌로 보내야 합니다. 늦으면 연체료가 붙습니다.'
+
+const idle = () => vi.waitFor(() => expect(service.state).toBe('idle'), { timeout: 5000 })
+const write = (name: string, text: string) => {
+  const path = folder.path(name)
+  writeFileSync(path, text)
+  return path
+}
+async function add(name: string, text: string): Promise<RagDocument> {
+  const document = await service.addDocument(write(name, text))
+  await idle()
+  return document
+}
+const chunkCount = () => service.getStateInfo().totalChunks
+const notices = (name: string) => notify.mock.calls.filter(([channel]) => channel === `rag:${name}`).length
+const remote = (chunks: string[], id: string = randomUUID()) =>
+  ({ id, fileName: 'Elsewhere.md', fileType: 'md', addedAt: 5, chunks }) as const
+
+test('a question is answered from the passages closest to it', async () => {
+  await add('garden.md', GARDEN)
+  await add('trains.txt', `${TRAINS}\n${'Nothing of interest is said on this line. '.repeat(40)}`)
+  await add('rent.txt', RENT)
+  expect(service.getDocuments().map(({ indexed, chunkCount }) => [indexed, chunkCount])).toEqual([
+    [true, 1],
+    [true, 4],
+    [true, 1],
+  ])
+  for (const [question, source] of [
+    ['When does the train to Vienna leave?', 'trains.txt'],
+    ['How do I water tomatoes?', 'garden.md'],
+    ['월세는 언제까지 내야 하나요?', 'rent.txt'],
+  ] as const) {
+    const { results, answer } = await service.query(question)
+    expect(results[0]?.fileName).toBe(source)
+    expect(results).toHaveLength(5)
+    expect(answer).toBe('Done.')
+    expect(generate.mock.lastCall?.[1]?.systemPrompt).toContain(`Documents:\n[1] (${source})\n${results[0]?.content}`)
+  }
+})
+
+test('a file without text leaves nothing behind', async () => {
+  const attempt = (name: string, text: string) => service.addDocument(write(name, text))
+  await expect(attempt('table.csv', GARDEN)).rejects.toThrow('Unsupported format: .csv.')
+  await expect(attempt('short.txt', 'nineteen letters ab')).rejects.toThrow('No readable text content')
+  await expect(service.addDocument(folder.path('missing.txt'))).rejects.toThrow('Text extraction failed: ENOENT')
+  await expect(service.query('anything')).rejects.toThrow('No indexed chunks')
+  expect(service.getStateInfo()).toEqual({ state: 'idle', documentCount: 0, totalChunks: 0 })
+})
+
+test('a document waits for its model, and keeps what could be embedded', async () => {
+  models.plan('/api/tags', { status: 500 })
+  const { id } = await add('long.txt', `${GARDEN}\n`.repeat(20))
+  expect(service.getDocuments()[0]).toMatchObject({ indexed: false, indexedAt: null })
+  expect(notify.mock.calls.map(([channel]) => channel)).toEqual(['rag:indexFailed', 'rag:indexComplete'])
+  expect(notify.mock.calls[0]?.[1].message).toContain(`not reachable at ${models.url}: HTTP 500`)
+
+  models.plan('/api/embed', {}, { status: 500 })
+  await service.reindex(id)
+  expect(service.getDocuments()[0]).toMatchObject({ indexed: true, chunkCount: 4 })
+  expect((await service.query('garden')).results).toHaveLength(3)
+})
+
+test('a removed document never comes back', async () => {
+  const { id } = await add('garden.md', GARDEN)
+  const pushed = vi.spyOn(syncQueue, 'pushOne')
+
+  let read = () => {}
+  reading = new Promise<void>((resolve) => (read = resolve))
+  const reindexing = service.reindex(id)
+  service.removeDocument(id)
+  read()
+  await expect(reindexing).rejects.toThrow('Document not found')
+  expect(pushed).not.toHaveBeenCalled()
+  expect(chunkCount()).toBe(0)
+
+  // The same document arrives again while an embedding of its first copy is still on its way.
+  models.plan('/api/embed', { firstTokenDelayMs: 100 })
+  const long = [GARDEN, TRAINS]
+  service.applyRemoteDocument(remote(long, id))
+  await vi.waitFor(() => expect(models.requests.at(-1)?.path).toBe('/api/embed'))
+  service.removeRemote(id)
+  models.plan('/api/embed', { firstTokenDelayMs: 200 })
+  service.applyRemoteDocument(remote([RENT], id))
+  await idle()
+  expect(service.getDocuments()).toMatchObject([{ id, indexed: true, chunkCount: 1 }])
+  expect((await service.query('garden')).results.map(({ content }) => content)).toEqual([RENT])
+
+  models.plan('/api/embed', { firstTokenDelayMs: 100 })
+  const asking = service.query('rent')
+  await vi.waitFor(() => expect(models.requests.at(-1)?.body.input).toBe('rent'))
+  service.removeDocument(id)
+  expect((await asking).results).toEqual([])
+})
+
+test('nothing of one account reaches another', async () => {
+  await add('garden.md', GARDEN)
+  models.plan('/api/embed', { firstTokenDelayMs: 100 })
+  const asking = expect(service.query('garden')).rejects.toThrow('Account changed')
+  const adding = expect(service.addDocument(write('trains.txt', TRAINS))).rejects.toThrow('Account changed')
+  openForUser('ann')
+  await Promise.all([asking, adding])
+  expect(service.getStateInfo()).toMatchObject({ documentCount: 0 })
+  await expect(service.query('garden')).rejects.toThrow('No indexed chunks')
+
+  openLocal()
+  models.plan('/api/embed', { firstTokenDelayMs: 100 })
+  const { id } = await service.addDocument(write('rent.txt', RENT))
+  openForUser('ann')
+  await idle()
+  openLocal()
+  expect(service.getDocuments().map(({ indexed }) => indexed)).toEqual([true, false])
+  await service.reindex(id)
+  expect(service.getDocuments()[1]?.indexed).toBe(true)
+})
+
+test('a document from another device replaces only what differs', async () => {
+  const pushed = vi.spyOn(syncQueue, 'pushOne').mockClear()
+  const first = remote([GARDEN, ' ', TRAINS])
+  expect(service.applyRemoteDocument(first)).toBe(true)
+  await idle()
+  expect(service.applyRemoteDocument({ ...first, fileName: 'New title' })).toBe(false)
+  expect(service.applyRemoteDocument({ ...first, chunks: [' '] })).toBe(false)
+  expect(service.applyRemoteDocument({ ...first, fileName: 'New title', chunks: [RENT] })).toBe(true)
+  await idle()
+  expect(service.getDocuments()).toMatchObject([
+    { fileName: 'Elsewhere.md', filePath: '', chunkCount: 1, indexed: true },
+  ])
+  expect(service.getStoredChunks(first.id)).toEqual([RENT])
+  expect(pushed).not.toHaveBeenCalled()
+})
+
+test('a newer run takes over, and a document whose file is gone is embedded from what is stored', async () => {
+  models.plan('/api/embed', { firstTokenDelayMs: 1000 })
+  const { id } = await service.addDocument(write('garden.md', GARDEN))
+  writeFileSync(folder.path('garden.md'), TRAINS)
+  await service.reindex(id)
+  await idle()
+  expect(notices('indexComplete')).toBe(1)
+  expect(service.getStoredChunks(id)).toEqual([TRAINS])
+
+  rmSync(folder.path('garden.md'))
+  const before = models.requests.length
+  await service.reindex(id)
+  expect(models.requests.slice(before).map(({ path }) => path)).toEqual(['/api/tags', '/api/embed'])
+})
+
+test('vectors of early versions are read too, and damaged ones passed over', async () => {
+  const document = await add('garden.md', GARDEN)
+  const { $client } = getDatabase()
+  const [vector] = $client.prepare('SELECT embedding FROM rag_chunks').pluck().all() as [string]
+  const insert = $client.prepare('INSERT INTO rag_chunks VALUES (?, ?, ?, ?, ?, 1)')
+  const rows: [string, Buffer | null][] = [
+    [vector, null],
+    [vector, Buffer.alloc(6)],
+    ['', Buffer.alloc(6)],
+    ['[1,', null],
+    ['[]', null],
+    ['["1"]', null],
+  ]
+  for (const [index, [json, blob]] of rows.entries()) insert.run(`c${index}`, document.id, `row ${index}`, json, blob)
+  openForUser('ann')
+  openLocal()
+  const { results } = await service.query(GARDEN)
+  expect(results.map(({ content }) => content)).toEqual([GARDEN, 'row 0', 'row 1'])
+  for (const { similarity } of results) expect(similarity).toBeCloseTo(1, 5)
+})
