@@ -8,6 +8,7 @@ import { ClipboardItem, clipboard } from './clipboard.ts'
 import { desktopCapturer } from './desktop-capturer.ts'
 import { contextBridge, ipcMain, ipcRenderer, webUtils } from './ipc.ts'
 import { NativeImage as nativeImage } from './native-image.ts'
+import { autoUpdater, net } from './net.ts'
 import { safeStorage } from './safe-storage.ts'
 import { screen } from './screen.ts'
 import { session } from './session.ts'
@@ -17,6 +18,7 @@ import { WebContents as webContents } from './web-contents.ts'
 
 export {
   app,
+  autoUpdater,
   BrowserWindow,
   ClipboardItem,
   clipboard,
@@ -31,6 +33,7 @@ export {
   Notification,
   nativeImage,
   nativeTheme,
+  net,
   powerMonitor,
   safeStorage,
   screen,

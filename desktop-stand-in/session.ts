@@ -26,7 +26,16 @@ class Session extends EventEmitter {
 }
 
 const defaultSession = new Session()
-export const session = { defaultSession: defaultSession as unknown as Electron.Session }
+const partitions = new Map<string, Session>()
+
+export const session = {
+  defaultSession: defaultSession as unknown as Electron.Session,
+  fromPartition(name: string): Electron.Session {
+    const partition = partitions.get(name) ?? new Session()
+    partitions.set(name, partition)
+    return partition as unknown as Electron.Session
+  },
+}
 
 /** What the program grants a page that wants to capture the screen. */
 export function askForDisplayMedia(request: Electron.DisplayMediaRequestHandlerHandlerRequest) {

@@ -7,10 +7,9 @@ import { applyAppIdentity } from './app/identity.ts'
 import { closeDataFolder } from './system/data-folder.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
 import { AUTOSTART_ARG, getIsQuitting } from './system/run-state.ts'
-import { runUpdateDialogPreview } from './updates/update-dialog-preview.ts'
+import { isUpdateDialogPreviewRequested, runUpdateDialogPreview } from './updates/update-dialog-preview.ts'
 import { showMainWindow } from './windows/main-window.ts'
 
-const UPDATE_DIALOG_PREVIEW_ARG = '--preview-update-dialogs'
 const SECOND_INSTANCE_RAISE_MS = 500
 
 applyAppIdentity(app)
@@ -20,7 +19,7 @@ app.disableHardwareAcceleration()
 app.commandLine.appendSwitch('disable-gpu')
 
 const log = getLogger('deep-link')
-const isPreview = process.argv.includes(UPDATE_DIALOG_PREVIEW_ARG)
+const isPreview = isUpdateDialogPreviewRequested()
 
 keepRunningAfterExceptions()
 if (!isPreview) registerProtocol()

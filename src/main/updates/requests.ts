@@ -1,11 +1,28 @@
+import { ErrorCode } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
 import { getUpdateService } from './update-service.ts'
 
-/** Without an updater every request answers the unchanged status. */
 export function registerAppUpdateHandlers(): void {
-  const answerStatus = () => getUpdateService().getStatus()
-  handle('appUpdate:getStatus', answerStatus)
-  handle('appUpdate:check', answerStatus)
-  handle('appUpdate:download', answerStatus)
-  handle('appUpdate:install', answerStatus)
+  const failure = { code: ErrorCode.AppUpdateFailed }
+  const service = getUpdateService
+  const answerAfter = (operation?: () => Promise<void>) => async () => {
+    await operation?.()
+    return service().getStatus()
+  }
+  handle('appUpdate:getStatus', answerAfter(), failure)
+  handle(
+    'appUpdate:check',
+    answerAfter(() => service().checkForUpdates()),
+    failure,
+  )
+  handle(
+    'appUpdate:download',
+    answerAfter(() => service().startDownload()),
+    failure,
+  )
+  handle(
+    'appUpdate:install',
+    answerAfter(() => service().installNow()),
+    failure,
+  )
 }

@@ -30,4 +30,6 @@ export const SERVICE_ADDRESSES = {
   supportEmail: 'support@vyra.example',
   /** The HTTPS address of the release feed's "latest" folder. */
   updateFeed: '',
+  /** The public half (PEM) of the Ed25519 pair that signs each release's manifest. Without it no update is installed. */
+  updateSigningKey: '',
 } as const

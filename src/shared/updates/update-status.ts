@@ -1,14 +1,23 @@
+import type { UpdateChannel } from './version-order.ts'
+
 export type UpdatePhase =
   'idle' | 'checking' | 'up-to-date' | 'available' | 'downloading' | 'downloaded' | 'error' | 'disabled'
+
+export interface UpdateDownloadProgress {
+  percent: number
+  transferred: number
+  total: number
+  bytesPerSecond: number
+}
 
 export interface UpdateStatus {
   phase: UpdatePhase
   currentVersion: string
-  channel: string
+  channel: UpdateChannel
   version: string | null
   isMandatory: boolean
   skipped: boolean
-  progress: { percent: number; transferred: number; total: number; bytesPerSecond: number } | null
+  progress: UpdateDownloadProgress | null
   lastCheckedAt: number | null
   error: string | null
 }

@@ -9,7 +9,7 @@ export interface ParsedVersion {
 
 export type Order = -1 | 0 | 1
 
-const UPDATE_CHANNELS = ['latest', 'beta', 'alpha'] as const
+export const UPDATE_CHANNELS = ['latest', 'beta', 'alpha'] as const
 export type UpdateChannel = (typeof UPDATE_CHANNELS)[number]
 
 const VERSION = /^v?(\d+)\.(\d+)\.(\d+)(?:-([\dA-Za-z.-]+))?(?:\+[\dA-Za-z.-]+)?$/
