@@ -5,11 +5,9 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { deflateSync } from 'node:zlib'
 import { app } from 'electron'
-import { startModelServer } from '../outside/model-server/server.ts'
 import { closeCurrent, getDatabase, openLocal } from '../src/main/data/database.ts'
 import { RAGService } from '../src/main/knowledge/rag-service.ts'
 import { encodeFloat32Buffer } from '../src/main/knowledge/vectors.ts'
-import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
 import { report } from './support/figures.ts'
 import { sentence } from './support/generated-records.ts'
 
@@ -20,12 +18,11 @@ const DIMENSIONS = 768
 const folder = mkdtempSync(join(tmpdir(), 'vyra-knowledge-'))
 app.setPath('userData', folder)
 openLocal()
-const models = await startModelServer()
-initInMemoryConfig({ ollamaServerUrl: models.url })
 
 const vector = () => Array.from({ length: DIMENSIONS }, () => Math.random() - 0.5)
 const question = vector()
-const asked = new RAGService({
+const service = new RAGService({
+  notify() {},
   embedder: { ensureModel: async () => {}, embed: async () => question },
   answerer: () => ({ generate: async () => ({ text: '' }) }),
 })
@@ -53,10 +50,9 @@ writeFileSync(
   pdf,
   Buffer.concat(pages.flatMap((page) => [Buffer.from('stream\n'), deflateSync(page), Buffer.from('\nendstream\n')])),
 )
-const indexing = new RAGService({ notify: () => {} })
 const indexed = (async () => {
-  await indexing.addDocument(pdf)
-  while (indexing.state !== 'idle') await setImmediate()
+  await service.addDocument(pdf)
+  while (service.state !== 'idle') await setImmediate()
 })()
 report('turns of the loop while a PDF of 40 MB is indexed', await turnsDuring(indexed))
 
@@ -79,7 +75,7 @@ for (let round = 0; round < 10; round++) {
   openLocal()
   const timed = async (durations: number[]) => {
     const startedAt = performance.now()
-    await asked.query('')
+    await service.query('')
     durations.push(performance.now() - startedAt)
   }
   turns.push(...(await turnsDuring(timed(cold))))
@@ -91,6 +87,5 @@ report(`${name}, warm`, warm)
 report('one turn of the loop during a cold one', turns)
 
 closeCurrent()
-await models.close()
 rmSync(folder, { recursive: true, force: true })
 process.exit(0)

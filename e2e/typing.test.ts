@@ -89,6 +89,7 @@ test('sentences typed elsewhere are learned and shown, secrets leave no trace, a
   expect(kept).not.toMatch(/horse|hidden token|diary/i)
 
   await main.locator('nav').getByRole('button', { name: 'Knowledge' }).click()
+  await main.getByRole('tab', { name: 'Input insights' }).click()
   await main.getByRole('tab', { name: 'Phrases' }).click()
   await main.getByText('Today the garden needs water in the evening').waitFor()
   await main.getByText('Please send the numbers before Monday').waitFor()

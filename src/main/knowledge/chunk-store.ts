@@ -7,6 +7,8 @@ import { ragChunks, ragDocuments } from '../data/tables.ts'
 import { type EmbeddedChunk, normOf } from './ranking.ts'
 import { decodeFloat32Buffer, encodeFloat32Buffer } from './vectors.ts'
 
+const MAX_TURN_MS = 5
+
 export interface RagChunk {
   id: string
   content: string
@@ -14,7 +16,7 @@ export interface RagChunk {
 }
 
 /** Every question compares all vectors. They go with their database, so that none answers for another account. */
-const embeddedChunks = new WeakMap<AccountDatabase, Map<string, EmbeddedChunk[]>>()
+const embeddedChunks = new WeakMap<AccountDatabase, Map<string, Promise<EmbeddedChunk[]>>>()
 onDatabaseStale((database) => embeddedChunks.delete(database))
 
 function forgetVectors(documentId: string): void {
@@ -94,23 +96,18 @@ export class SqliteChunkStore {
     }
   }
 
-  /**
-   * Of all documents. Reading many for the first time takes a while, so that others get their turn after each;
-   * whoever is interrupted by another account gets what was read so far.
-   */
+  /** Of all documents of the account that is open at the call. */
   async listEmbeddedChunks(): Promise<EmbeddedChunk[]> {
     const database = getDatabase()
-    const chunks: EmbeddedChunk[] = []
+    const ofDatabase = embeddedChunks.get(database) ?? new Map<string, Promise<EmbeddedChunk[]>>()
+    embeddedChunks.set(database, ofDatabase)
+    const all: EmbeddedChunk[][] = []
     for (const { id } of this.listDocuments()) {
-      let ofDocument = embeddedChunks.get(database)?.get(id)
-      if (!ofDocument) {
-        await nextTurn()
-        if (database !== getDatabase()) break
-        ofDocument = readEmbeddedChunks(database, id)
-      }
-      for (const chunk of ofDocument) chunks.push(chunk)
+      const chunks = ofDatabase.get(id) ?? readEmbeddedChunks(database, id)
+      ofDatabase.set(id, chunks)
+      all.push(await chunks)
     }
-    return chunks
+    return all.flat()
   }
 
   counts(): { documentCount: number; totalChunks: number } {
@@ -122,20 +119,28 @@ export class SqliteChunkStore {
 
 type EmbeddedRow = [content: string, json: string, blob: Buffer | null]
 
-/** The JSON text is several times as long as the blob and only read where that is of no use. */
-function readEmbeddedChunks(database: AccountDatabase, documentId: string): EmbeddedChunk[] {
-  const rows = database.$client
-    .prepare<[string], EmbeddedRow>(
+/** Gives way to others every few milliseconds. When its database closes meanwhile, nobody wants the rest. */
+async function readEmbeddedChunks(database: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
+  const { $client } = database
+  const rowIds = $client.prepare('SELECT rowid FROM rag_chunks WHERE document_id = ?').pluck().all(documentId)
+  // The JSON text is several times as long as the blob and only read where that is of no use.
+  const row = $client
+    .prepare<unknown[], EmbeddedRow>(
       `SELECT content, iif(length(embedding_blob) >= 4 AND length(embedding_blob) % 4 = 0, '', embedding), embedding_blob
-       FROM rag_chunks WHERE document_id = ? AND (octet_length(embedding) > 0 OR embedding_blob IS NOT NULL) ORDER BY rowid`,
+       FROM rag_chunks WHERE rowid = ? AND (octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)`,
     )
     .raw()
-    .all(documentId)
-  const chunks = rows.flatMap(([content, json, blob]) => {
-    const vector = decodeFloat32Buffer(blob, json)
-    return vector ? [{ documentId, content, vector, norm: normOf(vector) }] : []
-  })
-  const ofDatabase = embeddedChunks.get(database) ?? new Map()
-  embeddedChunks.set(database, ofDatabase.set(documentId, chunks))
+  const chunks: EmbeddedChunk[] = []
+  let startedAt = performance.now()
+  for (const rowId of rowIds) {
+    if (performance.now() - startedAt > MAX_TURN_MS) {
+      await nextTurn()
+      if (!$client.open) break
+      startedAt = performance.now()
+    }
+    const [content, json, blob] = row.get(rowId) ?? []
+    const vector = blob !== undefined && decodeFloat32Buffer(blob, json ?? '')
+    if (vector) chunks.push({ documentId, content: content ?? '', vector, norm: normOf(vector) })
+  }
   return chunks
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import { basename, extname } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import type {
   KnowledgeFileType,
@@ -237,6 +237,9 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     { force = false }: { force?: boolean },
   ): Promise<boolean> {
     const { store, embedder, notify, yieldMs } = this.#deps
+    // Storing a large document has just taken its time.
+    await nextTurn()
+    if (!isCurrent()) return false
     const chunks = store.listChunks(id)
     const totalChunks = chunks.length
     log.info(`RAG indexing started: ${fileName} (${totalChunks} chunks)`)

@@ -8,34 +8,34 @@ export interface EmbeddedChunk {
   norm: number
 }
 
-type Vector = ArrayLike<number>
-
-export function normOf(vector: Vector): number {
+export function normOf(vector: Float32Array): number {
   return Math.sqrt(dotProduct(vector, vector))
-}
-
-export function cosineSimilarity(one: Vector, other: Vector): number {
-  return similarity(one, normOf(one), other, normOf(other))
 }
 
 /** The chunks closest to a question, best first; of equal ones the earlier. */
 export function rankChunks(
-  question: Vector,
+  question: readonly number[],
   chunks: readonly EmbeddedChunk[],
   fileNames: ReadonlyMap<string, string>,
   topK: number,
 ): RagSearchResult[] {
-  const norm = normOf(question)
-  return chunks
-    .map((chunk) => ({ chunk, similarity: similarity(question, norm, chunk.vector, chunk.norm) }))
-    .sort((one, other) => other.similarity - one.similarity)
-    .slice(0, topK)
-    .map(({ chunk: { documentId, content }, similarity }) => ({
-      documentId,
-      fileName: fileNames.get(documentId) ?? 'unknown',
-      content,
-      similarity,
-    }))
+  // One kind of numbers on both sides: mixed ones are compared several times slower.
+  const vector = new Float32Array(question)
+  const norm = normOf(vector)
+  const best: { chunk: EmbeddedChunk; similarity: number }[] = []
+  for (const chunk of chunks) {
+    const similarity = cosineSimilarity(vector, norm, chunk.vector, chunk.norm)
+    if (best.length >= topK && similarity <= (best.at(-1)?.similarity ?? 0)) continue
+    const place = best.findIndex((other) => similarity > other.similarity)
+    best.splice(place === -1 ? best.length : place, 0, { chunk, similarity })
+    if (best.length > topK) best.pop()
+  }
+  return best.map(({ chunk: { documentId, content }, similarity }) => ({
+    documentId,
+    fileName: fileNames.get(documentId) ?? 'unknown',
+    content,
+    similarity,
+  }))
 }
 
 export function buildAnswerSystemPrompt(results: readonly RagSearchResult[]): string {
@@ -46,14 +46,18 @@ Documents:
 ${passages.join('\n\n')}`
 }
 
-function similarity(one: Vector, normOfOne: number, other: Vector, normOfOther: number): number {
+/** Vectors of different models can't be compared. */
+function cosineSimilarity(one: Float32Array, normOfOne: number, other: Float32Array, normOfOther: number): number {
   const norms = normOfOne * normOfOther
   return one.length === other.length && norms !== 0 ? dotProduct(one, other) / norms : 0
 }
 
 /** Four sums at a time keep the processor busy: this runs over every chunk at every question. */
-function dotProduct(one: Vector, other: Vector): number {
-  let [a, b, c, d] = [0, 0, 0, 0]
+function dotProduct(one: Float32Array, other: Float32Array): number {
+  let a = 0
+  let b = 0
+  let c = 0
+  let d = 0
   const { length } = one
   let index = 0
   for (; index + 3 < length; index += 4) {
