@@ -2,8 +2,9 @@ import { Textarea } from '@mantine/core'
 import { IconCircleCheck } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { presentError } from '../errors/error-presentation.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
-import { PlaceText, placeNamed } from '../navigation/place-text.tsx'
+import { PlaceText, placeNamed, useSettingsPlace } from '../navigation/place-text.tsx'
 import { openSettings } from '../navigation/window-events.ts'
 import { SpeechModelDownload } from '../settings/speech-model-download.tsx'
 import { useSpeechEngine } from '../settings/use-speech-engine.ts'
@@ -14,17 +15,14 @@ import classes from './onboarding.module.css'
 /** The last step: which key it is, and a place to try it at once. */
 export function FirstDictation({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
-  const leaveTo = (tab: 'stt' | 'general') => () => {
-    onClose()
-    openSettings(tab)
-  }
   return (
     <div className={classes.done}>
       <h3>
         <IconCircleCheck size={22} aria-hidden="true" />
         {t('onboarding.done.title')}
       </h3>
-      <DictationHint onSetShortcut={leaveTo('general')} />
+      <DictationHint onSetShortcut={() => openSettings('general')} />
+      <MissingMicrophone />
       <MissingSpeechModel />
       <Textarea
         data-autofocus
@@ -38,7 +36,7 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
       <p>
         <PlaceText
           text={t('onboarding.done.desc')}
-          places={[{ pattern: placeNamed(t('nav.settings'), 'Settings'), open: leaveTo('stt') }]}
+          places={[{ pattern: placeNamed(t('nav.settings'), 'Settings'), open: () => openSettings('stt') }]}
         />
       </p>
       <div className={classes.footer}>
@@ -48,6 +46,25 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
         </PhysicalButton>
       </div>
     </div>
+  )
+}
+
+/** Says where to look when there is no microphone, or when the first try has missed it. */
+function MissingMicrophone() {
+  const { t } = useI18n()
+  const settingsPlace = useSettingsPlace()
+  const [isMissing, setIsMissing] = useState(false)
+  useEffect(() => {
+    whenAnswered(desktopApi.audio.getDevices(), (devices) => setIsMissing(devices.length === 0))
+    return desktopApi.zared.onError(({ errorCode, severity }) => {
+      setIsMissing(presentError({ context: 'zared', code: errorCode, severity }).category === 'audio')
+    })
+  }, [])
+  if (!isMissing) return null
+  return (
+    <p role="alert" className={classes.failure}>
+      <PlaceText text={t('zared.error.micOpen')} places={[settingsPlace('audio')]} />
+    </p>
   )
 }
 

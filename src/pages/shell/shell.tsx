@@ -52,6 +52,10 @@ export function Shell() {
     }
   }, [navigate])
 
+  // Whoever goes to a page wants to see it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each navigation
+  useEffect(() => setDialog(null), [seq])
+
   useEffect(
     () =>
       whenAnswered(desktopApi.config.getAll(), ({ onboardingCompleted }) => {

@@ -41,13 +41,13 @@ export function SupportModal({ onClose }: { onClose: () => void }) {
         options={(['faq', 'contact'] as const).map((value) => ({ value, label: t(`support.tab.${value}`) }))}
       />
       <div role="tabpanel" aria-label={t(`support.tab.${tab}`)} className={classes.panel}>
-        {tab === 'faq' ? <Faq onContact={() => setTab('contact')} onClose={onClose} /> : <Contact />}
+        {tab === 'faq' ? <Faq onContact={() => setTab('contact')} /> : <Contact />}
       </div>
     </Modal>
   )
 }
 
-function Faq({ onContact, onClose }: { onContact: () => void; onClose: () => void }) {
+function Faq({ onContact }: { onContact: () => void }) {
   const { t } = useI18n()
   const settingsPlace = useSettingsPlace()
   const [search, setSearch] = useState('')
@@ -56,7 +56,7 @@ function Faq({ onContact, onClose }: { onContact: () => void; onClose: () => voi
     .map((id) => ({ id, question: t(`support.faq.${id}.q`), answer: t(`support.faq.${id}.a`) }))
     .filter(({ question, answer }) => [question, answer].some((text) => text.toLowerCase().includes(query)))
   const places = [
-    settingsPlace('audio', { beforeOpening: onClose }),
+    settingsPlace('audio'),
     { pattern: placeNamed(t('support.tab.contact'), 'Contact us'), open: onContact },
   ]
   return (
