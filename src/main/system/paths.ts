@@ -7,7 +7,7 @@ import { loopbackUrl } from '../../shared/loopback.ts'
 const isWindows = process.platform === 'win32'
 export const EXE_SUFFIX = isWindows ? '.exe' : ''
 
-const ROOT_MARKERS = [join('sidecar', 'main.py'), join('resources', 'sox'), 'electron-builder.yml']
+const ROOT_MARKERS = [join('sidecar', 'main.py'), join('resources', 'sox'), 'electron-builder.config.mjs']
 const ANCESTORS_SEARCHED = 4
 
 /** How to start the local speech engine. `args` come before any that the launcher adds. */

@@ -9,7 +9,10 @@ import * as electron from 'electron'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
-import type { UpdateService } from './update-service.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import type { UpdateService } from '../updates/update-service.ts'
+import { createMainWindow } from '../windows/main-window.ts'
+import { setupLifecycle } from './lifecycle.ts'
 
 /**
  * The real updater as on Windows, against a feed on this machine. An "installer" is a script that
@@ -97,7 +100,7 @@ const agreeing = {
 }
 
 async function start(prompter = agreeing) {
-  const { UpdateService } = await import('./update-service.ts')
+  const { UpdateService } = await import('../updates/update-service.ts')
   service = new UpdateService({ prompter, currentVersion: () => app.getVersion() })
   service.initialize()
   await service.checkForUpdates()
@@ -135,19 +138,14 @@ test('installs on request only after the program has saved everything', async ()
   await start()
   await settled()
   makeRunnable('1.1.0')
-  let isSaved = false
-  app.on('will-quit', (event) => {
-    if (isSaved) return
-    event.preventDefault()
-    setTimeout(async () => {
-      expect(await whatRan()).toBe('')
-      isSaved = true
-      app.quit()
-    }, 50)
-  })
+  setupLifecycle()
+  const window = createMainWindow()
+  const ranBefore: string[] = []
+  getShutdownRegistry().register({ name: 'dictation', dispose: async () => ranBefore.push(await whatRan()) })
   await service.installNow()
   await vi.waitFor(() => expect(readFileSync(ranFile, 'utf8')).toBe('1.1.0 --updated --force-run\n'))
-  expect(isSaved).toBe(true)
+  expect(ranBefore).toEqual([''])
+  expect(window.isDestroyed()).toBe(true)
 })
 
 const evil = installerOf('evil')
