@@ -1,13 +1,12 @@
-import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { generateKeyPairSync } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
 import { createRequire } from 'node:module'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import * as electron from 'electron'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { manifestOf, type ReleaseFeed, sha512, startReleaseFeed } from '../../../outside/release-feed/feed.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import type { UpdateService } from '../updates/update-service.ts'
@@ -22,43 +21,19 @@ const { app } = electron
 const folder = mkdtempSync(join(tmpdir(), 'updates-'))
 const ranFile = join(folder, 'ran')
 const pending = join(folder, 'cache/vyra-voice-updater/pending')
-const publisher = generateKeyPairSync('ed25519')
 const stranger = generateKeyPairSync('ed25519')
-const publicKeyPem = publisher.publicKey.export({ type: 'spki', format: 'pem' }) as string
-const addresses = { updateFeed: '', updateSigningKey: publicKeyPem }
 const realPlatform = process.platform
 
 const installerOf = (name: string) => `#!/bin/sh\necho "${name} $*" >> ${ranFile}\n`
-const sha512 = (text: string) => createHash('sha512').update(text).digest('base64')
-const manifestOf = (version: string, installer: string) =>
-  `version: ${version}\nfiles:\n  - url: setup-${version}.exe\n    sha512: ${sha512(installer)}\n    size: ${installer.length}\npath: setup-${version}.exe\nsha512: ${sha512(installer)}\nreleaseDate: '2026-01-01T00:00:00.000Z'\n`
 
-let server: Server
-let feed: Map<string, string>
-let isCut: boolean
+let feed: ReleaseFeed
 let service: UpdateService
 
-/** What the publisher uploads for a release. */
-function release(version: string, installer = installerOf(version), key = publisher.privateKey, policy = {}) {
-  setPolicy(policy)
-  const manifest = manifestOf(version, installer)
-  feed.set('/latest/latest.yml', manifest)
-  feed.set(`/latest/setup-${version}.exe`, installer)
-  feed.set(`/${version}/latest.yml`, manifest)
-  feed.set(`/${version}/latest.yml.sig`, `${sign(null, Buffer.from(manifest), key).toString('base64')}\n`)
-}
-
-const setPolicy = (policy: object) => feed.set('/latest/update-policy.json', JSON.stringify(policy))
+const release = (version: string, installer = installerOf(version)) => feed.release(version, installer)
 
 beforeAll(async () => {
-  server = createServer((request, response) => {
-    const text = feed.get(new URL(request.url ?? '', 'http://feed').pathname)
-    response.writeHead(text === undefined ? 404 : 200, text === undefined ? {} : { 'content-length': text.length })
-    if (isCut && text?.startsWith('#!')) response.write(text.slice(0, 10), () => response.destroy())
-    else response.end(text)
-  })
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
-  addresses.updateFeed = `http://127.0.0.1:${(server.address() as AddressInfo).port}/latest`
+  feed = await startReleaseFeed()
+  const addresses = { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem }
   vi.doMock('../../shared/settings/service-addresses.ts', () => ({ SERVICE_ADDRESSES: addresses }))
 
   // The library looks for the shell by itself.
@@ -80,15 +55,15 @@ beforeAll(async () => {
 afterAll(() => {
   Object.defineProperty(process, 'platform', { value: realPlatform })
   Object.assign(app, { isPackaged: false })
-  server.close()
+  feed.stop()
   rmSync(folder, { recursive: true, force: true })
 })
 
 beforeEach(() => {
   resetDesktop()
   initInMemoryConfig()
-  feed = new Map()
-  isCut = false
+  feed.files.clear()
+  feed.isCut = false
   rmSync(ranFile, { force: true })
   rmSync(join(folder, 'cache'), { recursive: true, force: true })
 })
@@ -151,27 +126,27 @@ test('installs on request only after the program has saved everything', async ()
 const evil = installerOf('evil')
 
 test.each<[string, () => void]>([
-  ['a manifest that somebody else signed', () => release('1.1.0', undefined, stranger.privateKey)],
+  ['a manifest that somebody else signed', () => feed.release('1.1.0', installerOf('1.1.0'), stranger.privateKey)],
   [
     'a version without a signature',
     () => {
       release('1.1.0')
-      feed.delete('/1.1.0/latest.yml.sig')
+      feed.files.delete('/1.1.0/latest.yml.sig')
     },
   ],
   [
     'an installer that was exchanged together with its digest',
     () => {
       release('1.1.0')
-      feed.set('/latest/latest.yml', manifestOf('1.1.0', evil))
-      feed.set('/latest/setup-1.1.0.exe', evil)
+      feed.files.set('/latest/latest.yml', manifestOf('1.1.0', evil))
+      feed.files.set('/latest/setup-1.1.0.exe', evil)
     },
   ],
   [
     'an exchanged installer in the cache',
     () => {
       release('1.1.0')
-      feed.set('/latest/latest.yml', manifestOf('1.1.0', evil))
+      feed.files.set('/latest/latest.yml', manifestOf('1.1.0', evil))
       mkdirSync(pending, { recursive: true })
       writeFileSync(join(pending, 'setup-1.1.0.exe'), evil)
       const info = { fileName: 'setup-1.1.0.exe', sha512: sha512(evil), isAdminRightsRequired: false }
@@ -182,22 +157,35 @@ test.each<[string, () => void]>([
     'an older signed version under a newer name',
     () => {
       release('0.9.0')
-      feed.set('/latest/latest.yml', manifestOf('1.1.0', installerOf('0.9.0')))
-      feed.set('/latest/setup-1.1.0.exe', installerOf('0.9.0'))
-      for (const end of ['', '.sig']) feed.set(`/1.1.0/latest.yml${end}`, feed.get(`/0.9.0/latest.yml${end}`) ?? '')
+      feed.files.set('/latest/latest.yml', manifestOf('1.1.0', installerOf('0.9.0')))
+      feed.files.set('/latest/setup-1.1.0.exe', installerOf('0.9.0'))
+      for (const end of ['', '.sig'])
+        feed.files.set(`/1.1.0/latest.yml${end}`, feed.files.get(`/0.9.0/latest.yml${end}`) ?? '')
     },
   ],
   [
     'a download that is cut off',
     () => {
       release('1.1.0')
-      isCut = true
+      feed.isCut = true
     },
   ],
   ['an older version', () => release('0.9.0')],
   ['a pre-release on the channel for releases', () => release('1.1.0-beta.1')],
-  ['any version while the kill switch is on', () => release('1.1.0', undefined, undefined, { killSwitch: true })],
-  ['a version rolled out to nobody yet', () => release('1.1.0', undefined, undefined, { stagingPercentage: 0 })],
+  [
+    'any version while the kill switch is on',
+    () => {
+      release('1.1.0')
+      feed.setPolicy({ killSwitch: true })
+    },
+  ],
+  [
+    'a version rolled out to nobody yet',
+    () => {
+      release('1.1.0')
+      feed.setPolicy({ stagingPercentage: 0 })
+    },
+  ],
 ])('does not install %s', async (_case, prepare) => {
   prepare()
   await start()
@@ -231,7 +219,7 @@ test('does not install a waiting installer after the kill switch was set', async
   await start()
   await settled()
   makeRunnable('1.1.0')
-  setPolicy({ killSwitch: true })
+  feed.setPolicy({ killSwitch: true })
   await service.checkForUpdates()
   await service.installNow()
   app.quit()

@@ -1,0 +1,70 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const root = join(import.meta.dirname, '../..')
+
+function writeProgram(path: string, text: string) {
+  mkdirSync(join(path, '..'), { recursive: true })
+  writeFileSync(path, text)
+  chmodSync(path, 0o755)
+}
+
+/**
+ * Packs the program as for a release, with `settings` of its publisher, and answers the folder of the packed
+ * program. Electron's place in the package stays empty. What updates it believes to be on Windows.
+ */
+export function installProgram(folder: string, settings: { updateFeed: string; updateSigningKey: string }): string {
+  writeProgram(join(folder, 'shell/electron'), '')
+  const options = {
+    'directories.output': join(folder, 'packed'),
+    electronDist: join(folder, 'shell'),
+    asar: false,
+  }
+  execFileSync(
+    process.execPath,
+    [
+      join(root, 'node_modules/electron-builder/cli.js'),
+      ...['--linux', 'dir', '--publish', 'never', '--config', 'electron-builder.config.mjs'],
+      ...Object.entries(options).map(([name, value]) => `-c.${name}=${value}`),
+    ],
+    { cwd: root, stdio: 'pipe' },
+  )
+  const resources = join(folder, 'packed/linux-unpacked/resources')
+  const program = join(resources, 'app')
+
+  const main = join(program, 'dist/main/index.js')
+  let code = readFileSync(main, 'utf8')
+  for (const [name, value] of Object.entries(settings)) {
+    if (!code.includes(`${name}: ""`)) throw new Error(`The build has no setting "${name}"`)
+    code = code.replace(`${name}: ""`, () => `${name}: ${JSON.stringify(value)}`)
+  }
+  // The package shares its files with the build.
+  rmSync(main)
+  writeFileSync(main, code)
+
+  writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: vyra-voice-updater\n')
+  writeFileSync(join(folder, 'packed/linux-unpacked/Uninstall vyra-voice.exe'), '')
+  writeProgram(join(resources, 'sox/sox'), `#!/bin/sh\nexec ${root}/resources/sox/sox "$@"\n`)
+  writeProgram(
+    join(resources, 'sidecar/sidecar'),
+    `#!/bin/sh\nexec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"\n`,
+  )
+  writeFileSync(
+    join(program, 'start.js'),
+    `import { app } from 'electron'
+Object.assign(app, { isPackaged: true })
+app.setPath('exe', ${JSON.stringify(join(folder, 'packed/linux-unpacked/vyra-voice'))})
+process.resourcesPath = ${JSON.stringify(resources)}
+const { platform } = process
+const updating = /electron-updater|createShellUpdater|canUpdateItself|probeInstall/
+Object.defineProperty(process, 'platform', { get: () => (updating.test(new Error().stack) ? 'win32' : platform) })
+await import('./dist/main/index.js')
+`,
+  )
+  const descriptionFile = join(program, 'package.json')
+  const description = JSON.parse(readFileSync(descriptionFile, 'utf8'))
+  rmSync(descriptionFile)
+  writeFileSync(descriptionFile, JSON.stringify({ ...description, main: 'start.js' }))
+  return program
+}
