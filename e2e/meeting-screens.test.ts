@@ -10,7 +10,7 @@ import { writeMeetings } from './support/meetings.ts'
 import { type Program, startProgram } from './support/program.ts'
 
 const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
-const MINUTES = '## Result\n\nThe budget grows [00:02].\n\n- [ ] Tell support\n'
+const MINUTES = '## Result\n\nThe budget grows [00:00].\n\n- [ ] Tell support\n'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-meeting-screens-'))
 const dataFolder = join(folder, 'data')
@@ -66,7 +66,7 @@ test('a meeting from its first word to its deletion', async () => {
   models.planAlways('/api/generate', { reply: MINUTES })
   await button('Create summary').click()
   await main.getByRole('checkbox', { name: 'Tell support' }).check()
-  await button('[00:02]').click()
+  await button('[00:00]').click()
   await main.locator('[data-highlighted]', { hasText: 'The budget grows' }).waitFor()
   await main.getByText('half a note').waitFor()
 
@@ -137,7 +137,7 @@ test('typed text outlives a failed save and a quit', async () => {
   await main.getByRole('heading', { name: 'Never saved' }).waitFor()
   await tab('Transcript').click()
   await button('Old line and more').waitFor()
-  const stored = () => database.prepare('SELECT content FROM meeting_documents').pluck().get()
+  const stored = () => database.prepare('SELECT content FROM meeting_documents WHERE title = ?').pluck().get(title)
   await until('the save', () => stored() === '# Never saved')
   database.close()
 })
