@@ -26,9 +26,11 @@ export default {
   win: { target: 'nsis' },
   nsis: { oneClick: false, allowToChangeInstallationDirectory: true },
   mac: {
+    // The updater reads the zip.
     target: ['dmg', 'zip'],
+    icon: 'build/icon-mac.png',
     category: 'public.app-category.productivity',
     extendInfo: { NSMicrophoneUsageDescription: 'Vyra Zared writes what you say.' },
   },
-  linux: { target: ['AppImage', 'deb'], category: 'Utility', maintainer: 'Vyra' },
+  linux: { target: 'AppImage', category: 'Utility' },
 }

@@ -143,7 +143,7 @@ test('asks once a day, and at once after a failed download', async () => {
   await check()
   expect(consent.ask).toHaveBeenCalledTimes(1)
   now = 24 * HOUR
-  updater.downloadUpdate.mockRejectedValueOnce(new Error('cut off'))
+  updater.downloadUpdate.mockRejectedValueOnce(new Error('cut off\n    at somewhere'))
   await check()
   await consent.answer('download')
   expect(service.getStatus()).toMatchObject({ phase: 'error', error: 'cut off', progress: null })

@@ -269,7 +269,7 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
         this.#failDownload()
         log.warn(`업데이트 체크 또는 다운로드 실패: ${message}`)
         this.emit('update-error', { message })
-        this.#setStatus({ phase: 'error', error: message, progress: null, lastCheckedAt: this.#deps.now() })
+        this.#setStatus({ phase: 'error', error: firstLine(message), progress: null, lastCheckedAt: this.#deps.now() })
       },
     }
   }
@@ -349,7 +349,7 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     } catch (thrown) {
       this.#failDownload()
       log.warn(`업데이트 다운로드 실패: ${causeOf(thrown)}`)
-      this.#setStatus({ phase: 'error', error: causeOf(thrown), progress: null })
+      this.#setStatus({ phase: 'error', error: firstLine(causeOf(thrown)), progress: null })
     }
   }
 
@@ -423,6 +423,9 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     if (!this.#session.payload) this.#setStatus(patch)
   }
 }
+
+/** The updater's messages go on with headers and a stack, which belong in the log. */
+const firstLine = (message: string) => message.split('\n', 1)[0] ?? ''
 
 /** For what nobody waits for; settings that can't be written must not end it unseen. */
 function inBackground(work: Promise<void>) {
