@@ -85,7 +85,15 @@ async function selectionTimes(): Promise<number[]> {
         ...{ x: 0, y: line * 10.8, width: 1900, height: 9 },
         ...{ start: line * 50, count: 50 },
       }))
-      const session = { sessionId: 'a', image: new Uint8Array(), ...size, languages: [], language: 'auto', _i18n: {} }
+      const session = {
+        sessionId: 'a',
+        image: new Uint8Array(),
+        ...size,
+        languages: [],
+        language: 'auto',
+        canSpeak: true,
+        _i18n: {},
+      }
       hear['screenOcr:session']?.(session)
       hear['screenOcr:recognized']?.({
         sessionId: 'a',

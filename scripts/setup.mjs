@@ -33,6 +33,7 @@ const FOR_WINDOWS = [
 const hasSessionService = (name) => existsSync(`/usr/share/dbus-1/services/${name}.service`)
 const FOR_TYPING = [{ debian: ['at-spi2-core'], isThere: () => hasSessionService('org.a11y.Bus') }]
 const FOR_SPEECH = [
+  { debian: ['espeak-ng'], isThere: () => command('espeak-ng') },
   { debian: ['sox'], isThere: () => command('sox') },
   { debian: ['ffmpeg'], isThere: () => command('ffmpeg') },
   { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },

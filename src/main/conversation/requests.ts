@@ -1,18 +1,66 @@
-import { ErrorCode } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, ipcError } from '../../shared/errors.ts'
+import { isRecord } from '../../shared/is-record.ts'
+import { type CloudSyncCredentials, cloudSyncCredentials } from '../data/cloud-access.ts'
 import { handle } from '../ipc/handle.ts'
-import { refuse } from '../ipc/refuse.ts'
+import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
+import { getLogger } from '../system/logger.ts'
+import { getZaredConversationService } from './zared-conversation-service.ts'
 
-export function registerZaredConversationHandlers(): void {
-  handle('zaredConversation:getState', () => ({ state: 'idle' as const, messages: [], isActive: false }))
-  handle('zaredConversation:getHistory', () => [])
-  handle('zaredConversation:clearHistory', () => undefined)
-  handle('zaredConversation:cancelResponse', () => undefined)
-  handle('zaredConversation:stopSession', () => undefined)
-  refuse(ErrorCode.ConversationNoActiveSession, 'The voice conversation is not available in this version', [
-    'zaredConversation:startSession',
+const log = getLogger('zared-conversation-handlers')
+
+type Cloud = Pick<CloudSyncCredentials, 'invoke'>
+
+export function registerZaredConversationHandlers(cloud: Cloud = cloudSyncCredentials): void {
+  const service = getZaredConversationService
+  handle('zaredConversation:startSession', () => logged('Conversation start failed:', () => service().startSession()), {
+    code: ErrorCode.ConversationSessionAlreadyActive,
+  })
+  handle('zaredConversation:stopSession', () => service().stopSession(), {
+    code: ErrorCode.ConversationNoActiveSession,
+  })
+  handle(
     'zaredConversation:sendMessage',
-    'zaredConversation:finishListening',
+    (message) => logged('Conversation send failed:', () => service().sendTextMessage(message.text)),
+    { code: ErrorCode.ConversationLLMFailed },
+  )
+  handle('zaredConversation:finishListening', () => service().finishListening(), {
+    code: ErrorCode.ConversationLLMFailed,
+  })
+  handle('zaredConversation:replayMessage', (target) => service().replayMessage(target), {
+    code: ErrorCode.ConversationLLMFailed,
+  })
+  handle('zaredConversation:getState', () => service().getSessionInfo())
+  handle('zaredConversation:getHistory', () => service().getHistory())
+  handle('zaredConversation:clearHistory', () => service().clearHistory())
+  handle('zaredConversation:cancelResponse', () => service().cancelResponse())
+  handle('zaredConversation:hasVoice', () => getTTSPlaybackService().isAvailable)
+  handle(
     'zaredConversation:getRealtimeToken',
-    'zaredConversation:replayMessage',
-  ])
+    (wishes) => logged('Realtime token request failed:', () => askForToken(cloud, { ...wishes })),
+    { code: ErrorCode.ConversationRealtimeTokenFailed },
+  )
+}
+
+async function askForToken(cloud: Cloud, wishes: object) {
+  const refused = (message: string) => ipcError(ErrorCode.ConversationRealtimeTokenFailed, message)
+  const { data, error } = await cloud.invoke('realtime-token', wishes)
+  if (error) return refused(error.message)
+  const reply = isRecord(data) ? data : {}
+  if (typeof reply.value !== 'string' || !reply.value) {
+    return refused(String(reply.error ?? reply.message ?? 'No token in response'))
+  }
+  return {
+    value: reply.value,
+    expiresAt: typeof reply.expires_at === 'number' ? reply.expires_at : 0,
+    model: typeof reply.model === 'string' && reply.model ? reply.model : 'unknown',
+  }
+}
+
+async function logged<Answer>(failure: string, work: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await work()
+  } catch (thrown) {
+    log.error(failure, causeOf(thrown))
+    throw thrown
+  }
 }

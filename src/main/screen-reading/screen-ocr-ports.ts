@@ -83,6 +83,7 @@ export interface ScreenOcrDeps {
     summarize(text: string, signal: AbortSignal, timeoutMs: number): Promise<string>
   }
   tts: {
+    isAvailable(): boolean
     speak(text: string): Promise<void>
     stop(): void
   }

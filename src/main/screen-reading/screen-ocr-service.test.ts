@@ -44,7 +44,7 @@ function makeDeps() {
     renderPdf: vi.fn(async () => new Uint8Array([3])),
     clipboard: { writeText: vi.fn(async () => {}), writeImage: vi.fn(async () => {}) },
     llm: { translate: vi.fn(async () => ' translated '), summarize: vi.fn(async () => '  ') },
-    tts: { speak: vi.fn(async () => {}), stop: vi.fn() },
+    tts: { isAvailable: () => true, speak: vi.fn(async () => {}), stop: vi.fn() },
     openExternal: vi.fn(async (url: string) => url.startsWith('https:')),
     config: {
       getOcrLanguage: () => 'auto',

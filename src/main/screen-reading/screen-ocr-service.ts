@@ -128,6 +128,7 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
         height: shot.height,
         languages: this.#languages ?? [],
         language: this.#deps.config.getOcrLanguage(),
+        canSpeak: this.#deps.tts.isAvailable(),
         _i18n: this.#deps.strings(),
       })
     } catch (thrown) {

@@ -129,6 +129,7 @@ export function createScreenOcrDeps(
         getLlmGateway().processText(text, 'summarize', undefined, undefined, { signal, timeoutMs }),
     },
     tts: {
+      isAvailable: () => getTTSPlaybackService().isAvailable,
       speak: (text) => getTTSPlaybackService().speak(text),
       stop: () => getTTSPlaybackService().stop(),
     },

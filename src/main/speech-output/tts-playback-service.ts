@@ -3,7 +3,9 @@ import { EventEmitter } from 'node:events'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { buildMacSayCommand, buildWindowsSapiCommand, type TTSCommand } from './tts-command.ts'
+import { isOnSearchPath } from '../system/paths.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { buildEspeakCommand, buildMacSayCommand, buildWindowsSapiCommand, type TTSCommand } from './tts-command.ts'
 
 const log = getLogger('TTSPlaybackService')
 
@@ -36,6 +38,26 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
 
   get isSpeaking(): boolean {
     return this.#speaking
+  }
+
+  /** Linux has a voice only where one was installed. */
+  get isAvailable(): boolean {
+    if (this.#platform === 'linux') return isOnSearchPath('espeak-ng')
+    return this.#platform === 'darwin' || this.#platform === 'win32'
+  }
+
+  /** Resolves when nothing is spoken any more, whoever asked for it. */
+  async whenQuiet(): Promise<void> {
+    if (!this.#speaking) return
+    await new Promise<void>((resolve) => {
+      const end = () => {
+        this.off('finished', end)
+        this.off('stopped', end)
+        resolve()
+      }
+      this.on('finished', end)
+      this.on('stopped', end)
+    })
   }
 
   /** Resolves when the queue has been spoken, or at once where it is being spoken already. */
@@ -87,7 +109,8 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
 
   async #speakOne(text: string): Promise<void> {
     const generation = this.#generation
-    const child = this.#start(this.#commandFor(text))
+    const command = this.#commandFor(text)
+    const child = this.#start(command)
     this.#current = child
     await new Promise<void>((resolve, reject) => {
       const end = (failure?: string) => {
@@ -100,6 +123,9 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
       // Unread output would fill the pipe and hold the voice.
       child.stdout?.resume()
       child.stderr?.resume()
+      // A voice that is stopped or missing reads no further; its own events tell of that.
+      child.stdin?.on('error', () => {})
+      child.stdin?.end(command.input)
     })
   }
 
@@ -107,6 +133,7 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     const speed = configGet('ttsSpeed')
     if (this.#platform === 'darwin') return buildMacSayCommand(text, speed)
     if (this.#platform === 'win32') return buildWindowsSapiCommand(text, speed)
+    if (this.#platform === 'linux') return buildEspeakCommand(text, speed, configGet('language'))
     throw new VyraError(ErrorCode.ConversationTTSFailed, `TTS not supported on platform: ${this.#platform}`)
   }
 }
@@ -114,6 +141,10 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
 let service: TTSPlaybackService | undefined
 
 export function getTTSPlaybackService(): TTSPlaybackService {
-  service ??= new TTSPlaybackService()
+  if (!service) {
+    const created = new TTSPlaybackService()
+    getShutdownRegistry().register({ name: 'speech-output', dispose: () => created.dispose() })
+    service = created
+  }
   return service
 }

@@ -64,7 +64,7 @@ function launchOnOwnNode(): SidecarLaunch | undefined {
   return command && engine ? { command, args: [engine], source: 'venv' } : undefined
 }
 
-function isOnSearchPath(program: string): boolean {
+export function isOnSearchPath(program: string): boolean {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program + EXE_SUFFIX)))
 }
 

@@ -9,6 +9,7 @@ const ROUTES: readonly AppRoute[] = [
   'home',
   'records',
   'meetings',
+  'conversation',
   'commands',
   'dictionary',
   'search',

@@ -5,6 +5,9 @@ import type { AppRoute } from '../navigation/routes.ts'
 export const PAGES: Partial<Record<AppRoute, ComponentType>> = {
   records: lazy(() => import('../records/records-page.tsx').then((module) => ({ default: module.HistoryPage }))),
   meetings: lazy(() => import('../meetings/meetings-page.tsx').then((module) => ({ default: module.MeetingModePage }))),
+  conversation: lazy(() =>
+    import('../conversation/conversation-page.tsx').then((module) => ({ default: module.ZaredConversationPage })),
+  ),
   commands: lazy(() =>
     import('../instructions/commands-page.tsx').then((module) => ({ default: module.CommandsPage })),
   ),

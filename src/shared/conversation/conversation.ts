@@ -1,3 +1,5 @@
+export type ConversationState = 'idle' | 'listening' | 'thinking' | 'speaking'
+
 export interface ConversationMessage {
   id: string
   role: 'user' | 'assistant'
@@ -6,7 +8,30 @@ export interface ConversationMessage {
 }
 
 export interface ConversationSessionInfo {
-  state: 'idle' | 'listening' | 'thinking' | 'speaking'
+  state: ConversationState
+  /** Oldest first. */
   messages: ConversationMessage[]
   isActive: boolean
+}
+
+export interface AssistantDelta {
+  /** The id that the finished reply will have. */
+  messageId: string
+  delta: string
+  accumulated: string
+}
+
+export interface ConversationFailure {
+  phase: 'stt' | 'llm'
+  message: string
+}
+
+/** A message's id, or its text as well for a message that the conversation may not know. */
+export type ReplayTarget = string | { messageId?: string; text?: string }
+
+export interface RealtimeToken {
+  /** A short-lived credential: never logged, never stored. */
+  value: string
+  expiresAt: number
+  model: string
 }

@@ -58,6 +58,8 @@ export interface ScreenOcrSessionPayload {
   languages: string[]
   /** "auto" or a language tag. */
   language: string
+  /** Whether this machine has a voice to read aloud with. */
+  canSpeak: boolean
   _i18n: OverlayStrings
 }
 

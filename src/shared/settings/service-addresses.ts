@@ -10,6 +10,8 @@ export const SERVICE_ADDRESSES = {
     assemblyai: 'https://api.assemblyai.com',
     google: 'https://generativelanguage.googleapis.com',
   },
+  /** Where the page holds a realtime conversation, with a key from the cloud backend. */
+  realtimeVoiceCalls: 'https://api.openai.com/v1/realtime/calls',
   /** The environment variables SUPABASE_URL and SUPABASE_ANON_KEY come before these. */
   cloudBackend: {
     url: '',

@@ -3,9 +3,11 @@ import { IconSend2, IconTrash, IconX } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useSnapshot } from '../../observable.ts'
 import { useI18n } from '../../texts/i18n.tsx'
+import bubbles from '../../ui/chat.module.css'
 import { IconButton } from '../../ui/icon-button.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { TypingDots } from '../../ui/typing-dots.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
 import { defaultDraftStorage, loadDraft, questionStorageKey, saveDraft } from '../drafts.ts'
 import classes from './chat.module.css'
@@ -68,20 +70,20 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
           const text = role === 'assistant' ? stripThinkTags(content) : content
           return (
             text && (
-              <div key={`${role}${timestamp}`} className={classes.bubble} data-role={role}>
+              <div key={`${role}${timestamp}`} className={bubbles.bubble} data-role={role}>
                 {text}
               </div>
             )
           )
         })}
         {error !== null && (
-          <button type="button" className={classes.bubble} data-role="error" onClick={() => chat.clearError()}>
+          <button type="button" className={bubbles.bubble} data-role="error" onClick={() => chat.clearError()}>
             {error}
           </button>
         )}
         {waiting && (
-          <div className={classes.bubble} data-role="assistant">
-            {answer || <TypingIndicator />}
+          <div className={bubbles.bubble} data-role="assistant">
+            {answer || <TypingDots />}
             {!answer && streamed && <span className={classes.reasoning}>{t('meeting.chatReasoning')}</span>}
           </div>
         )}
@@ -107,15 +109,5 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
         </PhysicalButton>
       </div>
     </section>
-  )
-}
-
-function TypingIndicator() {
-  return (
-    <span className={classes.typing}>
-      <i />
-      <i />
-      <i />
-    </span>
   )
 }

@@ -28,6 +28,7 @@ hearAll('screenOcr:session', (session) => {
   if (typeof session !== 'object' || session === null) return render()
   const { sessionId, width, height, _i18n: texts } = session
   Object.assign(capture, { sessionId, width, height, texts, isRecognizing: true, mode: 'text' })
+  element('speak').hidden = !session.canSpeak
   fillTexts()
   fillLanguages(session.languages, session.language)
   render()

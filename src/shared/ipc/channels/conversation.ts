@@ -1,4 +1,12 @@
-import type { ConversationMessage, ConversationSessionInfo } from '../../conversation/conversation.ts'
+import type {
+  AssistantDelta,
+  ConversationFailure,
+  ConversationMessage,
+  ConversationSessionInfo,
+  RealtimeToken,
+  ReplayTarget,
+} from '../../conversation/conversation.ts'
+import type { Empty } from '../../popups/payloads.ts'
 import { bridged, request, toMainWindow } from '../channel.ts'
 
 export const conversationChannels = {
@@ -11,15 +19,16 @@ export const conversationChannels = {
     'zaredConversation:clearHistory': request(),
     'zaredConversation:cancelResponse': request(),
     'zaredConversation:finishListening': request(),
-    'zaredConversation:getRealtimeToken': request<unknown, unknown>(),
-    'zaredConversation:replayMessage': request<unknown, unknown>(),
+    'zaredConversation:getRealtimeToken': request<object | undefined, RealtimeToken>(),
+    'zaredConversation:replayMessage': request<ReplayTarget | undefined>(),
+    'zaredConversation:hasVoice': request<void, boolean>(),
     'zaredConversation:stateChanged': toMainWindow<ConversationSessionInfo>(),
-    'zaredConversation:userMessage': toMainWindow<unknown>(),
-    'zaredConversation:assistantDelta': toMainWindow<unknown>(),
-    'zaredConversation:assistantMessage': toMainWindow<unknown>(),
-    'zaredConversation:ttsStarted': bridged({ as: 'zaredConversation.onTTSStarted' }, toMainWindow<unknown>()),
-    'zaredConversation:ttsFinished': bridged({ as: 'zaredConversation.onTTSFinished' }, toMainWindow<unknown>()),
-    'zaredConversation:error': toMainWindow<unknown>(),
-    'zaredConversation:audioLevel': toMainWindow<unknown>(),
+    'zaredConversation:userMessage': toMainWindow<ConversationMessage>(),
+    'zaredConversation:assistantDelta': toMainWindow<AssistantDelta>(),
+    'zaredConversation:assistantMessage': toMainWindow<{ messageId: string; content: string }>(),
+    'zaredConversation:ttsStarted': bridged({ as: 'zaredConversation.onTTSStarted' }, toMainWindow<Empty>()),
+    'zaredConversation:ttsFinished': bridged({ as: 'zaredConversation.onTTSFinished' }, toMainWindow<Empty>()),
+    'zaredConversation:error': toMainWindow<ConversationFailure>(),
+    'zaredConversation:audioLevel': toMainWindow<{ level: number }>(),
   },
 } as const

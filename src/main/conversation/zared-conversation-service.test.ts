@@ -1,0 +1,242 @@
+import { EventEmitter } from 'node:events'
+import { BrowserWindow } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { messagesTo, resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { ErrorCode } from '../../shared/errors.ts'
+import { AudioCaptureService } from '../audio/audio-capture-service.ts'
+import { setMainWindow } from '../ipc/main-window-reference.ts'
+import type { ChatStream } from '../language/types.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
+import { type ConversationDependencies, ZaredConversationService } from './zared-conversation-service.ts'
+
+const FRAME = Buffer.alloc(1920, 1)
+const SECOND = 17
+
+/** Counts who holds it; everything else about it is tested where it is. */
+class Microphone extends EventEmitter {
+  held = 0
+  failure: Error | undefined
+  acquire = vi.fn(async () => {
+    await turn()
+    if (this.failure) throw this.failure
+    this.held += 1
+    return {
+      release: async () => {
+        this.held -= 1
+      },
+    }
+  })
+  hear(frames: number) {
+    for (let frame = 0; frame < frames; frame++) this.emit('audio-data', { buffer: FRAME, timestamp: 0 })
+  }
+}
+
+class Voice extends EventEmitter {
+  spoken: string[][] = []
+  quiet = Promise.withResolvers<void>()
+  speakSentences = vi.fn(async (sentences: readonly string[]) => void this.spoken.push([...sentences]))
+  whenQuiet = vi.fn(() => this.quiet.promise)
+  stop = vi.fn(() => this.finish())
+  finish() {
+    this.quiet.resolve()
+    this.quiet = Promise.withResolvers()
+  }
+}
+
+const turn = () => new Promise((resolve) => setImmediate(resolve))
+
+let window: BrowserWindow
+let microphone: Microphone
+let voice: Voice
+let transcribe: ReturnType<typeof vi.fn>
+let reply: (signal?: AbortSignal) => ChatStream
+let service: ZaredConversationService
+
+async function* pieces(...texts: string[]): ChatStream {
+  yield* texts
+  return texts.join('')
+}
+
+beforeEach(() => {
+  resetDesktop()
+  initInMemoryConfig({})
+  window = new BrowserWindow()
+  setMainWindow(window)
+  microphone = new Microphone()
+  voice = new Voice()
+  transcribe = vi.fn(async () => ({ text: ' What is that? ' }))
+  reply = () => pieces('Hello', '! How', ' are you', '? I am fine', '.')
+  service = new ZaredConversationService({
+    microphone,
+    voice,
+    recogniser: { initialize: async () => {}, transcribe },
+    models: {
+      openChatStream: async (_messages: unknown, { signal }: { signal: AbortSignal }) => ({
+        generator: reply(signal),
+        backend: 'local',
+      }),
+    },
+    playSound: () => {},
+  } as unknown as ConversationDependencies)
+})
+afterEach(() => service.dispose())
+
+const told = (name: string) =>
+  messagesTo(window).flatMap(({ channel, values }) => (channel === `zaredConversation:${name}` ? values : []))
+const contents = () => service.getHistory().map(({ content }) => content)
+
+test('a spoken question is answered aloud, and the next turn begins when the voice is silent', async () => {
+  await service.startSession()
+  microphone.hear(SECOND)
+  const finished = service.finishListening()
+  expect(service.state).toBe('thinking')
+  await vi.waitUntil(() => service.state === 'speaking')
+  await turn()
+  expect([service.state, microphone.held]).toEqual(['speaking', 0])
+  expect(voice.spoken).toEqual([['Hello!', 'How are you?', 'I am fine.']])
+  voice.finish()
+  await finished
+  await turn()
+  expect([service.state, microphone.held]).toEqual(['listening', 1])
+  expect(contents()).toEqual(['What is that?', 'Hello! How are you? I am fine.'])
+  expect(told('ttsFinished')).toHaveLength(1)
+})
+
+test.each(['listening', 'transcribing', 'answering', 'speaking'])('an end while %s leaves silence', async (moment) => {
+  const never = new Promise<never>(() => {})
+  if (moment === 'transcribing') transcribe.mockReturnValue(never)
+  if (moment === 'answering') {
+    reply = async function* (signal) {
+      yield 'Never'
+      await new Promise((_resolve, reject) => signal?.addEventListener('abort', () => reject(new Error('aborted'))))
+      return ''
+    }
+  }
+  await service.startSession()
+  if (moment !== 'listening') {
+    microphone.hear(SECOND)
+    void service.finishListening()
+    await vi.waitUntil(() => service.state === (moment === 'speaking' ? 'speaking' : 'thinking'))
+    await turn()
+  }
+  service.stopSession()
+  await turn()
+  await turn()
+  expect([service.state, microphone.held]).toEqual(['idle', 0])
+  expect(voice.stop).toHaveBeenCalled()
+  expect([...told('ttsFinished'), ...told('error')]).toEqual([])
+})
+
+test('starts and ends in quick succession hold the microphone once', async () => {
+  for (let round = 0; round < 5; round++) {
+    await service.startSession()
+    service.stopSession()
+  }
+  await service.startSession()
+  await turn()
+  await turn()
+  expect(microphone.held).toBe(1)
+})
+
+test('a cancelled transcription never becomes a message', async () => {
+  const late = Promise.withResolvers<{ text: string }>()
+  transcribe.mockReturnValue(late.promise)
+  await service.startSession()
+  microphone.hear(SECOND)
+  const finished = service.finishListening()
+  service.cancelResponse()
+  expect(service.state).toBe('listening')
+  late.resolve({ text: 'too late' })
+  await finished
+  expect([service.state, contents()]).toEqual(['listening', []])
+})
+
+test.each<[string, number, () => void, string]>([
+  ['half a syllable', 2, () => {}, 'No speech detected. Please speak and try again.'],
+  [
+    'nothing',
+    SECOND,
+    () => transcribe.mockResolvedValue({ text: ' ' }),
+    'No speech detected. Check microphone and try again.',
+  ],
+  ['a broken engine', SECOND, () => transcribe.mockRejectedValue(new Error('engine gone')), 'engine gone'],
+])('%s is reported, and listening goes on', async (_name, frames, prepare, message) => {
+  prepare()
+  await service.startSession()
+  microphone.hear(frames)
+  await service.finishListening()
+  await turn()
+  expect(told('error')).toEqual([{ phase: 'stt', message }])
+  expect([service.state, microphone.held]).toEqual(['listening', 1])
+})
+
+test('a missing microphone is reported once, and tried again', async () => {
+  microphone.failure = new Error('no device')
+  await service.startSession()
+  await turn()
+  await turn()
+  expect(told('error')).toEqual([{ phase: 'stt', message: 'Failed to start microphone' }])
+  microphone.failure = undefined
+  await service.finishListening()
+  await turn()
+  expect(microphone.held).toBe(1)
+})
+
+test('only the last five minutes are kept', async () => {
+  await service.startSession()
+  microphone.hear(6000)
+  void service.finishListening()
+  expect(transcribe.mock.calls[0]?.[0]).toHaveLength(9_600_000)
+})
+
+test('one reply at a time, and a failed one leaves the question', async () => {
+  reply = () => {
+    throw new Error('no model')
+  }
+  await expect(service.sendTextMessage('early')).rejects.toMatchObject({ code: ErrorCode.ConversationNoActiveSession })
+  await service.startSession()
+  const first = service.sendTextMessage('one')
+  await expect(service.sendTextMessage('two')).rejects.toMatchObject({ code: ErrorCode.ConversationLLMFailed })
+  await first
+  expect(told('error')).toEqual([{ phase: 'llm', message: 'no model' }])
+  expect([service.state, contents()]).toEqual(['listening', ['one']])
+})
+
+test('ten turns are remembered', async () => {
+  reply = () => pieces('')
+  await service.startSession()
+  for (let turns = 0; turns < 11; turns++) await service.sendTextMessage(`${turns}`)
+  expect(contents().filter(Boolean)).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
+  expect(service.getHistory()).toHaveLength(20)
+})
+
+test('a message is spoken again without a conversation, and a new one interrupts it', async () => {
+  await expect(service.replayMessage('')).rejects.toThrow('not found')
+  const replay = service.replayMessage({ messageId: 'unknown', text: 'The value is 3.5 percent. Done' })
+  expect(voice.spoken).toEqual([['The value is 3.5 percent.', 'Done']])
+  expect(service.state).toBe('idle')
+  await turn()
+  await service.startSession()
+  await replay
+  await turn()
+  expect([service.state, microphone.held]).toEqual(['listening', 1])
+})
+
+test('a session that ends while the recorder starts leaves the real microphone alone', async () => {
+  const capture = new AudioCaptureService(() => '/bin/cat')
+  const real = new ZaredConversationService({
+    microphone: capture,
+    voice,
+    recogniser: { initialize: async () => {}, transcribe },
+    playSound: () => {},
+  } as unknown as ConversationDependencies)
+  await capture.start()
+  await real.startSession()
+  real.stopSession()
+  await turn()
+  await turn()
+  expect(capture.state).toBe('capturing')
+  await capture.stop()
+  expect(capture.state).toBe('idle')
+  capture.dispose()
+})

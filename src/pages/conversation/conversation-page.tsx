@@ -1,0 +1,144 @@
+import { TextInput } from '@mantine/core'
+import { IconCircleX, IconMicrophone, IconPlayerStopFilled, IconSend2, IconTrash } from '@tabler/icons-react'
+import { type Dispatch, type KeyboardEvent, type SetStateAction, useState } from 'react'
+import { useI18n } from '../texts/i18n.tsx'
+import { ConfirmDialog } from '../ui/confirm-dialog.tsx'
+import { IconButton } from '../ui/icon-button.tsx'
+import { Page } from '../ui/page.tsx'
+import { PageHeader } from '../ui/page-header.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
+import { TactileBadge } from '../ui/tactile-badge.tsx'
+import { isImeComposingEvent } from '../ui/typing-target.ts'
+import { conversationBadge } from './badge.ts'
+import classes from './conversation.module.css'
+import { MessageLog } from './message-log.tsx'
+import { ZaredRecordingPanel } from './recording-panel.tsx'
+import { type Conversation, useConversation } from './use-conversation.ts'
+
+export function ZaredConversationPage() {
+  const { t } = useI18n()
+  const conversation = useConversation()
+  const { isRealtime, isConnecting, isActive, state, messages } = conversation
+  const [text, setText] = useState('')
+  const [isAsking, setIsAsking] = useState(false)
+  const isBusy = state === 'thinking' || state === 'speaking'
+  const isRecording = !isRealtime && state === 'listening'
+  const badge = conversationBadge(isConnecting, isActive, state)
+
+  const clear = async () => {
+    await conversation.clear()
+    setIsAsking(false)
+  }
+  return (
+    <Page data-full>
+      <PageHeader
+        title={t('nav.aiChat')}
+        description={t('tools.conversation.description')}
+        action={
+          <div className={classes.status}>
+            {isRealtime && <TactileBadge>{t('tools.conversation.modeRealtime')}</TactileBadge>}
+            {badge && (
+              <TactileBadge
+                role="status"
+                tone={badge.tone}
+                ledColor={badge.tone === 'accent' ? 'red' : badge.pulse ? 'amber' : undefined}
+                ledPulse={badge.pulse}
+              >
+                {t(badge.label)}
+              </TactileBadge>
+            )}
+            {messages.length > 0 && (
+              <IconButton label={t('conversation.clearHistory')} onClick={() => setIsAsking(true)}>
+                <IconTrash size={18} />
+              </IconButton>
+            )}
+          </div>
+        }
+      />
+      {isRecording ? <ZaredRecordingPanel /> : <MessageLog conversation={conversation} isBusy={isBusy} />}
+      <div className={classes.composer}>
+        <MainButton conversation={conversation} />
+        {!isRecording && <MessageField conversation={conversation} isBusy={isBusy} text={text} setText={setText} />}
+        {isActive && <PhysicalButton onClick={conversation.stop}>{t('conversation.end')}</PhysicalButton>}
+      </div>
+      <ConfirmDialog
+        open={isAsking}
+        destructive
+        title={t('tools.conversation.clearTitle')}
+        body={t('tools.conversation.clearBody', { count: messages.length })}
+        confirmLabel={t('tools.conversation.clearConfirm')}
+        onConfirm={() => void clear()}
+        onClose={() => setIsAsking(false)}
+      />
+    </Page>
+  )
+}
+
+/** Stays one element, so that someone at the keyboard can go on pressing it. */
+function MainButton({ conversation }: { conversation: Conversation }) {
+  const { t } = useI18n()
+  const { isActive, isRealtime, state, start, stop, finish, cancel } = conversation
+  const [label, Icon, press] = (() => {
+    if (!isActive) return ['tools.conversation.start', IconMicrophone, () => void start()] as const
+    if (state === 'idle') return ['conversation.idle', IconMicrophone, undefined] as const
+    if (state !== 'listening') return ['tools.conversation.cancelResponse', IconCircleX, cancel] as const
+    return isRealtime
+      ? (['tools.conversation.stop', IconPlayerStopFilled, stop] as const)
+      : (['tools.conversation.finish', IconPlayerStopFilled, finish] as const)
+  })()
+  return (
+    <PhysicalButton
+      tone={press === cancel || !press ? 'glass' : 'accent'}
+      aria-label={t(label)}
+      title={t(label)}
+      disabled={!press}
+      onClick={press}
+    >
+      <Icon size={18} />
+    </PhysicalButton>
+  )
+}
+
+interface MessageFieldProps {
+  conversation: Conversation
+  isBusy: boolean
+  text: string
+  setText: Dispatch<SetStateAction<string>>
+}
+
+function MessageField({ conversation, isBusy, text, setText }: MessageFieldProps) {
+  const { t } = useI18n()
+  const canSend = Boolean(text.trim()) && !isBusy && !conversation.isSending
+
+  const send = () => {
+    if (!canSend) return
+    setText('')
+    void conversation.send(text.trim(), () => setText((typedSince) => typedSince || text.trim()))
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || isImeComposingEvent(event)) return
+    event.preventDefault()
+    send()
+  }
+  return (
+    <>
+      <TextInput
+        className={classes.field}
+        aria-label={t('conversation.inputPlaceholder')}
+        placeholder={t(isBusy ? 'conversation.thinking.placeholder' : 'conversation.inputPlaceholder')}
+        value={isBusy ? '' : text}
+        disabled={isBusy}
+        onChange={(event) => setText(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+      <PhysicalButton
+        aria-label={t('tools.conversation.send')}
+        title={t('tools.conversation.send')}
+        disabled={!canSend}
+        onClick={send}
+      >
+        <IconSend2 size={16} />
+      </PhysicalButton>
+    </>
+  )
+}

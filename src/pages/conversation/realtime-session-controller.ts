@@ -1,0 +1,137 @@
+import { causeOf } from '../../shared/errors.ts'
+import { Observable } from '../observable.ts'
+import { REALTIME_SESSION_UPDATE, RESPONSE_CANCEL, userTextEvents } from './realtime-events.ts'
+import {
+  appendUserMessage,
+  defaultRealtimeModelContext,
+  flushAssistantMessage,
+  INITIAL_REALTIME_MODEL,
+  type RealtimeConversationModel,
+  type RealtimeModelContext,
+  reduceRealtimeServerEvent,
+} from './realtime-model.ts'
+import type { WebRtcRealtimeTransport } from './realtime-transport.ts'
+
+export type RealtimeConnectionState = 'idle' | 'connecting' | 'live' | 'error'
+export type RealtimeStartResult = 'live' | 'failed' | 'cancelled'
+
+export interface RealtimeSessionSnapshot extends RealtimeConversationModel {
+  connectionState: RealtimeConnectionState
+}
+
+export type RealtimeTransport = Pick<WebRtcRealtimeTransport, 'connect' | 'send' | 'close' | 'onEvent' | 'onClosed'>
+
+/** One realtime conversation of the page. Each connection has a transport of its own, and only the latest counts. */
+export class RealtimeSessionController extends Observable<RealtimeSessionSnapshot> {
+  readonly #createTransport: () => RealtimeTransport
+  readonly #context: RealtimeModelContext
+  #transport: RealtimeTransport | null = null
+  #attempt: AbortController | null = null
+  #starting: Promise<RealtimeStartResult> | null = null
+  /** Typed while the connection was being made. */
+  #unsent: string[] = []
+
+  constructor(createTransport: () => RealtimeTransport, context: RealtimeModelContext = defaultRealtimeModelContext) {
+    super({ ...INITIAL_REALTIME_MODEL, connectionState: 'idle' })
+    this.#createTransport = createTransport
+    this.#context = context
+  }
+
+  start(): Promise<RealtimeStartResult> {
+    if (this.getState().connectionState === 'live' && this.#transport) return Promise.resolve('live')
+    if (this.#starting) return this.#starting
+    const starting = this.#connect().finally(() => {
+      if (this.#starting === starting) this.#starting = null
+    })
+    this.#starting = starting
+    return starting
+  }
+
+  /** The messages stay. */
+  stop(): void {
+    const transport = this.#transport
+    this.#attempt?.abort()
+    this.#starting = null
+    this.#unsent = []
+    this.#end({ connectionState: 'idle' })
+    transport?.close()
+  }
+
+  sendText(text: string): void {
+    const transport = this.#transport
+    const { connectionState } = this.getState()
+    if (!transport) return
+    if (connectionState === 'connecting') {
+      this.#unsent.push(text)
+    } else {
+      const [item, request] = userTextEvents(text)
+      if (connectionState !== 'live' || !transport.send(item)) return
+      transport.send(request)
+    }
+    this.publish(appendUserMessage(this.getState(), text, this.#context))
+  }
+
+  /** What a failed start has left, for another way to answer it. */
+  takeUnsent(): string[] {
+    return this.#unsent.splice(0)
+  }
+
+  cancelResponse(): void {
+    if (this.getState().connectionState !== 'live' || !this.#transport?.send(RESPONSE_CANCEL)) return
+    this.publish({ ...flushAssistantMessage(this.getState(), this.#context), conversationState: 'listening' })
+  }
+
+  /** The service itself still remembers them. */
+  clearMessages(): void {
+    this.publish({ messages: [] })
+  }
+
+  async #connect(): Promise<RealtimeStartResult> {
+    const attempt = new AbortController()
+    const transport = this.#createTransport()
+    const isHeld = () => this.#transport === transport
+    const isCurrent = () => isHeld() && !attempt.signal.aborted
+    let wasLost = false
+    this.#attempt = attempt
+    this.#transport = transport
+    this.#unsent = []
+
+    transport.onEvent((event) => {
+      if (!isHeld()) return
+      const before = this.getState()
+      const after = reduceRealtimeServerEvent(before, event, this.#context)
+      if (after !== before) this.publish(after)
+    })
+    transport.onClosed(() => {
+      if (!isHeld()) return
+      if (this.getState().connectionState === 'connecting') wasLost = true
+      else this.#end({ connectionState: 'error' })
+    })
+    this.publish({ connectionState: 'connecting', error: null })
+
+    let failure: string | undefined
+    try {
+      await transport.connect(attempt.signal)
+      if (wasLost) failure = 'Realtime connection lost'
+    } catch (thrown) {
+      failure = causeOf(thrown)
+    }
+    if (!isCurrent() || failure !== undefined) transport.close()
+    if (!isCurrent()) return 'cancelled'
+    if (failure !== undefined) {
+      this.#end({ connectionState: 'error', error: failure })
+      return 'failed'
+    }
+    this.#attempt = null
+    transport.send(REALTIME_SESSION_UPDATE)
+    for (const event of this.takeUnsent().flatMap(userTextEvents)) transport.send(event)
+    this.publish({ connectionState: 'live', conversationState: 'listening' })
+    return 'live'
+  }
+
+  #end(outcome: Partial<RealtimeSessionSnapshot>): void {
+    this.#transport = null
+    this.#attempt = null
+    this.publish({ ...flushAssistantMessage(this.getState(), this.#context), conversationState: 'idle', ...outcome })
+  }
+}
