@@ -53,7 +53,7 @@ export class OllamaEmbeddingAdapter {
       if (!response.ok) throw embeddingFailure(`Embed API error: ${response.status}`)
       const { embeddings } = (await response.json()) as { embeddings?: number[][] }
       const vector = embeddings?.[0]
-      if (!vector) throw embeddingFailure('No embeddings returned')
+      if (!vector?.length) throw embeddingFailure('No embeddings returned')
       return vector
     } catch (thrown) {
       if (thrown instanceof VyraError) throw thrown
