@@ -1,4 +1,5 @@
 import { app } from 'electron'
+import { detectTypos } from '../../shared/correction/typo-detection.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -42,6 +43,10 @@ export function initInputIntelligence(): void {
   suggestions.setTypoProposer({
     propose: (context, signal, options) => typoCorrection.propose(context, signal, options),
   })
+
+  observer.setLayoutTypoTest(
+    (line) => detectTypos(line, { includeTrailingToken: true, layoutOnly: true, terminalMode: true }).length > 0,
+  )
 
   // Typo correction sees every text first: what it is about to change is nothing to suggest on.
   observer.on('typed-context', (context) => {

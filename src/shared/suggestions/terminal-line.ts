@@ -38,7 +38,7 @@ function isScreenReadable({ terminalMode, fullText, prefix }: TypedContext): boo
 }
 
 /** What a terminal doesn't show may be a password. */
-function isEchoed(context: TypedContext): boolean {
+export function isEchoed(context: TypedContext): boolean {
   const end = collapseBlanks(context.prefix).slice(-ECHO_COMPARED)
   return isScreenReadable(context) && context.fullText.split('\n').some((line) => collapseBlanks(line).endsWith(end))
 }

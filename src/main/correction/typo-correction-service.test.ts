@@ -1,0 +1,175 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { type TypoCorrectionDeps, TypoCorrectionService } from './typo-correction-service.ts'
+
+const ANSWER_MS = 1000
+let typed: [deleteCount: number, text: string][]
+let lastKeyAt: number
+let prompts: string[]
+let answer: string
+let ports: TypoCorrectionDeps
+let service: TypoCorrectionService
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  initInMemoryConfig()
+  typed = []
+  prompts = []
+  lastKeyAt = 1
+  answer = '없음'
+  ports = {
+    async replaceBeforeCaret(deleteCount, text, options = {}) {
+      if (!options.canApply?.()) return false
+      options.beforeApply?.()
+      typed.push([deleteCount, text])
+      return true
+    },
+    lastKeyAt: () => lastKeyAt,
+    inputRevision: () => 7,
+    nativeInputTick: () => null,
+    expectProgrammaticKeys: vi.fn(),
+    expectProgrammaticInsert: () => () => {},
+    foregroundHandle: () => 5,
+    recentTexts: () => [],
+    warmModel: () => null,
+    async *generate(prompt, { signal }) {
+      prompts.push(prompt)
+      await new Promise((resolve) => {
+        setTimeout(resolve, ANSWER_MS)
+        signal.addEventListener('abort', resolve)
+      })
+      yield answer
+    },
+  }
+  service = new TypoCorrectionService(ports)
+})
+afterEach(() => {
+  service.dispose()
+  vi.useRealTimers()
+})
+
+const reading = (prefix: string, rest: Partial<TypedContext> = {}): TypedContext => ({
+  prefix,
+  fullText: `before ${prefix}`,
+  caretOffset: prefix.length,
+  anchor: null,
+  anchorKind: null,
+  isPassword: false,
+  isEditable: true,
+  isComposing: false,
+  hasSelection: false,
+  available: true,
+  appName: 'mousepad',
+  windowTitle: null,
+  windowHandle: 5,
+  idleMs: 30,
+  capturedAt: Date.now(),
+  inputRevision: 7,
+  editedSinceFocus: true,
+  typedRecently: true,
+  ...rest,
+})
+const handle = (context: TypedContext) => service.handleTypingContext(context, { trailingWordOnly: true })
+const settle = () => vi.advanceTimersByTimeAsync(0)
+
+test('a finished word is mended at once, one that may still grow after a pause', async () => {
+  expect(handle(reading('dkssud'))).toBe('pass')
+  expect(handle(reading('dkssud '))).toBe('correcting')
+  await settle()
+  expect(handle(reading('안녕 '))).toBe('pass')
+  expect(handle(reading('안녕 gktpdy', { idleMs: 700 }))).toBe('correcting')
+  await settle()
+  expect(typed).toEqual([
+    [7, '안녕 '],
+    [6, '하세요'],
+  ])
+})
+
+test.each<[why: string, rest: Partial<TypedContext>, settings?: Parameters<typeof initInMemoryConfig>[0]]>([
+  ['a password', { isPassword: true }],
+  ['a selection', { hasSelection: true }],
+  ['a normal mode', { vimMode: 'normal' }],
+  ['a caret that nobody knows', { caretReliable: false }],
+  ['a field that was only entered', { editedSinceFocus: false }],
+  ['a terminal that may hide a password', { terminalMode: true, appName: 'xterm', fullText: 'dkssud ' }],
+  ['an excluded application', {}, { inputExcludedApps: ['Mousepad.exe'] }],
+  ['correction switched off', {}, { typoAutoCorrectEnabled: false }],
+])('%s is left alone', async (_why, rest, settings) => {
+  initInMemoryConfig(settings)
+  expect(handle(reading('dkssud ', { idleMs: 700, ...rest }))).toBe('pass')
+  await settle()
+  expect(typed).toEqual([])
+})
+
+test('a key pressed after the decision stops the correction, and the next reading tries again', async () => {
+  const { replaceBeforeCaret } = ports
+  ports.replaceBeforeCaret = (...values) => {
+    lastKeyAt += 1
+    return replaceBeforeCaret(...values)
+  }
+  expect(handle(reading('dkssud '))).toBe('correcting')
+  await settle()
+  expect(typed).toEqual([])
+  ports.replaceBeforeCaret = replaceBeforeCaret
+  expect(handle(reading('dkssud '))).toBe('correcting')
+  await settle()
+  expect(typed).toHaveLength(1)
+})
+
+test('a word that the user puts back is never corrected again', async () => {
+  handle(reading('so dkssud '))
+  await settle()
+  vi.advanceTimersByTime(300)
+  handle(reading('so dkssud '))
+  expect(configGet('typoIgnoredWords')).toEqual(['dkssud'])
+  expect(handle(reading('so dkssud dkssud ', { idleMs: 700 }))).toBe('pass')
+
+  configSet('typoIgnoredWords', [])
+  handle(reading('dhsmf '))
+  await settle()
+  vi.advanceTimersByTime(31_000)
+  handle(reading('dhsmf '))
+  expect(configGet('typoIgnoredWords')).toEqual([])
+})
+
+test('a warm model is asked once about a sentence, and a blank typed meanwhile is kept', async () => {
+  ports.warmModel = () => 'small'
+  answer = 'rhe => the'
+  const settled = vi.fn()
+  service.on('settled', settled)
+  expect(handle(reading('see rhe cat', { idleMs: 700 }))).toBe('checking')
+  expect(handle(reading('see rhe cat '))).toBe('checking')
+  await vi.advanceTimersByTimeAsync(ANSWER_MS)
+  expect(typed).toEqual([[8, 'the cat ']])
+  expect([prompts.length, settled.mock.calls.length]).toEqual([1, 0])
+
+  answer = '없음'
+  const newest = reading('all is well here ', { idleMs: 40 })
+  expect(handle(reading('all is well here', { idleMs: 700 }))).toBe('checking')
+  handle(newest)
+  await vi.advanceTimersByTimeAsync(ANSWER_MS)
+  expect(settled.mock.calls).toEqual([[{ context: newest }]])
+})
+
+test('a model check ends when the text goes on, or when something is selected in the same text', async () => {
+  ports.warmModel = () => 'small'
+  answer = 'rhe => the'
+  for (const next of [reading('see rhe cat runs'), reading('see rhe cat', { hasSelection: true })]) {
+    expect(handle(reading('see rhe cat', { idleMs: 700 }))).toBe('checking')
+    expect(handle(next)).toBe('pass')
+    expect(service.checking).toBe(false)
+    await vi.advanceTimersByTimeAsync(ANSWER_MS)
+    handle(reading('another text'))
+  }
+  expect(typed).toEqual([])
+})
+
+test('a proposal holds the corrections and types nothing', async () => {
+  const { signal } = new AbortController()
+  const plan = await service.propose(reading('see teh cat'), signal)
+  expect(plan).toMatchObject({ originalText: 'teh cat', insertText: 'the cat' })
+  expect(await service.propose(reading('see teh cat'), AbortSignal.abort())).toBeNull()
+  expect(await service.propose(reading('see teh cat', { hasSelection: true }), signal)).toBeNull()
+  expect(typed).toEqual([])
+})

@@ -1,0 +1,101 @@
+import { splitSyllable } from '../hangul/jamo.ts'
+import { isCommonEnglishWord } from './english-lexicon.ts'
+import { wordList, wordPairs } from './word-list.ts'
+
+/** Applied one after another. */
+const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
+  [/됬/g, '됐'],
+  [/되요$/, '돼요'],
+  [/되서$/, '돼서'],
+  [/뵈요$/, '봬요'],
+  [/^괜찬(?=[아았으은다네지고])/, '괜찮'],
+  [/있읍니다$/, '있습니다'],
+  [/없읍니다$/, '없습니다'],
+  [/했읍니다$/, '했습니다'],
+  [/됐읍니다$/, '됐습니다'],
+  [/^금새$/, '금세'],
+  [/^몇일/, '며칠'],
+  [/^어떻해/, '어떡해'],
+  [/^왠만/, '웬만'],
+  [/^웬지/, '왠지'],
+  [/^희안하/, '희한하'],
+  [/^설겆이/, '설거지'],
+  [/^역활/, '역할'],
+  [/^오랫만/, '오랜만'],
+  [/^일일히/, '일일이'],
+  [/^어의없/, '어이없'],
+  [/^궂이$/, '굳이'],
+  [/^문안하/, '무난하'],
+  [/^않하/, '안 하'],
+  [/^않되/, '안 되'],
+  [/^않돼/, '안 돼'],
+]
+
+const ENGLISH_MISSPELLINGS: ReadonlyMap<string, string> = wordPairs(`
+  teh=the adn=and taht=that hte=the thier=their recieve=receive recieved=received seperate=separate
+  definately=definitely occured=occurred untill=until wich=which becuase=because beacuse=because tommorow=tomorrow
+  tomorow=tomorrow goverment=government enviroment=environment accomodate=accommodate wierd=weird freind=friend
+  beleive=believe acheive=achieve adress=address begining=beginning calender=calendar comming=coming
+  concious=conscious existance=existence familar=familiar finaly=finally foward=forward happend=happened
+  immediatly=immediately independant=independent knowlege=knowledge neccessary=necessary necesary=necessary
+  noticable=noticeable occassion=occasion persue=pursue posession=possession publically=publicly realy=really
+  recomend=recommend refered=referred relevent=relevant succesful=successful successfull=successful
+  suprise=surprise truely=truly withold=withhold cant=can't cannt=can't cann't=can't dont=don't donnt=don't
+  donn't=don't doesnt=doesn't didnt=didn't wont=won't isnt=isn't wasnt=wasn't werent=weren't havent=haven't
+  hasnt=hasn't hadnt=hadn't couldnt=couldn't wouldnt=wouldn't shouldnt=shouldn't arent=aren't thats=that's
+  whats=what's hes=he's shes=she's lets=let's im=I'm ive=I've youre=you're theyre=they're thanx=thanks pls=please
+  plz=please wiht=with woudl=would coudl=could shoudl=should jsut=just konw=know nwo=now waht=what whcih=which
+  thsi=this tihs=this alos=also aslo=also abotu=about baout=about becasue=because yuo=you yoru=your soem=some
+  smoe=some ahve=have hvae=have wnat=want gonig=going goign=going thnak=thank thnaks=thanks meeitng=meeting
+  meetign=meeting udpate=update updaet=update reprot=report
+`)
+
+const ENGLISH_CONTRACTIONS: ReadonlyMap<string, string> = new Map([
+  ...Array.from(
+    wordList(`
+      can't don't doesn't didn't won't isn't aren't wasn't weren't haven't hasn't hadn't couldn't wouldn't shouldn't
+      mustn't mightn't you're you've you'll you'd he's he'll he'd she's she'll she'd it's it'll we're we've we'll we'd
+      they're they've they'll they'd that's that'll what's where's when's who's why's how's let's there's here's
+    `),
+    (word) => [word, word] as const,
+  ),
+  ...wordPairs("cann't=can't donn't=don't i'm=I'm i've=I've i'll=I'll i'd=I'd"),
+])
+
+/** The replacement written as the word was: all capitals, a capital first, or as it stands. */
+export function matchCase(typed: string, replacement: string): string {
+  if (typed.length > 1 && typed === typed.toUpperCase()) return replacement.toUpperCase()
+  const [first, rest] = [typed.slice(0, 1), typed.slice(1)]
+  const isCapitalised = first === first.toUpperCase() && rest === rest.toLowerCase()
+  return isCapitalised ? replacement.slice(0, 1).toUpperCase() + replacement.slice(1) : replacement
+}
+
+export function resolveContraction(candidate: string): string | null {
+  return inTypedCase(candidate, ENGLISH_CONTRACTIONS.get(candidate.toLowerCase()))
+}
+
+/** 갈께 is spoken so, and written 갈게. */
+export function fixLKke(word: string): string | null {
+  const [, stem = '', polite = ''] = /^(.*[가-힣])께(요?)$/.exec(word) ?? []
+  return splitSyllable(stem.slice(-1))?.[2] === 'ㄹ' ? `${stem}게${polite}` : null
+}
+
+export function fixKnownMisspelling(word: string): string | null {
+  if (/[가-힣]/.test(word)) {
+    const spelled = KOREAN_MISSPELLINGS.reduce((text, [pattern, right]) => text.replace(pattern, right), word)
+    const corrected = fixLKke(spelled) ?? spelled
+    return corrected === word ? null : corrected
+  }
+  if (!/^[A-Za-z']+$/.test(word)) return null
+  return word === 'i' ? 'I' : inTypedCase(word, ENGLISH_MISSPELLINGS.get(word.toLowerCase()))
+}
+
+export function resolveExactOrKnownEnglish(candidate: string): string | null {
+  const isWord = /^[A-Za-z]+$/.test(candidate) && isCommonEnglishWord(candidate)
+  return resolveContraction(candidate) ?? (isWord ? candidate : fixKnownMisspelling(candidate))
+}
+
+function inTypedCase(typed: string, correction: string | undefined): string | null {
+  if (correction === undefined) return null
+  return correction.startsWith("I'") ? correction : matchCase(typed, correction)
+}

@@ -1,0 +1,29 @@
+import { editDistance } from '../hangul/words.ts'
+import { isCommonEnglishWord, type Vocabulary } from './english-lexicon.ts'
+
+/** How often the user must have written a word before others count as slips of it. */
+const WELL_KNOWN_COUNT = 3
+
+export function buildVocabulary(texts: readonly { text: string; count: number }[]): Map<string, number> {
+  const vocabulary = new Map<string, number>()
+  for (const { text, count } of texts) {
+    for (const [word] of text.toLowerCase().matchAll(/[a-z]{3,}/g)) {
+      vocabulary.set(word, (vocabulary.get(word) ?? 0) + Math.max(count, 1))
+    }
+  }
+  return vocabulary
+}
+
+/** The user's own word from which this one slipped by a letter; null when two are as likely. */
+export function fixByVocabulary(word: string, vocabulary: Vocabulary): string | null {
+  if (!/^[a-z]{5,}$/.test(word) || vocabulary.has(word) || isCommonEnglishWord(word)) return null
+  let best: string | null = null
+  let highest = 0
+  for (const [entry, count] of vocabulary) {
+    if (count < WELL_KNOWN_COUNT || count < highest || entry.charAt(0) !== word.charAt(0)) continue
+    if (Math.abs(entry.length - word.length) > 1 || !/^[a-z]+$/.test(entry) || editDistance(entry, word) !== 1) continue
+    best = count === highest ? null : entry
+    highest = count
+  }
+  return best
+}
