@@ -133,7 +133,12 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     log.info('TextInsertService disposed')
   }
 
-  async #insert(text: string, method: InsertMethod, meantFor?: number | null): Promise<InsertResult> {
+  async #insert(
+    text: string,
+    method: InsertMethod,
+    meantFor?: number | null,
+    makeRoom: () => Promise<void> = async () => {},
+  ): Promise<InsertResult> {
     const startedAt = performance.now()
     this.emit('insert-started', { text, method })
     try {
@@ -144,31 +149,38 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       const target = meantFor ?? this.#ports.focusedWindow()
       const source = this.#ports.keyboard.pasteSource?.() ?? 'clipboard'
       const pastes = method === 'clipboard' || source === 'selection'
-      const used = pastes ? await this.#paste(text, target, source) : await this.#type(text, target)
+      const used = pastes ? await this.#paste(text, target, source, makeRoom) : await this.#type(text, target, makeRoom)
       return this.#complete(text, used, startedAt, (milliseconds) => {
         log.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
       })
     } catch (thrown) {
+      if (thrown instanceof SkippedReplacement) throw thrown
       const error = wrapError(thrown, ErrorCode.TextInsertFailed, 'Text insert failed')
       this.emit('insert-failed', { error, method })
       throw error
     }
   }
 
-  async #type(text: string, target: number | null): Promise<InsertMethod> {
+  async #type(text: string, target: number | null, makeRoom: () => Promise<void>): Promise<InsertMethod> {
     this.#assertFocus(target)
+    await makeRoom()
     await this.#ports.keyboard.type(text)
     return 'keyboard'
   }
 
-  async #paste(text: string, target: number | null, source: PasteSource): Promise<InsertMethod> {
+  async #paste(
+    text: string,
+    target: number | null,
+    source: PasteSource,
+    makeRoom: () => Promise<void>,
+  ): Promise<InsertMethod> {
     this.#assertFocus(target)
     const { keyboard, wait } = this.#ports
     const clipboard = this.#ports.clipboard(source)
     const plan = planClipboardRestore(await captureClipboard(clipboard))
     if (plan.kind === 'unrestorable') {
       log.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
-      return this.#type(text, target)
+      return this.#type(text, target, makeRoom)
     }
     this.emit('clipboard-saved', {})
     let watch: PasteWatch | null = null
@@ -178,6 +190,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       watch = this.#ports.watchPaste(target, source)
       await waiting
       this.#assertFocus(target)
+      // Nothing may come between the deletion and the paste: a key that the user types there would land in front.
+      await makeRoom()
       watch?.keysSent()
       await keyboard.paste(source)
       log.debug('Paste keys sent')
@@ -247,19 +261,28 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
     if (options.requireAtomic) return skipped
 
+    const makeRoom = async () => {
+      if (!mayApply()) throw new SkippedReplacement()
+      try {
+        options.beforeApply?.()
+        let backspaces = deleteCount
+        if (commitComposition && keyboard.commitComposition) {
+          await keyboard.commitComposition()
+          await wait(AFTER_COMMIT_MS)
+          backspaces += 1
+        }
+        await keyboard.backspace(backspaces)
+      } catch (thrown) {
+        throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
+      }
+    }
     try {
       await keyboard.warmUp?.()
-      if (!mayApply()) return skipped
-      options.beforeApply?.()
-      let backspaces = deleteCount
-      if (commitComposition && keyboard.commitComposition) {
-        await keyboard.commitComposition()
-        await wait(AFTER_COMMIT_MS)
-        backspaces += 1
-      }
-      await keyboard.backspace(backspaces)
+      if (method === 'clipboard') return await this.#insert(text, method, target, makeRoom)
+      await makeRoom()
     } catch (thrown) {
-      throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
+      if (thrown instanceof SkippedReplacement) return skipped
+      throw thrown
     }
     await wait(Math.min(90, Math.max(20, 2 * deleteCount)))
     return this.#insert(text, method, target)
@@ -288,6 +311,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
   }
 }
+
+/** The user went on before the first key was sent. */
+class SkippedReplacement extends Error {}
 
 function withLineFeeds(text: string): string {
   return text.replaceAll('\r\n', '\n')
