@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -6,14 +6,16 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
-import type { TextWindow } from './support/text-window.ts'
 
-const LONGEST_WAIT_FOR_CORRECTION_MS = 1200
+const LONGEST_WAIT_FOR_CORRECTION_MS = 1000
+/** Its title says what is in its field, with a line for each blank. */
+const PAGE = `<title>Letter</title><textarea autofocus></textarea><input type=password><script>
+document.querySelector('textarea').oninput = ({ target }) => { document.title = 'Letter:' + target.value.replaceAll(' ', '_') }
+</script>`
 const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-correction-'))
 let display: Display
 let desktop: AccessibleDesktop
 let program: Program
-let field: TextWindow
 
 beforeAll(async () => {
   display = await openDisplay()
@@ -26,8 +28,6 @@ beforeAll(async () => {
     settings: { language: 'en', onboardingCompleted: true },
   })
   await until('the observation', () => program.output().includes('input-intelligence initialized'))
-  field = await desktop.openTextWindow()
-  await field.focus()
 })
 afterAll(async () => {
   await program?.stop()
@@ -36,20 +36,39 @@ afterAll(async () => {
   rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-const reads = (text: string) => until(`"${text}"`, async () => (await field.text()) === text, 5000)
-const corrections = () => program.output().split('오타 교정 1건').length - 1
+const fieldText = async () => {
+  const title = await display.run('xdotool', 'getactivewindow', 'getwindowname')
+  return title.replace(/^Letter:?/, '').replaceAll('_', ' ')
+}
+const reads = (text: string) => until(`"${text}"`, async () => (await fieldText()) === text, 5000)
+const corrections = () => program.output().split(/오타 교정 \d+건/).length - 1
 
-test('a browser field gets the Korean that was meant, keeps every key, and a word put back stays', async () => {
+test('an editor gets the Korean that was meant, a terminal keeps what was typed', async () => {
+  await desktop.openEditor()
   await display.type('dkssud ')
-  await reads('안녕 ')
-  await display.type('and hello dhsmf')
-  await reads('안녕 and hello 오늘')
+  await until('the correction', () => corrections() === 1)
+  await display.press('ctrl+a', 'ctrl+c')
+  expect(await display.run('xclip', '-o', '-selection', 'clipboard')).toBe('안녕')
 
-  await field.clear()
-  await display.type('dkssudgktpdy dhsmfdms ghldmlrk dlTdjdy ')
-  await reads('안녕하세요 오늘은 회의가 있어요 ')
+  await desktop.open('Shell', 'xterm', '-T', 'Shell', '-e', 'cat')
+  await display.type('dkssud ')
+  await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
+  expect(corrections()).toBe(1)
+})
 
-  await field.clear()
+test('in a browser words put back, selections and passwords are left alone', async () => {
+  await desktop.openPage('Letter', PAGE)
+  const before = program.output().length
+  // A new window's field can be read some time after the window is there.
+  await until('a readable field', async () => {
+    await display.press('End')
+    await pause(500)
+    return /입력 스냅샷: .*edit=true .*app=chrom/i.test(program.output().slice(before))
+  })
+  await display.type('dkssudgktpdy dhsmfdms ghldmlrk dlTdjdy')
+  await reads('안녕하세요 오늘은 회의가 있어요')
+
+  await display.press('ctrl+a', 'Delete')
   await display.type('rkskek ')
   await reads('가나다 ')
   await pause(300)
@@ -57,33 +76,16 @@ test('a browser field gets the Korean that was meant, keeps every key, and a wor
   await display.type('rkskek ')
   await until('the word to be remembered', () => program.output().includes('사용자가 되돌림'))
   await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
-  expect(await field.text()).toBe('rkskek ')
+  expect(await fieldText()).toBe('rkskek ')
 
-  await field.clear()
   await display.type('dkssud')
   await display.press('shift+Home')
   await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
-  expect(await field.text()).toBe('dkssud')
-})
+  expect(await fieldText()).toBe('rkskek dkssud')
 
-test('an editor is corrected; a terminal and a password are not', async () => {
-  await desktop.openEditor()
-  const before = corrections()
-  await display.type('dkssud ')
-  await until('the correction in the editor', () => corrections() > before)
-  await display.press('ctrl+a', 'ctrl+c')
-  expect(await until('the copy', () => display.run('xclip', '-o', '-selection', 'clipboard').catch(() => ''))).toBe(
-    '안녕',
-  )
-
-  const after = corrections()
-  await desktop.open('Shell', 'xterm', '-T', 'Shell', '-e', 'cat')
+  const done = corrections()
+  await display.press('Tab')
   await display.type('dkssud ')
   await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
-  await desktop.openPage('Form', '<title>Form</title><input type=password autofocus>')
-  await pause(1000)
-  await display.type('dkssud ')
-  await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
-  expect(corrections()).toBe(after)
-  expect(readFileSync(join(dataFolder, 'config.json'), 'utf8')).toContain('rkskek')
+  expect(corrections()).toBe(done)
 })

@@ -84,6 +84,8 @@ test('a finished word is mended at once, one that may still grow after a pause',
     [7, '안녕 '],
     [6, '하세요'],
   ])
+  ports.foregroundHandle = () => 6
+  expect(handle(reading('안녕 gktpdy', { idleMs: 700, windowHandle: 6 }))).toBe('correcting')
 })
 
 test.each<[why: string, rest: Partial<TypedContext>, settings?: Parameters<typeof initInMemoryConfig>[0]]>([

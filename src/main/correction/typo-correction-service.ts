@@ -100,6 +100,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   /** As it read when it was examined, and as it reads since it was corrected. */
   #lastCheckedRegion = ''
   #lastPostRegion = ''
+  #lastWindow: number | null = null
 
   constructor(ports: TypoCorrectionDeps) {
     super()
@@ -208,10 +209,12 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   #decide(context: TypedContext, layoutOnly: boolean, trailingWordOnly: boolean): TypoHandling {
     const { prefix, idleMs, isComposing } = context
     const region = regionOf(prefix)
-    if (!this.#isChecked(region)) {
+    // The same words in another window are other words.
+    if (!this.#isChecked(region) || context.windowHandle !== this.#lastWindow) {
       this.#lastCheckedRegion = ''
       this.#lastPostRegion = ''
     }
+    this.#lastWindow = context.windowHandle
     const isBoundary = endsWithBoundary(prefix)
     const isVimCommand = context.vimMode === 'command' || prefix.trimStart().startsWith(':')
     if (idleMs < leastIdle(isBoundary, isVimCommand) || !region.trim() || this.#isChecked(region)) return 'pass'

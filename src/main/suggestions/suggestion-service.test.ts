@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { TypoReplacementPlan } from '../../shared/correction/replacement-plan.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import type { TypoReplacementPlan } from '../correction/typo-correction-service.ts'
 import { getDatabase, openLocal } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
@@ -217,7 +217,7 @@ test.each([
     deleteCount: 7,
     originalText: 'recieve',
     insertText: 'receive',
-    corrections: [{ start: 7, end: 14, from: 'recieve', to: 'receive', source: 'rule' }],
+    corrections: [{ start: 7, end: 14, from: 'recieve', to: 'receive', source: 'dictionary' }],
   }
   suggestions.setTypoProposer({ propose: async () => plan })
   answers = [' it soon']
