@@ -1,4 +1,4 @@
-import { closeSync, ftruncateSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+import { closeSync, ftruncateSync, mkdirSync, openSync, renameSync, rmSync, statfsSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { MAX_WAV_DATA_BYTES, WAV_HEADER_BYTES, writeWavHeader16kMonoPcm16 } from '../audio/wav.ts'
 import { whileBusy } from '../system/atomic-file.ts'
@@ -9,6 +9,10 @@ export interface WavFinalizeResult {
   /** 0 when not saved. */
   readonly pcmByteLength: number
 }
+
+/** Left free by the sound, which needs the most room: the transcript has to find some to the end. */
+const RESERVED_DISK_BYTES = 32 * 1024 * 1024
+const BYTES_BETWEEN_ROOM_CHECKS = 1024 * 1024
 
 const NOT_SAVED: WavFinalizeResult = Object.freeze({ saved: false, pcmByteLength: 0 })
 
@@ -23,6 +27,7 @@ export class DiskWavAudioSink {
   #file: number | undefined
   #pcmByteLength = 0
   #leadingSilence = 0
+  #nextRoomCheck = 0
   #result: WavFinalizeResult | undefined
   #isDiscarded = false
 
@@ -48,6 +53,10 @@ export class DiskWavAudioSink {
       throw new RangeError(`WAV data size exceeds uint32 RIFF limit (${total} > ${MAX_WAV_DATA_BYTES})`)
     }
     this.#file ??= this.#openPart()
+    if (total > this.#nextRoomCheck) {
+      if (isAlmostFull(this.tempPartPath)) throw new Error('The disk is almost full')
+      this.#nextRoomCheck = total + BYTES_BETWEEN_ROOM_CHECKS
+    }
     // What is skipped reads as zeros, which is silence.
     writeWhole(this.#file, chunk, WAV_HEADER_BYTES + start)
     this.#pcmByteLength = total
@@ -107,6 +116,15 @@ export class DiskWavAudioSink {
 function writeWhole(file: number, bytes: Uint8Array, position: number): void {
   for (let written = 0; written < bytes.length; ) {
     written += writeSync(file, bytes, written, bytes.length - written, position + written)
+  }
+}
+
+function isAlmostFull(path: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(path)
+    return bavail * bsize < RESERVED_DISK_BYTES
+  } catch {
+    return false
   }
 }
 

@@ -210,3 +210,26 @@ test('another account’s database never opens before the lines of a running mee
   const [row] = getDatabase().select().from(meetingSessions).where(eq(meetingSessions.id, sessionId)).all()
   expect(row?.rawTranscript).toBe('[00:00] gerade gesagt')
 })
+
+test('a recording that the database refuses is held until it takes it', async () => {
+  const { sessionId } = await meetings.startRecording()
+  captions.say('vor dem Stopp')
+  const database = getDatabase().$client
+  database.exec('ALTER TABLE meeting_sessions RENAME TO hidden')
+  await meetings.stopRecording()
+  expect(meetings.getState()).toBe('idle')
+  database.exec('ALTER TABLE hidden RENAME TO meeting_sessions')
+  await meetings.shutdown()
+  expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: '[00:00] vor dem Stopp' })
+})
+
+test('words that come while the program ends follow the corrected lines', async () => {
+  const editor = attachLiveSegmentEditor(meetings)
+  const { sessionId } = await meetings.startRecording()
+  captions.say('falsch', 'a')
+  editor.edit(sessionId, 'a', 'richtig')
+  const late = { id: 'late', text: 'zuletzt', timestamp: Date.now(), isFinal: true as const }
+  captions.stop.mockResolvedValueOnce({ segments: [late] } as unknown as CaptionSessionSummary)
+  await meetings.shutdown()
+  expect(getSession(sessionId).editedTranscript).toBe('[00:00] richtig\n[00:00] zuletzt')
+})

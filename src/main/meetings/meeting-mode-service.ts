@@ -30,8 +30,15 @@ import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
 import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
 import { RecordingFailures } from './recording-failures.ts'
-import { checkpointTranscript, insertRecordingMeeting, saveRecordedMeeting, updateMeeting } from './recording-rows.ts'
+import {
+  checkpointTranscript,
+  insertRecordingMeeting,
+  saveLastWords,
+  saveRecordedMeeting,
+  updateMeeting,
+} from './recording-rows.ts'
 import { hearMicrophone, type MeetingCaptions, onCaptions } from './recording-sources.ts'
+import { UnsavedRecordings } from './unsaved-recordings.ts'
 
 const TRANSCRIPT_CHECKPOINT_MS = 15_000
 const LEVEL_INTERVAL_MS = 100
@@ -69,6 +76,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #stopInFlight: Promise<void> | undefined
   #timers: NodeJS.Timeout[] = []
   #failures = new RecordingFailures()
+  readonly #unsaved = new UnsavedRecordings()
   #checkpointedLines = 0
   #lastFinalizedId: string | undefined
 
@@ -183,7 +191,12 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       ? live.addMemo(randomUUID(), content)
       : memoForFinishedMeeting(content.trim(), meetingId?.trim() || undefined, this.#lastFinalizedId)
     if (!memo) throw notRecording()
-    insertMemo(memo)
+    try {
+      insertMemo(memo)
+    } catch (thrown) {
+      if (isLive) live.removeMemo(memo)
+      throw thrown
+    }
     this.emit('memo-added', memo)
     const time = formatTranscriptTimestamp(memo.timestampMs)
     if (isLive) log.debug(`메모 추가: [${time}] ${content.length}자`)
@@ -227,6 +240,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   async shutdown(): Promise<void> {
     this.#isShutDown = true
     this.#stopTimers()
+    this.#unsaved.retry()
     const session = this.#current
     if (!session) return
     const savedLines = session.segments.length
@@ -234,7 +248,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#release()
     this.#state = 'idle'
     const last = await withTimeLimit(session.stop(), LAST_WORDS_MS, () => undefined)
-    if (last && last.segments.length > savedLines) this.#save(last, false)
+    if (last && last.segments.length > savedLines) saveLastWords(last)
   }
 
   #refuseWhenBusy(): void {
@@ -365,7 +379,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #failPostProcessing(snapshot: MeetingRecordingSnapshot, cause: string): void {
     const { id, startedAt, endedAt, durationMs, segments } = snapshot
     const rawTranscript = buildTranscriptFromSegments(segments, startedAt)
-    this.#recordFailure(id, cause, { endedAt, durationMs, ...(rawTranscript && { rawTranscript }) })
+    const changes = { endedAt, durationMs, ...(rawTranscript && { rawTranscript }) }
+    if (!this.#recordFailure(id, cause, changes)) this.#saveLater(snapshot, false)
     this.#finish(id)
     const error = new VyraError(ErrorCode.MeetingProcessingFailed, `후처리 실패: ${cause}`)
     this.emit('error', error)
@@ -373,31 +388,47 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     log.error(`후처리 실패: ${error.message}`)
   }
 
-  #recordFailure(id: string, errorMessage: string, more: Partial<typeof meetingSessions.$inferInsert> = {}): void {
+  #recordFailure(id: string, errorMessage: string, more: Partial<typeof meetingSessions.$inferInsert> = {}): boolean {
     try {
       updateMeeting(id, { ...more, status: 'error', errorMessage })
       syncQueue.pushOne('meetings', id)
       // Not before: a marked meeting that still counts as running is closed at the next start.
       clearMark(this.#ledger, id)
+      return true
     } catch (thrown) {
       log.error(`후처리 오류 기록 실패: ${causeOf(thrown)}`)
+      return false
     }
   }
 
-  #save(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean): void {
-    saveRecordedMeeting(snapshot, { isInterrupted, hadCaptionFailures: this.#failures.hadCaptionFailures })
+  #save(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean, failures = this.#failures): void {
+    saveRecordedMeeting(snapshot, { isInterrupted, hadCaptionFailures: failures.hadCaptionFailures })
     clearMark(this.#ledger, snapshot.id)
+  }
+
+  #saveLater(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean): void {
+    const failures = this.#failures
+    this.#unsaved.add(snapshot.id, () => {
+      this.#save(snapshot, isInterrupted, failures)
+      this.#tellOfRescue(snapshot.id)
+    })
+  }
+
+  #tellOfRescue(id: string): void {
+    const detail = loadSessionDetail(id)
+    if (detail) this.emit('session-rescued', detail)
   }
 
   /** Saves what there is, for a recording that no stop will save, and lets it go. */
   #rescue(session: MeetingRecordingSession, isInterrupted: boolean, onFailure: (message: string) => void): void {
+    const snapshot = session.checkpoint()
     try {
-      this.#save(session.checkpoint(), isInterrupted)
+      this.#save(snapshot, isInterrupted)
       if (!isInterrupted) log.info(`종료 중 회의 저장: sessionId=${session.id}`)
-      const detail = loadSessionDetail(session.id)
-      if (detail) this.emit('session-rescued', detail)
+      this.#tellOfRescue(session.id)
     } catch (thrown) {
       onFailure(causeOf(thrown))
+      this.#saveLater(snapshot, isInterrupted)
     }
     session.detach()
     if (!session.isStopping) this.#current = undefined

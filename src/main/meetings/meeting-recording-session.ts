@@ -41,7 +41,7 @@ export class MeetingRecordingSession {
   readonly #ports: MeetingRecordingPorts
   readonly #measureLevel: (pcm: Uint8Array) => number
   #segments: CaptionSegment[] = []
-  readonly #memos: MeetingMemo[] = []
+  #memos: MeetingMemo[] = []
   #releaseCaption: (() => void) | undefined
   #releaseAudio: (() => void) | undefined
   #isSinkBroken = false
@@ -127,6 +127,11 @@ export class MeetingRecordingSession {
     const memo = { id, sessionId: this.id, content, timestampMs: createdAt - this.startedAt, createdAt }
     this.#memos.push(memo)
     return memo
+  }
+
+  /** One that could not be stored. */
+  removeMemo(memo: MeetingMemo): void {
+    this.#memos = this.#memos.filter((held) => held !== memo)
   }
 
   /** With audio the sound's file is finished, and what comes later is not recorded. */

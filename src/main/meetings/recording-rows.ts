@@ -9,6 +9,7 @@ import { getLogger } from '../system/logger.ts'
 import { INTERRUPTED_MESSAGE } from './interrupted-recordings.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import type { MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+import { findMeeting, updateTranscript } from './meeting-records.ts'
 
 const TRANSCRIPTION_FAILED_MESSAGE = 'Transcription failed during recording'
 
@@ -55,4 +56,14 @@ export function saveRecordedMeeting(
   if (!audioSavedToDisk) return
   syncQueue.pushOne('meeting_audio', id)
   log.info(`회의 오디오 저장(디스크 스트리밍): ${meetingAudioFilePathSync(id)} (${pcmByteLength}B)`)
+}
+
+/** Of a recording that was saved without waiting for them; its lines may have been corrected since. */
+export function saveLastWords(snapshot: MeetingRecordingSnapshot): void {
+  const saved = findMeeting(snapshot.id)
+  saveRecordedMeeting(snapshot, { isInterrupted: false, hadCaptionFailures: false })
+  if (!saved?.editedTranscript || !saved.rawTranscript) return
+  const rawTranscript = buildTranscriptFromSegments(snapshot.segments, snapshot.startedAt)
+  if (!rawTranscript.startsWith(saved.rawTranscript)) return
+  updateTranscript(snapshot.id, saved.editedTranscript + rawTranscript.slice(saved.rawTranscript.length))
 }
