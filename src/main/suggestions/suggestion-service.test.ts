@@ -8,6 +8,7 @@ import { getLocalLLMService } from '../language/local-llm-service.ts'
 import type { LlmGenerateOptions } from '../language/types.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
+import { getPersonalNgramIndex } from '../typing/personal-ngram-index.ts'
 import { SuggestionService } from './suggestion-service.ts'
 
 vi.mock('../system/global-input-hook.ts', () => ({ onGlobalInput: () => () => {}, tryAcquireGlobalInputHook() {} }))
@@ -235,6 +236,32 @@ test('what a terminal does not show is neither asked about nor kept', async () =
   read(secret, { appName: 'xterm', terminalMode: true, fullText: 'Password:' })
   await pass(2000)
   expect([await suggestions.requestNow(), asked]).toEqual([{ ok: false, reason: 'caret-unknown' }, []])
+})
+
+test("the user's own habits answer at once, and also without a model", async () => {
+  for (let times = 0; times < 3; times += 1) {
+    getInputTelemetryService().recordExternalText('See you at the garden gate tomorrow.', { source: 'zared' })
+  }
+  getPersonalNgramIndex().model()
+  await pass()
+  answers = ['hang']
+  read('We meet at the ')
+  expect(suggestions.getState()).toMatchObject({
+    candidates: [{ text: 'garden gate', source: 'personal' }],
+    generating: true,
+  })
+  await pass(8100)
+  expect(suggestions.getState()).toMatchObject({
+    candidates: [{ text: 'garden gate' }],
+    generating: false,
+    targetTotal: 1,
+  })
+
+  suggestions.dismiss('stale')
+  configSet('llmModelId', '')
+  read('See you at the garden')
+  expect(suggestions.getState()).toMatchObject({ provenance: { mode: 'local-memory' }, generating: false })
+  expect(shown()).toContain('gate tomorrow')
 })
 
 test('a working day of typing stays within the limits', async () => {
