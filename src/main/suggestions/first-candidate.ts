@@ -2,7 +2,7 @@ import { HANGUL_ANY, HANGUL_SYLLABLE } from '../../shared/hangul/jamo.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ParsedSuggestion, SuggestionModelRequest } from './model-request.ts'
 
-export interface FirstCandidateRun {
+interface FirstCandidateRun {
   request: SuggestionModelRequest
   initialTemperature: number
   retryTemperature: number

@@ -124,7 +124,7 @@ function rejected(reason: string): ParsedSuggestion {
 }
 
 /** A model is surest of what it can copy. */
-export function copiesContext(candidate: string, context: string): boolean {
+function copiesContext(candidate: string, context: string): boolean {
   const text = collapseBlanks(candidate)
   return text.length >= SHORTEST_COPY && collapseBlanks(context).includes(text.slice(0, COPY_COMPARED))
 }

@@ -13,7 +13,7 @@ import { getLogger } from '../system/logger.ts'
 export type SuggestionPlace = Pick<TypedContext, 'anchor' | 'anchorKind' | 'appName' | 'windowTitle' | 'windowHandle'>
 
 /** One set of suggestions, all for the same text. */
-export interface SuggestionSession {
+interface SuggestionSession {
   candidates: SuggestionCandidate[]
   activeIndex: number
   /** The text before the caret that they go on with. */
@@ -192,6 +192,6 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
   }
 }
 
-export function placeOf({ anchor, anchorKind, appName, windowTitle, windowHandle }: SuggestionPlace): SuggestionPlace {
+function placeOf({ anchor, anchorKind, appName, windowTitle, windowHandle }: SuggestionPlace): SuggestionPlace {
   return { anchor, anchorKind, appName, windowTitle, windowHandle }
 }

@@ -7,26 +7,24 @@ import {
   withRanks,
 } from '../../shared/suggestions/candidate-list.ts'
 import { applyCorrectionToContext, toSuggestionCorrectionFromPlan } from '../../shared/suggestions/correction.ts'
-import { buildLocalSuggestionCandidateEntries } from '../../shared/suggestions/local-candidates.ts'
 import { matchesSessionPrefix, SUGGESTION_DEFAULTS } from '../../shared/suggestions/policy.ts'
-import { shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import { predictPersonalContinuation } from '../../shared/typing/personal/ngram-model.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypoProposer } from '../correction/typo-correction-service.ts'
-import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalNgramIndex } from '../typing/personal-ngram-index.ts'
 import { type FirstCandidateResult, runFirstCandidateAttempts } from './first-candidate.ts'
+import { findLocalSuggestions } from './local-memory.ts'
 import { collectMemoryHints, provenanceOf, type SuggestionMemoryHints } from './memory-hints.ts'
 import { buildSuggestionModelRequest, type ModelRequestInput, type SuggestionModelRequest } from './model-request.ts'
 import { streamSuggestion, untilAborted } from './model-stream.ts'
 import type { ModelWarmth } from './model-warmth.ts'
-import { type GenerationRun, placeOf, type SuggestionBoard, type SuggestionPlace } from './suggestion-board.ts'
+import type { GenerationRun, SuggestionBoard } from './suggestion-board.ts'
 import type { SuggestionBudget } from './suggestion-budget.ts'
-import { recordSuggestion, updateCandidateCount } from './suggestion-history.ts'
+import { recordSession, updateCandidateCount } from './suggestion-history.ts'
 import { readPolicyConfig, readRequestTimeout, resolveSuggestionModel } from './suggestion-settings.ts'
 
 /** A model repeats itself at lower ones, because the user's text leads it so closely. */
@@ -116,43 +114,26 @@ export class SuggestionGenerator {
     context: TypedContext,
     { startedAt = Date.now(), memory = null }: { startedAt?: number; memory?: SuggestionMemoryHints | null } = {},
   ): boolean {
-    const latest = this.#parts.latest.context
-    if (!latest || !isSameField(latest, context) || !isOpenToMemory(latest)) return false
     const generatedFor = normalizeSessionPrefix(prefix)
-    if (normalizeSessionPrefix(latest.prefix) !== generatedFor) return false
-    const { maxCandidates, maxChars } = readPolicyConfig()
-    const hints = memory ?? collectMemoryHints(generatedFor, context)
-    const entries = buildLocalSuggestionCandidateEntries(
-      generatedFor,
-      {
-        continuationHints: hints.continuationHints,
-        relatedHints: [...hints.followUpHints, ...hints.relatedHints],
-        phraseHints: [...hints.phraseHints, ...hints.fallbackPhraseHints],
-      },
-      maxCandidates,
-      maxChars,
-      { wordFinished: /\s$/.test(latest.prefix) },
-    )
-    const [first] = entries
-    if (!first) return false
+    const found = findLocalSuggestions(generatedFor, context, this.#parts.latest.context, memory)
+    const [first] = found?.candidates ?? []
+    if (!found || !first) return false
+    const { candidates, hints } = found
     const { board } = this.#parts
-    const candidateCount = entries.length
+    const candidateCount = candidates.length
     this.lastLatencyMs = Date.now() - startedAt
     board.endRun()
     board.open(context, {
-      candidates: entries.map(({ text, attachToPrefix }, rank) => ({
-        text,
-        rank,
-        ...(attachToPrefix && { joint: 'attach' as const }),
-      })),
+      candidates,
       generatedFor,
       targetTotal: candidateCount,
       provenance: provenanceOf('local-memory', hints),
-      recordId: this.#record(context, {
+      recordId: recordSession(context, {
         prefix: generatedFor,
         text: first.text,
         candidateCount,
         model: 'local-memory',
+        latencyMs: this.lastLatencyMs,
       }),
     })
     board.emit('state-changed')
@@ -289,7 +270,13 @@ export class SuggestionGenerator {
       targetTotal: maxCandidatesTotal,
       provenance: provenanceOf('local-model', memory),
       correction,
-      recordId: this.#record(context, { prefix: sessionPrefix, text: candidate.text, candidateCount: 1, model }),
+      recordId: recordSession(context, {
+        prefix: sessionPrefix,
+        text: candidate.text,
+        candidateCount: 1,
+        model,
+        latencyMs: this.lastLatencyMs,
+      }),
     })
     log.info(
       `제안 첫 후보 생성 (${this.lastLatencyMs}ms, model=${model}) — 최대 ${maxCandidatesTotal}개까지 순차로 채운다`,
@@ -392,11 +379,13 @@ export class SuggestionGenerator {
       board.session.candidates = withRanks([personal])
       board.session.activeIndex = 0
       board.session.targetTotal = 1
-      board.session.recordId = this.#record(
-        context,
-        { prefix: sessionPrefix, text, candidateCount: 1, model: 'personal-ngram' },
+      board.session.recordId = recordSession(context, {
+        prefix: sessionPrefix,
+        text,
+        candidateCount: 1,
+        model: 'personal-ngram',
         latencyMs,
-      )
+      })
       board.emit('updated')
     } else {
       if (this.publishLocalMemory(sessionPrefix, context, { startedAt, memory })) return
@@ -438,23 +427,4 @@ export class SuggestionGenerator {
     }
     return streamSuggestion({ ...call, onPiece })
   }
-
-  #record(
-    { appName, terminalMode }: TypedContext,
-    row: { prefix: string; text: string; candidateCount: number; model: string },
-    latencyMs = this.lastLatencyMs ?? 0,
-  ): string | null {
-    // What a terminal shows may hold secrets, whichever program it runs in.
-    const mayKeepText = configGet('inputLearnTypedText') === true && shouldLearnFromApp(appName) && !terminalMode
-    return recordSuggestion({ ...row, appName, latencyMs, prefix: mayKeepText ? row.prefix : '' })
-  }
-}
-
-function isSameField(a: SuggestionPlace, b: SuggestionPlace): boolean {
-  const [one, other] = [placeOf(a), placeOf(b)]
-  return one.appName === other.appName && one.windowTitle === other.windowTitle
-}
-
-function isOpenToMemory({ available, isEditable, isPassword, isComposing, hasSelection }: TypedContext): boolean {
-  return available && isEditable && !isPassword && !isComposing && !hasSelection
 }

@@ -1,15 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { desc, eq } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
+import { shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import type { SuggestionHistoryItem } from '../../shared/typing/suggestion-state.ts'
 import { SUGGESTION_CONTEXT_MAX_CHARS } from '../../shared/typing/text/writing-context.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getDatabase } from '../data/database.ts'
 import { suggestions } from '../data/tables.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 
-export interface SuggestionRecordInput {
-  appName: string | null
-  /** Empty where the typed text may not be kept. */
+interface SessionRecord {
   prefix: string
   text: string
   candidateCount: number
@@ -21,16 +22,20 @@ const MOST_LISTED = 200
 const log = getLogger('SuggestionRepository')
 
 /** Answers the row's id; null when it couldn't be written, which keeps no suggestion from being shown. */
-export function recordSuggestion(input: SuggestionRecordInput): string | null {
+export function recordSession(
+  { appName, terminalMode }: TypedContext,
+  { prefix, text, candidateCount, model, latencyMs }: SessionRecord,
+): string | null {
+  // What a terminal shows may hold secrets, whichever program it runs in.
+  const mayKeepText = configGet('inputLearnTypedText') === true && shouldLearnFromApp(appName) && !terminalMode
   return attempt('제안 기록 실패', null, () => {
     const id = randomUUID()
-    const { appName, prefix, text, candidateCount, model, latencyMs } = input
     getDatabase()
       .insert(suggestions)
       .values({
         id,
         appName,
-        prefixText: prefix.slice(-SUGGESTION_CONTEXT_MAX_CHARS),
+        prefixText: mayKeepText ? prefix.slice(-SUGGESTION_CONTEXT_MAX_CHARS) : '',
         suggestionText: text,
         candidateCount,
         model,

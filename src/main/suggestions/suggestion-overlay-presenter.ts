@@ -8,10 +8,10 @@ import {
   updateSuggestionOverlay,
 } from '../windows/suggestion-overlay.ts'
 
-export type SuggestionOverlayShowPayload = SuggestionOverlayContent &
+type SuggestionOverlayShowPayload = SuggestionOverlayContent &
   Pick<SuggestionState, 'anchor' | 'anchorKind' | 'appName'>
 
-export interface SuggestionOverlayView {
+interface SuggestionOverlayView {
   show(payload: SuggestionOverlayShowPayload): void
   update(content: SuggestionOverlayContent): void
   hide(): void

@@ -40,7 +40,7 @@ export interface SuggestionPromptInput {
   prefill?: boolean
 }
 
-export interface SuggestionPrompt {
+interface SuggestionPrompt {
   systemPrompt: string
   text: string
   assistantPrefix: string | null

@@ -2,7 +2,7 @@ import { collapseBlanks, cutText } from '../typing/text/characters.ts'
 import { splitKeepingTail } from '../typing/text/writing-context.ts'
 
 /** What the text that a prompt shows doesn't tell of a long document. */
-export interface DocumentContext {
+interface DocumentContext {
   /** How the document begins; empty when that is shown anyway. */
   opening: string
   /** The names, dates and numbers in it, the one nearest to the caret first. */

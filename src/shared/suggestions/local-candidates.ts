@@ -2,20 +2,20 @@ import { endsSentence, normalizeRequestPrefix } from '../typing/text/writing-con
 import { MAX_CANDIDATE_CHARS, normalizeSuggestionText } from './candidate-text.ts'
 
 /** The user's own earlier texts that may go on here. */
-export interface LocalCandidateHints {
+interface LocalCandidateHints {
   continuationHints: readonly string[]
   relatedHints: readonly string[]
   phraseHints: readonly string[]
 }
 
-export interface LocalCandidateEntry {
+interface LocalCandidateEntry {
   text: string
   /** Goes on with the last word. */
   attachToPrefix: boolean
 }
 
 /** How much of the text's end the candidate begins with; one character is chance. */
-export function suffixPrefixOverlap(prefix: string, candidate: string): number {
+function suffixPrefixOverlap(prefix: string, candidate: string): number {
   const [before, after] = [prefix.toLowerCase(), candidate.toLowerCase()]
   for (let length = Math.min(before.length, after.length); length >= 2; length -= 1) {
     if (before.endsWith(after.slice(0, length))) return length

@@ -117,7 +117,7 @@ export interface SuggestionPolicyInput {
 }
 
 /** "clear" takes away what is shown, "skip" leaves it. */
-export type SuggestionDecision =
+type SuggestionDecision =
   { action: 'clear' | 'skip'; reason: SuggestionSkipReason } | { action: 'request'; prefix: string }
 
 const clear = (reason: SuggestionSkipReason): SuggestionDecision => ({ action: 'clear', reason })
@@ -150,11 +150,11 @@ export function decideSuggestion(input: SuggestionPolicyInput): SuggestionDecisi
 }
 
 /** Whether what the user wrote before may answer: that needs no model, and replaces what is shown. */
-export function mayUseLocalMemory(input: SuggestionPolicyInput): boolean {
+function mayUseLocalMemory(input: SuggestionPolicyInput): boolean {
   return decideSuggestion({ ...input, modelAvailable: true, overlayVisible: false }).action === 'request'
 }
 
-export interface SuggestionStepInput {
+interface SuggestionStepInput {
   policy: SuggestionPolicyInput
   /** Suggestions are shown, made for this text. */
   sessionVisible: boolean
