@@ -50,11 +50,16 @@ writeFileSync(
   pdf,
   Buffer.concat(pages.flatMap((page) => [Buffer.from('stream\n'), deflateSync(page), Buffer.from('\nendstream\n')])),
 )
-const indexed = (async () => {
-  await service.addDocument(pdf)
+const untilIdle = async () => {
   while (service.state !== 'idle') await setImmediate()
-})()
-report('turns of the loop while a PDF of 40 MB is indexed', await turnsDuring(indexed))
+}
+const adding = service.addDocument(pdf)
+report('turns of the loop while a PDF of 40 MB is indexed', await turnsDuring(adding.then(untilIdle)))
+const { id: pdfId } = await adding
+report('turns while it is indexed again', await turnsDuring(service.reindex(pdfId)))
+const removedAt = performance.now()
+service.removeDocument(pdfId)
+report('its removal, in one turn', [performance.now() - removedAt])
 
 const { $client } = getDatabase()
 const document = $client.prepare(`INSERT INTO rag_documents VALUES (?, ?, '', 'txt', 0, 1, 1, 1)`)

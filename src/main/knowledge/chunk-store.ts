@@ -96,6 +96,16 @@ export class SqliteChunkStore {
     }
   }
 
+  /**
+   * Before a large document is removed or replaced: overwriting megabytes of vectors in one go would hold up
+   * the hotkeys. Ends early when another account is opened.
+   */
+  async dropVectors(documentId: string): Promise<void> {
+    const { $client } = getDatabase()
+    const drop = $client.prepare(`UPDATE rag_chunks SET embedding = '', embedding_blob = NULL WHERE rowid = ?`)
+    await inShortTurns($client, rowIdsOf($client, documentId), (rowId) => drop.run(rowId))
+  }
+
   /** Of all documents of the account that is open at the call. */
   async listEmbeddedChunks(): Promise<EmbeddedChunk[]> {
     const database = getDatabase()
@@ -117,12 +127,10 @@ export class SqliteChunkStore {
   }
 }
 
+type Connection = AccountDatabase['$client']
 type EmbeddedRow = [content: string, json: string, blob: Buffer | null]
 
-/** Gives way to others every few milliseconds. When its database closes meanwhile, nobody wants the rest. */
-async function readEmbeddedChunks(database: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
-  const { $client } = database
-  const rowIds = $client.prepare('SELECT rowid FROM rag_chunks WHERE document_id = ?').pluck().all(documentId)
+async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
   // The JSON text is several times as long as the blob and only read where that is of no use.
   const row = $client
     .prepare<unknown[], EmbeddedRow>(
@@ -131,16 +139,27 @@ async function readEmbeddedChunks(database: AccountDatabase, documentId: string)
     )
     .raw()
   const chunks: EmbeddedChunk[] = []
+  await inShortTurns($client, rowIdsOf($client, documentId), (rowId) => {
+    const [content = '', json = '', blob = null] = row.get(rowId) ?? []
+    const vector = decodeFloat32Buffer(blob, json)
+    if (vector) chunks.push({ documentId, content, vector, norm: normOf(vector) })
+  })
+  return chunks
+}
+
+function rowIdsOf(connection: Connection, documentId: string): unknown[] {
+  return connection.prepare('SELECT rowid FROM rag_chunks WHERE document_id = ?').pluck().all(documentId)
+}
+
+/** Gives way to others every few milliseconds. When the database closes meanwhile, nobody wants the rest. */
+async function inShortTurns<Item>(connection: Connection, items: Item[], work: (item: Item) => void): Promise<void> {
   let startedAt = performance.now()
-  for (const rowId of rowIds) {
+  for (const item of items) {
     if (performance.now() - startedAt > MAX_TURN_MS) {
       await nextTurn()
-      if (!$client.open) break
+      if (!connection.open) return
       startedAt = performance.now()
     }
-    const [content, json, blob] = row.get(rowId) ?? []
-    const vector = blob !== undefined && decodeFloat32Buffer(blob, json ?? '')
-    if (vector) chunks.push({ documentId, content: content ?? '', vector, norm: normOf(vector) })
+    work(item)
   }
-  return chunks
 }

@@ -131,6 +131,9 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     requireSameAccount()
     const chunks = chunkText(text)
     requireReadable(chunks.length > 0 ? text : '')
+    store.updateDocument(documentId, { indexed: false })
+    await store.dropVectors(documentId)
+    requireSameAccount()
     store.atOnce(() => {
       // It may have been removed while its file was read.
       this.#requireDocument(documentId)
