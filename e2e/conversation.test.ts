@@ -3,10 +3,13 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type Backend, startBackend } from '../outside/cloud/backend.ts'
+import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { startVoiceService, type VoiceService } from './support/voice-service.ts'
 
 const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 /** Set it to a folder to look at the pictures that this takes. */
@@ -15,12 +18,15 @@ const pictures = process.env.PICTURES
 const folder = mkdtempSync(join(tmpdir(), 'vyra-conversation-'))
 const inFolder = (name: string) => join(folder, name)
 const engine = (script: EngineScript) => writeScript(inFolder('engine.json'), script)
-const spoken = () => (existsSync(inFolder('spoken')) ? readFileSync(inFolder('spoken'), 'utf8') : '')
+const contentOf = (name: string) => (existsSync(inFolder(name)) ? readFileSync(inFolder(name), 'utf8') : '')
+const spoken = () => contentOf('spoken')
 /** The voice goes on speaking while this file exists. */
 const breath = inFolder('breath')
 
 let models: ModelServer
+let cloud: Backend
 let started: Dictation
+let service: VoiceService | undefined
 let main: Page
 
 beforeAll(async () => {
@@ -36,10 +42,17 @@ while [ -e ${breath} ]; do sleep 0.05; done
   )
   chmodSync(inFolder('espeak-ng'), 0o755)
   engine({ text: 'How high is the tower?' })
-  models = await startModelServer()
+  writeFileSync(inFolder('xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${inFolder('opened')}\n`)
+  chmodSync(inFolder('xdg-open'), 0o755)
+  const certificate = makeCertificate()
+  writeFileSync(inFolder('certificate'), certificate.cert)
+  ;[models, cloud] = await Promise.all([startModelServer(), startBackend({ certificate })])
   started = await startDictation(SPEECH, {
     settings: { sttModelId: 'tiny', soundEnabled: false, ollamaServerUrl: models.url, theme: 'light' },
     environment: {
+      SUPABASE_URL: cloud.url,
+      SUPABASE_ANON_KEY: 'key',
+      NODE_EXTRA_CA_CERTS: inFolder('certificate'),
       SPEECH_ENGINE_SCRIPT: inFolder('engine.json'),
       PATH: [folder, process.env.PATH].join(delimiter),
     },
@@ -52,7 +65,9 @@ afterEach(({ task }) => {
 })
 afterAll(async () => {
   await started?.stop()
+  await service?.stop()
   await models?.close()
+  await cloud?.stop()
   rmSync(folder, { recursive: true, force: true })
 })
 
@@ -113,4 +128,63 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
   await button('Start conversation').waitFor()
   rmSync(breath)
   await dictate('Dictated after the talk.')
+})
+
+/** As a person does in their browser, which then calls the program back. */
+async function signIn() {
+  await main.evaluate('void desktopApi.cloudSync.signIn({ provider: "google" })')
+  const address = await until('the browser', () => contentOf('opened'))
+  const page = await cloud.accounts.answer('authorize', new URL(address), new Headers(), '')
+  await started.program.startAgain(page.headers.get('location') ?? '')
+}
+/** The machine has no microphone for pages; this one hums, and tells whether it is open. */
+function hum() {
+  navigator.mediaDevices.getUserMedia = async () => {
+    const context = new AudioContext()
+    const tone = context.createOscillator()
+    const destination = context.createMediaStreamDestination()
+    tone.connect(destination)
+    tone.start()
+    Object.assign(globalThis, { microphone: destination.stream.getTracks()[0] })
+    return destination.stream
+  }
+}
+const pageMicrophone = () => main.evaluate('microphone.readyState')
+
+test('a realtime conversation runs in the page, and the local one takes over where it fails', async () => {
+  const connected = startVoiceService(main)
+  await signIn()
+  service = await connected
+  await main.evaluate(hum)
+  await main.evaluate('desktopApi.config.set({ key: "conversationBackend", value: "realtime" })')
+  await button('Home').click()
+  await button('AI chat').click()
+  await main.getByText('Realtime mode').waitFor()
+  await main.getByRole('textbox').fill('Hello')
+  await main.getByRole('textbox').press('Enter')
+  await main.getByText('Listening').waitFor()
+  expect(service.calls).toEqual([{ authorization: 'Bearer short-lived', model: 'voice/small one' }])
+  const { events, say, hears } = service
+  await until('the events', async () => (await events()).length === 3)
+  expect(await events()).toEqual(['session.update', 'conversation.item.create', 'response.create'])
+  await until('the microphone', hears)
+  await say({ type: 'response.created' }, { type: 'response.output_audio_transcript.delta', delta: 'Good day' })
+  await main.getByText('Good day▋').waitFor()
+  await picture('realtime')
+  await say({ type: 'response.done' })
+  await main.getByText('Good day', { exact: true }).waitFor()
+
+  await service.hangUp()
+  await button('Start conversation').waitFor()
+  expect(await pageMicrophone()).toBe('ended')
+
+  service.refusal = 401
+  await main.getByRole('textbox').fill('Still there?')
+  await main.getByRole('textbox').press('Enter')
+  await main.getByText(/Live connection failed/).waitFor()
+  await picture('fallback')
+  expect(await pageMicrophone()).toBe('ended')
+  await until('the voice', () => spoken().includes('Still there?'))
+  await button('Stop talking and send').waitFor()
+  await button('End').click()
 })

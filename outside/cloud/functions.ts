@@ -7,6 +7,9 @@ export async function answerEdgeFunction(
   bytes: Buffer<ArrayBuffer>,
 ): Promise<Response> {
   if (name === 'embed-chunks') return Response.json({ ok: true })
+  if (name === 'realtime-token') {
+    return Response.json({ value: 'short-lived', expires_at: Date.now() / 1000 + 60, model: 'voice/small one' })
+  }
   if (name === 'stt-proxy') {
     const form = await new Response(bytes, { headers }).formData().catch(() => new FormData())
     const audio = form.get('audio')
