@@ -1,5 +1,11 @@
 import type { Session, SupabaseClient } from '@supabase/supabase-js'
+import { withTimeLimit } from '../system/time-limit.ts'
 import { cloudBackend } from './backend-config.ts'
+
+/** A start of the program waits for the answer. */
+const AUTH_TIMEOUT_MS = 30_000
+/** The longest that whoever leaves an account waits for each answer of a silent server. */
+export const GOODBYE_MS = 5000
 
 /**
  * A connection to the backend for one sign-in and the session that comes of it. It keeps the session in memory
@@ -26,14 +32,21 @@ export async function openAccountClient(): Promise<SupabaseClient> {
  * tables: all that is here would look deleted.
  */
 const fetchAsAccount: typeof fetch = async (address, request) => {
+  if (String(address).includes('/auth/v1/')) {
+    return fetch(address, { ...request, signal: AbortSignal.timeout(AUTH_TIMEOUT_MS) })
+  }
   const isStranger = new Headers(request?.headers).get('authorization') === `Bearer ${cloudBackend.publishableKey}`
-  if (isStranger && !String(address).includes('/auth/v1/')) throw new TypeError('fetch failed: no valid session')
+  if (isStranger) throw new TypeError('fetch failed: no valid session')
   return fetch(address, request)
 }
 
 /** Nobody refreshes or hands out the tokens any more, whatever the server answers. */
 export async function closeAccountClient(client: SupabaseClient): Promise<void> {
-  await client.auth.signOut({ scope: 'local' }).catch(() => {})
+  await withTimeLimit(
+    client.auth.signOut({ scope: 'local' }).catch(() => {}),
+    GOODBYE_MS,
+    () => {},
+  )
   await client.auth.stopAutoRefresh().catch(() => {})
   await client.removeAllChannels().catch(() => {})
 }

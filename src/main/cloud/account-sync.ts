@@ -1,6 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 import type { AccountConnection } from './account-client.ts'
 import { checkInDevice, isDeviceRevoked } from './device-registration.ts'
 import { RealtimeFeed } from './realtime-feed.ts'
@@ -38,6 +39,8 @@ export class AccountSync {
   readonly #feed: RealtimeFeed
   #runs = 0
   #isStopped = false
+  /** Until rows from before the sign-in are all there, a run would take the missing ones for deleted or sent. */
+  readonly #beginning = Promise.withResolvers<void>()
   /** Until the first check-in after a sign-in has worked, a missing device row means nothing. */
   #isNewHere: boolean
   #checkIns: Promise<void> = Promise.resolve()
@@ -74,6 +77,7 @@ export class AccountSync {
   }
 
   start(reason: string): void {
+    this.#beginning.resolve()
     if (this.#isNewHere) deleteSyncState(DEVICE_ID)
     void this.#feed.start()
     this.#checkIn()
@@ -121,14 +125,17 @@ export class AccountSync {
     this.#isStopped = true
     this.#scheduler.stop()
     this.#engine.dispose()
+    this.#beginning.resolve()
+    const leaving = this.#feed.stop().catch((thrown) => log.warn(`Realtime 채널 종료 실패: ${causeOf(thrown)}`))
     const [, isIdle] = await Promise.all([
-      this.#feed.stop().catch((thrown) => log.warn(`Realtime 채널 종료 실패: ${causeOf(thrown)}`)),
+      withTimeLimit(leaving, STOP_TIMEOUT_MS, () => undefined),
       this.#engine.whenIdle(STOP_TIMEOUT_MS),
     ])
     if (!isIdle) log.warn('Sync engine did not stop in time — continuing (writes are blocked by user DB guard)')
   }
 
-  #startRun(kind: RunKind, options?: { releaseParked: boolean }): Promise<SyncRunResult> {
+  async #startRun(kind: RunKind, options?: { releaseParked: boolean }): Promise<SyncRunResult> {
+    await this.#beginning.promise
     if (kind === 'full') return this.#engine.runFullSync()
     return kind === 'flush' ? this.#engine.flush(options) : this.#engine.pull()
   }

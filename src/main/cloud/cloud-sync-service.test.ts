@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { callsOf } from '../../../desktop-stand-in/steering.ts'
 import { type Backend, startBackend } from '../../../outside/cloud/backend.ts'
 import { makeCertificate } from '../../../outside/cloud/certificate.ts'
-import { getCurrentUserId, LOCAL_USER_ID, openForUser } from '../data/database.ts'
+import { getCurrentUserId, getDatabase, LOCAL_USER_ID, openForUser } from '../data/database.ts'
 import { connectSyncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
@@ -110,6 +111,38 @@ test('an account takes what was made before, and no other account ever gets it',
     { email: 'bob@example.com', text: 'by Bob' },
   ])
   expect(getHistoryService().getAll().entries).toHaveLength(1)
+})
+
+test('nothing is compared with the server while rows from before the sign-in are still being copied', async () => {
+  await start()
+  getDatabase().$client.exec(`INSERT INTO history (id, original_text, duration, created_at, updated_at)
+    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000)
+    SELECT i, 'the record with the number ' || i * 7919, 1, 1, 1 FROM n`)
+  let pulled: Promise<unknown> | undefined
+  service.once('auth-changed', () => {
+    pulled = service.pullAll()
+  })
+  await signIn('ann@example.com')
+  expect(backend.requests.filter(({ path }) => path.startsWith('/rest/'))).toEqual([])
+  await pulled
+})
+
+test('a silent server holds no sign-out up, and what is written meanwhile waits for the next sign-in', async () => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  backend.fault = () => ({ delayMs: 20_000 })
+  const startedAt = performance.now()
+  await hurrying(async () => {
+    const leaving = service.signOut()
+    while (service.isAuthenticated()) await nextTurn()
+    dictate('on the way out')
+    await leaving
+  })
+  expect(performance.now() - startedAt).toBeLessThan(15_000)
+  backend.fault = undefined
+  await signIn('ann@example.com')
+  await vi.waitFor(async () => expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'on the way out' }]))
 })
 
 test('a session outlives the program, encrypted, and its changes wait for a dead network', async () => {

@@ -13,7 +13,14 @@ import { importLocalModeData } from '../data/local-mode-import.ts'
 import { deleteSyncState } from '../data/sync-state.ts'
 import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { type AccountConnection, closeAccountClient, type HeldAccount, openAccountClient } from './account-client.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
+import {
+  type AccountConnection,
+  closeAccountClient,
+  GOODBYE_MS,
+  type HeldAccount,
+  openAccountClient,
+} from './account-client.ts'
 import { AccountSync } from './account-sync.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { BackendAccess } from './backend-access.ts'
@@ -245,15 +252,17 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#cancelRestoreRetry()
     this.#startedSignIn.drop()
     await stopActiveCapture('signOut')
-    // Nothing that the capture left behind is queued for an account that nobody is signed in to.
-    this.#offlineUserId = null
+    // What is written until its database is left waits there for the next sign-in.
+    this.#offlineUserId = account?.session.user.id ?? this.#offlineUserId
     this.#account = null
     clearSessionRecord()
     if (account) {
       const stopped = account.sync.stop()
-      if (unregister) await unregisterDevice(account.client)
+      if (unregister) await withTimeLimit(unregisterDevice(account.client), GOODBYE_MS, () => {})
       await closeAccountClient(account.client)
       await stopped
+      // Somebody may have begun to speak meanwhile.
+      await stopActiveCapture('signOut')
     }
     try {
       closeCurrent()
@@ -262,6 +271,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     } catch (thrown) {
       log.error(`[signOut] Local DB reopen failed: ${causeOf(thrown)}`)
     }
+    this.#offlineUserId = null
     this.emit('auth-changed', { user: null })
     log.info('Signed out — continuing in local mode')
   }

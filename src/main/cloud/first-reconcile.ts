@@ -17,7 +17,7 @@ const log = getLogger('SyncEngine')
 
 const PAGE_SIZE = 1000
 /** Then whatever else the program does has its turn. */
-const QUEUED_AT_ONCE = 200
+const QUEUED_AT_ONCE = 50
 /** In an account's database: its rows were compared with the server's once. */
 export const BACKFILL_FLAG = 'backfill:v1'
 

@@ -12,7 +12,7 @@ import { pullTombstones } from './tombstones.ts'
 
 const log = getLogger('SyncEngine')
 
-const PORTION = 500
+const PORTION = 100
 
 /**
  * Sends what is due. An upsert of a row that another device deleted would bring it back, so that upserts

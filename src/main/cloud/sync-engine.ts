@@ -34,9 +34,9 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
   #queue: Promise<unknown> = Promise.resolve()
   #isDisposed = false
 
-  constructor(options: SyncEngineOptions) {
+  constructor({ remote, ...options }: SyncEngineOptions) {
     super()
-    this.#options = { now: Date.now, ...options }
+    this.#options = { now: Date.now, ...options, remote: this.#whileCurrent(remote) }
   }
 
   runFullSync(): Promise<SyncRunResult> {
@@ -95,6 +95,16 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
     })
     this.#queue = running.catch(() => {})
     return running
+  }
+
+  /** What is about to be sent was read from the open database, and that may be another account's by now. */
+  #whileCurrent(remote: SyncRemote): SyncRemote {
+    return new Proxy(remote, {
+      get: (target, name) => {
+        assertCurrent(this)
+        return target[name as keyof SyncRemote]
+      },
+    })
   }
 
   #begin(): SyncRun {

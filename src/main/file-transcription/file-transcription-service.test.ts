@@ -2,9 +2,12 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { app } from 'electron'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { TranscriptionResult } from '../../shared/speech/types.ts'
+import { closeCurrent, openForUser } from '../data/database.ts'
+import { getHistoryService } from '../records/history-service.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import type { ChunkSpeech } from './chunk-transcriber.ts'
 import { type FfmpegLocator, FileTranscriptionService } from './file-transcription-service.ts'
@@ -93,6 +96,21 @@ test('a recogniser caught in a loop is asked again without what was said before'
     undefined,
     'then this',
   ])
+})
+
+test('a text that is ready only after a change of account is no record of the new one', async () => {
+  app.setPath('userData', folder)
+  openForUser('ann')
+  await service.startTranscription(speech)
+  transcribe.mockImplementation(async () => {
+    openForUser('bob')
+    return heard('said by Ann')
+  })
+  await service.startTranscription(speech)
+  expect(getHistoryService().getAll().entries).toEqual([])
+  openForUser('ann')
+  expect(getHistoryService().getAll().entries).toHaveLength(1)
+  closeCurrent()
 })
 
 test('a cancelled job ends at once, leaves nothing, and the next may begin before it has gone', async () => {

@@ -14,6 +14,7 @@ import type {
   FileTranscriptionStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { countWords } from '../../shared/records/word-count.ts'
+import { currentAccountScope } from '../data/account-scope.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
@@ -173,6 +174,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
     { saveToHistory, onConverted }: FileTranscriptionOptions,
   ): Promise<FileTranscriptionResult> {
     const startedAt = Date.now()
+    const account = currentAccountScope()
     await mkdir(job.tempFolder, { recursive: true, mode: 0o700 })
     const wav = join(job.tempFolder, 'audio.wav')
     const ffmpeg = await this.#resolveFfmpegExecutable()
@@ -209,7 +211,8 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       totalDurationSec,
       processingTimeMs: Date.now() - startedAt,
     }
-    if (saveToHistory !== false) keepInHistory(result)
+    // What one account's file says is no record of the next.
+    if (saveToHistory !== false && currentAccountScope() === account) keepInHistory(result)
     return result
   }
 

@@ -1,5 +1,5 @@
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
-import { type SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
+import { passAbort, type SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, SyncContext } from '../sync-types.ts'
 import { isUuid } from './values.ts'
@@ -67,6 +67,7 @@ export async function outcomeOf(request: () => Promise<unknown>): Promise<SyncRe
     await request()
     return null
   } catch (thrown) {
+    passAbort(thrown)
     return toSyncRemoteError(thrown)
   }
 }
