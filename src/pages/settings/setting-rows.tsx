@@ -72,7 +72,12 @@ const NOTE_COLOURS: Record<NoteTone, string> = {
 
 export function SettingNote({ tone = 'normal', children }: { tone?: NoteTone; children: ReactNode }) {
   return (
-    <PhosphorText variant="small" component="div" role="status" style={{ color: NOTE_COLOURS[tone], marginTop: 6 }}>
+    <PhosphorText
+      variant="small"
+      component="div"
+      role="status"
+      style={{ color: NOTE_COLOURS[tone], marginTop: 6, fontVariantNumeric: 'tabular-nums' }}
+    >
       {children}
     </PhosphorText>
   )
