@@ -21,7 +21,7 @@ const NAMES = wordList(`
   dutch elena england enrico fargo fitch fitzpatrick gladys gotham greenwich hershey herschel indy mandy quran rico
   rodney rodrigo rory rothschild roxy rudy russia russian russians ruth rutledge ryan shawn sheridan sherman shetland
   shrek sidney siemens sydney syrian syrians thai thailand togo torah tory toto turks vivian warwick
-  dir endian gitignore rolldown tbsp tsp xlsm xltm
+  chai chfn chsh cpack cpan ddp dir du endian fonttosfnt gitignore gmake gprof roadmap rmdir soxi sprof whatis rolldown tbsp tsp xlsm xltm
 `)
 const SHORTEST_PART = 4
 

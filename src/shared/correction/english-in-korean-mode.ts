@@ -113,6 +113,7 @@ function readListedWord(word: string, { latin, hangul }: ScriptCounts, options: 
 function readContraction(word: string, keys: string): string | null {
   const whole = resolveOrRepair(keys, resolveContraction)
   if (whole) return whole
+  if (keys.endsWith("'s") && isDictionaryEnglish(keys.slice(0, -2))) return keys
   const [, english = '', particle = ''] =
     /^([가-힣\u3131-\u318e]+'\u2019?[가-힣\u3131-\u318e]+?)([가-힣]+)$/.exec(word) ?? []
   if (!PARTICLE_KEYS.has(hangulToLatin(particle))) return null

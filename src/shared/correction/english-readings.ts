@@ -16,7 +16,9 @@ export const STANDALONE_SYLLABLE_ENGLISH = wordPairs(`
 `)
 
 /** How sentences begin, with Shift held; no Korean words either. */
-export const CAPITALISED_ENGLISH = wordPairs('쏟=The ㅉㄷ=We 쪼두=When 쏘두=Then 쨔소=With ㅒㅜ=On ㅒㄹ=Of 쫴=Who')
+export const CAPITALISED_ENGLISH = wordPairs(
+  '쏟=The ㅉㄷ=We 쪼두=When 쏘두=Then 쨔소=With ㅒㅜ=On ㅒㄹ=Of 쫴=Who 쏘됴=They',
+)
 
 /** Frequent words of an English text; Korean elsewhere. */
 export const CONTEXTUAL_SYLLABLE_ENGLISH = wordPairs(`

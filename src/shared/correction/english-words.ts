@@ -5,7 +5,7 @@ import { wordList } from './word-list.ts'
  * words, so that a rare word here costs more than a missing one.
  */
 export const COMMON_ENGLISH_WORDS: ReadonlySet<string> = wordList(`
-  a about after again all also always am an and any are as at back be because been before being below between both
+  a another about after again all also always am an and any are as at back be because been before being below between both
   but by came can come could day did do does doing done down each even ever every few first for from get give go
   goes going gone got had has have having he her here hers him his how i if in into is it its just know last less
   let like little long look made make many may me might mine more most much must my never new next no not now of
@@ -110,7 +110,7 @@ export const COMMON_ENGLISH_WORDS: ReadonlySet<string> = wordList(`
   backspace ctrl esc shift alt paste delete insert underline bold italic font cursor scroll drag icon tab checkbox
   slider modal header footer margin padding align default settings preferences preview confirm submit reset toggle
   filter vim tmux git npm grep curl chmod mkdir cargo pytest winget brew sudo bash zsh ssh yarn pnpm npx pip ls cd
-  sed awk tar zip unzip wget ping htop nano emacs cmake gcc clang podman helm terraform ansible systemctl
+  sed awk tar zip unzip wget ping htop nano emacs cmake gcc clang podman helm terraform ansible systemctl systemd init
   journalctl apt dpkg yum pacman const async await enum struct impl def elif null readonly typeof instanceof
   undefined boolean integer extends pwd whoami alias
 `)

@@ -7,6 +7,7 @@ import { CORE_KOREAN_WORDS, SHORT_KOREAN_WORDS } from './korean-words.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
 import { splitMixedWord } from './mixed-words.ts'
 import { KOREAN_COUNTER_KEYS, PARTICLE_KEYS } from './particles.ts'
+import { wordPairs } from './word-list.ts'
 
 export interface LatinWordSurroundings {
   /** The word before holds a Hangul syllable, perhaps only since it was corrected. */
@@ -18,6 +19,9 @@ export interface LatinWordSurroundings {
 
 /** Single syllables whose keys mean nothing in English. */
 const CERTAIN_SYLLABLES: readonly string[] = ['wkf', 'dho', 'anj', 'Tmf']
+
+/** English words, codes and commands that nobody writes into a text without any other Latin letter. */
+const KOREAN_IN_KOREAN_TEXT = wordPairs('go=해 en=두 rm=그 god=행')
 
 /** What was meant by a word typed in English mode, when that was Korean; null when it stays. */
 export function detectLatinTypedHangul(
@@ -44,11 +48,12 @@ export function detectLatinTypedHangul(
   }
 
   if (!/^[A-Za-z]+$/.test(word) || word === word.toUpperCase()) return null
+  const amongKorean = afterKoreanWord && context.latin === 0 ? KOREAN_IN_KOREAN_TEXT.get(word) : undefined
+  if (amongKorean) return amongKorean
   const isFrequentKorean = PARTICLE_KEYS.has(word) || CORE_KOREAN_WORDS.has(latinToHangul(word).text)
   if (!isFrequentKorean && isWrittenEnglish(word)) return null
   const split = splitMixedWord(word, vocabulary)
   if (split) return split
-  if (word === 'go' && afterKoreanWord && context.latin === 0) return '해'
   if (isCommonEnglishWord(word) || isUserWord(word, vocabulary)) return null
   return readWholeWord(word, context, options)
 }
