@@ -78,10 +78,13 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
     return this.#isPending
   }
 
+  /** A model may also be loading with nothing on the screen. */
+  get isShowingWarmUp(): boolean {
+    return this.isWarmingUp && this.place !== null
+  }
+
   get isPresenting(): boolean {
-    // A model may also be loading with nothing on the screen.
-    const showsWarmUp = this.isWarmingUp && this.place !== null
-    return this.isVisible || this.run !== null || showsWarmUp || this.partialText !== ''
+    return this.isVisible || this.run !== null || this.isShowingWarmUp || this.partialText !== ''
   }
 
   /** Something of it is on the screen, and its keys have a meaning. */
@@ -115,8 +118,10 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
     this.emit('updated')
   }
 
-  showWarmUp(place: SuggestionPlace): void {
+  /** Says that the model is being loaded, for as long as the text stays as it is. */
+  showWarmUp(place: SuggestionPlace, generatedFor: string): void {
     this.#clearNotice()
+    this.session = { ...noSession(), generatedFor }
     this.isWarmingUp = true
     this.place = placeOf(place)
     this.show()

@@ -25,9 +25,11 @@ let asked: (LlmGenerateOptions & { prompt: string; cancelled?: boolean })[]
 let inserted: string[]
 let suggestions: SuggestionService
 let cleared: string[]
+/** The model takes a while to get into memory. */
+let isLoading = false
 
 async function* generate(prompt: string, options: LlmGenerateOptions = {}) {
-  if (prompt === 'hi') return
+  if (prompt === 'hi') return isLoading && (await wait(5000))
   const request: (typeof asked)[number] = { ...options, prompt }
   asked.push(request)
   options.signal?.addEventListener('abort', () => {
@@ -48,6 +50,7 @@ beforeEach(async () => {
   openLocal()
   answers = []
   asked = []
+  isLoading = false
   inserted = []
   cleared = []
   const local = getLocalLLMService()
@@ -178,6 +181,20 @@ test('a model that hangs, fails or invents shows nothing, and the next suggestio
   read('Please send the list')
   await pass(350)
   expect(shown()).toEqual(['to the team.'])
+})
+
+test('that the model is being loaded is said where the user waits, not where they write on', async () => {
+  isLoading = true
+  configSet('suggestionModelId', 'another')
+  const { anchor } = contextOf('')
+  read('Please send it')
+  expect(suggestions.getState()).toMatchObject({ warmingUp: true, anchor })
+  read('Please send it now', { idleMs: 100 })
+  expect(suggestions.getState()).toMatchObject({ warmingUp: false, anchor: null })
+  read('Please send it now')
+  expect(suggestions.getState()).toMatchObject({ warmingUp: true, anchor })
+  await pass(5000)
+  expect([suggestions.getState().warmingUp, suggestions.warmModel()]).toEqual([false, 'another'])
 })
 
 test('who closes a suggestion has quiet for ten seconds', async () => {

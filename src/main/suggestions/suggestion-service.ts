@@ -116,6 +116,9 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     const config = readPolicyConfig()
     this.#logInputs(context)
     this.#abandonStaleGeneration(context.prefix)
+    // It would come to lie on the lines that the user goes on to write.
+    const { session, isShowingWarmUp } = this.#board
+    if (isShowingWarmUp && !matchesSessionPrefix(session.generatedFor, context.prefix)) this.#board.dismiss('stale')
     this.#keeper.keepWarm(context, now, this.#board.run !== null)
 
     const model = resolveSuggestionModel()
@@ -346,7 +349,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     if (tryLocalMemory && this.#generator.publishLocalMemory(normalizeRequestPrefix(context.prefix), context)) return
     if (next === 'dismiss' && this.#board.isPresenting) this.#board.dismiss(reason)
     if (next === 'warm-up') void this.#keeper.warmUp()
-    if (next === 'warm-up' || next === 'show-warming') this.#board.showWarmUp(context)
+    if (next === 'warm-up' || next === 'show-warming') this.#board.showWarmUp(context, context.prefix)
     this.#announceState()
   }
 
