@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -39,6 +48,7 @@ const start = () =>
 beforeAll(async () => {
   mkdirSync(environment.TMPDIR)
   standIn('tesseract', `[ -e ${hang} ] && exec sleep 20; exec /usr/bin/tesseract "$@"`)
+  standIn('espeak-ng', `cat > ${inFolder('spoken')}`)
   standIn('xdg-open', `echo "$1" > ${opened}`)
   display = await openDisplay('1200x800')
   models = await startModelServer()
@@ -148,7 +158,7 @@ test('an area becomes a picture and a PDF in which its words are found', async (
   expect(Math.abs(size - first.width - 20)).toBeLessThan(4)
 })
 
-test('a selection is translated, read again by the vision model, and looked up', async () => {
+test('a selection is translated, read again by the vision model, read aloud, and looked up', async () => {
   await freezeAndRead()
   await selectLines(2, 2)
   const resultOf = async (button: string, text: string) => {
@@ -161,6 +171,11 @@ test('a selection is translated, read again by the vision model, and looked up',
   await resultOf('#precision', 'Thank you!')
   expect(models.requests.findLast(({ body }) => body.images)?.body).toMatchObject({ model: 'glm-ocr:latest' })
   await overlay.click('#result-close')
+  await overlay.click('#speak')
+  await until(
+    'the voice',
+    () => existsSync(inFolder('spoken')) && readFileSync(inFolder('spoken'), 'utf8') === LETTER[2],
+  )
   await overlay.click('#link')
   await uncovered()
   expect(readFileSync(opened, 'utf8')).toContain('Thank%20you%20for%20your%20help.')

@@ -32,6 +32,7 @@ class Microphone extends EventEmitter {
 }
 
 class Voice extends EventEmitter {
+  isAvailable = true
   spoken: string[][] = []
   quiet = Promise.withResolvers<void>()
   speakSentences = vi.fn(async (sentences: readonly string[]) => void this.spoken.push([...sentences]))
@@ -200,6 +201,16 @@ test('one reply at a time, and a failed one leaves the question', async () => {
   await first
   expect(told('error')).toEqual([{ phase: 'llm', message: 'no model' }])
   expect([service.state, contents()]).toEqual(['listening', ['one']])
+})
+
+test('without a voice the answer stays to be read, and the microphone is closed', async () => {
+  voice.isAvailable = false
+  await service.startSession()
+  await service.sendTextMessage('Hello')
+  await turn()
+  await turn()
+  expect([service.state, microphone.held, voice.spoken]).toEqual(['idle', 0, []])
+  expect(contents()).toHaveLength(2)
 })
 
 test('ten turns are remembered', async () => {

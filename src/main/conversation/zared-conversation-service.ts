@@ -36,7 +36,7 @@ export interface ConversationDependencies {
   microphone: Pick<AudioCaptureService, 'acquire' | 'on' | 'off'>
   recogniser: Pick<LocalSTTService, 'initialize' | 'transcribe'>
   models: Pick<RoutedLlmGateway, 'openChatStream'>
-  voice: Pick<TTSPlaybackService, 'speakSentences' | 'whenQuiet' | 'stop'>
+  voice: Pick<TTSPlaybackService, 'isAvailable' | 'speakSentences' | 'whenQuiet' | 'stop'>
   playSound(sound: SoundName): void
 }
 
@@ -206,13 +206,15 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     }
     if (reply.signal.aborted) return
     this.#reply = undefined
+    // Who can't hear the answer needs time to read it, and the next turn would cover it.
+    if (failure === undefined && !this.#deps.voice.isAvailable) return this.stopSession()
     this.#resumeListening()
     if (failure !== undefined) this.#reportFailure('llm', failure)
   }
 
   async #produceReply(signal: AbortSignal): Promise<void> {
     const sentences = await this.#streamReply(signal)
-    if (signal.aborted || sentences.length === 0) return
+    if (signal.aborted || sentences.length === 0 || !this.#deps.voice.isAvailable) return
     this.#setState('speaking')
     await this.#speak(sentences)
     if (signal.aborted) return

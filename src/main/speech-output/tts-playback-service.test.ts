@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
-import { buildMacSayCommand, buildWindowsSapiCommand, type TTSCommand } from './tts-command.ts'
+import { buildEspeakCommand, buildMacSayCommand, buildWindowsSapiCommand, type TTSCommand } from './tts-command.ts'
 import { TTSPlaybackService } from './tts-playback-service.ts'
 
 test.each([
@@ -22,6 +22,11 @@ test('the text never stands in the script', () => {
   expect(command.extraEnv).toEqual({ VYRA_TTS_TEXT: text })
 })
 
+test('on Linux the text is read in the language of the program, and nobody else can list it', () => {
+  const { args, input } = buildEspeakCommand('-x', 2, 'ko')
+  expect([args, input]).toEqual([['-v', 'ko', '-s', '350', '--stdin'], '-x'])
+})
+
 function voice() {
   const spoken: string[] = []
   const children: (EventEmitter & { kill: () => void })[] = []
@@ -40,13 +45,15 @@ test('texts are spoken in order, and a broken one does not silence the rest', as
   const first = service.speak('one')
   await service.speak('two')
   await service.speakSentences([' ', 'three'])
+  const quiet = service.whenQuiet().then(() => spoken.push('(quiet)'))
   children[0]?.emit('close', 1)
   await turn()
   children[1]?.emit('error', new Error('missing'))
   await turn()
   children[2]?.emit('close', 0)
   await first
-  expect(spoken).toEqual(['one', 'two', 'three'])
+  await quiet
+  expect(spoken).toEqual(['one', 'two', 'three', '(quiet)'])
   expect(service.isSpeaking).toBe(false)
 })
 

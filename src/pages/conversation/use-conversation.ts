@@ -65,12 +65,11 @@ export function useConversation() {
       else if ((await realtime.start()) === 'failed') await fallBack(realtime.takeUnsent())
     })
 
-  /** Answers false when the user gave the start up that the text was waiting for. */
+  /** Answers false when the conversation ended before it took the text. */
   const send = async (text: string): Promise<boolean> => {
     if (!isRealtime) {
       if (!localState.isActive) await local.startSession()
-      await local.sendMessage({ text })
-      return true
+      return (await local.sendMessage({ text })).success
     }
     const outcome = realtime.isActive ? 'live' : await realtime.start()
     if (outcome === 'failed') await fallBack([text])
