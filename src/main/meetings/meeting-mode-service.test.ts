@@ -77,6 +77,19 @@ test('a stopped meeting has its lines, its memos and its sound; two stops are on
   expect(meetings.getStateInfo()).toMatchObject({ state: 'idle', sessionId: null })
 })
 
+test('a stop that waits for the last words has stored all that came before', async () => {
+  const { sessionId } = await meetings.startRecording()
+  captions.say('schon gesagt')
+  hear(1)
+  const flush = Promise.withResolvers<null>()
+  captions.stop.mockReturnValueOnce(flush.promise)
+  const stopping = meetings.stopRecording()
+  expect(getSession(sessionId).rawTranscript).toBe('[00:00] schon gesagt')
+  expect(existsSync(meetingAudioFilePathSync(sessionId))).toBe(true)
+  flush.resolve(null)
+  await stopping
+})
+
 test('the sound begins when the transcript does, however long the speech model loads', async () => {
   captions.start.mockImplementationOnce(() => new Promise<void>((resolve) => setTimeout(resolve, 100)))
   const { sessionId } = await meetings.startRecording()

@@ -339,6 +339,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
 
   async #stopSession(session: MeetingRecordingSession): Promise<void> {
     this.#stopTimers()
+    // The recogniser's last words can take minutes, and the program may not live to hear them.
+    this.#checkpointTranscript()
     this.#setState('processing')
     this.#sendState()
     const snapshot = await session.stop()

@@ -145,7 +145,7 @@ export class MeetingRecordingSession {
   }
 
   async #stop(): Promise<MeetingRecordingSnapshot> {
-    this.#letGoOfAudio()
+    this.#finishAudio()
     let summary: CaptionSessionSummary | null | false = null
     try {
       summary = await this.#ports.caption.stop()
