@@ -1,9 +1,13 @@
-import { BrowserWindow } from 'electron'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { app, BrowserWindow } from 'electron'
 
 /** In inches. */
 const MARGIN = 0.4
 
 export async function printToPdf(html: string): Promise<Buffer> {
+  // Not a data address: that holds two million characters, and a long document more.
+  const folder = await mkdtemp(join(app.getPath('temp'), 'vyra-print-'))
   const window = new BrowserWindow({
     width: 800,
     height: 600,
@@ -11,8 +15,9 @@ export async function printToPdf(html: string): Promise<Buffer> {
     webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false },
   })
   try {
-    // An address holds two million characters; escaped one by one, Korean text would take more than twice the room.
-    await window.loadURL(`data:text/html;charset=utf-8;base64,${Buffer.from(html).toString('base64')}`)
+    const page = join(folder, 'page.html')
+    await writeFile(page, html)
+    await window.loadFile(page)
     return await window.webContents.printToPDF({
       printBackground: true,
       pageSize: 'A4',
@@ -20,5 +25,6 @@ export async function printToPdf(html: string): Promise<Buffer> {
     })
   } finally {
     window.destroy()
+    await rm(folder, { recursive: true, force: true }).catch(() => {})
   }
 }
