@@ -5,6 +5,7 @@ import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
+import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
@@ -65,15 +66,17 @@ export function initZaredMode(): void {
 
   // Nothing else tells why the captions that were asked for don't come.
   const captions = getCaptionService()
-  const showCaptionError = ({ message, code }: VyraError) => {
-    sounds.play('error')
-    tip.onError(message, 'error', code)
-  }
+  const showCaptionError = (error: VyraError) => dictation.emit('error', { error, session: null })
   captions.on('failure', (error, owner) => {
     if (owner === 'user' && captions.getState() === 'inactive') showCaptionError(error)
   })
   getAudioCaptureService().on('error', ({ error }) => {
     const isListening = captions.getState() === 'active' && captions.getConfig().audioSource !== 'system'
     if (isListening && captions.getOwner() === 'user') showCaptionError(error)
+  })
+  // The file's own page says what went wrong; this brings the offer to download the model.
+  getFileTranscriptionService().on('failure', ({ code, message }) => {
+    if (code !== ErrorCode.STTModelNotFound) return
+    safeSendToRenderer('zared:error', { sessionId: null, errorCode: code, message, severity: 'error' })
   })
 }

@@ -134,4 +134,16 @@ test('the end of a session finishes what was said last, unless it is only a crum
   track.push(new Uint8Array(200 * 32).fill(VOICE))
   await track.flush()
   expect(events.onFinal.mock.calls).toEqual([['hello there']])
+
+  track.push(new Uint8Array(900 * 32).fill(VOICE))
+  const answers = [new Error('the engine died'), whole('last words')]
+  recognise = async () => {
+    const answer = answers.shift()
+    if (!answer || answer instanceof Error) throw answer
+    return answer
+  }
+  await track.flush()
+  expect(events.onFinal.mock.calls.at(-1)).toEqual(['last words'])
+  await track.flush()
+  expect(events.onFinal).toHaveBeenCalledTimes(2)
 })

@@ -105,7 +105,11 @@ export class StreamingCaptionTrack {
   async flush(): Promise<void> {
     if (this.#lastVoiceAt === 0 || this.bufferMs < minAudioMs) return
     while (this.#busy) await pause(FLUSH_POLL_MS)
+    // That was the last of it, and recognisers hear words in the silence behind.
+    if (this.#lastVoiceAt === 0) return
     await this.#run(() => this.#finalize())
+    // An engine that died under the last words is started again, and nobody else would ask for them.
+    if (this.#failures > 0) await this.#run(() => this.#finalize())
   }
 
   async #run(job: () => Promise<void>): Promise<void> {

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { rmSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
@@ -133,6 +133,17 @@ test('a reinstallation stops the engine and starts it again, but only after a tr
   expect([supervisor.state, supervisor.restartCount]).toEqual(['stopped', 0])
   await resume()
   expect(await waiting).toMatchObject({ text: 'hello' })
+})
+
+test('words never start a download that nobody sees', async () => {
+  const { folder, installModel, service } = engine
+  const missing = { code: ErrorCode.STTModelNotFound }
+  await expect(service.initialize()).rejects.toMatchObject(missing)
+  await expect(service.transcribe(SPEECH)).rejects.toMatchObject(missing)
+  installModel('tiny')
+  await service.initialize()
+  await expect(service.ensureAuxModel('base')).rejects.toMatchObject(missing)
+  expect(readdirSync(join(folder, 'whisper-models'))).toEqual(['tiny'])
 })
 
 test('a fallback that may not download fails at once where nothing is installed', async () => {

@@ -82,7 +82,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     if (this.#disposed) {
       throw new VyraError(ErrorCode.STTSidecarSpawnFailed, 'LocalSTTService가 이미 dispose되었습니다')
     }
-    await this.#models.load(this.#standIn.instead(modelId))
+    await this.#models.load(await this.#findLoadable(modelId))
   }
 
   async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {
@@ -157,8 +157,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   }
 
   /** Keeps a second model beside the primary one, for live captions. */
-  ensureAuxModel(modelId: string): Promise<void> {
-    return this.#models.loadAux(this.#standIn.instead(modelId))
+  async ensureAuxModel(modelId: string): Promise<void> {
+    await this.#models.loadAux(await this.#findLoadable(modelId))
   }
 
   releaseAuxModel(): Promise<void> {
@@ -201,14 +201,18 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     log.info('LocalSTTService dispose 완료')
   }
 
+  /** The engine would fetch a missing model, for longer than anybody waits for words, and without a sign of it. */
+  async #findLoadable(modelId: string): Promise<string> {
+    if (this.isModelInstalled(modelId)) return modelId
+    if (!this.#supervisor.isHealthy) await this.prepareStandIn()
+    const standIn = this.#standIn.instead(modelId)
+    if (standIn === modelId) throw notInstalled(modelId)
+    return standIn
+  }
+
   #requireInstalled(): void {
     const modelId = configGet('sttModelId')
-    if (!modelId || !isModelOnDisk(modelId)) {
-      throw new VyraError(
-        ErrorCode.STTModelNotFound,
-        `로컬 STT 모델이 설치되어 있지 않습니다: ${modelId || '(미선택)'}`,
-      )
-    }
+    if (!isModelOnDisk(modelId)) throw notInstalled(modelId)
     if (!this.#supervisor.isHealthy && !isSidecarLaunchAvailableOffline()) {
       throw new VyraError(ErrorCode.STTEngineNotInstalled, '로컬 음성 엔진이 설치되어 있지 않습니다')
     }
@@ -293,6 +297,10 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       restart.catch((thrown) => log.error(`Sidecar 재시작 실패: ${causeOf(thrown)}`))
     }
   }
+}
+
+function notInstalled(modelId: string): VyraError {
+  return new VyraError(ErrorCode.STTModelNotFound, `로컬 STT 모델이 설치되어 있지 않습니다: ${modelId || '(미선택)'}`)
 }
 
 let service: LocalSTTService | undefined
