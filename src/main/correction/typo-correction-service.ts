@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { detectJamoNoise, hasSuspiciousTypo, mayBeIgnored } from '../../shared/correction/jamo-noise.ts'
+import { detectJamoNoise, hasSuspiciousTypo } from '../../shared/correction/jamo-noise.ts'
 import {
   planTypoReplacement,
   rebaseTypoReplacementPlan,
@@ -9,24 +9,31 @@ import { typoRegionStart } from '../../shared/correction/text-surroundings.ts'
 import { mergeTypoCorrections, type TypoCorrection } from '../../shared/correction/typo-correction.ts'
 import { detectTypos } from '../../shared/correction/typo-detection.ts'
 import { causeOf } from '../../shared/errors.ts'
-import { tokenizeWords } from '../../shared/hangul/words.ts'
 import { isEchoed } from '../../shared/suggestions/terminal-line.ts'
-import { isAppExcluded, isTerminalApp } from '../../shared/typing/applications.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { configGet, configSet } from '../settings/config-service.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import {
   endsWithBoundary,
   isSmallAddition,
   LAYOUT_TRAILING_MIN_IDLE_MS,
-  SETTLED_MIN_IDLE_MS,
   selectTrailingCorrections,
   spanFor,
   withinSpan,
 } from './correction-selection.ts'
+import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
 import { KnownWords } from './known-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
 import { RevertWatch } from './revert-watch.ts'
+import {
+  detectSafeJamoNoise,
+  isReadable,
+  isTerminal,
+  isWorthModelCheck,
+  LAYOUT_BOUNDARY_MIN_IDLE_MS,
+  leastIdle,
+  leastThoroughIdle,
+} from './typing-moment.ts'
 
 export interface TypoProposer {
   /** Null when there is nothing to mend, or the signal was aborted. */
@@ -75,15 +82,9 @@ interface PendingTypoCheck {
   latestKeyAt: number
 }
 
-const LAYOUT_BOUNDARY_MIN_IDLE_MS = 25
-const LAYOUT_VIM_CMD_MIN_IDLE_MS = 135
-const SUSPICIOUS_BOUNDARY_MIN_IDLE_MS = 350
-const COMPOSING_MIN_IDLE_MS = 690
 const MAX_MODEL_DELETE_CHARS = 18
 const MODEL_CHECK_TIMEOUT_MS = 2500
 const PROPOSAL_CHECK_TIMEOUT_MS = 1500
-const MODEL_CHECK_MIN_CHARS = 3
-const MOST_IGNORED_WORDS = 300
 /** The dictionary takes a moment to load, which must not fall into a pause of the user. */
 const WARM_UP_DELAY_MS = 4000
 
@@ -390,51 +391,8 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   }
 }
 
-function leastIdle(isBoundary: boolean, isVimCommand: boolean): number {
-  if (isBoundary) return LAYOUT_BOUNDARY_MIN_IDLE_MS
-  return isVimCommand ? LAYOUT_VIM_CMD_MIN_IDLE_MS : LAYOUT_TRAILING_MIN_IDLE_MS
-}
-
-function leastThoroughIdle(isBoundary: boolean, isComposing: boolean, region: string): number {
-  if (isBoundary && hasSuspiciousTypo(region)) return SUSPICIOUS_BOUNDARY_MIN_IDLE_MS
-  return isComposing && !isBoundary ? COMPOSING_MIN_IDLE_MS : SETTLED_MIN_IDLE_MS
-}
-
-function isReadable({ available, isEditable, isPassword, hasSelection, appName }: TypedContext): boolean {
-  const isExcluded = isAppExcluded(appName, configGet('inputExcludedApps') ?? [])
-  return available && isEditable && !isPassword && !hasSelection && !isExcluded
-}
-
-function isTerminal({ terminalMode, appName }: TypedContext): boolean {
-  return terminalMode === true || isTerminalApp(appName)
-}
-
 function mayAskModel(): boolean {
   return configGet('typoAutoCorrectUseModel') !== false
-}
-
-function isWorthModelCheck(region: string): boolean {
-  const length = region.replace(/\s/g, '').length
-  const words = tokenizeWords(region).length
-  if (length < MODEL_CHECK_MIN_CHARS || words === 0) return false
-  return words >= 2 ? length >= 4 : hasSuspiciousTypo(region) || (length >= 4 && endsWithBoundary(region))
-}
-
-/** Not the jamo at the caret, which may begin the next syllable. */
-function detectSafeJamoNoise(prefix: string, ignoredWords: readonly string[]): TypoCorrection[] {
-  return detectJamoNoise(prefix, { ignoredWords }).filter(({ from, to, end }) =>
-    to ? end < prefix.length : /[ \t]$/.test(from),
-  )
-}
-
-function readIgnoredWords(): readonly string[] {
-  return configGet('typoIgnoredWords') ?? []
-}
-
-function ignoreWord(word: string): void {
-  const ignored = readIgnoredWords()
-  if (!mayBeIgnored(word) || ignored.some((entry) => entry.toLowerCase() === word.toLowerCase())) return
-  configSet('typoIgnoredWords', [...ignored, word].slice(-MOST_IGNORED_WORDS))
 }
 
 function describe({ corrections }: TypoReplacementPlan, { appName }: Pick<TypedContext, 'appName'>): string {

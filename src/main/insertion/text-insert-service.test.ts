@@ -148,3 +148,14 @@ test('replaces in one batch, or not at all when that is asked for', async () => 
   expect(await replace({ canApply: () => answers.shift() })).toMatchObject({ success: false })
   expect([batches.length, steps]).toEqual([3, []])
 })
+
+test('pastes right behind the deletion, and deletes nothing when the user has typed on by then', async () => {
+  const { service, steps, contents } = setUp({ 'text/plain': 'before' })
+  await service.replaceBeforeCaret(3, 'the')
+  expect(steps).toEqual(['copy the', '20', 'delete 3', 'paste the', '250'])
+
+  steps.length = 0
+  const canApply = () => !steps.includes('20')
+  expect(await service.replaceBeforeCaret(3, 'the', 'clipboard', { canApply })).toMatchObject({ success: false })
+  expect([steps, contents()]).toEqual([['copy the', '20'], { 'text/plain': 'before' }])
+})

@@ -96,6 +96,7 @@ function readListedWord(word: string, { latin, hangul }: ScriptCounts, options: 
   if (certain) return certain
   if (word === 'ㅑ' && (hasWordBoundaryAfter || afterEnglishWord || next !== null || latin >= 1)) return 'I'
   if (word === 'ㅁ' && isBetweenEnglish) return 'a'
+  if (word === '쌔' && next !== null && !afterKoreanWord) return 'To'
   if (word === '츤' && hasWordBoundaryAfter) return 'CMS'
 
   const contextual = CONTEXTUAL_SYLLABLE_ENGLISH.get(word)

@@ -21,7 +21,7 @@ export interface LatinWordSurroundings {
 const CERTAIN_SYLLABLES: readonly string[] = ['wkf', 'dho', 'anj', 'Tmf']
 
 /** English words, codes and commands that nobody writes into a text without any other Latin letter. */
-const KOREAN_IN_KOREAN_TEXT = wordPairs('go=해 en=두 rm=그 god=행')
+const KOREAN_IN_KOREAN_TEXT = wordPairs('go=해 to=새 en=두 rm=그 god=행')
 
 /** What was meant by a word typed in English mode, when that was Korean; null when it stays. */
 export function detectLatinTypedHangul(

@@ -52,5 +52,5 @@ export const KOREAN_WORDS_LIKE_ACRONYMS: ReadonlySet<string> = new Set([
 export const SHORT_KOREAN_WORDS: ReadonlySet<string> = wordList(`
   및 첫 각 맨 옛 큰 빈 찬 본 준 쓸 갈 볼 쓴 온 둘 셋 넷 열 백 천 억 표 선 줄 끈 장 행 중 점 후 끝 키 위 쪽 창 원 역 당
   연 총 값 웹 색 맵 등 책 틀 또 앞 뿐 즉 밑 손 꽃 뒤 외 말 집 방 물 불 길 밥 술 옷 몸 입 귀 발 팔 땅 꿈 돈 곡 글 답
-  뜻 맛 문 반 병 봄 빛 산 상 세 셀 속 숨 쌀 안 양 옆 왕 잔 잠 점 정 짐 짝 칸 탭 편 품 향 힘 몇 데 듯 좋 쭉
+  뜻 맛 문 반 병 봄 빛 산 상 세 셀 속 숨 쌀 안 양 옆 왕 잔 잠 점 정 짐 짝 칸 탭 편 품 향 힘 몇 데 듯 좋 쭉 주 축 알 식 흰
 `)
