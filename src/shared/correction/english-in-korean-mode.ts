@@ -1,4 +1,4 @@
-import { isAllValidSyllables } from '../hangul/jamo.ts'
+import { isAllValidSyllables, splitSyllable } from '../hangul/jamo.ts'
 import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
 import type { ScriptCounts } from '../hangul/words.ts'
 import { isDictionaryEnglish } from './english-dictionary.ts'
@@ -33,6 +33,8 @@ export interface HangulWordSurroundings {
 const LOOSE_JAMO = /[\u3131-\u318e]/
 /** Laughter, tears and the like. */
 const CHAT_JAMO = /^[ㅋㅎㅠㅜㅇ]+$/
+/** Initials of whole phrases whose keys are English words as well. */
+const CHAT_ABBREVIATIONS = 'ㅁㅊㄷ ㅎㄷㄷ ㅎㄷㄷㄷ ㅈㅁㅌ ㅇㅈㄹ ㅈㄱㄴ ㄹㅈㄷ ㅇㄱㄹㅇ'.split(' ')
 const ENGLISH_SHARE = 0.8
 
 const isLetters = (text: string, least: number) => text.length >= least && /^[A-Za-z]+$/.test(text)
@@ -64,6 +66,7 @@ export function detectHangulTypedLatin(
   const [, jamo = '', particle = ''] = /^([ㄱ-ㅎ])([가는은를을])$/.exec(word) ?? []
   if (jamo && !CHAT_JAMO.test(jamo) && hangulToLatin(jamo).length === 1) return hangulToLatin(jamo) + particle
   if (CHAT_JAMO.test(word) || /^[ㄱ-ㅎ]{1,2}$/.test(word)) return null
+  if (CHAT_ABBREVIATIONS.includes(word) || /^([\u3131-\u3163])\1+$/.test(word) || isDrawnOut(word)) return null
   if (CORE_KOREAN_WORDS.has(word) || KOREAN_WORDS_LIKE_ACRONYMS.has(word)) return null
 
   const keys = hangulToLatin(word).replaceAll('\u2019', "'")
@@ -78,6 +81,12 @@ export function detectHangulTypedLatin(
   if (!isLoose && !isCommon && isKnown) return keys
   const isAmongEnglish = context.latin >= 6 && context.latin / (context.latin + context.hangul) >= ENGLISH_SHARE
   return isAmongEnglish && !isCommon && (isKnown || looksPronounceableLatin(keys)) ? keys : null
+}
+
+/** 야ㅑㅑ is 야 said at length. */
+function isDrawnOut(word: string): boolean {
+  const [, syllable = '', vowel] = /([가-힣])([ㅏ-ㅣ])\2*$/.exec(word) ?? []
+  return vowel !== undefined && splitSyllable(syllable)?.[1] === vowel && !splitSyllable(syllable)?.[2]
 }
 
 function joinLatinAndJamo(latin: string, keys: string): string | null {

@@ -45,6 +45,9 @@ test.each<[typed: string, meant: string | null, context?: typeof ALONE, options?
   ['meetingwhdfy', 'meeting종료'],
   ['dhsmfmeeting', '오늘meeting'],
   ['dhsmfmeetingdmf', '오늘meeting을'],
+  ['comedy', null, AMONG_ENGLISH],
+  ['turns', null, AMONG_ENGLISH],
+  ['openTextWindow', null],
   ['API', null],
 ])('%s typed in English mode is %s', (typed, meant, context = ALONE, options = {}) => {
   expect(detectLatinTypedHangul(typed, context, options)).toBe(meant)
@@ -98,6 +101,9 @@ test.each<[typed: string, meant: string | null, options?: HangulWordSurroundings
   ['ㅋ가', null],
   ['ㅇㅋ', null, BETWEEN_ENGLISH, AMONG_ENGLISH],
   ['ㅋㅋㅋ', null, BETWEEN_ENGLISH, AMONG_ENGLISH],
+  ['ㅎㄷㄷ', null],
+  ['야ㅑ', null, { hasWordBoundaryAfter: true }],
+  ['평가', null],
   ['ㅏㅕㅠㄷㅊ시', null],
   ['ㅏㅕㅠㄷㅊ시', 'kubectl', {}, AMONG_ENGLISH],
 ])('%s typed in Korean mode is %s', (typed, meant, options = {}, context = ALONE) => {
