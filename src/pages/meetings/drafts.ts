@@ -6,12 +6,14 @@ import type { MeetingDocument } from '../../shared/meetings/documents.ts'
  */
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 
-export function notepadStorageKey(meetingId: string): string {
-  return `vyra.meeting.notepad.${meetingId}`
+const FIELDS = ['notepad', 'question', 'title', 'documentTemplate', 'documentTitle', 'documentPrompt'] as const
+
+export function fieldStorageKey(field: (typeof FIELDS)[number], meetingId: string): string {
+  return `vyra.meeting.${field}.${meetingId}`
 }
 
-export function questionStorageKey(meetingId: string): string {
-  return `vyra.meeting.question.${meetingId}`
+export function notepadStorageKey(meetingId: string): string {
+  return fieldStorageKey('notepad', meetingId)
 }
 
 const documentsPrefix = (meetingId: string) => `vyra.meeting.document.${meetingId}.`
@@ -49,8 +51,7 @@ export function saveDraft(storage: DraftStorage | null, key: string, text: strin
 }
 
 export function clearMeetingDrafts(storage: DraftStorage | null, meetingId: string): void {
-  saveDraft(storage, notepadStorageKey(meetingId), '')
-  saveDraft(storage, questionStorageKey(meetingId), '')
+  for (const field of FIELDS) saveDraft(storage, fieldStorageKey(field, meetingId), '')
   const ofDocuments = Object.keys(storage ?? {}).filter((key) => key.startsWith(documentsPrefix(meetingId)))
   for (const key of ofDocuments) saveDraft(storage, key, '')
 }

@@ -1,5 +1,5 @@
 import { Modal, TextInput } from '@mantine/core'
-import { type KeyboardEvent, useState } from 'react'
+import type { KeyboardEvent } from 'react'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ConfirmDialog } from '../ui/confirm-dialog.tsx'
@@ -9,9 +9,10 @@ import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useExclusive } from '../ui/use-exclusive.ts'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
 import type { Answer } from './answers.ts'
-import { clearMeetingDrafts, defaultDraftStorage } from './drafts.ts'
+import { clearMeetingDrafts, defaultDraftStorage, fieldStorageKey } from './drafts.ts'
 import type { MeetingListStore } from './meeting-list-store.ts'
 import classes from './meetings.module.css'
+import { useDraft } from './use-draft.ts'
 
 interface RenameMeetingDialogProps {
   item: MeetingSessionListItem
@@ -22,16 +23,20 @@ interface RenameMeetingDialogProps {
 export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialogProps) {
   const { t } = useI18n()
   const notify = useNotify()
-  const [draft, setDraft] = useState(item.title ?? '')
+  const draft = useDraft(fieldStorageKey('title', item.id), item.title ?? '')
   const { isBusy, exclusively } = useExclusive()
   useFocusBefore()
 
+  const close = () => {
+    draft.forget()
+    onClose()
+  }
   const submit = () =>
     exclusively(async () => {
-      const title = draft.trim()
+      const title = draft.text.trim()
       if (!title) return
       const answer = await list.rename(item.id, title)
-      if (answer.success) onClose()
+      if (answer.success) close()
       else notify({ message: t('meetings.renameFailed', { message: answer.error.message }), severity: 'error' })
     })
   const onKeyDown = (event: KeyboardEvent) => {
@@ -40,7 +45,7 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
   return (
     <Modal
       opened
-      onClose={onClose}
+      onClose={close}
       centered
       size="sm"
       withCloseButton={false}
@@ -51,15 +56,15 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
       <TextInput
         data-autofocus
         label={t('meetings.renameDialog.label')}
-        value={draft}
-        onChange={(event) => setDraft(event.currentTarget.value)}
+        value={draft.text}
+        onChange={(event) => draft.write(event.currentTarget.value)}
         onKeyDown={onKeyDown}
       />
       <div className={classes.dialogButtons}>
-        <PhysicalButton disabled={isBusy} onClick={onClose}>
+        <PhysicalButton disabled={isBusy} onClick={close}>
           {t('common.cancel')}
         </PhysicalButton>
-        <PhysicalButton tone="accent" disabled={isBusy || !draft.trim()} onClick={() => void submit()}>
+        <PhysicalButton tone="accent" disabled={isBusy || !draft.text.trim()} onClick={() => void submit()}>
           {t('common.save')}
         </PhysicalButton>
       </div>

@@ -1,12 +1,14 @@
 import { Modal, Progress, Textarea, TextInput } from '@mantine/core'
-import { useState } from 'react'
 import type { DocumentRequest, MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { fieldStorageKey } from '../drafts.ts'
 import dialog from '../meetings.module.css'
+import { useDraft } from '../use-draft.ts'
 import classes from './detail.module.css'
 
 interface AddDocumentDialogProps {
+  sessionId: string
   open: boolean
   onClose: () => void
   onGenerate: (request: Omit<DocumentRequest, 'sessionId'>) => void
@@ -14,26 +16,27 @@ interface AddDocumentDialogProps {
   generating: boolean
 }
 
-export function AddDocumentDialog({ open, onClose, onGenerate, templates, generating }: AddDocumentDialogProps) {
+export function AddDocumentDialog(props: AddDocumentDialogProps) {
+  const { sessionId, open, onClose, onGenerate, templates, generating } = props
   const { t } = useI18n()
-  const [selectedId, setSelectedId] = useState<string | null>(null)
-  const [customTitle, setCustomTitle] = useState('')
-  const [customPrompt, setCustomPrompt] = useState('')
-  const isCustom = templates.find(({ id }) => id === selectedId)?.templateType === 'custom'
+  const selected = useDraft(fieldStorageKey('documentTemplate', sessionId))
+  const customTitle = useDraft(fieldStorageKey('documentTitle', sessionId))
+  const customPrompt = useDraft(fieldStorageKey('documentPrompt', sessionId))
+  const isCustom = templates.find(({ id }) => id === selected.text)?.templateType === 'custom'
 
   const close = () => {
     if (generating) return
-    setSelectedId(null)
-    setCustomTitle('')
-    setCustomPrompt('')
+    selected.write('')
+    customTitle.write('')
+    customPrompt.write('')
     onClose()
   }
   const generate = () => {
-    if (!selectedId || generating) return
-    const prompt = isCustom && customPrompt.trim()
-    const title = isCustom && customTitle.trim()
+    if (!selected.text || generating) return
+    const prompt = isCustom && customPrompt.text.trim()
+    const title = isCustom && customTitle.text.trim()
     onGenerate({
-      templateId: selectedId,
+      templateId: selected.text,
       ...(prompt && { customPrompt: prompt }),
       ...(title && { customTitle: title }),
     })
@@ -52,9 +55,9 @@ export function AddDocumentDialog({ open, onClose, onGenerate, templates, genera
             key={id}
             type="button"
             className={classes.template}
-            aria-pressed={id === selectedId}
+            aria-pressed={id === selected.text}
             disabled={generating}
-            onClick={() => setSelectedId(id)}
+            onClick={() => selected.write(id)}
           >
             <strong>{isBuiltin ? t(`meetings.template.${id}`) : name}</strong>
             <span>{isBuiltin ? t(`meetings.template.${id}.desc`) : description}</span>
@@ -66,18 +69,18 @@ export function AddDocumentDialog({ open, onClose, onGenerate, templates, genera
           <TextInput
             mt={16}
             label={t('meeting.templateName')}
-            value={customTitle}
+            value={customTitle.text}
             disabled={generating}
-            onChange={(event) => setCustomTitle(event.currentTarget.value)}
+            onChange={(event) => customTitle.write(event.currentTarget.value)}
           />
           <Textarea
             mt={12}
             rows={3}
             label={t('meeting.customPrompt')}
             placeholder={t('meeting.templatePrompt')}
-            value={customPrompt}
+            value={customPrompt.text}
             disabled={generating}
-            onChange={(event) => setCustomPrompt(event.currentTarget.value)}
+            onChange={(event) => customPrompt.write(event.currentTarget.value)}
           />
         </>
       )}
@@ -85,7 +88,7 @@ export function AddDocumentDialog({ open, onClose, onGenerate, templates, genera
         <PhysicalButton disabled={generating} onClick={close}>
           {t('common.cancel')}
         </PhysicalButton>
-        <PhysicalButton tone="accent" disabled={!selectedId || generating} onClick={generate}>
+        <PhysicalButton tone="accent" disabled={!selected.text || generating} onClick={generate}>
           {t(generating ? 'meeting.generating' : 'meeting.generate')}
         </PhysicalButton>
       </div>

@@ -9,7 +9,8 @@ import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { TypingDots } from '../../ui/typing-dots.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
-import { defaultDraftStorage, loadDraft, questionStorageKey, saveDraft } from '../drafts.ts'
+import { fieldStorageKey } from '../drafts.ts'
+import { useDraft } from '../use-draft.ts'
 import classes from './chat.module.css'
 import { MeetingChatModel, stripThinkTags } from './chat-model.ts'
 
@@ -24,7 +25,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
   const [chat] = useState(() => new MeetingChatModel(sessionId))
   useEffect(() => chat.connect(), [chat])
   const { messages, waiting, streamed, error } = useSnapshot(chat)
-  const [input, setInput] = useState(() => loadDraft(defaultDraftStorage(), questionStorageKey(sessionId)))
+  const { text: input, write } = useDraft(fieldStorageKey('question', sessionId))
   const answer = useMemo(() => stripThinkTags(streamed), [streamed])
 
   const list = useRef<HTMLDivElement>(null)
@@ -37,10 +38,6 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
     if (!hidden && !waiting) field.current?.focus({ preventScroll: true })
   }, [hidden, waiting])
 
-  const write = (text: string) => {
-    setInput(text)
-    saveDraft(defaultDraftStorage(), questionStorageKey(sessionId), text)
-  }
   const send = () => {
     if (chat.ask(input)) write('')
   }

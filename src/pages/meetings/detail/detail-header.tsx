@@ -11,7 +11,9 @@ import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
 import { useExclusive } from '../../ui/use-exclusive.ts'
 import { answerOf } from '../answers.ts'
+import { defaultDraftStorage, fieldStorageKey, loadDraft } from '../drafts.ts'
 import { MeetingFacts, MeetingStatusBadge } from '../meeting-row.tsx'
+import { useDraft } from '../use-draft.ts'
 import classes from './detail.module.css'
 
 interface DetailHeaderProps {
@@ -22,7 +24,9 @@ interface DetailHeaderProps {
 
 export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
   const { t } = useI18n()
-  const [isEditing, setIsEditing] = useState(false)
+  const [isEditing, setIsEditing] = useState(
+    () => loadDraft(defaultDraftStorage(), fieldStorageKey('title', detail.id)) !== '',
+  )
   return (
     <header>
       <PhysicalButton
@@ -70,22 +74,26 @@ interface TitleEditorProps {
 function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEditorProps) {
   const { t } = useI18n()
   const notify = useNotify()
-  const [draft, setDraft] = useState(before)
+  const draft = useDraft(fieldStorageKey('title', sessionId), before)
   const { exclusively } = useExclusive()
+  const close = () => {
+    draft.forget()
+    onClose()
+  }
   const save = () =>
     exclusively(async () => {
-      const title = draft.trim()
+      const title = draft.text.trim()
       if (!title) return
       const answer = await answerOf(desktopApi.meetingMode.updateTitle({ sessionId, title }))
       if (answer.success) {
         onRenamed(title)
-        onClose()
+        close()
       } else notify({ message: t('meetings.renameFailed', { message: answer.error.message }), severity: 'error' })
     })
   const onKeyDown = (event: KeyboardEvent) => {
     if (isImeComposingEvent(event)) return
     if (event.key === 'Enter') void save()
-    if (event.key === 'Escape') onClose()
+    if (event.key === 'Escape') close()
   }
   return (
     <div className={classes.titleRow}>
@@ -93,16 +101,16 @@ function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEdit
         ref={focusFirst}
         aria-label={t('meetings.renameDialog.label')}
         className={classes.titleField}
-        value={draft}
-        onChange={(event) => setDraft(event.currentTarget.value)}
+        value={draft.text}
+        onChange={(event) => draft.write(event.currentTarget.value)}
         onKeyDown={onKeyDown}
       />
-      {draft.trim() && (
+      {draft.text.trim() && (
         <IconButton label={t('common.save')} onClick={() => void save()}>
           <IconCheck size={17} />
         </IconButton>
       )}
-      <IconButton label={t('common.cancel')} onClick={onClose}>
+      <IconButton label={t('common.cancel')} onClick={close}>
         <IconX size={17} />
       </IconButton>
     </div>

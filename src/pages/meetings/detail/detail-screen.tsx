@@ -225,6 +225,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
         <MeetingChatPanel sessionId={sessionId} hidden={chat === 'hidden'} onClose={() => setChat('hidden')} />
       )}
       <AddDocumentDialog
+        sessionId={sessionId}
         open={dialogFrom !== null}
         onClose={() => setDialogFrom(null)}
         onGenerate={generateFromDialog}
