@@ -8,6 +8,7 @@ import { persistCompletedZaredSessionSafe } from '../dictation/session-persisten
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
+import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
@@ -79,4 +80,5 @@ export function initZaredMode(): void {
     if (code !== ErrorCode.STTModelNotFound) return
     safeSendToRenderer('zared:error', { sessionId: null, errorCode: code, message, severity: 'error' })
   })
+  getMeetingModeService().on('microphone-lost', showCaptionError)
 }

@@ -26,7 +26,7 @@ export class DiskWavAudioSink {
   readonly tempPartPath: string
   #file: number | undefined
   #pcmByteLength = 0
-  #leadingSilence = 0
+  #earliestStart = 0
   #nextRoomCheck = 0
   #result: WavFinalizeResult | undefined
   #isDiscarded = false
@@ -40,14 +40,14 @@ export class DiskWavAudioSink {
     return this.#pcmByteLength
   }
 
-  /** Stands before the first chunk, if one ever comes; later calls do nothing. */
-  leadWithSilence(byteLength: number): void {
-    if (this.#pcmByteLength === 0) this.#leadingSilence = byteLength
+  /** The next chunk stands there, after silence, unless there is sound already. */
+  continueAt(byteLength: number): void {
+    this.#earliestStart = byteLength
   }
 
   append(chunk: Uint8Array): void {
     if (this.#isDiscarded || this.#result || chunk.length === 0) return
-    const start = this.#pcmByteLength || this.#leadingSilence
+    const start = Math.max(this.#pcmByteLength, this.#earliestStart)
     const total = start + chunk.length
     if (total > MAX_WAV_DATA_BYTES) {
       throw new RangeError(`WAV data size exceeds uint32 RIFF limit (${total} > ${MAX_WAV_DATA_BYTES})`)

@@ -30,6 +30,7 @@ import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
 import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
 import { RecordingFailures } from './recording-failures.ts'
+import { keepMicrophone } from './recording-microphone.ts'
 import {
   checkpointTranscript,
   insertRecordingMeeting,
@@ -56,6 +57,8 @@ interface MeetingEvents {
   'session-completed': [MeetingSessionDetail]
   /** A recording that did not end by its stop, but by a reset or with the program. */
   'session-rescued': [MeetingSessionDetail]
+  /** The recording goes on without sound until the microphone is back. */
+  'microphone-lost': [VyraError]
   error: [VyraError]
 }
 
@@ -75,6 +78,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #current: MeetingRecordingSession | undefined
   #stopInFlight: Promise<void> | undefined
   #timers: NodeJS.Timeout[] = []
+  #releaseMicrophone: (() => void) | undefined
   #failures = new RecordingFailures()
   readonly #unsaved = new UnsavedRecordings()
   #checkpointedLines = 0
@@ -173,6 +177,10 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     if (!this.#isRecording(session)) throw notRecording()
     this.#failures.watch(captions)
     session.attachAudio()
+    this.#releaseMicrophone = keepMicrophone((error) => {
+      session.noteSilence()
+      this.emit('microphone-lost', error)
+    })
     this.#timers = [
       setInterval(() => this.#sendLevel(session), LEVEL_INTERVAL_MS),
       setInterval(() => this.#checkpointTranscript(), TRANSCRIPT_CHECKPOINT_MS),
@@ -454,6 +462,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #stopTimers(): void {
     for (const timer of this.#timers) clearInterval(timer)
     this.#timers = []
+    this.#releaseMicrophone?.()
+    this.#releaseMicrophone = undefined
     this.#failures.release()
   }
 

@@ -45,6 +45,8 @@ export class MeetingRecordingSession {
   #releaseCaption: (() => void) | undefined
   #releaseAudio: (() => void) | undefined
   #isSinkBroken = false
+  /** The next sound is the first, or the first after a while. */
+  #hasGap = true
   #mustKeepPart = false
   #stopping: Promise<MeetingRecordingSnapshot> | undefined
   #final: MeetingRecordingSnapshot | undefined
@@ -96,15 +98,14 @@ export class MeetingRecordingSession {
     }
   }
 
-  /** The file begins with silence for the time until now, so that its clock is the transcript's. */
   attachAudio(): void {
     if (this.#releaseAudio || this.isStopping) return
     const { audio, audioSink, onAudioSinkError } = this.#ports
-    const missedSamples = Math.round((Math.max(0, this.elapsedMs) * PCM16_MONO_16K_BYTES_PER_SECOND) / 2000)
-    audioSink.leadWithSilence(missedSamples * 2)
     this.#releaseAudio = audio.onChunk((chunk) => {
       this.lastRms = this.#measureLevel(chunk)
       if (this.#isSinkBroken) return
+      if (this.#hasGap) audioSink.continueAt(this.#soundUntilNow() - chunk.length)
+      this.#hasGap = false
       try {
         audioSink.append(chunk)
       } catch (thrown) {
@@ -112,6 +113,11 @@ export class MeetingRecordingSession {
         onAudioSinkError(thrown)
       }
     })
+  }
+
+  /** Nothing is heard from now on: the file gets silence until the next sound, as its clock is the transcript's. */
+  noteSilence(): void {
+    this.#hasGap = true
   }
 
   /** Lets go of everything; sound that no snapshot has finished goes too, unless a stop still needs it. */
@@ -191,6 +197,11 @@ export class MeetingRecordingSession {
       this.#ports.onAudioSinkError(thrown)
       return { saved: false, pcmByteLength: 0 }
     }
+  }
+
+  /** In bytes of whole samples. */
+  #soundUntilNow(): number {
+    return 2 * Math.round((Math.max(0, this.elapsedMs) * PCM16_MONO_16K_BYTES_PER_SECOND) / 2000)
   }
 
   #letGoOfCaption(): void {
