@@ -23,7 +23,13 @@ const program = await startProgram({
   args: ['--autostart'],
   display,
   environment: desktop.environment,
-  settings: { onboardingCompleted: true, suggestionEnabled: true, ollamaServerUrl: models.url },
+  // Checks for typos would take the answers that are meant for suggestions.
+  settings: {
+    onboardingCompleted: true,
+    suggestionEnabled: true,
+    typoAutoCorrectEnabled: false,
+    ollamaServerUrl: models.url,
+  },
 })
 const delays: number[] = []
 try {

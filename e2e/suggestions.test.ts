@@ -18,6 +18,7 @@ let overlay: Page
 
 beforeAll(async () => {
   models = await startModelServer()
+  models.planAlways('/api/generate', { reply })
   display = await openDisplay()
   desktop = await openAccessibleDesktop(display)
   program = await startProgram({
@@ -43,9 +44,13 @@ afterAll(async () => {
   rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
 })
 
+/** The model finds no typos, and has nothing to add to what is planned. */
+const planned: string[] = []
+const reply = ({ text }: { text: string }) => (text.includes('<|turn>model') ? (planned.shift() ?? '') : '없음')
+
 /** Types, and waits for the suggestions that the model then makes. */
 async function typeFor(text: string, ...answers: string[]): Promise<void> {
-  models.plan('/api/generate', ...answers.map((reply) => ({ reply })))
+  planned.push(...answers)
   await display.type(text)
   overlay = await program.popup('suggestion-overlay')
   await overlay
@@ -61,8 +66,6 @@ async function isInserted(work: () => Promise<unknown>): Promise<void> {
 }
 
 test('a pause brings suggestions, and keys put them in without touching anything else', async () => {
-  // An answer that only repeats itself ends the search for more.
-  models.planAlways('/api/generate', { reply: '' })
   await desktop.openEditor()
   await display.type('mine')
   await display.press('ctrl+a', 'ctrl+x')
