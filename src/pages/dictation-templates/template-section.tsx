@@ -12,6 +12,7 @@ import { IconButton } from '../ui/icon-button.tsx'
 import { Led } from '../ui/led.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { inUserLanguage } from './in-user-language.ts'
 import { TemplateDialog } from './template-dialog.tsx'
 import classes from './templates.module.css'
 import { useTemplates } from './use-templates.ts'
@@ -24,7 +25,8 @@ export function TemplateSection() {
   const { hidden, remove } = useDeferredDelete()
   /** The template in the dialog, "new" for one that is being made, null while it is closed. */
   const [edited, setEdited] = useState<DictationTemplate | 'new' | null>(null)
-  const visible = withoutHidden(templates, hidden)
+  const visible = withoutHidden(templates, hidden).map((template) => inUserLanguage(template, t))
+  const dictated = visible.find(({ id }) => id === session?.templateId)
 
   const start = async (templateId: string) => {
     forgetOutput()
@@ -49,7 +51,7 @@ export function TemplateSection() {
           {t('template.create')}
         </PhysicalButton>
       </div>
-      {session && <SessionPanel session={session} onCancel={cancel} />}
+      {session && <SessionPanel session={session} template={dictated} onCancel={cancel} />}
       {!session && lastOutput && <LastOutput text={lastOutput} onClose={forgetOutput} />}
       {visible.length > 0 ? (
         <ul aria-label={t('template.title')} className={toolClasses.list}>
@@ -85,15 +87,22 @@ export function TemplateSection() {
   )
 }
 
-function SessionPanel({ session, onCancel }: { session: TemplateSessionState; onCancel: () => void }) {
+interface SessionPanelProps {
+  session: TemplateSessionState
+  template: DictationTemplate | undefined
+  onCancel: () => void
+}
+
+function SessionPanel({ session, template, onCancel }: SessionPanelProps) {
   const { t } = useI18n()
-  const { templateName, currentField, currentFieldIndex, totalFields } = session
+  const { currentFieldIndex, totalFields } = session
+  const currentField = template?.fields[currentFieldIndex] ?? session.currentField
   return (
     <div role="status" className={classes.panel}>
       <div className={classes.panelHead}>
         <Led color="red" pulse />
         <span className={toolClasses.grow}>
-          {templateName}: {currentField?.label ?? '…'}
+          {template?.name ?? session.templateName}: {currentField?.label ?? '…'}
         </span>
         <span className={toolClasses.meta}>
           {currentFieldIndex + 1}/{totalFields}
