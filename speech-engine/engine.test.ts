@@ -80,6 +80,8 @@ test('Whisper answers with segments, from either slot, and leaves out silence', 
   expect(await transcribe(noise, { model_id: 'base', partial: 'true', initial_prompt: ' speech' })).toMatchObject(whole)
   expect(await transcribe(Buffer.alloc(64_000), { vad_filter: 'true' })).toMatchObject({ text: '', segments: [] })
   expect(await transcribe(noise, { language: 'xx' })).toMatchObject({ status: 500 })
+  const several = await Promise.all([transcribe(noise), transcribe(noise), transcribe(noise)])
+  expect(several.map(({ status }) => status)).toEqual([200, 200, 200])
   const last = transcribe(noise)
   await new Promise((resolve) => setTimeout(resolve, 100))
   await post('/load', { model_id: 'base', slot: 'primary' })

@@ -16,12 +16,13 @@ interface Binding {
 const [file = '', binding = ''] = process.argv.slice(2)
 const { WhisperContext } = createRequire(import.meta.url)(binding) as Binding
 
-let isStarting = false
+/** What the transcription that is just being started has set going. */
+let starting: number[] | null = null
 const running = new Map<number, () => void>()
 /** The binding leaves the promise of a failed transcription open: only the end of its work tells. */
 createHook({
   init(id) {
-    if (isStarting) running.set(id, () => {})
+    starting?.push(id)
   },
   after(id) {
     const ended = running.get(id)
@@ -34,10 +35,11 @@ function transcribe(context: WhisperContext, { pcm, language, prompt, threads }:
   return new Promise((resolve, reject) => {
     // The binding takes a whole buffer, and an even number of bytes.
     const samples = new Uint8Array(pcm.subarray(0, pcm.length & ~1)).buffer
-    isStarting = true
+    const own: number[] = []
+    starting = own
     const { promise } = context.transcribeData(samples, { language, prompt, maxThreads: threads })
-    isStarting = false
-    for (const id of running.keys()) running.set(id, () => reject(new Error('The transcription failed')))
+    starting = null
+    for (const id of own) running.set(id, () => reject(new Error('The transcription failed')))
     promise.then(resolve, reject)
   })
 }
