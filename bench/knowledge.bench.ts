@@ -57,11 +57,14 @@ const adding = service.addDocument(pdf)
 report('turns of the loop while a PDF of 40 MB is indexed', await turnsDuring(adding.then(untilIdle)))
 const { id: pdfId } = await adding
 report('turns while it is indexed again', await turnsDuring(service.reindex(pdfId)))
-const removedAt = performance.now()
-service.removeDocument(pdfId)
-report('its removal, in one turn', [performance.now() - removedAt])
-
 const { $client } = getDatabase()
+const passagesLeft = $client.prepare('SELECT EXISTS (SELECT 1 FROM rag_chunks)').pluck()
+const removal = async () => {
+  service.removeDocument(pdfId)
+  while (passagesLeft.get()) await setImmediate()
+}
+report('turns while it is removed', await turnsDuring(removal()))
+
 const document = $client.prepare(`INSERT INTO rag_documents VALUES (?, ?, '', 'txt', 0, 1, 1, 1)`)
 const passage = $client.prepare('INSERT INTO rag_chunks VALUES (?, ?, ?, ?, ?, ?)')
 $client.transaction(() => {

@@ -7,6 +7,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { finishDocumentRemovals } from '../knowledge/chunk-store.ts'
 import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
 import { removeUnfinishedImports } from '../meetings/media-import.ts'
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
@@ -73,6 +74,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('input-intelligence', initInputIntelligence),
   step('zared-mode', initZaredMode),
   step('recording-removals', finishRemovals),
+  step('document-removals', finishDocumentRemovals),
   step('interrupted-dictations', keepInterruptedDictations),
   step('stt-warmup', warmUpSpeechEngine),
   step('llm-polling', startLocalLLMAvailability),

@@ -1,12 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { asc, count, eq, sql } from 'drizzle-orm'
+import { asc, count, countDistinct, eq, sql } from 'drizzle-orm'
+import { causeOf } from '../../shared/errors.ts'
 import type { RagDocument } from '../../shared/knowledge/knowledge-state.ts'
+import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { type AccountDatabase, emptyWriteAheadLog, getDatabase, onDatabaseStale } from '../data/database.ts'
 import { ragChunks, ragDocuments } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
 import { type EmbeddedChunk, normOf } from './ranking.ts'
 import { decodeFloat32Buffer, encodeFloat32Buffer } from './vectors.ts'
 
+const log = getLogger('SqliteChunkStore')
 const MAX_TURN_MS = 5
 
 export interface RagChunk {
@@ -46,27 +50,32 @@ export class SqliteChunkStore {
     getDatabase().update(ragDocuments).set(patch).where(eq(ragDocuments.id, id)).run()
   }
 
+  /** It is gone at once. Its passages follow in short turns: megabytes of vectors would hold up the hotkeys. */
   removeDocument(id: string): boolean {
-    try {
-      const wasThere = getDatabase().transaction((database) => {
-        database.delete(ragChunks).where(eq(ragChunks.documentId, id)).run()
-        return database.delete(ragDocuments).where(eq(ragDocuments.id, id)).run().changes > 0
-      })
-      if (wasThere) emptyWriteAheadLog()
-      return wasThere
-    } finally {
-      forgetVectors(id)
-    }
+    const wasThere = getDatabase().delete(ragDocuments).where(eq(ragDocuments.id, id)).run().changes > 0
+    forgetVectors(id)
+    startClearing()
+    return wasThere
   }
 
+  /** Rows are written over, which takes half as long as deleting and inserting them. */
   replaceChunks(documentId: string, texts: readonly string[]): void {
     try {
-      getDatabase().transaction((database) => {
-        database.delete(ragChunks).where(eq(ragChunks.documentId, documentId)).run()
-        const insert = getDatabase().$client.prepare(
-          `INSERT INTO rag_chunks (id, document_id, content, embedding, chunk_index) VALUES (?, ?, ?, '', ?)`,
-        )
-        for (const [index, text] of texts.entries()) insert.run(randomUUID(), documentId, text, index)
+      const { $client } = getDatabase()
+      const rewrite = $client.prepare(
+        `UPDATE rag_chunks SET content = ?, embedding = '', embedding_blob = NULL, chunk_index = ? WHERE rowid = ?`,
+      )
+      const insert = $client.prepare(
+        `INSERT INTO rag_chunks (content, chunk_index, id, document_id, embedding) VALUES (?, ?, ?, ?, '')`,
+      )
+      const remove = $client.prepare('DELETE FROM rag_chunks WHERE rowid = ?')
+      this.atOnce(() => {
+        const rowIds = rowIdsOf($client, documentId)
+        for (const [index, text] of texts.entries()) {
+          if (index < rowIds.length) rewrite.run(text, index, rowIds[index])
+          else insert.run(text, index, randomUUID(), documentId)
+        }
+        for (const rowId of rowIds.slice(texts.length)) remove.run(rowId)
       })
     } finally {
       forgetVectors(documentId)
@@ -97,13 +106,14 @@ export class SqliteChunkStore {
   }
 
   /**
-   * Before a large document is removed or replaced: overwriting megabytes of vectors in one go would hold up
+   * Before a large document is replaced: overwriting megabytes of vectors in one go would hold up
    * the hotkeys. Ends early when another account is opened.
    */
   async dropVectors(documentId: string): Promise<void> {
     const { $client } = getDatabase()
-    const drop = $client.prepare(`UPDATE rag_chunks SET embedding = '', embedding_blob = NULL WHERE rowid = ?`)
-    await inShortTurns($client, rowIdsOf($client, documentId), (rowId) => drop.run(rowId))
+    const drop = $client.prepare(`UPDATE rag_chunks SET embedding = '', embedding_blob = NULL
+      WHERE rowid = ? AND document_id = ?`)
+    await inShortTurns($client, rowIdsOf($client, documentId), (rowId) => drop.run(rowId, documentId))
   }
 
   /** Of all documents of the account that is open at the call. */
@@ -115,16 +125,48 @@ export class SqliteChunkStore {
     for (const { id } of this.listDocuments()) {
       const chunks = ofDatabase.get(id) ?? readEmbeddedChunks(database, id)
       ofDatabase.set(id, chunks)
-      all.push(await chunks)
+      try {
+        all.push(await chunks)
+      } catch (thrown) {
+        // The next question reads them again.
+        if (ofDatabase.get(id) === chunks) ofDatabase.delete(id)
+        throw thrown
+      }
     }
     return all.flat()
   }
 
   counts(): { documentCount: number; totalChunks: number } {
-    const rowsOf = (table: typeof ragDocuments | typeof ragChunks) =>
-      getDatabase().select({ number: count() }).from(table).get()?.number ?? 0
-    return { documentCount: rowsOf(ragDocuments), totalChunks: rowsOf(ragChunks) }
+    const rows = getDatabase()
+      .select({ documentCount: countDistinct(ragDocuments.id), totalChunks: count(ragChunks.id) })
+      .from(ragDocuments)
+      .leftJoin(ragChunks, eq(ragChunks.documentId, ragDocuments.id))
+    return rows.get() ?? { documentCount: 0, totalChunks: 0 }
   }
+}
+
+/** Clears what a removal left behind when the program ended, now and for each account to come. */
+export function finishDocumentRemovals(): void {
+  onAccountScopeChanged(startClearing)
+  startClearing()
+}
+
+function startClearing(): void {
+  clearRemovedChunks().catch((thrown) => log.warn(`Passages of removed documents kept: ${causeOf(thrown)}`))
+}
+
+async function clearRemovedChunks(): Promise<void> {
+  const { $client } = getDatabase()
+  // The removal may be a part of a larger transaction.
+  await nextTurn()
+  if (!$client.open) return
+  const isLeft = 'NOT EXISTS (SELECT 1 FROM rag_documents WHERE rag_documents.id = document_id)'
+  const rowIds = $client.prepare(`SELECT rowid FROM rag_chunks WHERE ${isLeft}`).pluck().all()
+  if (rowIds.length === 0) return
+  // The same document may have come back from another device meanwhile.
+  const remove = $client.prepare(`DELETE FROM rag_chunks WHERE rowid = ? AND ${isLeft}`)
+  await inShortTurns($client, rowIds, (rowId) => remove.run(rowId))
+  if ($client.open) emptyWriteAheadLog()
 }
 
 type Connection = AccountDatabase['$client']
@@ -135,12 +177,12 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
   const row = $client
     .prepare<unknown[], EmbeddedRow>(
       `SELECT content, iif(length(embedding_blob) >= 4 AND length(embedding_blob) % 4 = 0, '', embedding), embedding_blob
-       FROM rag_chunks WHERE rowid = ? AND (octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)`,
+       FROM rag_chunks WHERE rowid = ? AND document_id = ? AND (octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)`,
     )
     .raw()
   const chunks: EmbeddedChunk[] = []
   await inShortTurns($client, rowIdsOf($client, documentId), (rowId) => {
-    const [content = '', json = '', blob = null] = row.get(rowId) ?? []
+    const [content = '', json = '', blob = null] = row.get(rowId, documentId) ?? []
     const vector = decodeFloat32Buffer(blob, json)
     if (vector) chunks.push({ documentId, content, vector, norm: normOf(vector) })
   })

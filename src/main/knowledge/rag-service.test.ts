@@ -7,6 +7,7 @@ import { getDatabase, openForUser, openLocal } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
+import { finishDocumentRemovals } from './chunk-store.ts'
 import { extractText } from './extraction.ts'
 import { RAGService } from './rag-service.ts'
 
@@ -132,6 +133,20 @@ test('a removed document never comes back', async () => {
   await vi.waitFor(() => expect(models.requests.at(-1)?.body.input).toBe('rent'))
   service.removeDocument(id)
   expect((await asking).results).toEqual([])
+})
+
+test('the passages of a removed document are cleared from the file, also after the program was killed meanwhile', async () => {
+  const { $client } = getDatabase()
+  const left = () => $client.prepare('SELECT DISTINCT document_id FROM rag_chunks').pluck().all()
+  const kept = await add('garden.md', GARDEN)
+  const removed = await add('trains.txt', `${TRAINS}\n`.repeat(20))
+  service.removeDocument(removed.id)
+  expect(chunkCount()).toBe(1)
+  await vi.waitFor(() => expect(left()).toEqual([kept.id]))
+
+  $client.prepare('DELETE FROM rag_documents').run()
+  finishDocumentRemovals()
+  await vi.waitFor(() => expect(left()).toEqual([]))
 })
 
 test('nothing of one account reaches another', async () => {

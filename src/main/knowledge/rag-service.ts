@@ -145,8 +145,11 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
   }
 
   removeDocument(documentId: string): void {
-    this.removeRemote(documentId)
-    syncQueue.pushDelete('knowledge_documents', documentId)
+    // Else a program that ends in between gets the document back from the account.
+    this.#deps.store.atOnce(() => {
+      this.removeRemote(documentId)
+      syncQueue.pushDelete('knowledge_documents', documentId)
+    })
     log.info(`RAG document removed: ${documentId}`)
   }
 
