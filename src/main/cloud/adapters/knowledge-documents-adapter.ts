@@ -65,8 +65,9 @@ async function pushDocument({ remote, userId }: SyncContext, id: string): Promis
     indexed_at: null,
     created_at: iso(document.addedAt),
   }
-  await remote.upsert('knowledge_documents', [row])
+  // First, or another device that hears of the new row may still find the old texts, and take them for the new.
   await remote.deleteChildren('knowledge_chunks', 'document_id', id)
+  await remote.upsert('knowledge_documents', [row])
   const rows = chunks.map((content, index) => ({ document_id: id, chunk_index: index, content }))
   for (let start = 0; start < rows.length; start += CHUNK_BATCH) {
     await remote.insert('knowledge_chunks', rows.slice(start, start + CHUNK_BATCH))

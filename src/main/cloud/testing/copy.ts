@@ -1,14 +1,21 @@
 import { randomUUID } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { createClient } from '@supabase/supabase-js'
-import { eq } from 'drizzle-orm'
 import { app } from 'electron'
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
 import { getDatabase, openForUser } from '../../data/database.ts'
 import { connectSyncQueue, syncQueue } from '../../data/sync-queue.ts'
-import { dictionary, history, meetingMemos, meetingSessions } from '../../data/tables.ts'
+import { dictionary, history, meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
 import { getDictionaryService } from '../../dictionary/dictionary-service.ts'
 import { getCustomInstructionService } from '../../instructions/custom-instruction-service.ts'
+import { getRAGService } from '../../knowledge/rag-service.ts'
+import { deleteSession } from '../../meetings/meeting-deletion.ts'
+import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
+import { generateDocument } from '../../meetings/meeting-documents.ts'
+import { deleteDocument, updateDocument, updateTitle } from '../../meetings/meeting-records.ts'
+import type { MeetingModel } from '../../meetings/transcript-condenser.ts'
 import { getHistoryService } from '../../records/history-service.ts'
 import { getMemoService } from '../../records/memo-service.ts'
 import { initInMemoryConfig } from '../../settings/config-service.ts'
@@ -156,18 +163,50 @@ const addMemo: Action = (pick, text) => {
 const renameMeeting: Action = (pick, text) => {
   const meeting = pick(getDatabase().select().from(meetingSessions).all())
   if (!meeting) return
-  const changes = { title: text, updatedAt: now() }
-  getDatabase().update(meetingSessions).set(changes).where(eq(meetingSessions.id, meeting.id)).run()
-  syncQueue.pushOne('meetings', meeting.id)
+  updateTitle(meeting.id, text)
   note('meetings', meeting.id, text)
 }
 const deleteMeeting: Action = (pick) => {
   const meeting = pick(getDatabase().select().from(meetingSessions).all())
   if (!meeting) return
-  getDatabase().delete(meetingMemos).where(eq(meetingMemos.sessionId, meeting.id)).run()
-  getDatabase().delete(meetingSessions).where(eq(meetingSessions.id, meeting.id)).run()
-  syncQueue.pushDelete('meetings', meeting.id)
+  deleteSession(meeting.id)
   note('meetings', meeting.id, null)
+}
+const writeDocument: Action = (pick, text) => {
+  const meeting = pick(getDatabase().select().from(meetingSessions).all())
+  const model = { generate: async () => ({ text }) } as unknown as MeetingModel
+  // The meeting may go while the document is written.
+  if (meeting) generateDocument({ sessionId: meeting.id, templateId: 'builtin-minutes' }, model).catch(() => {})
+}
+const editDocument: Action = (pick, text) => {
+  const document = pick(getDatabase().select().from(meetingDocuments).all())
+  if (document) updateDocument(document.id, text)
+}
+const removeDocument: Action = (pick) => {
+  const document = pick(getDatabase().select().from(meetingDocuments).all())
+  if (document) deleteDocument(document.id)
+}
+const addKnowledge: Action = (_pick, text) => {
+  const path = join(dataFolder, `${text}.txt`)
+  writeFileSync(path, `What ${text} says is known. `.repeat(1 + (edits.length % 40)))
+  getRAGService()
+    .addDocument(path)
+    .catch((thrown) => console.error(thrown))
+}
+const changeKnowledge: Action = (pick, text) => {
+  const document = pick(getRAGService().getDocuments())
+  if (!document?.filePath) return
+  writeFileSync(document.filePath, `Now it says ${text} instead. `.repeat(1 + (edits.length % 40)))
+  getRAGService()
+    .reindex(document.id)
+    .catch(() => {})
+}
+const removeKnowledge: Action = (pick) => {
+  const document = pick(getRAGService().getDocuments())
+  if (document) void getRAGService().removeDocument(document.id)
+}
+const addTemplate: Action = (_pick, text) => {
+  getMeetingDocTemplateService().create({ name: text, description: '', systemPrompt: text })
 }
 const addInstruction: Action = (_pick, text) => {
   const { id } = getCustomInstructionService().create({ name: text, description: '', prompt: text })
@@ -184,9 +223,18 @@ const editInstruction: Action = (pick, text) => {
   note('custom_instructions', own.id, text)
 }
 
-const ADDITIONS = [addEntry, addTerm, addMeeting, addMemo, addInstruction]
-const CHANGES = [editEntry, editEntry, renameMeeting, editInstruction, tagEntry, renameTerm]
-const DELETIONS = [deleteEntry, deleteMeeting, deleteTerm]
+const ADDITIONS = [addEntry, addTerm, addMeeting, addMemo, addInstruction, writeDocument, addKnowledge, addTemplate]
+const CHANGES = [
+  editEntry,
+  editEntry,
+  renameMeeting,
+  editInstruction,
+  tagEntry,
+  renameTerm,
+  editDocument,
+  changeKnowledge,
+]
+const DELETIONS = [deleteEntry, deleteMeeting, deleteTerm, removeDocument, removeKnowledge]
 /** What is written again while it is being sent finds more faults than what is new. */
 const ACTIONS = [...ADDITIONS, ...CHANGES, ...CHANGES, ...DELETIONS]
 
@@ -220,6 +268,13 @@ const COMMANDS = {
         dictionary: texts('id, word', 'dictionary'),
         meetings: texts('id, title', 'meeting_sessions'),
         meeting_memos: texts('id, session_id, content', 'meeting_memos'),
+        meeting_documents: texts('id, session_id, content', 'meeting_documents'),
+        knowledge_documents: texts('id, file_name', 'rag_documents'),
+        knowledge_chunks: texts('document_id, chunk_index, content', 'rag_chunks'),
+        user_templates: getMeetingDocTemplateService()
+          .getAll()
+          .map(({ id, name }) => `${id} ${name}`)
+          .sort(),
         custom_instructions: instructions
           .filter(({ isBuiltin }) => !isBuiltin)
           .map(({ id, name }) => `${id} ${name}`)
