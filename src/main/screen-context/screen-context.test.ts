@@ -84,6 +84,19 @@ test('the focused field is read in one request, and left in peace after failures
   expect(both[0]).toBe(both[1])
   expect(both[0]).toMatchObject({ isEditable: false, text: '', textSource: 'none', caretOffset: null, capturedAt: now })
 
+  // A button that shows the password turns its field into an ordinary one.
+  const elementRect = { x: 10, y: 10, width: 200, height: 30 }
+  const field = { available: true, isEditable: true, text: 'secret', textSource: 'value', elementRect }
+  const textOf = async (reading: Record<string, unknown>) => {
+    answer = reading
+    return (await service.getSnapshot(now)).text
+  }
+  expect(await textOf(field)).toBe('secret')
+  expect(await textOf({ ...field, isPassword: true })).toBe('')
+  expect(await textOf(field)).toBe('')
+  expect(await textOf({ ...field, elementRect: { ...elementRect, y: 50 } })).toBe('secret')
+
+  requests = 6
   answer = { available: false, reason: 'uiautomation-missing' }
   await service.getSnapshot(now)
   expect(await service.getSnapshot(now + 299_999)).toMatchObject({ reason: 'uiautomation-missing' })

@@ -3,6 +3,7 @@ import { emptyFocusSnapshot, type FocusSnapshot, type FocusTextSource } from '..
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { PasswordFields } from './password-fields.ts'
 
 const log = getLogger('UiaContextService')
 
@@ -14,6 +15,7 @@ const MISSING_BRIDGE_BACKOFF_MS = 300_000
 /** Reads the text field that has the focus, through the speech engine's accessibility bridge. */
 export class UiaContextService {
   readonly #engineAddress: () => Promise<string>
+  readonly #passwords = new PasswordFields()
   #backoffUntil = 0
   #failureStreak = 0
   #lastReason = ''
@@ -73,7 +75,7 @@ export class UiaContextService {
       return this.#fail(`request-failed:${causeOf(thrown)}`, now)
     }
     if (answer.available !== true) return this.#fail(text(answer.reason) || 'unavailable', now)
-    const snapshot = readSnapshot(answer, now)
+    const snapshot = this.#passwords.hide(readSnapshot(answer, now))
     this.#lastSnapshot = snapshot
     this.#lastSuccessAt = now
     this.reset()
