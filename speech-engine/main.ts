@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { canHearEnglish } from './english/english-recogniser.ts'
 import { readFocusedField } from './focus/focused-field.ts'
+import { listenToLinuxDesktop } from './focus/linux-field.ts'
 import { readForm } from './form.ts'
 import { isHomeReachable } from './models/model-files.ts'
 import { ModelSlots, type Slot } from './models/model-slots.ts'
@@ -149,6 +150,7 @@ const server = createServer(async (message, reply) => {
 server.requestTimeout = 0
 server.listen(Number(options.port), '127.0.0.1', () => {
   console.log(`The speech engine listens on ${options.port}`)
+  if (process.platform === 'linux') listenToLinuxDesktop().catch(() => {})
 })
 
 // Its starter holds the other end: when that is gone, nobody needs the engine.

@@ -13,11 +13,16 @@ interface Desktop {
 
 let opening: Promise<Desktop | null> | null = null
 
-/** Over the desktop's accessibility bus. */
-export async function readLinuxField(): Promise<Reading> {
+/** Browsers look only at their start whether somebody listens: whoever is to be read has to start after this. */
+export async function listenToLinuxDesktop(): Promise<Desktop | null> {
   if (opening && !(await opening)?.bus.isOpen) opening = null
   opening ??= openDesktop()
-  const desktop = await opening
+  return opening
+}
+
+/** Over the desktop's accessibility bus. */
+export async function readLinuxField(): Promise<Reading> {
+  const desktop = await listenToLinuxDesktop()
   if (!desktop) return NO_READER
   const focus = await desktop.tracker.find()
   // A program that tells nothing about itself is no failure of the reader.

@@ -7,6 +7,7 @@ import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet } from '../settings/config-service.ts'
+import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import {
   createWindowSuggestionOverlayView,
   SuggestionOverlayPresenter,
@@ -72,6 +73,12 @@ export function initInputIntelligence(): void {
     log.info('[bootstrap] accessibility tree enabled for UIA context capture')
   }
   observer.start()
+  // Its reader of fields can't read browsers that were started before it.
+  if (process.platform === 'linux' && observer.isRunning) {
+    getLocalSTTService()
+      .ensureSidecar()
+      .catch((failure: unknown) => log.warn('The reader of text fields does not start:', failure))
+  }
 
   const shutdown = getShutdownRegistry()
   shutdown.register({ name: 'typo-correction', dispose: () => typoCorrection.dispose() })
