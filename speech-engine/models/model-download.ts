@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statfsSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -121,6 +122,7 @@ async function transfer(
   const there = statSync(part, { throwIfNoEntry: false })?.size ?? 0
   if (there === size) return
   const offset = there < size ? there : 0
+  requireSpace(part, size - there)
   const stall = new AbortController()
   const timer = setTimeout(() => stall.abort(new Error('The transfer has stopped')), STALL_MS)
   const either = AbortSignal.any([signal, stall.signal])
@@ -143,11 +145,20 @@ async function transfer(
     await pipeline(Readable.fromWeb(reply.body as never), counter, file, { signal: either })
     if (downloaded < size) throw new Error('The connection ended early')
   } catch (thrown) {
+    if (isOwnFault(thrown)) rmSync(part, { force: true })
     if (thrown instanceof Refusal || isOwnFault(thrown)) throw new Refusal(describeFailure(thrown))
     throw new Interrupted(stall.signal.aborted ? stall.signal.reason : thrown, downloaded > offset)
   } finally {
     clearTimeout(timer)
   }
+}
+
+/** A disk that the model filled to the last byte would fail everything else on the machine too. */
+function requireSpace(part: string, bytes: number): void {
+  const { bavail, bsize } = statfsSync(dirname(part))
+  if (bavail * bsize > bytes) return
+  rmSync(part, { force: true })
+  throw new Refusal(`The disk has no room for this model, which needs ${Math.ceil(bytes / 1e6)} MB`)
 }
 
 async function request(address: string, headers: Record<string, string>, signal: AbortSignal): Promise<Response> {
