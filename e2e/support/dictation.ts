@@ -33,8 +33,9 @@ export async function startDictation(recording: string, options: DictationOption
   if (options.models) {
     symlinkSync(options.models, models)
   } else {
-    mkdirSync(join(models, 'large-v3-turbo'), { recursive: true })
-    writeFileSync(join(models, 'large-v3-turbo/model.bin'), 'in place')
+    const model = join(models, String(options.settings?.sttModelId ?? 'large-v3-turbo'))
+    mkdirSync(model, { recursive: true })
+    writeFileSync(join(model, 'model.bin'), 'in place')
   }
   const ends: (() => unknown)[] = [() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })]
   const stop = async () => {
