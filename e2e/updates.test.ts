@@ -10,8 +10,9 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type ReleaseFeed, startReleaseFeed } from '../outside/release-feed/feed.ts'
+import { DICTATION_KEY } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
@@ -19,20 +20,27 @@ import { type Program, startProgram } from './support/program.ts'
 const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-updates-'))
-const dataFolder = join(folder, 'data')
-const meetings = join(dataFolder, 'meeting-audio')
-const ran = join(folder, 'ran')
 
 let feed: ReleaseFeed
-let program: Program
+let installed: string
+let program: Program | undefined
 
 beforeAll(async () => {
   feed = await startReleaseFeed()
+  writeFileSync(join(folder, 'engine.json'), JSON.stringify({ text: 'Hello' }))
+  installed = installProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem })
+})
+afterEach(() => program?.stop())
+afterAll(() => {
+  feed?.stop()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+async function start(dataFolder: string): Promise<Program> {
   mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
   writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
-  writeFileSync(join(folder, 'engine.json'), JSON.stringify({ text: 'Hello' }))
   program = await startProgram({
-    program: installProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem }),
+    program: installed,
     dataFolder,
     settings: { language: 'en' },
     environment: {
@@ -41,16 +49,12 @@ beforeAll(async () => {
       SPEECH_ENGINE_SCRIPT: join(folder, 'engine.json'),
     },
   })
-})
-afterAll(async () => {
-  await program?.stop()
-  feed?.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-})
+  return program
+}
 
-async function answer(name: string) {
+async function answer({ main }: Program, name: string) {
   const dialog = await until(name, async () => {
-    for (const page of program.main.context().pages()) {
+    for (const page of main.context().pages()) {
       if (page.url().includes('dialog.html') && (await page.getByRole('button', { name }).count()) > 0) return page
     }
     return undefined
@@ -58,19 +62,41 @@ async function answer(name: string) {
   await dialog.getByRole('button', { name }).click()
 }
 
-test('the installed program updates itself when asked to, and saves a running meeting first', async () => {
-  const { main } = program
+test.each([
+  {
+    running: 'meeting',
+    recordings: 'meeting-audio',
+    begin: async ({ main, dataFolder }: Program) => {
+      await main.evaluate('desktopApi.meetingMode.startRecording()')
+      const sound = join(dataFolder, 'meeting-audio')
+      await until('sound', () => existsSync(sound) && readdirSync(sound).length > 0)
+    },
+  },
+  {
+    running: 'dictation',
+    recordings: 'recordings',
+    begin: async ({ display, popup }: Program) => {
+      await display.run('xdotool', 'keydown', DICTATION_KEY)
+      const tip = await popup('recording-tip')
+      await until('sound', async () => (await tip.getAttribute('#tip', 'data-state')) === 'recording')
+      await new Promise((resolve) => setTimeout(resolve, 1500))
+    },
+  },
+])('the installed program updates itself when asked to, and saves a running $running first', async (given) => {
+  const { running, recordings, begin } = given
+  const program = await start(join(folder, running))
+  const { main, dataFolder } = program
   // The installer notes which recordings it finds.
-  feed.release('1.1.0', `#!/bin/sh\nls ${meetings} > ${ran}\n`)
-  await main.evaluate('desktopApi.meetingMode.startRecording()')
-  await until('sound', () => existsSync(meetings) && readdirSync(meetings).length > 0)
+  const ran = join(folder, `ran-${running}`)
+  feed.release('1.1.0', `#!/bin/sh\nls ${join(dataFolder, recordings)} > ${ran}\n`)
+  await begin(program)
 
   void main.evaluate('desktopApi.appUpdate.check()')
-  await answer('Download Now')
+  await answer(program, 'Download Now')
   await main.getByRole('button', { name: /^Restart to update/ }).waitFor()
   chmodSync(join(folder, 'cache/vyra-voice-updater/pending/setup-1.1.0.exe'), 0o755)
   expect(existsSync(ran)).toBe(false)
-  await answer('Restart & Install Now')
+  await answer(program, 'Restart & Install Now')
   await until('the installer', () => existsSync(ran) && readFileSync(ran, 'utf8'))
   expect(readFileSync(ran, 'utf8')).toMatch(/^[\w-]+\.wav\n$/)
 })

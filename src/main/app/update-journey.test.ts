@@ -125,6 +125,20 @@ test('installs on request only after the program has saved everything', async ()
 
 const evil = installerOf('evil')
 
+function cacheInstaller(installer: string) {
+  mkdirSync(pending, { recursive: true })
+  writeFileSync(join(pending, 'setup-1.1.0.exe'), installer)
+  const info = { fileName: 'setup-1.1.0.exe', sha512: sha512(installer), isAdminRightsRequired: false }
+  writeFileSync(join(pending, 'update-info.json'), JSON.stringify(info))
+}
+
+function releaseWithPackage() {
+  release('1.1.0')
+  feed.files.set('/latest/evil.7z', evil)
+  const packages = `packages:\n  ${process.arch}:\n    path: evil.7z\n    size: ${evil.length}\n    sha512: ${sha512(evil)}\n`
+  feed.files.set('/latest/latest.yml', manifestOf('1.1.0', installerOf('1.1.0')) + packages)
+}
+
 test.each<[string, () => void]>([
   ['a manifest that somebody else signed', () => feed.release('1.1.0', installerOf('1.1.0'), stranger.privateKey)],
   [
@@ -147,10 +161,24 @@ test.each<[string, () => void]>([
     () => {
       release('1.1.0')
       feed.files.set('/latest/latest.yml', manifestOf('1.1.0', evil))
-      mkdirSync(pending, { recursive: true })
-      writeFileSync(join(pending, 'setup-1.1.0.exe'), evil)
-      const info = { fileName: 'setup-1.1.0.exe', sha512: sha512(evil), isAdminRightsRequired: false }
-      writeFileSync(join(pending, 'update-info.json'), JSON.stringify(info))
+      cacheInstaller(evil)
+    },
+  ],
+  ['an unsigned package beside the signed installer', () => releaseWithPackage()],
+  [
+    'an unsigned package beside the signed installer in the cache',
+    () => {
+      releaseWithPackage()
+      cacheInstaller(installerOf('1.1.0'))
+    },
+  ],
+  [
+    'an installer whose address leads elsewhere',
+    () => {
+      release('1.1.0')
+      feed.files.set('/elsewhere/setup-1.1.0.exe', evil)
+      const manifest = manifestOf('1.1.0', evil)
+      feed.files.set('/latest/latest.yml', manifest.replace('url: ', `url: ${new URL('/elsewhere/', feed.url)}`))
     },
   ],
   [

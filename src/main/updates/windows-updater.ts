@@ -57,6 +57,8 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
     async #checkInstaller(event: UpdateDownloadedEvent): Promise<Error | undefined> {
       const path = event.downloadedFile
       try {
+        // The manifest's signature covers the installer alone.
+        if (this.downloadedUpdateHelper?.packageFile) throw new Error('The installer comes with an unsigned package')
         // Before the check: a file that is exchanged during it then differs when it is about to run.
         const sha512 = await sha512Base64OfFile(path)
         const reason = await this.verifyUpdateCodeSignature([], path)
@@ -88,8 +90,6 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
     #problemOfInstaller(): string | undefined {
       const signed = this.#signedInstaller
       if (!signed || signed.path !== this.installerPath) return 'No installer with a verified signature'
-      // The manifest's signature covers the installer alone.
-      if (this.downloadedUpdateHelper?.packageFile) return 'The installer comes with an unsigned package'
       try {
         if (sha512Base64OfFileNow(signed.path) === signed.sha512) return undefined
         return 'The installer has changed since its signature was verified'
