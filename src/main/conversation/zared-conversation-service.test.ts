@@ -171,7 +171,7 @@ test.each<[string, number, () => void, string]>([
   expect([service.state, microphone.held]).toEqual(['listening', 1])
 })
 
-test('a missing microphone is reported once, and tried again', async () => {
+test('a missing or lost microphone is reported once, and tried again', async () => {
   microphone.failure = new Error('no device')
   await service.startSession()
   await turn()
@@ -181,6 +181,11 @@ test('a missing microphone is reported once, and tried again', async () => {
   await service.finishListening()
   await turn()
   expect(microphone.held).toBe(1)
+
+  microphone.emit('stopped', { reason: 'device-lost' })
+  expect(told('error')).toHaveLength(2)
+  await service.finishListening()
+  expect(microphone.acquire).toHaveBeenCalledTimes(3)
 })
 
 test('only the last five minutes are kept', async () => {
