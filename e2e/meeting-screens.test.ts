@@ -63,8 +63,12 @@ test('a meeting from its first word to its deletion', async () => {
   expect(await main.getByRole('textbox', { name: 'Meeting notes' }).inputValue()).toBe('half a note')
   await button('Stop Recording').click()
 
-  models.planAlways('/api/generate', { reply: MINUTES })
+  // Whoever looks elsewhere meanwhile finds the summary too.
+  models.planAlways('/api/generate', { reply: MINUTES, firstTokenDelayMs: 1500 })
   await button('Create summary').click()
+  await goTo('Home')
+  await goTo('Meeting')
+  await main.getByRole('button', { name: /^Untitled Meeting/ }).click()
   await main.getByRole('checkbox', { name: 'Tell support' }).check()
   await button('[00:00]').click()
   await main.locator('[data-highlighted]', { hasText: 'The budget grows' }).waitFor()
@@ -135,6 +139,8 @@ test('typed text outlives a failed save and a quit', async () => {
   await button('New document').click()
   await main.getByRole('button', { name: 'Letter' }).click()
   await main.getByLabel('Custom Prompt').fill('For the board')
+  await main.keyboard.press('Control+k')
+  expect(await main.getByRole('dialog').count()).toBe(1)
   await main.reload()
   await open()
   expect(await main.getByLabel('Title', { exact: true }).inputValue()).toBe('Next budget')

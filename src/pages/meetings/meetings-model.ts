@@ -51,6 +51,10 @@ export class MeetingsModel extends Observable<MeetingsState> {
       meetingMode.onStateChanged((info) => this.#takeState(info)),
       meetingMode.onSessionCompleted((detail) => this.#complete(detail)),
       meetingMode.onError((notice) => void this.#fail(notice)),
+      // Asked for on an earlier visit of this page, a document is done on this one.
+      meetingMode.onDocGeneratingProgress(({ sessionId, percent }) => {
+        if (percent === 100 && sessionId === this.#openId()) void this.#refreshDetail()
+      }),
       fileTranscription.onProgress((importProgress) => {
         if (this.getState().isImporting) this.publish({ importProgress })
       }),

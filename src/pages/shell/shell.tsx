@@ -66,8 +66,8 @@ export function Shell() {
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      // What is behind a dialog stays as it is.
-      if (dialog) return
+      // What is behind a dialog stays as it is, and so does what was typed into the dialog.
+      if (document.querySelector('[aria-modal="true"]')) return
       if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
       const target = routeOfShortcut(event)
       if (!target || !hasPage(target)) return
@@ -76,7 +76,7 @@ export function Shell() {
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)
-  }, [navigate, route, dialog])
+  }, [navigate, route])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page starts at its top
   useEffect(() => {

@@ -111,7 +111,7 @@ function NavButton({ active, icon, label, trailing, shortcut, onClick }: NavButt
   )
   if (!shortcut) return button
   return (
-    <Tooltip label={shortcut} position="right" openDelay={600}>
+    <Tooltip label={shortcut} position="right" openDelay={600} disabled={active}>
       {button}
     </Tooltip>
   )
