@@ -31,6 +31,8 @@ beforeAll(async () => {
       onboardingCompleted: true,
       inputTelemetryEnabled: true,
       suggestionEnabled: true,
+      // Its checks would take the answers that are meant for suggestions.
+      typoAutoCorrectUseModel: false,
       ollamaServerUrl: models.url,
     },
   })
