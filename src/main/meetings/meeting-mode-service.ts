@@ -420,7 +420,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     const failures = this.#failures
     this.#unsaved.add(snapshot.id, () => {
       this.#save(snapshot, isInterrupted, failures)
-      this.#tellOfRescue(snapshot.id)
+      // The corrections that are kept by now are those of the running recording.
+      if (!this.#current) this.#tellOfRescue(snapshot.id)
     })
   }
 
