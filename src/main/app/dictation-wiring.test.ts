@@ -50,5 +50,5 @@ test('captions that can’t start say why; a meeting tells of its own', () => {
   getCaptionService().emit('failure', error, 'meeting')
   expect(showError).not.toHaveBeenCalled()
   getCaptionService().emit('failure', error, 'user')
-  expect(showError).toHaveBeenCalledWith('No microphone', 'error', ErrorCode.AudioCaptureStartFailed)
+  expect(showError).toHaveBeenCalledWith('No microphone', undefined, ErrorCode.AudioCaptureStartFailed)
 })
