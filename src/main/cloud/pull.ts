@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
+import { isUnwritable } from '../data/damage.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
@@ -143,6 +144,8 @@ async function applyOne(run: SyncRun, adapter: TableAdapter, row: RemoteRow, id:
     return answer
   } catch (thrown) {
     passAbort(thrown)
+    // Reading goes on from here once there is room again.
+    if (isUnwritable(thrown)) throw thrown
     log.warn(`Apply ${entity}/${id} failed: ${causeOf(thrown)}`)
     return 'deferred'
   }

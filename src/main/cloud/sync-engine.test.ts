@@ -290,6 +290,21 @@ test('a run that is left behind writes nothing into the next account’s databas
   expect(entries()).toEqual([])
 })
 
+test('a full disk loses nothing of what other devices did', async () => {
+  addEntry('deleted elsewhere')
+  await engine.runFullSync()
+  await elsewhere('delete from history')
+  await elsewhere(`insert into history (id, user_id, original_text, mode, status)
+    select gen_random_uuid(), '${userId}', repeat('word ', 20000), 'dictation', 'completed' from generate_series(1, 20)`)
+  const { $client } = getDatabase()
+  // Enough room for a note of where reading stopped, and for none of the entries.
+  $client.pragma(`max_page_count = ${Number($client.pragma('page_count', { simple: true })) + 14}`)
+  expect((await engine.pull()).errors).toEqual(['history: database or disk is full'])
+  $client.pragma('max_page_count = 1000000')
+  expect((await engine.pull()).errors).toEqual([])
+  expect(entries()).toHaveLength(20)
+})
+
 test('what the server refuses waits longer each time, then for the user', async () => {
   const id = addEntry('refused')
   getDatabase().$client.exec(`UPDATE history SET mode = 'unknown' WHERE id = '${id}'`)

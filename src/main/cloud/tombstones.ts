@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { isSyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
+import { isUnwritable } from '../data/damage.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
@@ -99,6 +100,7 @@ function removeLocally(run: SyncRun, { entity, deleteLocal }: TableAdapter, id: 
     run.result.deleted++
     markChanged(run, entity)
   } catch (thrown) {
+    if (isUnwritable(thrown)) throw thrown
     log.warn(`${reason} ${entity}/${id} failed: ${causeOf(thrown)}`)
   }
 }

@@ -29,6 +29,11 @@ export function isDiskFull(thrown: unknown, path: string): boolean {
   }
 }
 
+/** Whether it is the database that can't be written now, and not the row that is at fault. */
+export function isUnwritable(thrown: unknown): boolean {
+  return /^SQLITE_(FULL|IOERR|BUSY|CANTOPEN|READONLY|CORRUPT|NOTADB)/.test(codeOf(thrown))
+}
+
 function codeOf(thrown: unknown): string {
   return String((thrown as { code?: unknown } | null)?.code ?? '')
 }
