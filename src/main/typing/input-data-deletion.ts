@@ -1,4 +1,4 @@
-import { eq, sql } from 'drizzle-orm'
+import { eq, or, type SQLWrapper, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import type { InputPrivacyReceipt } from '../../shared/typing/input-telemetry.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
@@ -47,7 +47,13 @@ export function deletePhrase(id: string): boolean {
       if (!stored) return false
       database.delete(personalPhrases).where(eq(personalPhrases.id, id)).run()
       getPersonalGraphService().removePhrase(stored.phrase)
-      database.delete(typingSamples).where(sql`instr(${typingSamples.text}, ${stored.phrase}) > 0`).run()
+      const holds = (text: SQLWrapper) => sql`instr(${text}, ${stored.phrase}) > 0`
+      database.delete(typingSamples).where(holds(typingSamples.text)).run()
+      // The history of suggestions keeps what stood before the caret.
+      database
+        .delete(suggestions)
+        .where(or(holds(suggestions.prefixText), holds(suggestions.suggestionText)))
+        .run()
       return true
     })
     emptyWriteAheadLog()

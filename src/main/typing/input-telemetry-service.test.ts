@@ -211,8 +211,11 @@ test('an account keeps what was typed under it, and the next one gets nothing of
 test('a deleted sentence doesn’t come back with the next one', async () => {
   await type('The first plan was bad.')
   await rest()
+  getDatabase().$client.exec(`INSERT INTO suggestions (id, prefix_text, suggestion_text, created_at)
+    VALUES ('old', 'The first plan was bad. ', 'Another', 1), ('other', 'Hello ', 'there', 1)`)
   const [entry] = observer.listPhrases()
   expect(observer.deletePhrase(entry?.id ?? '')).toBe(true)
+  expect(column('SELECT id FROM suggestions')).toEqual(['other'])
   await type(' The second plan is better.')
   await rest()
   expect(samples()).toEqual(['The second plan is better.'])
