@@ -7,6 +7,8 @@ import classes from './insights.module.css'
 
 /** A bar at its widest, with the gap to the next. */
 const BAR_SPACE = 26
+/** Where each bar has a label: a date needs more. */
+const LABELLED_BAR_SPACE = 38
 
 interface BarChartProps {
   bars: readonly ChartBar[]
@@ -20,8 +22,10 @@ export function BarChart({ bars, height = 110, format = grouped, labelEvery = 1,
   const { t } = useI18n()
   const max = Math.max(1, ...bars.map(({ value }) => value))
   if (!bars.some(({ value }) => value > 0)) return <Hint>{t('input.chart.noData')}</Hint>
+  const space = labelEvery === 1 ? LABELLED_BAR_SPACE : BAR_SPACE
+  const style = { width: bars.length * space, '--bar-space': `${space}px` }
   return (
-    <div className={classes.chart} data-tone={tone} style={{ width: bars.length * BAR_SPACE }}>
+    <div className={classes.chart} data-tone={tone} style={style}>
       <p className={classes.chartMax}>{t('input.chart.max', { value: format(max) })}</p>
       <ul className={classes.bars} style={{ height }}>
         {bars.map(({ label, value, hint }) => (
