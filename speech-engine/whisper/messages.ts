@@ -9,7 +9,6 @@ export interface Job {
 
 export interface Heard {
   language?: string
-  result: string
   /** Times in milliseconds. */
   segments: { text: string; t0: number; t1: number }[]
 }

@@ -12,6 +12,12 @@ const THREADS = Math.max(1, Math.min(8, availableParallelism() - 1))
 const WORKSPACE = 1.3
 /** The library doesn't tell how sure it is. */
 const USUAL_LOGPROB = -0.2
+/** It also writes down what isn't speech, such as "[BLANK_AUDIO]", "(music)" or "♪", each as a segment. */
+const NOTE = /^\s*(\[[^\]]*\]|\([^)]*\)|[♪♫\s]*)\s*$/
+
+export function isSpoken({ text }: { text: string }): boolean {
+  return !NOTE.test(text)
+}
 
 /**
  * A loaded model. Previews run in a second process with the model, as long as there is memory for it:
@@ -57,10 +63,14 @@ export class WhisperModel implements Recogniser {
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
     // The last segment is said to last as long as the library's window.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(milliseconds / 1000))
+    const spoken = heard.segments.filter(isSpoken)
     return {
-      text: heard.result.trim(),
+      text: spoken
+        .map(({ text }) => text)
+        .join('')
+        .trim(),
       language: heard.language,
-      segments: heard.segments.map(({ text, t0, t1 }) => ({
+      segments: spoken.map(({ text, t0, t1 }) => ({
         text: text.trim(),
         start: time(t0),
         end: time(t1),
