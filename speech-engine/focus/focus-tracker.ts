@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 
 /** Numbers of the accessibility interface. */
@@ -6,6 +7,23 @@ const NO_RULE = [[], 1] as const
 
 /** Deep enough for a page in a browser's window, and an end for windows that list themselves. */
 const MOST_SEARCHED = 3_000
+
+/** A program that hangs must not hide the others. */
+const PROGRAM_PATIENCE_MS = 300
+
+/** Null for a refusal, and undefined when no answer came. */
+async function soon<Answer>(question: Promise<Answer>): Promise<Answer | null | undefined> {
+  const answered = new AbortController()
+  const late = delay(PROGRAM_PATIENCE_MS, undefined, { signal: answered.signal })
+  try {
+    return await Promise.race([question, late])
+  } catch {
+    return null
+  } finally {
+    late.catch(() => {})
+    answered.abort()
+  }
+}
 
 export function has(states: readonly number[], state: number): boolean {
   return ((states[state >> 5] ?? 0) & (1 << (state & 31))) !== 0
@@ -51,8 +69,10 @@ export class FocusTracker {
 
   async find(): Promise<Focus | null> {
     const last = this.#last
-    const known = last && (await this.#check(last).catch(() => null))
-    return known ?? (await this.#search())
+    const known = last && (await soon(this.#check(last)))
+    const focus = known ?? (await this.#search())
+    if (!focus && known === undefined) throw new Error('The program with the focus hangs')
+    return focus
   }
 
   /** An element keeps its focus within a window that has lost its own. */
@@ -74,7 +94,7 @@ export class FocusTracker {
 
   async #search(): Promise<Focus | null> {
     const programs = await childrenOf(this.#bus, ['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'])
-    const windows = await Promise.all(programs.map(([program]) => this.#activeWindow(program).catch(() => null)))
+    const windows = await Promise.all(programs.map(([program]) => soon(this.#activeWindow(program))))
     for (const window of windows) {
       const element = window && (await this.#focusedIn(window).catch(() => null))
       if (!element) continue

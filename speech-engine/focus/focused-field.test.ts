@@ -59,3 +59,16 @@ test('a program that tells nothing leaves no other one’s text behind', async (
   await desktop.open('^silent$', 'xterm', '-T', 'silent')
   expect(await reads({ isEditable: false })).not.toHaveProperty('text')
 })
+
+test('a program that hangs hides no other one', async () => {
+  const hanging = await desktop.openEditor('hangs')
+  await reads({ text: 'hangs' })
+  hanging.kill('SIGSTOP')
+  try {
+    expect(await readFocusedField()).toMatchObject({ available: false })
+    await desktop.openEditor('works')
+    await reads({ text: 'works' })
+  } finally {
+    hanging.kill('SIGCONT')
+  }
+})
