@@ -1,4 +1,5 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { SERVER_OFF } from '../../shared/language/server-off.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -77,7 +78,7 @@ export class RoutedLlmGateway {
     if (premium) return { generator: premium.chatStream(messages, { signal }), backend: 'premium' }
     const local = this.#dependencies.getLocal()
     if (!local.isAvailable()) {
-      throw new VyraError(ErrorCode.LLMServerUnreachable, 'Local LLM (Ollama) is not available')
+      throw new VyraError(ErrorCode.LLMServerUnreachable, SERVER_OFF.gateway)
     }
     return { generator: local.chatStream(messages, { ...options.local, signal }), backend: 'local' }
   }

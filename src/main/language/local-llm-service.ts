@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os'
 import type { Response } from 'undici'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { toChatRequest, toRoleMessages } from '../../shared/language/chat-request.ts'
+import { SERVER_OFF } from '../../shared/language/server-off.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { patientFetch } from '../system/http-client.ts'
 import type { ByteReader } from './byte-lines.ts'
@@ -39,7 +40,7 @@ export class LocalLLMService extends LocalModelServer {
     prompt: string,
     options: LlmGenerateOptions = {},
   ): AsyncGenerator<string, LlmGenerateResult, void> {
-    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
+    this.#requireServer(SERVER_OFF.client)
     const model = options.model ?? getLocalModelId()
     const body = {
       model,
@@ -129,7 +130,7 @@ export class LocalLLMService extends LocalModelServer {
   }
 
   async #generate(prompt: string, options: LlmGenerateOptions): Promise<{ result: LlmGenerateResult; isCut: boolean }> {
-    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
+    this.#requireServer(SERVER_OFF.client)
     const model = options.model ?? getLocalModelId()
     const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
     const settings = inferenceOptions(options, GENERATE)

@@ -1,5 +1,6 @@
 import { Textarea } from '@mantine/core'
 import { useState } from 'react'
+import { modelFailureReason } from '../../shared/language/server-off.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -57,7 +58,7 @@ export function CommandTest({ input, setInput, outcome, request, isBusy, run }: 
       )}
       {outcome.failure && (
         <p role="alert" className={classes.failure}>
-          {t('tools.commands.test.failed', { reason: outcome.failure })}
+          {t('tools.commands.test.failed', { reason: modelFailureReason(outcome.failure, t) })}
         </p>
       )}
     </div>

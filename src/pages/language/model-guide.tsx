@@ -1,6 +1,7 @@
 import { Group, Modal, TextInput } from '@mantine/core'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { causeOf } from '../../shared/errors.ts'
+import { modelFailureReason } from '../../shared/language/server-off.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { desktopApi } from '../desktop-api.ts'
@@ -142,7 +143,10 @@ function TryModel({ isConnected, model }: { isConnected: boolean; model: string 
 
   const run = async () => {
     setResult(null)
-    const failed = (message: string) => ({ text: t('ollamaGuide.test.error', { message }), hasFailed: true })
+    const failed = (message: string) => ({
+      text: t('ollamaGuide.test.error', { message: modelFailureReason(message, t) }),
+      hasFailed: true,
+    })
     const answer = await desktopApi.llm.process({ text: sentence, action: 'refine' }).then(
       (reply) => {
         if (!reply.success) return failed(reply.error.message)

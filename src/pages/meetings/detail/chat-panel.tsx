@@ -1,6 +1,7 @@
 import { TextInput } from '@mantine/core'
 import { IconSend2, IconTrash, IconX } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { modelFailureReason } from '../../../shared/language/server-off.ts'
 import { useSnapshot } from '../../observable.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import bubbles from '../../ui/chat.module.css'
@@ -46,7 +47,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
   }
 
   return (
-    <section aria-label={t('meetings.ask')} hidden={hidden} className={classes.panel}>
+    <section aria-label={t('meetings.ask')} hidden={hidden} data-docked className={classes.panel}>
       <div className={classes.head}>
         <PhosphorText variant="heading" component="h2">
           {t('meetings.ask')}
@@ -75,7 +76,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
         })}
         {error !== null && (
           <button type="button" className={bubbles.bubble} data-role="error" onClick={() => chat.clearError()}>
-            {error}
+            {modelFailureReason(error, t)}
           </button>
         )}
         {waiting && (

@@ -1,3 +1,4 @@
+import { modelFailureReason } from '../../../shared/language/server-off.ts'
 import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
 import { desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
@@ -18,7 +19,7 @@ export function useDocumentGeneration(onDocument: (document: MeetingDocument) =>
         onDone?.(answer.data)
       } else {
         notify({
-          message: t('meetings.summary.generateFailed', { message: answer.error.message }),
+          message: t('meetings.summary.generateFailed', { message: modelFailureReason(answer.error.message, t) }),
           severity: 'error',
         })
       }
