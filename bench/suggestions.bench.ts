@@ -40,7 +40,7 @@ try {
   await until('the model', () => program.output().includes('워밍업 완료'))
   for (let round = 0; round <= ROUNDS; round += 1) {
     const word = `word${String.fromCharCode(97 + round)}`
-    models.plan('/api/generate', { reply: ` and ${word}` })
+    models.plan('/api/generate', { reply: ` ${word} and more` })
     await display.type(' it')
     const typedAt = Date.now()
     const overlay = await program.popup('suggestion-overlay')

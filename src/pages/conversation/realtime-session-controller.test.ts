@@ -93,3 +93,25 @@ test('a stopped start changes nothing afterwards, whatever its transport still t
   transports[1]?.connected.resolve()
   expect(await next).toBe('live')
 })
+
+test('a connection that hangs ends with its time, or at once with the wish to stop', async () => {
+  vi.useFakeTimers()
+  const transports: Transport[] = []
+  const controller = new RealtimeSessionController(() => {
+    const transport = new Transport()
+    transport.connect = vi.fn(() => transport.connected.promise)
+    transports.push(transport)
+    return transport
+  })
+  const stopped = controller.start()
+  controller.stop()
+  expect(await stopped).toBe('cancelled')
+  const tooSlow = controller.start()
+  controller.sendText('still to answer')
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await tooSlow).toBe('failed')
+  expect(transports[1]?.close).toHaveBeenCalled()
+  expect(controller.getState().error).toBe('Realtime connection timed out')
+  expect(controller.takeUnsent()).toEqual(['still to answer'])
+  vi.useRealTimers()
+})

@@ -19,6 +19,9 @@ export interface RealtimeSessionSnapshot extends RealtimeConversationModel {
   connectionState: RealtimeConnectionState
 }
 
+/** A service that answers no faster is none to talk with. */
+const CONNECT_LIMIT_MS = 20_000
+
 export type RealtimeTransport = Pick<WebRtcRealtimeTransport, 'connect' | 'send' | 'close' | 'onEvent' | 'onClosed'>
 
 /** One realtime conversation of the page. Each connection has a transport of its own, and only the latest counts. */
@@ -111,7 +114,7 @@ export class RealtimeSessionController extends Observable<RealtimeSessionSnapsho
 
     let failure: string | undefined
     try {
-      await transport.connect(attempt.signal)
+      await withinLimit(transport.connect(attempt.signal), attempt.signal)
       if (wasLost) failure = 'Realtime connection lost'
     } catch (thrown) {
       failure = causeOf(thrown)
@@ -134,4 +137,13 @@ export class RealtimeSessionController extends Observable<RealtimeSessionSnapsho
     this.#attempt = null
     this.publish({ ...flushAssistantMessage(this.getState(), this.#context), conversationState: 'idle', ...outcome })
   }
+}
+
+/** Its parts may hang, and then hear neither of an abort nor of a close. */
+function withinLimit(connected: Promise<void>, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('Realtime connection timed out')), CONNECT_LIMIT_MS)
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+    connected.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
 }
