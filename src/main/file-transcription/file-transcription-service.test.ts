@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { app } from 'electron'
@@ -10,7 +20,7 @@ import { closeCurrent, openForUser } from '../data/database.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import type { ChunkSpeech } from './chunk-transcriber.ts'
-import { type FfmpegLocator, FileTranscriptionService } from './file-transcription-service.ts'
+import { type FfmpegLocator, FileTranscriptionService, removeAbandoned } from './file-transcription-service.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'file-transcription-'))
 vi.stubEnv('TMPDIR', folder)
@@ -155,4 +165,11 @@ test('downloads ffmpeg where there is none, and says so when that fails as well'
   await expect(service.startTranscription(speech)).rejects.toThrow(/^ffmpeg error: .*ENOENT/)
   expect(provision).toHaveBeenCalledOnce()
   expect(existsSync(speech)).toBe(true)
+})
+
+test('what a killed run has left goes, and what another one is working on stays', async () => {
+  for (const name of ['vyra-ft-old', 'vyra-ft-new']) mkdirSync(join(folder, name))
+  utimesSync(join(folder, 'vyra-ft-old'), 0, 0)
+  await removeAbandoned()
+  expect(leftovers()).toEqual(['vyra-ft-new'])
 })

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { rmSync, statSync } from 'node:fs'
-import { mkdir, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
 import { app } from 'electron'
@@ -53,6 +53,9 @@ export const SUPPORTED_MEDIA_EXTENSIONS = [
 ]
 const MAX_FILE_SIZE_BYTES = 2_147_483_648
 const LOGGED_DIAGNOSTICS = 500
+const TEMP_PREFIX = 'vyra-ft-'
+/** Longer than any job takes, since another run of the program may be at work. */
+const ABANDONED_MS = 86_400_000
 
 const log = getLogger('FileTranscriptionService')
 
@@ -125,7 +128,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
     const id = randomUUID()
     const job = {
       id,
-      tempFolder: join(tmpdir(), `vyra-ft-${id}`),
+      tempFolder: join(tmpdir(), TEMP_PREFIX + id),
       cancelled: false,
       cancellation: Promise.withResolvers<never>(),
       processes: new Set<ChildProcess>(),
@@ -276,8 +279,18 @@ export function getFileTranscriptionService(): FileTranscriptionService {
     const created = new FileTranscriptionService()
     getShutdownRegistry().register({ name: 'file-transcription', dispose: () => created.dispose() })
     service = created
+    removeAbandoned().catch((thrown) => log.warn('Failed to cleanup temp dir:', thrown))
   }
   return service
+}
+
+/** A run that was killed leaves the sound of its file behind, which can be gigabytes of somebody's talk. */
+export async function removeAbandoned(): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    if (!name.startsWith(TEMP_PREFIX)) continue
+    const folder = join(tmpdir(), name)
+    if (Date.now() - (await stat(folder)).mtimeMs > ABANDONED_MS) await rm(folder, { recursive: true, force: true })
+  }
 }
 
 const cancelled = () => new VyraError(ErrorCode.FileTranscriptionCancelled, 'Transcription cancelled')
