@@ -1,6 +1,6 @@
 import { and, asc, count, eq, gte, lte, sql } from 'drizzle-orm'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
-import { getDatabase } from '../data/database.ts'
+import { type AccountDatabase, getDatabase } from '../data/database.ts'
 import { syncOutbox } from '../data/tables.ts'
 import type { SyncRemoteError } from './sync-errors.ts'
 
@@ -28,21 +28,37 @@ const ERROR_LENGTH = 500
  * a title that is ready after the user deleted its entry must not keep the entry on the server.
  */
 export function enqueueChange(entity: SyncEntity, rowId: string, op: ChangeOp, now = Date.now()): void {
-  getDatabase()
+  const database = getDatabase()
+  const statement = enqueueing.get(database) ?? prepareEnqueueing(database)
+  enqueueing.set(database, statement)
+  statement.run({ entity, rowId, op, now })
+}
+
+/** Built once, because clearing years of records queues them all in one go. */
+const enqueueing = new WeakMap<AccountDatabase, ReturnType<typeof prepareEnqueueing>>()
+
+function prepareEnqueueing(database: AccountDatabase) {
+  const { placeholder } = sql
+  return database
     .insert(syncOutbox)
-    .values({ entity, rowId, op, queuedAt: now })
+    .values({
+      entity: placeholder('entity'),
+      rowId: placeholder('rowId'),
+      op: placeholder('op'),
+      queuedAt: placeholder('now'),
+    })
     .onConflictDoUpdate({
       target: [syncOutbox.entity, syncOutbox.rowId],
       set: {
-        op: op === 'delete' ? 'delete' : sql`${syncOutbox.op}`,
+        op: sql`iif(excluded.op = 'delete', 'delete', ${syncOutbox.op})`,
         version: sql`${syncOutbox.version} + 1`,
-        queuedAt: now,
+        queuedAt: sql`excluded.queued_at`,
         attempts: 0,
         nextAttemptAt: 0,
         lastError: null,
       },
     })
-    .run()
+    .prepare()
 }
 
 export function listDueEntries(now = Date.now()): OutboxEntry[] {
