@@ -59,6 +59,9 @@ beforeAll(async () => {
   await letter.focus()
   await freeze()
   overlay = await program.popup('screen-ocr')
+  // On a busy machine this picture is older than the letter.
+  await display.press('Escape')
+  await uncovered()
 })
 afterEach(async ({ task }) => {
   if (task.result?.state === 'fail') console.log(program.output().split('\n').slice(-30).join('\n'))
@@ -125,6 +128,14 @@ test('dragging over the frozen text copies what was on the screen, and frees the
   await display.press('ctrl+c')
   await uncovered()
   expect(await clipboard()).toBe(LETTER.slice(0, 2).join('\n'))
+
+  // Elsewhere, these keys open the list of commands.
+  await freezeAndRead()
+  await selectLines(0, 1)
+  await display.press('ctrl+shift+c')
+  await uncovered()
+  expect(await clipboard()).toBe(LETTER.slice(0, 2).join(' '))
+  expect(await display.run('xdotool', 'search', '--onlyvisible', '--name', '^Commands$').catch(() => '')).toBe('')
 })
 
 test('an area becomes a picture and a PDF in which its words are found', async () => {

@@ -17,6 +17,7 @@ import { PopupNavigationController } from '../windows/popup-navigation.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
 import { screenGeometry } from '../windows/screen-geometry.ts'
+import { isScreenOcrOverlayVisible } from '../windows/screen-ocr-overlay.ts'
 
 const HISTORY_PICKER_ENTRIES = 10
 
@@ -59,7 +60,8 @@ export function initPopupWindows(): void {
   })
 
   getKeyBindingService().on('triggered', ({ type, actionId }) => {
-    if (type !== 'pressed') return
+    // The frozen screen has uses of its own for the same keys.
+    if (type !== 'pressed' || isScreenOcrOverlayVisible()) return
     if (actionId === 'history-popup') controller.toggle('history')
     if (actionId === 'command-popup') controller.toggle('command')
   })

@@ -25,6 +25,7 @@ const overlay = definePopup(
 
 export const getScreenOcrOverlayWindow = overlay.open
 export const peekScreenOcrOverlayWindow = overlay.peek
+export const isScreenOcrOverlayVisible = overlay.isVisible
 export const sendToScreenOcrOverlay = overlay.send
 
 /** Covers one monitor whole, taskbar included. */
