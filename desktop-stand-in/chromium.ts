@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { app } from './app.ts'
@@ -39,7 +40,10 @@ function setPreferences(profile: string): void {
 
 async function launch() {
   const debuggingPort = process.env.STAND_IN_DEBUGGING_PORT
-  const profile = join(app.getPath('userData'), 'Chromium')
+  // Beside a running program only one that doesn't claim to be the only one gets here, and Chromium shares no profile.
+  const isAlone = app.hasSingleInstanceLock()
+  const profile = isAlone ? join(app.getPath('userData'), 'Chromium') : mkdtempSync(join(tmpdir(), 'chromium-'))
+  if (!isAlone) process.once('exit', () => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }))
   setPreferences(profile)
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: chromiumPath(),
