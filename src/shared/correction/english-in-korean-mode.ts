@@ -83,10 +83,12 @@ export function detectHangulTypedLatin(
   return isAmongEnglish && !isCommon && (isKnown || looksPronounceableLatin(keys)) ? keys : null
 }
 
-/** 야ㅑㅑ is 야 said at length. */
+/** 야ㅑㅑ is 야 said at length, but 미ㅣ is "all" and ㅑㅜㄴㅅ미ㅣ "install". */
 function isDrawnOut(word: string): boolean {
-  const [, syllable = '', vowel] = /([가-힣])([ㅏ-ㅣ])\2*$/.exec(word) ?? []
-  return vowel !== undefined && splitSyllable(syllable)?.[1] === vowel && !splitSyllable(syllable)?.[2]
+  const [, syllable = '', vowel] = /^[ㅋㅎㅠㅜㅇ가-힣]*([가-힣])([ㅏ-ㅣ])\2*$/.exec(word) ?? []
+  if (vowel === undefined || splitSyllable(syllable)?.[1] !== vowel || splitSyllable(syllable)?.[2]) return false
+  const keys = hangulToLatin(word)
+  return !(keys.length > 3 ? isDictionaryEnglish(keys) : isCommonEnglishWord(keys))
 }
 
 function joinLatinAndJamo(latin: string, keys: string): string | null {
@@ -183,7 +185,9 @@ function readEnglishBeforeKorean(word: string): string | null {
 function readEnglishAfterKorean(word: string, context: ScriptCounts, options: HangulWordSurroundings): string | null {
   const [, korean = '', rest = ''] = /^([가-힣]{1,6})([\u3131-\u318e].*)$/.exec(word) ?? []
   if (!isAllCommon(korean)) return null
-  const english = LOOSE_JAMO_TWO_LETTER_ENGLISH.get(rest) ?? detectHangulTypedLatin(rest, context, options)
+  // 녀ㅠ약ㄷㅊ새교 is one English word: English around it is no reason to tear it apart.
+  const around = looksPronounceableLatin(hangulToLatin(word)) ? { hangul: 0, latin: 0 } : context
+  const english = LOOSE_JAMO_TWO_LETTER_ENGLISH.get(rest) ?? detectHangulTypedLatin(rest, around, options)
   return english && korean + english
 }
 

@@ -17,13 +17,18 @@ export const STANDALONE_SYLLABLE_ENGLISH = wordPairs(`
 
 /** How sentences begin, with Shift held; no Korean words either. */
 export const CAPITALISED_ENGLISH = wordPairs(
-  '쏟=The ㅉㄷ=We 쪼두=When 쏘두=Then 쨔소=With ㅒㅜ=On ㅒㄹ=Of 쫴=Who 쏘됴=They',
+  '쏟=The ㅉㄷ=We 쪼두=When 쏘두=Then 쨔소=With ㅒㅜ=On ㅒㄹ=Of ㅒㄱ=Or ㅒㅏ=Ok 쫴=Who 쏘됴=They',
 )
 
-/** Frequent words of an English text; Korean elsewhere. */
+/** Frequent words of an English text; the first lines may be Korean elsewhere, the rest only looks like it. */
 export const CONTEXTUAL_SYLLABLE_ENGLISH = wordPairs(`
   소두=then 조두=when 견=run 재깅=world 재가=work 쟈소=with 소드=them 소무=than 미내=also 애주=down 새주=town 챠쇼=city 챔초=coach 쳐기=curl
   뭉=and 랙=for 야노=dish 다노=dash 내차=sock 야나=disk 사나=task
+  밈그=alarm 밈근=alarms 뭏교=angry 칟무=clean 칟문=cleans 쵸칟=cycle 둣교=entry 랴홋=fight 냐후미=signal 냐후민=signals 샤홋=tight
+  샤싣=title 잭소=worth 촘갸쇼=charity 셔새갸미=tutorial 셔새갸민=tutorials 퍄녀미=visual 퍄녀민=visuals 무챠둣=ancient 초먀그무=chairman
+  침갸료=clarify 침갸쇼=clarity 두샤쇼=entity 랙햇=forgot 랙소=forth 벼무샤쇼=quantity 냐홋=sight 냐훈=signs 네둣=spent 녈랴챠둣=sufficient
+  녀네둥=suspend 뮨둣=absent 뮤내규=absorb 므두으둣=amendment 뭏디=angel 책갸액=corridor 햐뭇=giant 햐길갸둥=girlfriend 퍅셔미=virtual
+  퍄견=virus 퍄냐색=visitor 며얏=audit 애주새주=downtown 댜호소=eighth 댜호쇼=eighty 소듣=theme 쟝소=width 넴샤미=spatial 퍅미=viral
 `)
 
 /** English after an English word. */
