@@ -94,7 +94,10 @@ test('the focused field is read in one request, and left in peace after failures
   expect(await textOf(field)).toBe('secret')
   expect(await textOf({ ...field, isPassword: true })).toBe('')
   expect(await textOf(field)).toBe('')
-  expect(await textOf({ ...field, elementRect: { ...elementRect, y: 50 } })).toBe('secret')
+  const other = { ...field, elementRect: { ...elementRect, y: 50 } }
+  expect(await textOf(other)).toBe('secret')
+  expect(await textOf({ ...other, controlName: '새 비밀번호' })).toBe('')
+  expect(await textOf({ ...other, controlName: 'Password rules', textSource: 'text' })).toBe('secret')
 
   requests = 6
   answer = { available: false, reason: 'uiautomation-missing' }
