@@ -130,6 +130,16 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
   await dictate('Dictated after the talk.')
 })
 
+test('the newest words of a long reply are in sight while it still comes', async () => {
+  models.plan('/api/chat', { reply: 'One more line.\n'.repeat(300), tokenDelayMs: 15 })
+  await main.getByRole('textbox').fill('Tell me everything')
+  await main.getByRole('textbox').press('Enter')
+  const log = main.getByRole('log')
+  await until('the newest words', () => log.evaluate((it) => it.scrollTop > 0 && it.textContent?.endsWith('▋')))
+  await button('Cancel response').click()
+  await button('End').click()
+})
+
 /** As a person does in their browser, which then calls the program back. */
 async function signIn() {
   await main.evaluate('void desktopApi.cloudSync.signIn({ provider: "google" })')

@@ -18,11 +18,22 @@ export function MessageLog({ conversation, isBusy }: { conversation: Conversatio
   const hasVoice = useHasVoice()
 
   const end = useRef<HTMLDivElement>(null)
+  const scrolling = useRef<number>(undefined)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the newest text is what is being read
   useEffect(() => {
-    const timer = setTimeout(() => end.current?.scrollIntoView({ behavior: 'smooth', block: 'end' }), SCROLL_DELAY_MS)
-    return () => clearTimeout(timer)
+    // Put off by every piece of a fast reply, it would only come after the last one.
+    scrolling.current ??= window.setTimeout(() => {
+      scrolling.current = undefined
+      end.current?.scrollIntoView({ behavior: 'smooth', block: 'end' })
+    }, SCROLL_DELAY_MS)
   }, [messages, streamingText])
+  useEffect(
+    () => () => {
+      window.clearTimeout(scrolling.current)
+      scrolling.current = undefined
+    },
+    [],
+  )
 
   return (
     <div role="log" aria-live="polite" aria-label={t('nav.aiChat')} className={classes.log}>
