@@ -16,15 +16,17 @@ export async function openExternalSafe(url: string): Promise<boolean> {
     log.warn(`Blocked external URL: ${redact(url)}`)
     return false
   }
-  await shell.openExternal(url)
+  try {
+    await shell.openExternal(url)
+  } catch (failure) {
+    // The system's message may repeat the address, and a search holds the user's own words.
+    throw new Error(causeOf(failure).replaceAll(url, redact(url)))
+  }
   return true
 }
 
 function openExternalInBackground(url: string): void {
-  openExternalSafe(url).catch((failure) =>
-    // The system's message may repeat the address.
-    log.warn(`openExternal failed: ${causeOf(failure).replaceAll(url, redact(url))}`),
-  )
+  openExternalSafe(url).catch((failure) => log.warn(`openExternal failed: ${causeOf(failure)}`))
 }
 
 /** Keeps a window on the program's own pages; links meant for the outside open there. Call before its page loads. */
