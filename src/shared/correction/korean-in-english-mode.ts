@@ -17,6 +17,9 @@ export interface LatinWordSurroundings {
   vocabulary?: Vocabulary
 }
 
+/** So many Latin letters around, and no Hangul, are an English text. */
+const ENGLISH_TEXT_LETTERS = 6
+
 /** Single syllables whose keys mean nothing in English. */
 const CERTAIN_SYLLABLES: readonly string[] = ['wkf', 'dho', 'anj', 'Tmf']
 
@@ -53,6 +56,12 @@ export function detectLatinTypedHangul(
   const isFrequentKorean = PARTICLE_KEYS.has(word) || CORE_KOREAN_WORDS.has(latinToHangul(word).text)
   if (!isFrequentKorean && isWrittenEnglish(word)) return null
   const split = splitMixedWord(word, vocabulary)
+  if (!isFrequentKorean && !isAmongKorean && /^[A-Z][a-z]+$/.test(word)) {
+    // Far likelier names, such as Herodotus and Roth, than "Hero애션" and "깨소".
+    const [tail = ''] = /[가-힣]+$/.exec(split ?? '') ?? []
+    if (split) return PARTICLE_KEYS.has(hangulToLatin(tail)) ? split : null
+    if (context.latin >= ENGLISH_TEXT_LETTERS) return null
+  }
   if (split) return split
   if (isCommonEnglishWord(word) || isUserWord(word, vocabulary)) return null
   return readWholeWord(word, context, options)
