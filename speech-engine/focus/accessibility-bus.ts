@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next'
@@ -50,7 +51,9 @@ function overConnection(bus: MessageBus): AccessibilityBus {
   const close = () => {
     isOpen = false
   }
-  bus.on('end' as 'connect', close)
+  // The bus itself doesn't tell of its end.
+  const { _connection: connection } = bus as unknown as { _connection: EventEmitter }
+  connection.on('end', close)
   bus.on('error' as 'connect', close)
   return {
     get isOpen() {

@@ -6,10 +6,13 @@ import { readFocusedField } from './focused-field.ts'
 let display: Display
 let desktop: AccessibleDesktop
 
-beforeAll(async () => {
-  display = await openDisplay()
+const openDesktop = async () => {
   desktop = await openAccessibleDesktop(display)
   for (const [name, value] of Object.entries(desktop.environment)) vi.stubEnv(name, value)
+}
+beforeAll(async () => {
+  display = await openDisplay()
+  await openDesktop()
 })
 afterAll(async () => {
   await desktop.stop()
@@ -71,4 +74,11 @@ test('a program that hangs hides no other one', async () => {
   } finally {
     hanging.kill('SIGCONT')
   }
+})
+
+test('a desktop’s accessibility bus that was started anew is found again', async () => {
+  await desktop.stop()
+  await openDesktop()
+  await desktop.openEditor('wieder da')
+  await reads({ text: 'wieder da' })
 })
