@@ -1,6 +1,6 @@
 import { Textarea } from '@mantine/core'
 import { IconCircleCheck } from '@tabler/icons-react'
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { presentError } from '../errors/error-presentation.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
@@ -15,16 +15,19 @@ import classes from './onboarding.module.css'
 /** The last step: which key it is, and a place to try it at once. */
 export function FirstDictation({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
+  const field = useRef<HTMLTextAreaElement>(null)
+  const focusField = useCallback(() => field.current?.focus(), [])
   return (
     <div className={classes.done}>
       <h3>
         <IconCircleCheck size={22} aria-hidden="true" />
         {t('onboarding.done.title')}
       </h3>
-      <DictationHint onSetShortcut={() => openSettings('general')} />
       <MissingMicrophone />
-      <MissingSpeechModel />
+      <MissingSpeechModel onArrived={focusField} />
+      <DictationHint onSetShortcut={() => openSettings('general')} />
       <Textarea
+        ref={field}
         data-autofocus
         autoFocus
         autosize
@@ -68,7 +71,8 @@ function MissingMicrophone() {
   )
 }
 
-function MissingSpeechModel() {
+/** The button for the download had the focus, without which the first words would go nowhere. */
+function MissingSpeechModel({ onArrived }: { onArrived: () => void }) {
   const { t } = useI18n()
   const engine = useSpeechEngine()
   const [chosen, setChosen] = useState('')
@@ -78,7 +82,9 @@ function MissingSpeechModel() {
     whenAnswered(desktopApi.stt.getActiveProvider(), (provider) => setIsLocal(provider === 'local'))
   }, [])
   const model = engine.models.find(({ id }) => id === chosen)
-  if (!isLocal || !model || model.downloaded) return null
+  const isMissing = isLocal && model?.downloaded === false
+  useEffect(() => (isMissing ? onArrived : undefined), [isMissing, onArrived])
+  if (!isMissing) return null
   return (
     <div className={classes.box}>
       {t('zared.error.modelMissing')}

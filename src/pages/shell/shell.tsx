@@ -102,7 +102,8 @@ export function Shell() {
           <Dialog onClose={() => setDialog(null)} />
         </Suspense>
       )}
-      <SpeechModelOffer />
+      {/* The first-run guide makes the same offer itself. */}
+      <SpeechModelOffer waits={dialog === 'onboarding'} />
       <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />
     </div>
   )

@@ -8,8 +8,8 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 
 type Reason = 'zared.error.modelMissing' | 'zared.warning.englishOnly'
 
-/** Offers the speech model as soon as a dictation has missed it, and shows its download. */
-export function SpeechModelOffer() {
+/** Offers the speech model as soon as a dictation has missed it, and shows its download; later where it has to wait. */
+export function SpeechModelOffer({ waits }: { waits: boolean }) {
   const [reason, setReason] = useState<Reason | null>(null)
   useEffect(
     () =>
@@ -19,7 +19,7 @@ export function SpeechModelOffer() {
       }),
     [],
   )
-  return reason && <Offer reason={reason} onClose={() => setReason(null)} />
+  return reason && !waits && <Offer reason={reason} onClose={() => setReason(null)} />
 }
 
 function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
