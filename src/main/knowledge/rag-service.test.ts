@@ -8,6 +8,7 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { finishDocumentRemovals } from './chunk-store.ts'
+import { OllamaEmbeddingAdapter } from './embeddings.ts'
 import { extractText } from './extraction.ts'
 import { RAGService } from './rag-service.ts'
 
@@ -187,10 +188,14 @@ test('a document from another device replaces only what differs', async () => {
 })
 
 test('a newer run takes over, and a document whose file is gone is embedded from what is stored', async () => {
-  models.plan('/api/embed', { firstTokenDelayMs: 1000 })
+  let finishFirst = (_vector: number[]) => {}
+  const embed = vi.spyOn(OllamaEmbeddingAdapter.prototype, 'embed')
+  embed.mockReturnValueOnce(new Promise((resolve) => (finishFirst = resolve)))
   const { id } = await service.addDocument(write('garden.md', GARDEN))
+  await vi.waitFor(() => expect(embed).toHaveBeenCalledOnce())
   writeFileSync(folder.path('garden.md'), TRAINS)
   await service.reindex(id)
+  finishFirst([1])
   await idle()
   expect(notices('indexComplete')).toBe(1)
   expect(service.getStoredChunks(id)).toEqual([TRAINS])
