@@ -137,3 +137,18 @@ test('a form is made, filled by voice and inserted', async () => {
   await until('the filled form', async () => (await dictation.window.text()).includes('<Good morning>'))
   await main.getByText('Last result').waitFor()
 })
+
+test('a dictation whose cloud model is missing is polished on this PC, and the window says so', async () => {
+  await main.evaluate(async () => {
+    const { desktopApi } = globalThis as unknown as {
+      desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi
+    }
+    await desktopApi.config.set({ key: 'llmBackend', value: 'online' })
+  })
+  models.plan('/api/generate', { reply: 'Polished here' })
+  await dictation.window.clear()
+  await dictation.window.focus()
+  await dictation.speak()
+  await main.getByText("The cloud model couldn't be used").waitFor()
+  await until('the polished words', async () => (await dictation.window.text()).includes('Polished here'))
+})

@@ -1,6 +1,5 @@
 import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
-import { causeOf } from '../../shared/errors.ts'
 
 export const OPEN_STT_SETTINGS = { kind: 'openSettings', tab: 'stt' } as const
 export const OPEN_AUDIO_SETTINGS = { kind: 'openSettings', tab: 'audio' } as const
@@ -108,5 +107,3 @@ export function settingsTabOf(presentation: ErrorPresentation): 'stt' | 'audio' 
   const recovery = presentation.recoveries.find((entry) => entry.kind === 'openSettings')
   return recovery?.kind === 'openSettings' ? recovery.tab : null
 }
-
-export const toErrorMessage = causeOf

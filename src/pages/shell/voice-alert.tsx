@@ -15,7 +15,7 @@ interface Alert {
   settingsTab: SettingsTabId | null
 }
 
-/** Tells in the main window why a dictation failed; unlike a notice, a click elsewhere closes it. */
+/** Tells in the main window why a dictation failed or went another way; unlike a notice, a click elsewhere closes it. */
 export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsTabId) => void }) {
   const { t } = useI18n()
   const [alert, setAlert] = useState<Alert | null>(null)
@@ -36,6 +36,16 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
           severity,
           settingsTab: settingsTabOf(presentation),
         })
+      }),
+    [],
+  )
+
+  useEffect(
+    () =>
+      desktopApi.llm.premium.onFallback(({ reason }) => {
+        const [, cause = ''] = reason.split(' failed: ')
+        const text = `${translate.current('zared.warning.cloudFallback')} ${cause}`.trim()
+        setAlert({ text, severity: 'warning', settingsTab: 'llm' })
       }),
     [],
   )

@@ -47,9 +47,3 @@ export const vyraTypo = {
 } as const satisfies Record<string, TypeStyle>
 
 export type TypeVariant = keyof typeof vyraTypo
-
-/** A type variant as a style object, for the few places that need one outside `PhosphorText`. */
-export function typoSx(variant: TypeVariant) {
-  const { size, weight, spacing, line } = vyraTypo[variant]
-  return { fontSize: size, fontWeight: weight, letterSpacing: spacing, lineHeight: line }
-}
