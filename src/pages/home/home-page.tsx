@@ -5,7 +5,6 @@ import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
-import { hasPage } from '../navigation/availability.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import { recordFailure, recordPreview } from '../records/record-text.ts'
@@ -30,7 +29,6 @@ export function HomePage() {
   const { t, locale } = useI18n()
   const { navigate } = useAppNavigation()
   const data = useHomeData()
-  const hasMeetings = hasPage('meetings')
 
   return (
     <Page>
@@ -44,15 +42,13 @@ export function HomePage() {
       </header>
       <DictationHint onSetShortcut={() => openSettings('general')} />
       <div className={classes.actions}>
-        {hasMeetings && (
-          <PhysicalButton
-            tone="accent"
-            leftSection={<IconUsersGroup size={16} />}
-            onClick={() => navigate('meetings', { startMeeting: true })}
-          >
-            {t('home.action.newMeeting')}
-          </PhysicalButton>
-        )}
+        <PhysicalButton
+          tone="accent"
+          leftSection={<IconUsersGroup size={16} />}
+          onClick={() => navigate('meetings', { startMeeting: true })}
+        >
+          {t('home.action.newMeeting')}
+        </PhysicalButton>
         <CaptionToggle {...data} />
       </div>
       {data.llmConnected === false && (
@@ -65,19 +61,17 @@ export function HomePage() {
         </div>
       )}
       <TodaySummary stats={data.stats} />
-      <div className={classes.columns} data-single={!hasMeetings || undefined}>
+      <div className={classes.columns}>
         <Section title={t('home.recentRecords')} onViewAll={() => navigate('records')}>
           <Rows entries={data.records} empty={t('home.emptyRecords')}>
             {(record) => <RecordRow key={record.id} record={record} />}
           </Rows>
         </Section>
-        {hasMeetings && (
-          <Section title={t('home.recentMeetings')} onViewAll={() => navigate('meetings')}>
-            <Rows entries={data.meetings} empty={t('home.emptyMeetings')}>
-              {(meeting) => <MeetingRow key={meeting.id} meeting={meeting} />}
-            </Rows>
-          </Section>
-        )}
+        <Section title={t('home.recentMeetings')} onViewAll={() => navigate('meetings')}>
+          <Rows entries={data.meetings} empty={t('home.emptyMeetings')}>
+            {(meeting) => <MeetingRow key={meeting.id} meeting={meeting} />}
+          </Rows>
+        </Section>
       </div>
       <Section title={t('home.fileTranscription')}>
         <FileDropZone />

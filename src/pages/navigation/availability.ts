@@ -1,25 +1,4 @@
 import type { KeyBindingActionId } from '../../shared/keys/actions.ts'
-import type { AppRoute } from './routes.ts'
-
-/**
- * What this version can show. A route that is missing here has no entry in the sidebar and no link
- * from other pages; naming it, with its page in `pages.ts`, opens all of them.
- */
-const ROUTES: readonly AppRoute[] = [
-  'home',
-  'records',
-  'meetings',
-  'conversation',
-  'commands',
-  'dictionary',
-  'search',
-  'settings',
-  'knowledge',
-]
-
-export function hasPage(route: AppRoute): boolean {
-  return ROUTES.includes(route)
-}
 
 /** Whether a shortcut would do anything; the settings offer no others. */
 export function hasAction(id: KeyBindingActionId): boolean {

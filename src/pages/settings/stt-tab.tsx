@@ -4,7 +4,6 @@ import { useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { RuntimeComponentStatus, STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
-import { hasPage } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -90,7 +89,7 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
           )}
         />
       </SettingsSection>
-      {hasPage('meetings') && <Diarization config={config} updateConfig={updateConfig} />}
+      <Diarization config={config} updateConfig={updateConfig} />
       <Advanced config={config} updateConfig={updateConfig} provider={provider} />
       <CodexOAuthGuideModal open={isGuideOpen} onClose={() => setIsGuideOpen(false)} />
     </>

@@ -3,7 +3,6 @@ import { OverlayScrollbarsComponent, type OverlayScrollbarsComponentRef } from '
 import { Suspense, useEffect, useRef, useState } from 'react'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { HomePage } from '../home/home-page.tsx'
-import { hasPage } from '../navigation/availability.ts'
 import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
 import { type AppRoute, DEFAULT_SETTINGS_TAB, PRIMARY_ROUTES, type SettingsTabId } from '../navigation/routes.ts'
 import {
@@ -70,7 +69,7 @@ export function Shell() {
       if (document.querySelector('[aria-modal="true"]')) return
       if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return
       const target = routeOfShortcut(event)
-      if (!target || !hasPage(target)) return
+      if (!target) return
       event.preventDefault()
       if (target !== 'search' || route !== 'search') navigate(target)
     }

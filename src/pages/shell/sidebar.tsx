@@ -11,7 +11,6 @@ import {
   IconUsersGroup,
 } from '@tabler/icons-react'
 import type { ReactNode } from 'react'
-import { hasPage } from '../navigation/availability.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -63,14 +62,14 @@ export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps
       <PhosphorText variant="heading" component="div" className={classes.productName}>
         Vyra Zared
       </PhosphorText>
-      {PRIMARY_ROUTES.filter(hasPage).map((target) =>
+      {PRIMARY_ROUTES.map((target) =>
         entry(target, {
           shortcut: t('nav.shortcutHint', { n: PRIMARY_ROUTES.indexOf(target) + 1 }),
           trailing: target === 'meetings' && meetingRecording && <Led color="red" pulse size={6} />,
         }),
       )}
       <GroupLabel>{t('nav.tools')}</GroupLabel>
-      {TOOL_ROUTES.filter(hasPage).map((target) => entry(target))}
+      {TOOL_ROUTES.map((target) => entry(target))}
       <div className={classes.spacer} />
       {(meetingRecording || captionsActive) && (
         <div className={classes.live} data-meeting={meetingRecording || undefined}>
