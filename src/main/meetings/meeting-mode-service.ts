@@ -18,28 +18,20 @@ import { getCaptionService } from '../captions/caption-service.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
-import type { meetingSessions } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
-import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
 import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
 import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
 import { RecordingFailures } from './recording-failures.ts'
+import { RecordingKeeper } from './recording-keeper.ts'
 import { keepMicrophone } from './recording-microphone.ts'
-import {
-  checkpointTranscript,
-  insertRecordingMeeting,
-  saveLastWords,
-  saveRecordedMeeting,
-  updateMeeting,
-} from './recording-rows.ts'
+import { type RecordingOutcome, saveLastWords, updateMeeting } from './recording-rows.ts'
 import { hearMicrophone, type MeetingCaptions, onCaptions } from './recording-sources.ts'
-import { UnsavedRecordings } from './unsaved-recordings.ts'
 
 const TRANSCRIPT_CHECKPOINT_MS = 15_000
 const LEVEL_INTERVAL_MS = 100
@@ -69,7 +61,7 @@ interface Dependencies {
 
 /** Records one meeting at a time: its sound goes to disk as it comes, its lines to the database every few seconds. */
 export class MeetingModeService extends EventEmitter<MeetingEvents> {
-  readonly #ledger: LocalRecordingLedger
+  readonly #keeper: RecordingKeeper
   readonly #captions: () => MeetingCaptions
   #state: MeetingState = 'idle'
   #isActive = false
@@ -80,13 +72,11 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #timers: NodeJS.Timeout[] = []
   #releaseMicrophone: (() => void) | undefined
   #failures = new RecordingFailures()
-  readonly #unsaved = new UnsavedRecordings()
-  #checkpointedLines = 0
   #lastFinalizedId: string | undefined
 
   constructor({ ledger = syncStateRecordingLedger, captions = getCaptionService }: Dependencies = {}) {
     super()
-    this.#ledger = ledger
+    this.#keeper = new RecordingKeeper(ledger)
     this.#captions = captions
     this.on('error', () => {})
     onDatabaseStale(() => this.#checkpointTranscript())
@@ -135,7 +125,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   recoverInterruptedSessions(): number {
-    return closeInterruptedMeetings(this.#ledger, this.#current?.id)
+    return this.#keeper.closeInterrupted(this.#current?.id)
   }
 
   /** Keeps recordings and other imports out until the answered function is called. */
@@ -248,7 +238,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   async shutdown(): Promise<void> {
     this.#isShutDown = true
     this.#stopTimers()
-    this.#unsaved.retry()
+    this.#keeper.retryUnsaved()
     const session = this.#current
     if (!session) return
     const savedLines = session.segments.length
@@ -275,18 +265,12 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     const id = randomUUID()
     const startedAt = Date.now()
     try {
-      insertRecordingMeeting(id, startedAt)
+      this.#keeper.begin(id, startedAt)
     } catch (thrown) {
       this.#isActive = false
       this.#setState('idle')
       throw thrown
     }
-    try {
-      this.#ledger.mark(id)
-    } catch (thrown) {
-      log.warn(`로컬 녹음 표식 기록 실패: ${causeOf(thrown)}`)
-    }
-    this.#checkpointedLines = 0
     this.#failures = new RecordingFailures()
     this.#current = new MeetingRecordingSession(
       id,
@@ -322,7 +306,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     session.detach()
     this.#current = undefined
     this.#isActive = false
-    this.#recordFailure(session.id, causeOf(thrown))
+    this.#keeper.saveFailure(session.id, causeOf(thrown))
     this.#setState('idle')
   }
 
@@ -335,14 +319,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #checkpointTranscript(): void {
     const session = this.#current
     if (!session || session.isStopping || this.#state !== 'recording') return
-    const lines = session.segments.length
-    if (lines === this.#checkpointedLines) return
-    try {
-      checkpointTranscript(session.id, buildTranscriptFromSegments(session.segments, session.startedAt))
-      this.#checkpointedLines = lines
-    } catch (thrown) {
-      log.warn(`전사 중간 저장 실패: ${causeOf(thrown)}`)
-    }
+    this.#keeper.saveWordsSoFar(session)
   }
 
   async #stopSession(session: MeetingRecordingSession): Promise<void> {
@@ -368,7 +345,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       syncQueue.pushOne('meetings', id)
       this.#sendProgress(id, 'merging', 40)
       this.#sendProgress(id, 'saving', 80)
-      this.#save(snapshot, false)
+      this.#keeper.save(snapshot, this.#outcome())
       this.#lastFinalizedId = id
       this.#sendProgress(id, 'notifying', 95)
       notifyOfCompletion()
@@ -390,7 +367,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     const { id, startedAt, endedAt, durationMs, segments } = snapshot
     const rawTranscript = buildTranscriptFromSegments(segments, startedAt)
     const changes = { endedAt, durationMs, ...(rawTranscript && { rawTranscript }) }
-    if (!this.#recordFailure(id, cause, changes)) this.#saveLater(snapshot, false)
+    if (!this.#keeper.saveFailure(id, cause, changes)) this.#saveLater(snapshot, this.#outcome())
     this.#finish(id)
     const error = new VyraError(ErrorCode.MeetingProcessingFailed, `후처리 실패: ${cause}`)
     this.emit('error', error)
@@ -398,28 +375,12 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     log.error(`후처리 실패: ${error.message}`)
   }
 
-  #recordFailure(id: string, errorMessage: string, more: Partial<typeof meetingSessions.$inferInsert> = {}): boolean {
-    try {
-      updateMeeting(id, { ...more, status: 'error', errorMessage })
-      syncQueue.pushOne('meetings', id)
-      // Not before: a marked meeting that still counts as running is closed at the next start.
-      clearMark(this.#ledger, id)
-      return true
-    } catch (thrown) {
-      log.error(`후처리 오류 기록 실패: ${causeOf(thrown)}`)
-      return false
-    }
+  #outcome(isInterrupted = false): RecordingOutcome {
+    return { isInterrupted, hadCaptionFailures: this.#failures.hadCaptionFailures }
   }
 
-  #save(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean, failures = this.#failures): void {
-    saveRecordedMeeting(snapshot, { isInterrupted, hadCaptionFailures: failures.hadCaptionFailures })
-    clearMark(this.#ledger, snapshot.id)
-  }
-
-  #saveLater(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean): void {
-    const failures = this.#failures
-    this.#unsaved.add(snapshot.id, () => {
-      this.#save(snapshot, isInterrupted, failures)
+  #saveLater(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
+    this.#keeper.saveLater(snapshot, outcome, () => {
       // The corrections that are kept by now are those of the running recording.
       if (!this.#current) this.#tellOfRescue(snapshot.id)
     })
@@ -433,13 +394,14 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   /** Saves what there is, for a recording that no stop will save, and lets it go. */
   #rescue(session: MeetingRecordingSession, isInterrupted: boolean, onFailure: (message: string) => void): void {
     const snapshot = session.checkpoint()
+    const outcome = this.#outcome(isInterrupted)
     try {
-      this.#save(snapshot, isInterrupted)
+      this.#keeper.save(snapshot, outcome)
       if (!isInterrupted) log.info(`종료 중 회의 저장: sessionId=${session.id}`)
       this.#tellOfRescue(session.id)
     } catch (thrown) {
       onFailure(causeOf(thrown))
-      this.#saveLater(snapshot, isInterrupted)
+      this.#saveLater(snapshot, outcome)
     }
     session.detach()
     if (!session.isStopping) this.#current = undefined
@@ -456,7 +418,6 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#stopTimers()
     this.#current?.detach()
     this.#current = undefined
-    this.#checkpointedLines = 0
     this.#isActive = false
   }
 

@@ -15,7 +15,12 @@ const TRANSCRIPTION_FAILED_MESSAGE = 'Transcription failed during recording'
 
 const log = getLogger('MeetingModeService')
 
-type MeetingChanges = Partial<typeof meetingSessions.$inferInsert>
+export type MeetingChanges = Partial<typeof meetingSessions.$inferInsert>
+
+export interface RecordingOutcome {
+  isInterrupted: boolean
+  hadCaptionFailures: boolean
+}
 
 export function insertRecordingMeeting(id: string, startedAt: number): void {
   getDatabase()
@@ -40,7 +45,7 @@ export function checkpointTranscript(id: string, rawTranscript: string): void {
 /** A recording without a word is a failure only when something kept the words from being recognised. */
 export function saveRecordedMeeting(
   { id, startedAt, endedAt, durationMs, segments, audioSavedToDisk, pcmByteLength }: MeetingRecordingSnapshot,
-  { isInterrupted, hadCaptionFailures }: { isInterrupted: boolean; hadCaptionFailures: boolean },
+  { isInterrupted, hadCaptionFailures }: RecordingOutcome,
 ): void {
   const rawTranscript = buildTranscriptFromSegments(segments, startedAt)
   const hasFailed = !rawTranscript.trim() && (isInterrupted || hadCaptionFailures)

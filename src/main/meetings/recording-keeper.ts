@@ -1,0 +1,84 @@
+import { causeOf } from '../../shared/errors.ts'
+import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
+import { syncQueue } from '../data/sync-queue.ts'
+import { getLogger } from '../system/logger.ts'
+import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
+import type { LocalRecordingLedger } from './local-recording-ledger.ts'
+import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+import {
+  checkpointTranscript,
+  insertRecordingMeeting,
+  type MeetingChanges,
+  type RecordingOutcome,
+  saveRecordedMeeting,
+  updateMeeting,
+} from './recording-rows.ts'
+import { UnsavedRecordings } from './unsaved-recordings.ts'
+
+const log = getLogger('MeetingModeService')
+
+/** Keeps a recording in the database from its first second on, so that nothing that ends the program loses it. */
+export class RecordingKeeper {
+  readonly #ledger: LocalRecordingLedger
+  readonly #unsaved = new UnsavedRecordings()
+  #savedLines = 0
+
+  constructor(ledger: LocalRecordingLedger) {
+    this.#ledger = ledger
+  }
+
+  begin(id: string, startedAt: number): void {
+    insertRecordingMeeting(id, startedAt)
+    this.#savedLines = 0
+    try {
+      this.#ledger.mark(id)
+    } catch (thrown) {
+      log.warn(`로컬 녹음 표식 기록 실패: ${causeOf(thrown)}`)
+    }
+  }
+
+  saveWordsSoFar({ id, startedAt, segments }: MeetingRecordingSession): void {
+    if (segments.length === this.#savedLines) return
+    try {
+      checkpointTranscript(id, buildTranscriptFromSegments(segments, startedAt))
+      this.#savedLines = segments.length
+    } catch (thrown) {
+      log.warn(`전사 중간 저장 실패: ${causeOf(thrown)}`)
+    }
+  }
+
+  save(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
+    saveRecordedMeeting(snapshot, outcome)
+    clearMark(this.#ledger, snapshot.id)
+  }
+
+  /** As soon as the database takes it, which just refused it. */
+  saveLater(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome, onSaved: () => void): void {
+    this.#unsaved.add(snapshot.id, () => {
+      this.save(snapshot, outcome)
+      onSaved()
+    })
+  }
+
+  retryUnsaved(): void {
+    this.#unsaved.retry()
+  }
+
+  /** Answers whether the database took it. */
+  saveFailure(id: string, errorMessage: string, more: MeetingChanges = {}): boolean {
+    try {
+      updateMeeting(id, { ...more, status: 'error', errorMessage })
+      syncQueue.pushOne('meetings', id)
+      // Not before: a marked meeting that still counts as running is closed at the next start.
+      clearMark(this.#ledger, id)
+      return true
+    } catch (thrown) {
+      log.error(`후처리 오류 기록 실패: ${causeOf(thrown)}`)
+      return false
+    }
+  }
+
+  closeInterrupted(runningId: string | undefined): number {
+    return closeInterruptedMeetings(this.#ledger, runningId)
+  }
+}
