@@ -10,6 +10,7 @@ import {
   sendWin32UnicodeText,
 } from './send-input.ts'
 import { isX11TerminalFocused } from './x11-focus.ts'
+import { pressOnX11 } from './x11-keys.ts'
 import { typeOnX11 } from './x11-typing.ts'
 
 /** Which clipboard the focused application pastes from. */
@@ -49,6 +50,8 @@ export class NutKeyboardPort implements KeyboardPort {
 
   async paste(source: PasteSource = 'clipboard'): Promise<void> {
     if (this.#platform === 'win32' && sendWin32PasteChord()) return
+    const shortcut = source === 'selection' ? (['Shift', 'Insert'] as const) : (['Control', 'v'] as const)
+    if (this.#platform === 'linux' && pressOnX11([shortcut])) return
     const { keyboard, Key } = await this.#library()
     if (source === 'selection') await keyboard.click(Key.LeftShift, Key.Insert)
     else await keyboard.click(this.#platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.V)
@@ -78,6 +81,7 @@ export class NutKeyboardPort implements KeyboardPort {
 
   async backspace(count: number): Promise<void> {
     if (count <= 0 || (this.#platform === 'win32' && sendWin32Backspaces(count))) return
+    if (this.#platform === 'linux' && pressOnX11(Array(Math.trunc(count)).fill(['BackSpace']))) return
     const { keyboard, Key } = await this.#library()
     for (let index = 0; index < Math.trunc(count); index += 1) await keyboard.click(Key.Backspace)
   }

@@ -1,0 +1,63 @@
+import { loadForeignFunctions } from './foreign-functions.ts'
+
+const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76 }
+export type X11Key = keyof typeof KEYSYMS
+
+let keyboard: ReturnType<typeof open> | undefined
+
+/**
+ * Presses shortcuts, such as `['Control', 'v']`, one after the other. All of them reach the display at once: a key
+ * that the user presses meanwhile comes before or after them, and is never one more key of the shortcut.
+ * False when there is no such display, or its keyboard has no such key; nothing was pressed then.
+ */
+export function pressOnX11(shortcuts: readonly (readonly X11Key[])[]): boolean {
+  keyboard ??= open()
+  return keyboard?.press(shortcuts) ?? false
+}
+
+function open() {
+  const foreign = loadForeignFunctions()
+  const x11 = foreign.load('libX11.so.6')
+  const display = x11.func('void *XOpenDisplay(const char *name)')(null)
+  if (!display) return undefined
+  const fakeKey = foreign
+    .load('libXtst.so.6')
+    .func('int XTestFakeKeyEvent(void *display, unsigned int key, int down, unsigned long delay)')
+  const synchronise = x11.func('int XSync(void *display, int discard)')
+  const getMapping = x11.func(
+    'void *XGetKeyboardMapping(void *display, unsigned char first, int count, _Out_ int *width)',
+  )
+  const free = x11.func('int XFree(void *data)')
+  const [first, last] = [[0], [0]]
+  x11.func('int XDisplayKeycodes(void *display, _Out_ int *first, _Out_ int *last)')(display, first, last)
+  const firstKey = first[0] ?? 0
+  const count = (last[0] ?? 0) - firstKey + 1
+
+  /** Read each time: the user may have changed to another layout. */
+  const readKeys = () => {
+    const widths = [0]
+    const mapping = getMapping(display, firstKey, count, widths)
+    const width = widths[0] ?? 0
+    const signs = foreign.decode(mapping, foreign.array('unsigned long', count * width))
+    free(mapping)
+    const numbers = Array.from<number | bigint, number>(signs, Number)
+    return (key: X11Key) => {
+      const place = numbers.indexOf(KEYSYMS[key])
+      return place < 0 ? 0 : firstKey + Math.floor(place / width)
+    }
+  }
+
+  return {
+    press(shortcuts: readonly (readonly X11Key[])[]): boolean {
+      const codeOf = readKeys()
+      const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
+      if (codes.flat().includes(0)) return false
+      for (const shortcut of codes) {
+        for (const code of shortcut) fakeKey(display, code, 1, 0)
+        for (const code of shortcut.toReversed()) fakeKey(display, code, 0, 0)
+      }
+      synchronise(display, 1)
+      return true
+    },
+  }
+}
