@@ -56,6 +56,21 @@ test('a chosen entry goes into the field that has the focus', async () => {
   await expectKeysBack('123')
 })
 
+test('an entry that cannot be inserted is offered for copying', async () => {
+  const picker = await openPicker('ctrl+shift+v', 'history-popup')
+  await field.fill('')
+  // With it held, the paste would be another shortcut.
+  await program.display.run('xdotool', 'keydown', 'shift')
+  try {
+    await picker.locator('.row').first().click()
+    const result = await program.popup('result-popup')
+    await result.getByText('newest words').waitFor()
+  } finally {
+    await program.display.run('xdotool', 'keyup', 'shift')
+  }
+  expect(await field.inputValue()).toBe('')
+})
+
 test('the other picker takes over, and a click elsewhere closes it', async () => {
   const history = await openPicker('ctrl+shift+v', 'history-popup')
   const commands = await openPicker('ctrl+shift+c', 'command-popup')

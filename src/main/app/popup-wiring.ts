@@ -16,10 +16,13 @@ import { commandPicker, historyPicker, onPickerLost, showCommandPicker, showHist
 import { PopupNavigationController } from '../windows/popup-navigation.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
+import { showResultPopup } from '../windows/result-popup.ts'
 import { screenGeometry } from '../windows/screen-geometry.ts'
 import { isScreenOcrOverlayVisible } from '../windows/screen-ocr-overlay.ts'
 
 const HISTORY_PICKER_ENTRIES = 10
+/** Long enough to copy it. */
+const OFFERED_MS = 10_000
 
 const log = getLogger('bootstrap')
 
@@ -96,10 +99,20 @@ function createPopupNavigationController(): PopupNavigationController {
       },
     },
     shortcuts: globalShortcut,
-    insertText: (text) => getTextInsertService().insertText(text),
+    insertText,
     applyCommandSelection,
     warn: (text) => log.warn(text),
   })
+}
+
+/** What didn't arrive is offered, like a dictation: the picker has gone, and nothing else would tell. */
+async function insertText(text: string): Promise<void> {
+  try {
+    await getTextInsertService().insertText(text)
+  } catch (thrown) {
+    showResultPopup(text, OFFERED_MS)
+    throw thrown
+  }
 }
 
 /** A dictation whose recognition failed has a record without words: nothing that could be inserted. */
