@@ -9,6 +9,11 @@ export function loopbackUrl(port: number): string {
   return `http://${LOOPBACK_HOST}:${port}`
 }
 
+export function isOnThisMachine(url: string): boolean {
+  const host = URL.canParse(url) ? new URL(url).hostname.toLowerCase() : ''
+  return /^(?:localhost\.?|\[::1\]|127\.\d+\.\d+\.\d+)$/.test(host)
+}
+
 /** Replaces a localhost host; any other text comes back as it was. */
 export function normalizeLoopbackUrl<Given extends string | null | undefined>(given: Given): Given | string {
   if (!given) return given

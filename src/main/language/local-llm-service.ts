@@ -4,6 +4,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { toChatRequest, toRoleMessages } from '../../shared/language/chat-request.ts'
 import { SERVER_OFF } from '../../shared/language/server-off.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import { isOnThisMachine } from '../../shared/loopback.ts'
 import { patientFetch } from '../system/http-client.ts'
 import type { ByteReader } from './byte-lines.ts'
 import { getLocalModelId, getOllamaServerUrl, LocalModelServer, log, ollamaEndpoint } from './local-model-server.ts'
@@ -233,9 +234,7 @@ export async function disposeLocalLLMService(): Promise<void> {
 
 /** Leaves processors to the foreground application and the input method; a remote server has its own. */
 export function localInferenceCpuOptions(serverUrl: string): { num_thread?: number } {
-  const host = URL.canParse(serverUrl) ? new URL(serverUrl).hostname.toLowerCase() : ''
-  const isLocal = /^(?:localhost\.?|\[::1\]|127\.\d+\.\d+\.\d+)$/.test(host)
-  return isLocal ? { num_thread: inferenceCpuThreads(availableParallelism()) } : {}
+  return isOnThisMachine(serverUrl) ? { num_thread: inferenceCpuThreads(availableParallelism()) } : {}
 }
 
 export function inferenceCpuThreads(processors: number): number {

@@ -1,8 +1,10 @@
 import { eq, or, type SQLWrapper, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
+import { isOnThisMachine } from '../../shared/loopback.ts'
 import type { InputPrivacyReceipt } from '../../shared/typing/input-telemetry.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { inputActivity, personalPhrases, suggestions, typingSamples } from '../data/tables.ts'
+import { getOllamaServerUrl } from '../language/local-model-server.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
 import { getPersonalNgramIndex } from './personal-ngram-index.ts'
@@ -14,7 +16,7 @@ const log = getLogger('InputTelemetryService')
 export function readPrivacyReceipt(): InputPrivacyReceipt {
   try {
     return {
-      localOnly: true,
+      localOnly: isOnThisMachine(getOllamaServerUrl()),
       rawKeyContentStored: false,
       retention: {
         activityDays: RETENTION_DAYS,

@@ -29,7 +29,8 @@ export function PrivacyReceipt({ receipt, isUnavailable }: PrivacyReceiptProps) 
         {t('input.privacy.title')}
       </PhosphorText>
       <PhosphorText variant="small" component="p">
-        {t('input.privacy.localOnly')} {t('input.privacy.rawKeys')}
+        {t(receipt?.localOnly === false ? 'input.privacy.remoteModel' : 'input.privacy.localOnly')}{' '}
+        {t('input.privacy.rawKeys')}
       </PhosphorText>
       {rows && (
         <dl>

@@ -145,7 +145,8 @@ export function emptyInsightsSummary(days: number): InputInsightsSummary {
 }
 
 export interface InputPrivacyReceipt {
-  localOnly: true
+  /** False where the model that reads what is typed runs on another machine. */
+  localOnly: boolean
   rawKeyContentStored: false
   retention: {
     activityDays: number
