@@ -21,6 +21,8 @@ import { screenGeometry } from '../windows/screen-geometry.ts'
 import { isScreenOcrOverlayVisible } from '../windows/screen-ocr-overlay.ts'
 
 const HISTORY_PICKER_ENTRIES = 10
+/** So many are looked through for them. */
+const HISTORY_PICKER_SEARCHED = 100
 /** Long enough to copy it. */
 const OFFERED_MS = 10_000
 
@@ -117,8 +119,10 @@ async function insertText(text: string): Promise<void> {
 
 /** A dictation whose recognition failed has a record without words: nothing that could be inserted. */
 function newestTexts() {
-  const { entries } = getHistoryService().list({ page: 0, pageSize: HISTORY_PICKER_ENTRIES })
-  return entries.filter(({ polishedText, originalText }) => polishedText || originalText)
+  const { entries } = getHistoryService().list({ page: 0, pageSize: HISTORY_PICKER_SEARCHED })
+  return entries
+    .filter(({ polishedText, originalText }) => polishedText || originalText)
+    .slice(0, HISTORY_PICKER_ENTRIES)
 }
 
 function applyCommandSelection({ id }: CommandChoice): void {

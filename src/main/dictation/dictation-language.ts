@@ -45,7 +45,7 @@ export const dictationLanguage: DictationLanguage = {
   },
 }
 
-/** The page tells a user who pays for the cloud that this text was not made there. */
+/** Tells the page that this text was not made in the cloud. */
 function announceFallback(reason: string): void {
   safeSendToRenderer('llm:premium:fallback', { reason })
 }

@@ -323,4 +323,9 @@ test('while captions run, a dictation is refused and no session begins', async (
   await press('dictation', 'pressed')
   expect(names()).toEqual(['error'])
   expect(payloadOf('error')).toMatchObject({ error: { code: ErrorCode.CaptionAlreadyActive }, session: null })
+
+  events.length = 0
+  ports.meetings.getState = () => 'recording'
+  await press('dictation', 'pressed')
+  expect(payloadOf('error')).toMatchObject({ error: { code: ErrorCode.MeetingAlreadyRecording }, session: null })
 })

@@ -107,9 +107,13 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       return
     }
     if (this.#captionsAreOn()) {
-      const message = 'Cannot start dictation: caption mode active'
-      log.warn(message)
-      this.emit('error', { error: new VyraError(ErrorCode.CaptionAlreadyActive, message), session: null })
+      // A meeting has captions of its own, which its users never switched on.
+      const error =
+        this.#ports.meetings.getState() === 'recording'
+          ? new VyraError(ErrorCode.MeetingAlreadyRecording, 'Cannot start dictation: meeting mode recording active')
+          : new VyraError(ErrorCode.CaptionAlreadyActive, 'Cannot start dictation: caption mode active')
+      log.warn(error.message)
+      this.emit('error', { error, session: null })
       return
     }
 

@@ -16,6 +16,7 @@ import {
   recordModeLabelKey,
 } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { useDeferredHidden, withoutHidden } from '../tools/use-deferred-delete.ts'
 import { LinkButton } from '../ui/link-button.tsx'
 import { Page } from '../ui/page.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -29,6 +30,7 @@ export function HomePage() {
   const { t, locale } = useI18n()
   const { navigate } = useAppNavigation()
   const data = useHomeData()
+  const hidden = useDeferredHidden()
 
   return (
     <Page>
@@ -63,7 +65,7 @@ export function HomePage() {
       <TodaySummary stats={data.stats} />
       <div className={classes.columns}>
         <Section title={t('home.recentRecords')} onViewAll={() => navigate('records')}>
-          <Rows entries={data.records} empty={t('home.emptyRecords')}>
+          <Rows entries={data.records && withoutHidden(data.records, hidden)} empty={t('home.emptyRecords')}>
             {(record) => <RecordRow key={record.id} record={record} />}
           </Rows>
         </Section>

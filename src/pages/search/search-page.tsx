@@ -11,6 +11,7 @@ import { type KeyboardEvent, useState } from 'react'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
 import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
 import { useI18n } from '../texts/i18n.tsx'
+import { useDeferredHidden, withoutHidden } from '../tools/use-deferred-delete.ts'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { Page } from '../ui/page.tsx'
@@ -26,9 +27,12 @@ export function UnifiedSearchPage() {
   const { back } = useAppNavigation()
   const [query, setQuery] = useState('')
   const { state, retry } = useSearch(query)
+  const hidden = useDeferredHidden()
   useRouteRequest('search', (params) => setQuery(params.query ?? ''))
 
-  const countText = state.name === 'ready' ? t('unifiedSearch.resultCount', { count: state.reply.total }) : ''
+  const results = state.name === 'ready' ? withoutHidden(state.reply.results, hidden) : []
+  const count = state.name === 'ready' && state.reply.total - (state.reply.results.length - results.length)
+  const countText = count === false ? '' : t('unifiedSearch.resultCount', { count })
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && !query.trim()) back()
   }
@@ -53,12 +57,20 @@ export function UnifiedSearchPage() {
         autoFocus
       />
       <VisuallyHidden aria-live="polite">{countText}</VisuallyHidden>
-      <Results state={state} onRetry={retry} />
+      <div className={classes.body}>
+        <Results state={state} results={results} onRetry={retry} />
+      </div>
     </Page>
   )
 }
 
-function Results({ state, onRetry }: { state: SearchState; onRetry: () => void }) {
+interface ResultsProps {
+  state: SearchState
+  results: readonly UnifiedSearchResult[]
+  onRetry: () => void
+}
+
+function Results({ state, results, onRetry }: ResultsProps) {
   const { t } = useI18n()
   if (state.name === 'loading') return <LoadingRows />
   if (state.name === 'error') {
@@ -84,13 +96,12 @@ function Results({ state, onRetry }: { state: SearchState; onRetry: () => void }
       />
     )
   }
-  const { query, results } = state.reply
   if (results.length === 0) {
     return (
       <EmptyStateCard
         icon={<IconSearchOff />}
         message={t('unifiedSearch.noResultsTitle')}
-        description={t('unifiedSearch.noResultsDescription', { query })}
+        description={t('unifiedSearch.noResultsDescription', { query: state.reply.query })}
       />
     )
   }

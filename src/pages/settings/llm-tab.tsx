@@ -2,7 +2,8 @@ import type { LlmModelInfo, LlmServerStartResult, LlmServerStatus } from '../../
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
 import { desktopApi } from '../desktop-api.ts'
 import type { ModelServer } from '../language/use-model-server.ts'
-import { openModelGuide } from '../navigation/window-events.ts'
+import { PlaceText, placeNamed } from '../navigation/place-text.tsx'
+import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -207,7 +208,10 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
 function OnlineRows({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'server'>) {
   const { t } = useI18n()
   const account = () => {
-    if (!config.authToken) return t('settings.llm.accountSignedOut')
+    if (!config.authToken) {
+      const about = { pattern: placeNamed(t('settings.tabs.about'), 'About'), open: () => openSettings('about') }
+      return <PlaceText text={t('settings.llm.accountSignedOut')} places={[about]} />
+    }
     return config.userEmail
       ? t('settings.llm.accountSignedIn', { email: config.userEmail })
       : t('settings.llm.accountSignedInNoEmail')

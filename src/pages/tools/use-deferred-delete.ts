@@ -30,6 +30,11 @@ function subscribeDeferredHidden(listener: () => void): () => void {
   return () => listeners.delete(listener)
 }
 
+/** For lists that delete nothing themselves. */
+export function useDeferredHidden(): ReadonlySet<string> {
+  return useSyncExternalStore(subscribeDeferredHidden, deferredHiddenSnapshot)
+}
+
 export function withoutHidden<Item extends { id: string }>(
   items: readonly Item[],
   hidden: ReadonlySet<string>,
@@ -51,7 +56,7 @@ export interface DeferredDeleteRequest {
 export function useDeferredDelete() {
   const { t } = useI18n()
   const notify = useNotify()
-  const hidden = useSyncExternalStore(subscribeDeferredHidden, deferredHiddenSnapshot)
+  const hidden = useDeferredHidden()
 
   const remove = ({ id, message, failure, commit, onCommitted }: DeferredDeleteRequest) => {
     hideDeferred(id)

@@ -23,6 +23,7 @@ const CODES_BY_MESSAGE = {
   tooShort: [ErrorCode.STTAudioTooShort],
   transcription: [ErrorCode.STTTranscriptionFailed, ErrorCode.STTTranscriptionTimeout],
   captionActive: [ErrorCode.CaptionAlreadyActive],
+  meetingActive: [ErrorCode.MeetingAlreadyRecording],
   llmFailed: [ErrorCode.LLMProcessingFailed, ErrorCode.ChainExecutionFailed],
 } as const
 
