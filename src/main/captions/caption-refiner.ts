@@ -2,6 +2,7 @@ import { acceptCaptionRefinement } from '../../shared/captions/caption-streaming
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
+import { CAPTION_REFINE_SYSTEM_PROMPT } from '../language/typing-prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { CaptionPorts } from './caption-ports.ts'
@@ -10,17 +11,6 @@ import type { CaptionPorts } from './caption-ports.ts'
 const REFINE_QUEUE_LIMIT = 3
 const REFINE_TIMEOUT_MS = 6000
 const PREVIOUS_LINES = 2
-
-const CAPTION_REFINE_SYSTEM_PROMPT = `실시간 음성 인식으로 받아 적은 자막 한 줄을 다듬습니다.
-
-규칙:
-- 띄어쓰기, 문장부호, 앞 문맥으로 볼 때 명백하게 잘못 들은 단어만 고치세요.
-- [사용자 용어] 가 있으면 전사에 나온 비슷한 표기를 그 용어로 바꾸세요(고유명사·제품명·사내 용어).
-- [사용자가 실제로 쓰는 표현] 은 말투·용어 참고용입니다. 그 문장을 그대로 옮기거나 문장을 새로 쓰지 마세요.
-- 뜻을 바꾸거나, 요약하거나, 말을 더하거나 빼지 마세요.
-- 원문과 같은 언어, 같은 말투(존댓말/반말, 구어체)를 유지하세요.
-- 고친 문장 한 줄만 출력하세요. 설명, 따옴표, 번호를 붙이지 마세요.
-- 고칠 것이 없으면 원문을 그대로 출력하세요.`
 
 const log = getLogger('CaptionService')
 

@@ -6,16 +6,15 @@ import { getLogger } from '../system/logger.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { fetchRemoteAudioOwners, isAudioSyncEnabled, listLocalAudioOwners } from './audio-sync.ts'
 import { editedBuiltinsDifferingFrom, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
-import { readPages } from './cursor.ts'
 import { fetchRemoteMemoTagKeys, listLocalMemoTagKeys } from './memo-tag-sync.ts'
 import { enqueueChange } from './outbox.ts'
+import { readRemoteVersions } from './remote-versions.ts'
 import { fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 import type { SyncRun } from './sync-run.ts'
 import type { LocalVersion, TableAdapter } from './sync-types.ts'
 
 const log = getLogger('SyncEngine')
 
-const PAGE_SIZE = 1000
 /** Then whatever else the program does has its turn. */
 const QUEUED_AT_ONCE = 50
 /** In an account's database: its rows were compared with the server's once. */
@@ -79,23 +78,11 @@ export async function reconcileOnce(run: SyncRun): Promise<void> {
   log.info(`Backfill queued ${missing.length} local change(s) for ${userId}`)
 }
 
-async function fetchRemoteVersions(run: SyncRun, { entity, pull }: TableAdapter): Promise<Map<string, number>> {
+async function fetchRemoteVersions(run: SyncRun, adapter: TableAdapter): Promise<Map<string, number>> {
   const versions = new Map<string, number>()
-  const pages = readPages(run.context.remote, {
-    table: entity,
-    userId: run.context.userId,
-    cursorColumn: 'updated_at',
-    limit: PAGE_SIZE,
-    columns: 'id,updated_at',
-    filters: pull.filters,
-  })
-  for await (const page of pages) {
-    run.checkpoint()
-    for (const { id, updated_at: updatedAt } of page) {
-      const time = typeof updatedAt === 'string' ? Date.parse(updatedAt) : Number.NaN
-      if (typeof id === 'string' && !Number.isNaN(time)) versions.set(id, time)
-    }
+  for await (const { id, updated_at: updatedAt } of readRemoteVersions(run, adapter)) {
+    const time = typeof updatedAt === 'string' ? Date.parse(updatedAt) : Number.NaN
+    if (typeof id === 'string' && !Number.isNaN(time)) versions.set(id, time)
   }
-  run.checkpoint()
   return versions
 }

@@ -18,6 +18,7 @@ import {
 } from './cursor.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
+import { readRemoteVersions } from './remote-versions.ts'
 import type { RemoteRow } from './sync-remote.ts'
 import { markChanged, type SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
@@ -166,20 +167,8 @@ async function removeWhatServerLacks(run: SyncRun): Promise<void> {
   log.warn(`Tombstone retention exceeded; full reconcile removed ${run.result.deleted - before} stale local row(s)`)
 }
 
-async function listRemoteIds(run: SyncRun, { entity, pull }: TableAdapter): Promise<Set<unknown>> {
+async function listRemoteIds(run: SyncRun, adapter: TableAdapter): Promise<Set<unknown>> {
   const ids = new Set<unknown>()
-  const pages = readPages(run.context.remote, {
-    table: entity,
-    userId: run.context.userId,
-    cursorColumn: 'updated_at',
-    limit: PAGE_SIZE,
-    columns: 'id,updated_at',
-    filters: pull.filters,
-  })
-  for await (const page of pages) {
-    run.checkpoint()
-    for (const { id } of page) ids.add(id)
-  }
-  run.checkpoint()
+  for await (const { id } of readRemoteVersions(run, adapter)) ids.add(id)
   return ids
 }

@@ -1,12 +1,13 @@
-import { causeOf, ErrorCode, ipcError } from '../../shared/errors.ts'
+import { ErrorCode, ipcError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { type CloudSyncCredentials, cloudSyncCredentials } from '../data/cloud-access.ts'
 import { handle } from '../ipc/handle.ts'
 import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
+import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 import { getZaredConversationService } from './zared-conversation-service.ts'
 
-const log = getLogger('zared-conversation-handlers')
+const logged = loggedBy(getLogger('zared-conversation-handlers'))
 
 type Cloud = Pick<CloudSyncCredentials, 'invoke'>
 
@@ -53,14 +54,5 @@ async function askForToken(cloud: Cloud, wishes: object) {
     value: reply.value,
     expiresAt: typeof reply.expires_at === 'number' ? reply.expires_at : 0,
     model: typeof reply.model === 'string' && reply.model ? reply.model : 'unknown',
-  }
-}
-
-async function logged<Answer>(failure: string, work: () => Promise<Answer>): Promise<Answer> {
-  try {
-    return await work()
-  } catch (thrown) {
-    log.error(failure, causeOf(thrown))
-    throw thrown
   }
 }

@@ -1,19 +1,10 @@
-import { causeOf, ErrorCode } from '../../shared/errors.ts'
+import { ErrorCode } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
+import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 import { getDictationTemplateService } from './dictation-template-service.ts'
 
-const log = getLogger('template-handlers')
-
-/** Writes a failure to the log on its way to the page. */
-function logged<Result>(prefix: string, work: () => Result): Result {
-  try {
-    return work()
-  } catch (thrown) {
-    log.error(`${prefix} ${causeOf(thrown)}`)
-    throw thrown
-  }
-}
+const logged = loggedBy(getLogger('template-handlers'))
 
 export function registerTemplateHandlers(): void {
   const templates = getDictationTemplateService

@@ -1,10 +1,11 @@
-import { causeOf, ErrorCode } from '../../shared/errors.ts'
+import { ErrorCode } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
+import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 import { askForDocument } from './document-dialog.ts'
 import { getRAGService } from './rag-service.ts'
 
-const log = getLogger('rag-handlers')
+const logged = loggedBy(getLogger('rag-handlers'))
 const orFailWith = (code: number) => ({ code, keepsCode: true })
 
 export function registerRAGHandlers(): void {
@@ -12,7 +13,7 @@ export function registerRAGHandlers(): void {
     'rag:addDocument',
     async (order) => {
       const path = order?.filePath || (await askForDocument())
-      return logged('RAG add document failed:', getRAGService().addDocument(path))
+      return logged('RAG add document failed:', () => getRAGService().addDocument(path))
     },
     { ...orFailWith(ErrorCode.RAGIndexingFailed), keepsDetails: true },
   )
@@ -24,7 +25,7 @@ export function registerRAGHandlers(): void {
   handle('rag:getDocuments', () => getRAGService().getDocuments())
   handle(
     'rag:query',
-    ({ query, topK }) => logged('RAG query failed:', getRAGService().query(query, topK)),
+    ({ query, topK }) => logged('RAG query failed:', () => getRAGService().query(query, topK)),
     orFailWith(ErrorCode.RAGQueryFailed),
   )
   handle('rag:getState', () => getRAGService().getStateInfo())
@@ -32,13 +33,4 @@ export function registerRAGHandlers(): void {
     ...orFailWith(ErrorCode.RAGIndexingFailed),
     keepsDetails: true,
   })
-}
-
-async function logged<Answer>(failure: string, work: Promise<Answer>): Promise<Answer> {
-  try {
-    return await work
-  } catch (thrown) {
-    log.error(failure, causeOf(thrown))
-    throw thrown
-  }
 }

@@ -1,7 +1,8 @@
-import { causeOf, ErrorCode, type IPCFailure } from '../../shared/errors.ts'
+import { ErrorCode } from '../../shared/errors.ts'
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { askForMediaFile } from '../file-transcription/media-file-dialog.ts'
 import { handle } from '../ipc/handle.ts'
+import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 import { attachLiveSegmentEditor, editLiveSegment, liveSessionAsEdited } from './live-edits.ts'
 import { importRecording } from './media-import.ts'
@@ -25,6 +26,7 @@ import { polishTranscript } from './transcript-polish.ts'
 
 const log = getLogger('meeting-mode-handlers')
 const templateLog = getLogger('meeting-doc-template-handlers')
+const logged = loggedBy(log)
 
 export function registerMeetingModeHandlers(): void {
   attachLiveSegmentEditor()
@@ -39,9 +41,8 @@ export function registerMeetingDocTemplateHandlers(): void {
   const templates = getMeetingDocTemplateService
   const notFound = { code: ErrorCode.MeetingDocTemplateNotFound }
   handle('meetingDocTemplate:getAll', () => templates().getAll())
-  handle(
-    'meetingDocTemplate:create',
-    logged('meetingDocTemplate create', (draft) => templates().create(draft), templateLog),
+  handle('meetingDocTemplate:create', (draft) =>
+    loggedBy(templateLog)('meetingDocTemplate create 실패:', () => templates().create(draft)),
   )
   handle('meetingDocTemplate:update', (changes) => templates().update(changes), notFound)
   handle('meetingDocTemplate:delete', ({ id }) => templates().delete(id), { ...notFound, keepsCode: true })
@@ -53,32 +54,29 @@ function registerRecording(): void {
   const notRecording = { code: ErrorCode.MeetingNotRecording, keepsCode: true }
   handle(
     'meetingMode:startRecording',
-    logged('startRecording', (options) => meetings().startRecording(options)),
+    (options) => logged('startRecording 실패:', () => meetings().startRecording(options)),
     { code: ErrorCode.MeetingAlreadyRecording, keepsCode: true },
-  )
-  const importFile = logged('importRecording', ({ filePath, language }: { filePath: string; language?: string }) =>
-    importRecording(getFileTranscriptionService(), filePath, language),
   )
   handle(
     'meetingMode:importRecording',
     async (request) => {
       const filePath = request?.filePath || (await askForMediaFile())
-      return importFile({ ...request, filePath })
+      return logged('importRecording 실패:', () =>
+        importRecording(getFileTranscriptionService(), filePath, request?.language),
+      )
     },
     { code: ErrorCode.MeetingProcessingFailed, keepsCode: true },
   )
-  handle(
-    'meetingMode:forceReset',
-    logged('forceReset', () => meetings().forceReset()),
-  )
+  handle('meetingMode:forceReset', () => logged('forceReset 실패:', () => meetings().forceReset()))
   handle(
     'meetingMode:stopRecording',
-    logged('stopRecording', () => meetings().stopRecording()),
+    () => logged('stopRecording 실패:', () => meetings().stopRecording()),
     notRecording,
   )
   handle(
     'meetingMode:addMemo',
-    logged('addMemo', ({ content, sessionId, meetingId }) => meetings().addMemo(content, sessionId ?? meetingId)),
+    ({ content, sessionId, meetingId }) =>
+      logged('addMemo 실패:', () => meetings().addMemo(content, sessionId ?? meetingId)),
     notRecording,
   )
   handle('meetingMode:getState', () => meetings().getStateInfo())
@@ -93,11 +91,7 @@ function registerRecords(): void {
   const notFound = { code: ErrorCode.MeetingSessionNotFound }
   const noDocument = { code: ErrorCode.MeetingDocumentNotFound }
   handle('meetingMode:getSessions', ({ page, pageSize }) => getSessions(page, pageSize))
-  handle(
-    'meetingMode:getSession',
-    logged('getSession', ({ sessionId }) => getSession(sessionId)),
-    notFound,
-  )
+  handle('meetingMode:getSession', ({ sessionId }) => logged('getSession 실패:', () => getSession(sessionId)), notFound)
   handle('meetingMode:deleteSession', ({ sessionId }) => deleteSession(sessionId), notFound)
   handle('meetingMode:updateTitle', ({ sessionId, title }) => updateTitle(sessionId, title), notFound)
   handle(
@@ -113,22 +107,22 @@ function registerRecords(): void {
 function registerModelWork(): void {
   handle(
     'meetingMode:generateDocument',
-    logged('generateDocument', (request) => generateDocument(request)),
+    (request) => logged('generateDocument 실패:', () => generateDocument(request)),
     { code: ErrorCode.MeetingDocGenerationFailed },
   )
   handle(
     'meetingMode:polishTranscript',
-    logged('polishTranscript', ({ sessionId }) => polishTranscript(sessionId)),
+    ({ sessionId }) => logged('polishTranscript 실패:', () => polishTranscript(sessionId)),
     { code: ErrorCode.MeetingPolishFailed },
   )
   handle(
     'meetingMode:diarize',
-    logged('diarize', ({ sessionId, numSpeakers }) => diarizeSession(sessionId, numSpeakers)),
+    ({ sessionId, numSpeakers }) => logged('diarize 실패:', () => diarizeSession(sessionId, numSpeakers)),
     { code: ErrorCode.DiarizationFailed },
   )
   handle(
     'meetingChat:send',
-    logged('meetingChat:send', ({ sessionId, message }) => chatWithMeeting(sessionId, message)),
+    ({ sessionId, message }) => logged('meetingChat:send 실패:', () => chatWithMeeting(sessionId, message)),
     { code: ErrorCode.MeetingChatFailed },
   )
   handle('meetingChat:cancel', (meeting) => cancelMeetingChat(meeting?.sessionId))
@@ -138,40 +132,23 @@ function registerModelWork(): void {
 
 function registerExports(): void {
   const exportFailed = { code: ErrorCode.MeetingExportFailed }
-  handle(
-    'meetingMode:exportPdf',
-    logged('exportPdf', ({ sessionId }) => exportPdf(sessionId)),
-    { code: ErrorCode.MeetingPdfFailed },
-  )
+  handle('meetingMode:exportPdf', ({ sessionId }) => logged('exportPdf 실패:', () => exportPdf(sessionId)), {
+    code: ErrorCode.MeetingPdfFailed,
+  })
   handle(
     'meetingMode:exportMarkdown',
-    logged('exportMarkdown', ({ sessionId }) => exportMarkdown(sessionId)),
+    ({ sessionId }) => logged('exportMarkdown 실패:', () => exportMarkdown(sessionId)),
     exportFailed,
   )
   handle(
     'meetingMode:exportDocument',
-    logged('exportDocument', ({ documentId, format, targetPath }) => exportDocument(documentId, format, targetPath)),
+    ({ documentId, format, targetPath }) =>
+      logged('exportDocument 실패:', () => exportDocument(documentId, format, targetPath)),
     { code: ErrorCode.MeetingDocExportFailed },
   )
   handle(
     'meetingMode:exportTranscript',
-    logged('exportTranscript', ({ sessionId, targetPath }) => exportTranscript(sessionId, targetPath)),
+    ({ sessionId, targetPath }) => logged('exportTranscript 실패:', () => exportTranscript(sessionId, targetPath)),
     exportFailed,
   )
-}
-
-/** A failure is logged before it goes to the page. */
-function logged<Argument, Answer>(
-  operation: string,
-  work: (argument: Argument) => Answer | Promise<Answer>,
-  logger = log,
-): (argument: Argument) => Promise<Answer | IPCFailure> {
-  return async (argument) => {
-    try {
-      return await work(argument)
-    } catch (thrown) {
-      logger.error(`${operation} 실패: ${causeOf(thrown)}`)
-      throw thrown
-    }
-  }
 }

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { desc, eq } from 'drizzle-orm'
-import { causeOf } from '../../shared/errors.ts'
 import { shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import type { SuggestionHistoryItem } from '../../shared/typing/suggestion-state.ts'
 import { SUGGESTION_CONTEXT_MAX_CHARS } from '../../shared/typing/text/writing-context.ts'
@@ -8,6 +7,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getDatabase } from '../data/database.ts'
 import { suggestions } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
+import { attemptBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 
 interface SessionRecord {
@@ -19,7 +19,7 @@ interface SessionRecord {
 }
 
 const MOST_LISTED = 200
-const log = getLogger('SuggestionRepository')
+const attempt = attemptBy(getLogger('SuggestionRepository'))
 
 /** Answers the row's id; null when it couldn't be written, which keeps no suggestion from being shown. */
 export function recordSession(
@@ -91,13 +91,4 @@ export function listSuggestions(limit = 50): SuggestionHistoryItem[] {
       .limit(Math.min(MOST_LISTED, Math.max(1, Math.trunc(limit) || 1)))
       .all(),
   )
-}
-
-function attempt<Answer>(failure: string, otherwise: Answer, work: () => Answer): Answer {
-  try {
-    return work()
-  } catch (thrown) {
-    log.warn(`${failure}: ${causeOf(thrown)}`)
-    return otherwise
-  }
 }

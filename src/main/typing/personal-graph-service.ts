@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { desc, eq, gte, inArray, or, sql } from 'drizzle-orm'
-import { causeOf } from '../../shared/errors.ts'
 import type {
   LearnedTextSource,
   PersonalGraphQueryResult,
@@ -17,6 +16,7 @@ import { isLearnablePhrase } from '../../shared/typing/text/learnable-text.ts'
 import { getDatabase, onDatabaseStale } from '../data/database.ts'
 import { anyContains } from '../data/like-pattern.ts'
 import { personalPhrases, phraseEdges } from '../data/tables.ts'
+import { attemptBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 import { type PersonalGraphContext, type RetrieveContextOptions, readGraphContext } from './graph-context.ts'
 import { parseTerms, readRecentNodes } from './graph-nodes.ts'
@@ -37,6 +37,7 @@ const MAINTENANCE_EDGE_LIMIT = 200
 const DAY_MS = 86_400_000
 
 const log = getLogger('PersonalGraphService')
+const attempt = attemptBy(log)
 
 /** The sentences that the user has written, joined by what followed what and by what they are about. */
 export class PersonalGraphService {
@@ -239,15 +240,6 @@ function upsertEdge(fromPhrase: string, toPhrase: string, kind: GraphEdge['kind'
       set: { weight: sql`${phraseEdges.weight} + 1`, updatedAt },
     })
     .run()
-}
-
-function attempt<Answer>(failure: string, otherwise: Answer, work: () => Answer): Answer {
-  try {
-    return work()
-  } catch (thrown) {
-    log.warn(`${failure}: ${causeOf(thrown)}`)
-    return otherwise
-  }
 }
 
 let service: PersonalGraphService | undefined

@@ -1,6 +1,6 @@
-import { Group, Modal, Textarea, TextInput } from '@mantine/core'
+import { Textarea, TextInput } from '@mantine/core'
 import { IconPlus, IconTrash } from '@tabler/icons-react'
-import { type FormEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import {
   type DictationTemplate,
   type TemplateField,
@@ -9,12 +9,10 @@ import {
 import { causeOf } from '../../shared/errors.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import toolClasses from '../tools/tools.module.css'
+import { EditDialog } from '../tools/edit-dialog.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import { useExclusive } from '../ui/use-exclusive.ts'
-import { useFocusBefore } from '../ui/use-focus-return.ts'
 import { newTemplateField } from './template-fields.ts'
 import classes from './templates.module.css'
 
@@ -42,8 +40,6 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
   const [description, setDescription] = useState(template?.description ?? '')
   const [outputFormat, setOutputFormat] = useState(template?.outputFormat ?? '{{field1}}')
   const [fields, setFields] = useState(() => (template?.fields ?? [newTemplateField([])]).map(asRow))
-  const { isBusy, exclusively } = useExclusive()
-  useFocusBefore()
 
   const problems = templateFieldIdProblems(fields)
   const canSave = name.trim() !== '' && fields.length > 0 && problems.every((problem) => problem === null)
@@ -70,88 +66,75 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
     }
     notify({ message: t('tools.templates.saveFailed', { reason }), severity: 'error' })
   }
-  const onSubmit = (event: FormEvent) => {
-    event.preventDefault()
-    if (canSave) void exclusively(save)
-  }
   const change = (row: number, changes: Partial<TemplateField>) =>
     setFields((before) => before.map((field) => (field.row === row ? { ...field, ...changes } : field)))
 
   return (
-    <Modal
-      opened
-      onClose={onClose}
-      centered
-      size="xl"
+    <EditDialog
       title={t(template ? 'template.edit' : 'template.create')}
-      closeButtonProps={{ 'aria-label': t('common.close') }}
+      size="xl"
+      canSave={canSave}
+      save={save}
+      onClose={onClose}
     >
-      <form onSubmit={onSubmit} className={toolClasses.dialogFields}>
-        <TextInput
-          data-autofocus
-          label={t('template.name')}
-          value={name}
-          onChange={(event) => setName(event.currentTarget.value)}
-        />
-        <TextInput
-          label={t('template.description')}
-          value={description}
-          onChange={(event) => setDescription(event.currentTarget.value)}
-        />
-        <fieldset className={classes.fields}>
-          <legend>{t('template.fields')}</legend>
-          {fields.map((field, index) => (
-            <div key={field.row} className={classes.field}>
-              <TextInput
-                label={t('template.fieldName')}
-                value={field.name}
-                error={problems[index] !== null}
-                onChange={({ currentTarget: { value } }) => change(field.row, { id: value, name: value })}
-              />
-              <TextInput
-                label={t('template.fieldLabel')}
-                value={field.label}
-                onChange={(event) => change(field.row, { label: event.currentTarget.value })}
-              />
-              <TextInput
-                label={t('template.fieldPrompt')}
-                value={field.promptText}
-                onChange={(event) => change(field.row, { promptText: event.currentTarget.value })}
-              />
-              <IconButton
-                label={t('tools.templates.removeField', { n: index + 1 })}
-                disabled={fields.length === 1}
-                onClick={() => setFields((before) => before.filter(({ row }) => row !== field.row))}
-              >
-                <IconTrash size={16} />
-              </IconButton>
-            </div>
-          ))}
-          <PhysicalButton
-            size="sm"
-            leftSection={<IconPlus size={14} />}
-            onClick={() => setFields((before) => [...before, asRow(newTemplateField(before))])}
-          >
-            {t('template.addField')}
-          </PhysicalButton>
-        </fieldset>
-        <Textarea
-          label={t('template.outputFormat')}
-          description={t('template.outputHelperText')}
-          inputWrapperOrder={['label', 'input', 'description']}
-          autosize
-          minRows={3}
-          maxRows={10}
-          value={outputFormat}
-          onChange={(event) => setOutputFormat(event.currentTarget.value)}
-        />
-        <Group justify="flex-end" gap={8} mt={8}>
-          <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
-          <PhysicalButton type="submit" tone="accent" busy={isBusy} disabled={!canSave}>
-            {t(isBusy ? 'common.saving' : 'common.save')}
-          </PhysicalButton>
-        </Group>
-      </form>
-    </Modal>
+      <TextInput
+        data-autofocus
+        label={t('template.name')}
+        value={name}
+        onChange={(event) => setName(event.currentTarget.value)}
+      />
+      <TextInput
+        label={t('template.description')}
+        value={description}
+        onChange={(event) => setDescription(event.currentTarget.value)}
+      />
+      <fieldset className={classes.fields}>
+        <legend>{t('template.fields')}</legend>
+        {fields.map((field, index) => (
+          <div key={field.row} className={classes.field}>
+            <TextInput
+              label={t('template.fieldName')}
+              value={field.name}
+              error={problems[index] !== null}
+              onChange={({ currentTarget: { value } }) => change(field.row, { id: value, name: value })}
+            />
+            <TextInput
+              label={t('template.fieldLabel')}
+              value={field.label}
+              onChange={(event) => change(field.row, { label: event.currentTarget.value })}
+            />
+            <TextInput
+              label={t('template.fieldPrompt')}
+              value={field.promptText}
+              onChange={(event) => change(field.row, { promptText: event.currentTarget.value })}
+            />
+            <IconButton
+              label={t('tools.templates.removeField', { n: index + 1 })}
+              disabled={fields.length === 1}
+              onClick={() => setFields((before) => before.filter(({ row }) => row !== field.row))}
+            >
+              <IconTrash size={16} />
+            </IconButton>
+          </div>
+        ))}
+        <PhysicalButton
+          size="sm"
+          leftSection={<IconPlus size={14} />}
+          onClick={() => setFields((before) => [...before, asRow(newTemplateField(before))])}
+        >
+          {t('template.addField')}
+        </PhysicalButton>
+      </fieldset>
+      <Textarea
+        label={t('template.outputFormat')}
+        description={t('template.outputHelperText')}
+        inputWrapperOrder={['label', 'input', 'description']}
+        autosize
+        minRows={3}
+        maxRows={10}
+        value={outputFormat}
+        onChange={(event) => setOutputFormat(event.currentTarget.value)}
+      />
+    </EditDialog>
   )
 }

@@ -1,13 +1,10 @@
-import { Group, Modal, Textarea, TextInput } from '@mantine/core'
-import { type FormEvent, useState } from 'react'
+import { Textarea, TextInput } from '@mantine/core'
+import { useState } from 'react'
 import { causeOf } from '../../shared/errors.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import classes from '../tools/tools.module.css'
-import { PhysicalButton } from '../ui/physical-button.tsx'
-import { useExclusive } from '../ui/use-exclusive.ts'
-import { useFocusBefore } from '../ui/use-focus-return.ts'
+import { EditDialog } from '../tools/edit-dialog.tsx'
 import { commandSaveError } from './pipeline-model.ts'
 
 interface CommandDialogProps {
@@ -25,8 +22,6 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
     prompt: instruction?.prompt ?? t('commands.defaultPrompt'),
   })
   const [error, setError] = useState<string | null>(null)
-  const { isBusy, exclusively } = useExclusive()
-  useFocusBefore()
   const canSave = draft.name.trim() !== '' && draft.prompt.trim() !== ''
   /** Of a built-in command only the prompt is the user's to change. */
   const isBuiltin = instruction?.isBuiltin ?? false
@@ -54,10 +49,6 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
       setError(causeOf(thrown))
     }
   }
-  const onSubmit = (event: FormEvent) => {
-    event.preventDefault()
-    if (canSave) void exclusively(save)
-  }
   const field = (key: keyof typeof draft) => ({
     value: draft[key],
     maxLength: INSTRUCTION_LIMITS[key],
@@ -69,44 +60,31 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
   })
 
   return (
-    <Modal
-      opened
-      onClose={onClose}
-      centered
-      size="lg"
+    <EditDialog
       title={t(instruction ? 'commands.editTitle' : 'commands.addTitle')}
-      closeButtonProps={{ 'aria-label': t('common.close') }}
+      size="lg"
+      canSave={canSave}
+      error={error}
+      save={save}
+      onClose={onClose}
     >
-      <form onSubmit={onSubmit} className={classes.dialogFields}>
-        <TextInput
-          {...field('name')}
-          data-autofocus={!isBuiltin || undefined}
-          disabled={isBuiltin}
-          label={t('commands.name')}
-        />
-        <TextInput {...field('description')} disabled={isBuiltin} label={t('commands.description')} />
-        <Textarea
-          {...field('prompt')}
-          data-autofocus={isBuiltin || undefined}
-          label={t('commands.promptTemplate')}
-          description={`${t('commands.promptHelp')} · ${draft.prompt.length}/${INSTRUCTION_LIMITS.prompt}`}
-          inputWrapperOrder={['label', 'input', 'description']}
-          autosize
-          minRows={4}
-          maxRows={12}
-        />
-        {error && (
-          <p role="alert" className={classes.formError}>
-            {error}
-          </p>
-        )}
-        <Group justify="flex-end" gap={8} mt={8}>
-          <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
-          <PhysicalButton type="submit" tone="accent" busy={isBusy} disabled={!canSave}>
-            {t(isBusy ? 'common.saving' : 'common.save')}
-          </PhysicalButton>
-        </Group>
-      </form>
-    </Modal>
+      <TextInput
+        {...field('name')}
+        data-autofocus={!isBuiltin || undefined}
+        disabled={isBuiltin}
+        label={t('commands.name')}
+      />
+      <TextInput {...field('description')} disabled={isBuiltin} label={t('commands.description')} />
+      <Textarea
+        {...field('prompt')}
+        data-autofocus={isBuiltin || undefined}
+        label={t('commands.promptTemplate')}
+        description={`${t('commands.promptHelp')} · ${draft.prompt.length}/${INSTRUCTION_LIMITS.prompt}`}
+        inputWrapperOrder={['label', 'input', 'description']}
+        autosize
+        minRows={4}
+        maxRows={12}
+      />
+    </EditDialog>
   )
 }
