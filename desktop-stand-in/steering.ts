@@ -62,12 +62,6 @@ export function moveCursor(x: number, y: number): void {
   surroundings.cursor = { x, y }
 }
 
-export function setSystemDark(isDark: boolean): void {
-  const wasDark = nativeTheme.shouldUseDarkColors
-  surroundings.systemIsDark = isDark
-  if (nativeTheme.shouldUseDarkColors !== wasDark) nativeTheme.emit('updated')
-}
-
 /** Answers false when the program doesn't hold the shortcut. */
 export const pressShortcut = pressHeldShortcut
 
@@ -76,10 +70,6 @@ type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'on-b
 export function announcePower(event: PowerEvent): void {
   if (event === 'on-battery' || event === 'on-ac') powerMonitor.onBatteryPower = event === 'on-battery'
   powerMonitor.emit(event)
-}
-
-export function startSecondInstance(...values: string[]): void {
-  app.emit('second-instance', {}, ['program', ...values], process.cwd(), undefined)
 }
 
 const contentsOf = (window: ElectronWindow) => window.webContents as ElectronContents & WebContents

@@ -41,7 +41,7 @@ export async function readText(bus: AccessibilityBus, element: Accessible, depth
 }
 
 /** The interface counts characters, of which some take two units. */
-export function unitsBefore(text: string, characters: number): number {
+function unitsBefore(text: string, characters: number): number {
   let units = 0
   for (let left = characters; left > 0 && units < text.length; left--)
     units += (text.codePointAt(units) ?? 0) > 0xffff ? 2 : 1

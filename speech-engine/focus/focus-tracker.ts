@@ -29,7 +29,7 @@ export function has(states: readonly number[], state: number): boolean {
   return ((states[state >> 5] ?? 0) & (1 << (state & 31))) !== 0
 }
 
-export async function statesOf(bus: AccessibilityBus, element: Accessible): Promise<number[]> {
+async function statesOf(bus: AccessibilityBus, element: Accessible): Promise<number[]> {
   const [states] = await bus.call(element, 'Accessible.GetState')
   return states as number[]
 }

@@ -21,10 +21,6 @@ function bindings(): string[] {
   })
 }
 
-export function canRunWhisper(): boolean {
-  return bindings().length > 0
-}
-
 export interface WhisperProcess {
   readonly hasEnded: boolean
   readonly usesGraphicsCard: boolean

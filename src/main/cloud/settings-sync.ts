@@ -94,7 +94,7 @@ async function pushActiveInstruction(context: SyncContext, local: string, remote
 }
 
 /** An id, null to clear the server's, or undefined where nothing has to change. */
-export function activeInstructionToSend(local: string, remoteActive: string | null): string | null | undefined {
+function activeInstructionToSend(local: string, remoteActive: string | null): string | null | undefined {
   const isOwn = (id: string | null) => ownInstructions().some((instruction) => instruction.id === id)
   if (isOwn(local)) return local === remoteActive ? undefined : local
   // A preset is active here, which the phone doesn't have. One of the phone's that isn't known here yet stays.
@@ -140,7 +140,7 @@ export function toRemoteSettings({ language, theme, defaultLLMAction }: LocalSet
   }
 }
 
-export function toLocalPatch(row: RemoteRow, local: LocalSettings): Partial<Record<keyof LocalSettings, string>> {
+function toLocalPatch(row: RemoteRow, local: LocalSettings): Partial<Record<keyof LocalSettings, string>> {
   const patch: Partial<Record<keyof LocalSettings, string>> = {}
   const { locale, theme_mode: themeMode, auto_polish_enabled: polishes, active_instruction_id: active } = row
   if (SHARED_LOCALES.includes(local.language) && SHARED_LOCALES.includes(locale) && locale !== local.language) {

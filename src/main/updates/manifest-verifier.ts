@@ -6,7 +6,7 @@ const MANIFEST_FETCH_TIMEOUT_MS = 15_000
 const log = getLogger('UpdateService')
 
 /** The library's place for a check of our own; it answers why an installer is refused. */
-export interface VerifyingUpdater {
+interface VerifyingUpdater {
   verifyUpdateCodeSignature: (publisherNames: string[], installerPath: string) => Promise<string | null>
 }
 

@@ -28,7 +28,7 @@ const SHORTEST_PART = 4
 let words: Set<string> | undefined
 
 /** Takes some milliseconds the first time. */
-export function englishDictionary(): ReadonlySet<string> {
+function englishDictionary(): ReadonlySet<string> {
   words ??= new Set([
     ...NAMES,
     ...[words10, words20, words35, words40, words50, words55, american35, american50, british35, british50].flat(),

@@ -13,7 +13,7 @@ export interface OneWayChannel<Payload> {
   readonly types?: { payload: Payload }
 }
 
-export type Receiver = 'main' | 'all' | 'popup' | 'main-and-popup'
+type Receiver = 'main' | 'all' | 'popup' | 'main-and-popup'
 
 export interface BroadcastChannel<Payload, To extends Receiver = Receiver> {
   readonly kind: 'broadcast'

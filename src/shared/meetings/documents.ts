@@ -1,4 +1,4 @@
-export const MEETING_TEMPLATE_TYPES = ['minutes', 'report', 'idea-note', 'mindmap', 'custom'] as const
+const MEETING_TEMPLATE_TYPES = ['minutes', 'report', 'idea-note', 'mindmap', 'custom'] as const
 export type MeetingTemplateType = (typeof MEETING_TEMPLATE_TYPES)[number]
 
 export const MEETING_DOCUMENT_FORMATS = ['md', 'txt', 'docx', 'pdf'] as const

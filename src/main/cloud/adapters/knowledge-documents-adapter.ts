@@ -96,7 +96,7 @@ async function readChunks({ remote }: SyncContext, documentId: string): Promise<
 }
 
 /** The texts in their order, or null while one is missing. */
-export function completeChunks(rows: readonly RemoteRow[], expected: number | null): string[] | null {
+function completeChunks(rows: readonly RemoteRow[], expected: number | null): string[] | null {
   if (rows.length === 0 || (expected !== null && rows.length !== expected)) return null
   const texts = new Map(rows.map((row) => [num(row.chunk_index), str(row.content)]))
   const ordered = rows.map((_, index) => texts.get(index))
