@@ -8,9 +8,7 @@ import {
   type SyncRunSummary,
 } from '../../shared/cloud/cloud-account.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { closeCurrent, getCurrentUserId, LOCAL_USER_ID, openForUser, openLocal } from '../data/database.ts'
-import { importLocalModeData } from '../data/local-mode-import.ts'
-import { deleteSyncState } from '../data/sync-state.ts'
+import { closeCurrent, getCurrentUserId, openLocal } from '../data/database.ts'
 import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
@@ -21,12 +19,12 @@ import {
   type HeldAccount,
   openAccountClient,
 } from './account-client.ts'
+import { AccountDatabase } from './account-database.ts'
 import { AccountSync } from './account-sync.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { BackendAccess } from './backend-access.ts'
 import { cloudBackend, isCloudConfigured } from './backend-config.ts'
 import { unregisterDevice } from './device-registration.ts'
-import { BACKFILL_FLAG } from './first-reconcile.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { isTokenRejected, restoreRetryDelayMs } from './restore-policy.ts'
 import { stopActiveCapture } from './running-captures.ts'
@@ -60,8 +58,7 @@ type SessionAnswer = { data: { session: Session | null }; error: Error | null }
 export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   #isInitialized = false
   #account: SignedIn | null = null
-  /** Whose changes are queued though no session is held: of the open account, until its session is restored. */
-  #offlineUserId: string | null = null
+  readonly #database = new AccountDatabase(() => this.#announceAll())
   readonly #startedSignIn = new StartedSignIn()
   readonly backend = new BackendAccess(() => this.#account)
   #restoreTimer: ReturnType<typeof setTimeout> | undefined
@@ -85,8 +82,8 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
 
   /** For start-up, which opens this account's database. What is dictated from then on waits for the session. */
   peekStoredAccountUserId(): string | null {
-    this.#offlineUserId = loadSessionRecord()?.userId ?? null
-    return this.#offlineUserId
+    this.#database.offlineUserId = loadSessionRecord()?.userId ?? null
+    return this.#database.offlineUserId
   }
 
   isEnabled(): boolean {
@@ -177,22 +174,22 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     // The token that came with the session is the only one that still works.
     saveSessionRecord({ refreshToken: session.refresh_token, userId })
     try {
-      await this.#switchDatabase(userId, tag)
+      await this.#database.switchTo(userId, tag)
     } catch (thrown) {
       log.error(`[${tag}] DB open failed for ${userId}: ${causeOf(thrown)}`)
       await closeAccountClient(client)
       clearSessionRecord()
-      await this.#returnToLocal(tag)
+      await this.#database.returnToLocal(tag)
       this.emit('sync-error', { error: `Database open failed: ${causeOf(thrown)}` })
       this.emit('auth-changed', { user: null })
       return
     }
     const account: SignedIn = { ...held, sync: this.#createSync({ client, userId }, reason) }
     this.#account = account
-    this.#offlineUserId = null
+    this.#database.offlineUserId = null
     this.#followSession(account)
     this.emit('auth-changed', { user: session.user })
-    await this.#importLocalRows(tag)
+    await this.#database.importLocalRows(tag)
     account.sync.start(tag)
   }
 
@@ -253,7 +250,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#startedSignIn.drop()
     await stopActiveCapture('signOut')
     // What is written until its database is left waits there for the next sign-in.
-    this.#offlineUserId = account?.session.user.id ?? this.#offlineUserId
+    this.#database.offlineUserId = account?.session.user.id ?? this.#database.offlineUserId
     this.#account = null
     clearSessionRecord()
     if (account) {
@@ -271,7 +268,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     } catch (thrown) {
       log.error(`[signOut] Local DB reopen failed: ${causeOf(thrown)}`)
     }
-    this.#offlineUserId = null
+    this.#database.offlineUserId = null
     this.emit('auth-changed', { user: null })
     log.info('Signed out — continuing in local mode')
   }
@@ -310,7 +307,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     log.error(`세션 복원 실패 — 재로그인 필요: ${message} (토큰 만료 또는 서버 세션 무효화)`)
     this.#cancelRestoreRetry()
     clearSessionRecord()
-    await this.#returnToLocal('restore-invalid')
+    await this.#database.returnToLocal('restore-invalid')
     this.emit('sync-error', { error: `Sign-in session expired. Please sign in again. (${message})` })
     this.emit('auth-changed', { user: null })
   }
@@ -320,7 +317,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     const isFirst = this.#restoreAttempt === 0
     if (userId) {
       try {
-        await this.#switchDatabase(userId, 'offline')
+        await this.#database.switchTo(userId, 'offline')
       } catch (thrown) {
         log.warn(`Offline account DB open failed (staying in current DB): ${causeOf(thrown)}`)
       }
@@ -347,45 +344,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   #cancelRestoreRetry(): void {
     clearTimeout(this.#restoreTimer)
     this.#restoreAttempt = 0
-  }
-
-  // The open database
-
-  async #switchDatabase(userId: string, tag: string): Promise<void> {
-    const current = getCurrentUserId()
-    if (current && current !== userId) await stopActiveCapture(tag)
-    const before = this.#offlineUserId
-    // Already while it opens: whatever was interrupted in this account is ended and queued then.
-    this.#offlineUserId = userId === LOCAL_USER_ID ? null : userId
-    if (current === userId) return
-    try {
-      const { dbPath, created } = openForUser(userId)
-      log.info(`[${tag}] DB opened for ${userId}: ${dbPath} (created=${created})`)
-      this.#announceAll()
-    } catch (thrown) {
-      this.#offlineUserId = before
-      throw thrown
-    }
-  }
-
-  async #returnToLocal(tag: string): Promise<void> {
-    try {
-      await this.#switchDatabase(LOCAL_USER_ID, tag)
-    } catch (thrown) {
-      log.error(`[${tag}] Local DB reopen failed: ${causeOf(thrown)}`)
-    }
-  }
-
-  async #importLocalRows(tag: string): Promise<void> {
-    try {
-      const result = await importLocalModeData()
-      if (!result?.imported) return
-      // Nothing else would send rows that came after the comparison with the server.
-      deleteSyncState(BACKFILL_FLAG)
-      this.#announceAll()
-    } catch (thrown) {
-      log.warn(`[${tag}] Local-mode import failed: ${causeOf(thrown)}`)
-    }
   }
 
   /** What the windows show is another account's. */
@@ -415,7 +373,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
 
   /** What is written while nobody is signed in reaches the server with the import at the first sign-in. */
   #recordChange(entity: SyncEntity, id: string, op: ChangeOp): void {
-    const userId = this.#account?.session.user.id ?? this.#offlineUserId
+    const userId = this.#account?.session.user.id ?? this.#database.offlineUserId
     if (!userId || getCurrentUserId() !== userId) return
     try {
       enqueueChange(entity, id, op)
