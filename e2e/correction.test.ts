@@ -1,39 +1,26 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
-import { type Display, openDisplay, until } from './support/display.ts'
-import { type Program, startProgram } from './support/program.ts'
+import type { AccessibleDesktop } from './support/accessible-desktop.ts'
+import { type Display, until } from './support/display.ts'
+import type { Program } from './support/program.ts'
+import { startTyping, type Typing } from './support/typing.ts'
 
 const LONGEST_WAIT_FOR_CORRECTION_MS = 1000
 /** Its title says what is in its field, with a line for each blank. */
 const PAGE = `<title>Letter</title><textarea autofocus></textarea><input type=password><script>
 document.querySelector('textarea').oninput = ({ target }) => { document.title = 'Letter:' + target.value.replaceAll(' ', '_') }
 </script>`
-const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-correction-'))
+let typing: Typing
 let display: Display
 let desktop: AccessibleDesktop
 let program: Program
 
 beforeAll(async () => {
-  display = await openDisplay()
-  desktop = await openAccessibleDesktop(display)
-  program = await startProgram({
-    args: ['--autostart'],
-    dataFolder,
-    display,
-    environment: desktop.environment,
-    settings: { language: 'en', onboardingCompleted: true },
-  })
-  await until('the observation', () => program.output().includes('input-intelligence initialized'))
+  typing = await startTyping()
+  ;({ display, desktop, program } = typing)
 })
 afterAll(async () => {
-  await program?.stop()
-  await desktop?.stop()
-  await display?.stop()
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  await typing?.stop()
 })
 
 const fieldText = async () => {

@@ -1,15 +1,15 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
-import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
-import { type Display, openDisplay, until } from './support/display.ts'
-import { type Program, startProgram } from './support/program.ts'
+import type { AccessibleDesktop } from './support/accessible-desktop.ts'
+import { type Display, until } from './support/display.ts'
+import type { Program } from './support/program.ts'
+import { startTyping, type Typing } from './support/typing.ts'
 
-const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-suggestions-'))
+let typing: Typing
 let models: ModelServer
 let display: Display
 let desktop: AccessibleDesktop
@@ -19,31 +19,18 @@ let overlay: Page
 beforeAll(async () => {
   models = await startModelServer()
   models.planAlways('/api/generate', { reply })
-  display = await openDisplay()
-  desktop = await openAccessibleDesktop(display)
-  program = await startProgram({
-    args: ['--autostart'],
-    dataFolder,
-    display,
-    environment: desktop.environment,
-    settings: {
-      language: 'en',
-      onboardingCompleted: true,
-      inputTelemetryEnabled: true,
-      suggestionEnabled: true,
-      // Its checks would take the answers that are meant for suggestions.
-      typoAutoCorrectUseModel: false,
-      ollamaServerUrl: models.url,
-    },
+  typing = await startTyping({
+    inputTelemetryEnabled: true,
+    suggestionEnabled: true,
+    // Its checks would take the answers that are meant for suggestions.
+    typoAutoCorrectUseModel: false,
+    ollamaServerUrl: models.url,
   })
-  await until('the program', () => program.output().includes('Main window shown'))
+  ;({ display, desktop, program } = typing)
 })
 afterAll(async () => {
-  await program?.stop()
-  await desktop?.stop()
-  await display?.stop()
+  await typing?.stop()
   await models?.close()
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** The model finds no typos, and has nothing to add to what is planned. */

@@ -1,39 +1,23 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
-import { type Display, openDisplay, until } from './support/display.ts'
-import { type Program, startProgram } from './support/program.ts'
+import type { AccessibleDesktop } from './support/accessible-desktop.ts'
+import { type Display, until } from './support/display.ts'
+import type { Program } from './support/program.ts'
+import { startTyping, type Typing } from './support/typing.ts'
 
-const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-typing-'))
+let typing: Typing
 let display: Display
 let desktop: AccessibleDesktop
 let program: Program
 
 beforeAll(async () => {
-  display = await openDisplay()
-  desktop = await openAccessibleDesktop(display)
-  program = await startProgram({
-    args: ['--autostart'],
-    dataFolder,
-    display,
-    environment: desktop.environment,
-    settings: {
-      language: 'en',
-      onboardingCompleted: true,
-      inputTelemetryEnabled: true,
-      inputLearnTypedText: true,
-    },
-  })
-  await until('the observation', () => program.output().includes('input-intelligence initialized'))
+  typing = await startTyping({ inputTelemetryEnabled: true, inputLearnTypedText: true })
+  ;({ display, desktop, program } = typing)
 })
 afterAll(async () => {
-  await program?.stop()
-  await desktop?.stop()
-  await display?.stop()
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  await typing?.stop()
 })
 
 /** Waits for the next reading of the focused field that looks like this in the log. */
@@ -56,7 +40,7 @@ async function hasField(app: string): Promise<void> {
 
 /** Everything that the program keeps and says: databases with what is deleted in them, settings, its log. */
 function keptText(): string {
-  const files = readdirSync(dataFolder, { recursive: true, withFileTypes: true })
+  const files = readdirSync(program.dataFolder, { recursive: true, withFileTypes: true })
     .filter((file) => file.isFile() && !file.parentPath.includes('Chromium'))
     .map((file) => readFileSync(join(file.parentPath, file.name), 'latin1'))
   return [...files, program.output()].join('\n')
