@@ -98,9 +98,9 @@ test('the strip goes where its handle is dragged, and lets clicks through to wha
   await logged(/CaptionState: stopping -> inactive/)
 })
 
-test('a dropped file becomes a text and a record', async () => {
+test('a dropped file becomes a text and a record, also when its user looks at another page meanwhile', async () => {
   const { main } = started.program
-  engine({ text: 'What the file says.' })
+  engine({ text: 'What the file says.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 3000 }] })
   const zone = main.getByText('Drop audio/video file here')
   await zone.scrollIntoViewIfNeeded()
   const { x = 0, y = 0 } = (await zone.boundingBox()) ?? {}
@@ -109,6 +109,12 @@ test('a dropped file becomes a text and a record', async () => {
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await session.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data })
   }
+  await main.getByText('Converting...').waitFor()
+  const goTo = (page: string) => main.locator('nav').getByRole('button', { name: page }).click()
+  await goTo('Dictionary')
+  await main.getByRole('heading', { name: 'Dictionary', level: 1 }).waitFor()
+  await goTo('Home')
+  await main.getByText('Converting...').waitFor()
   await main.getByText('What the file says.').first().waitFor()
   await picture('file')
   expect(await newestRecord('file-transcription')).toMatchObject({

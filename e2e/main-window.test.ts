@@ -206,6 +206,17 @@ test('each settings tab opens, at its top', async () => {
     await until('the top', () => heading.evaluate((element) => element.getBoundingClientRect().top > 0))
     await main.getByRole('tabpanel').evaluate((panel) => panel.lastElementChild?.lastElementChild?.scrollIntoView())
   }
+
+  // A tab that is asked for again after the user has left it.
+  for (const [left, id, name] of [
+    ['About', 'audio', 'Audio'],
+    ['General', 'audio', 'Audio'],
+    ['Audio', 'general', 'General'],
+  ]) {
+    await main.getByRole('tab', { name: left }).click()
+    await main.evaluate(`dispatchEvent(new CustomEvent('vyra:open-settings', { detail: { tab: '${id}' } }))`)
+    await main.getByRole('tab', { name, selected: true }).waitFor()
+  }
 })
 
 test('theme and language change everywhere at once', async () => {

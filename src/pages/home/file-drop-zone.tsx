@@ -2,7 +2,7 @@ import { Progress } from '@mantine/core'
 import { IconCopy, IconFileUpload, IconX } from '@tabler/icons-react'
 import { type DragEvent, useEffect, useRef, useState } from 'react'
 import type { FileTranscriptionProgress, FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { Led } from '../ui/led.tsx'
@@ -39,6 +39,12 @@ export function FileDropZone() {
       fileTranscription.onComplete((result) => setState({ name: 'completed', result })),
       fileTranscription.onError(({ message }) => setState({ name: 'error', message })),
     ]
+    // The job goes on while its user is on another page.
+    whenAnswered(fileTranscription.getState(), ({ state: job, progress }) => {
+      if (job !== 'converting' && job !== 'transcribing') return
+      const running: ZoneState = progress ? { name: 'transcribing', progress } : { name: 'converting' }
+      setState((before) => (before.name === 'idle' ? running : before))
+    })
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe()
     }

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { desktopApi } from '../desktop-api.ts'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
 import { useModelServer } from '../language/use-model-server.ts'
+import { useRouteRequest } from '../navigation/navigation.tsx'
 import { SETTINGS_TAB_LABELS, SETTINGS_TAB_ORDER, type SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -26,7 +27,8 @@ interface SettingsModalProps {
 export function SettingsModal({ open, initialTab = 'general', onClose }: SettingsModalProps) {
   const { t, setLocale } = useI18n()
   const [tab, setTab] = useState(initialTab)
-  useEffect(() => setTab(initialTab), [initialTab])
+  // Also for the tab that was asked for last: the user may have left it since.
+  useRouteRequest('settings', ({ settingsTab }) => settingsTab && setTab(settingsTab))
   const settings = useSettingsData()
   const microphone = useMicrophoneTest(settings.selectedDeviceId)
   const server = useModelServer()
