@@ -70,7 +70,7 @@ export function repairOnDemand(connection: Connection.Database, path: string): v
       try {
         return run(...values)
       } catch (thrown) {
-        if (isBeyondRepair || !isDamage(thrown)) throw thrown
+        if (isBeyondRepair || !mayBeDamagedIndex(thrown)) throw thrown
         try {
           log.warn(`Search index is damaged and made anew: ${causeOf(thrown)}`)
           rebuildSearchIndex(connection)
@@ -89,6 +89,11 @@ export function repairOnDemand(connection: Connection.Database, path: string): v
     }
     return statement
   }) as typeof connection.prepare
+}
+
+/** A damaged entry can claim a length for which there is no memory. */
+function mayBeDamagedIndex(thrown: unknown): boolean {
+  return isDamage(thrown) || codeOf(thrown) === 'SQLITE_NOMEM'
 }
 
 function markDamaged(path: string): void {

@@ -34,10 +34,13 @@ test('search entries follow their rows, also where the row numbers no longer agr
   expect(hasAllFtsTables(client())).toBe(true)
 })
 
-test('a damaged search table is made anew by the first change that meets it, which is kept', () => {
+test.each([
+  ['that says so', 'b17123e3ccfebe43f5d4a790f2851e5d8be4f943'],
+  ['that claims more than fits into memory', '7f2692a52d06509033f6b9c022d2d0dba7d7d485'],
+])('a damaged search table %s is made anew by the first change that meets it, which is kept', (_, damage) => {
   add('a', 'b')
   client().unsafeMode(true)
-  client().exec('UPDATE history_fts_data SET block = randomblob(20) WHERE id = 10')
+  client().exec(`UPDATE history_fts_data SET block = X'${damage}' WHERE id = 10`)
   const rename = getDatabase().update(history).set({ title: 'T' }).where(eq(history.id, 'b'))
   getDatabase().transaction(() => rename.run())
   add('c')
