@@ -127,8 +127,14 @@ test('a deletion can be undone until its notice ends, whatever ends it', async (
   await remove('Second to go')
   await until('the first deletion', async () => !(await storedTexts()).includes('First to go'))
   expect(await storedTexts()).toContain('Second to go')
+
+  // The start page doesn't offer what is on its way out.
+  await main.locator('nav').getByRole('button', { name: 'Home' }).click()
+  const recent = main.getByRole('region', { name: 'Recent records' })
+  await recent.getByRole('button').nth(1).waitFor()
+  expect(await recent.getByText('Second to go').count()).toBe(0)
   await button('Undo').click()
-  await row('Second to go').waitFor()
+  await recent.getByText('Second to go').waitFor()
 })
 
 test('another dictation key is recorded with the real key and works at once', async () => {
