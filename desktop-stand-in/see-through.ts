@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 
 interface Painted {
@@ -15,29 +16,33 @@ type Row = [x: number, y: number, width: number, height: number]
  * its page paints instead, corners included, for as long as it shows.
  */
 export function cutToPaintedArea(page: Page, cut: (rows: Row[]) => void): () => void {
-  let last = ''
-  let isLooking = false
-  const look = async () => {
-    if (isLooking) return
-    isLooking = true
-    try {
-      const painted = await page.evaluate(findPainted)
-      const now = JSON.stringify(painted)
-      if (now !== last) cut(painted.flatMap(rowsOf))
-      last = now
-    } catch {
-      // Between two pages there is nothing to see.
+  const stopping = new AbortController()
+  const follow = async () => {
+    let last = ''
+    while (!stopping.signal.aborted) {
+      try {
+        const painted = await page.evaluate(findNextPainted, last)
+        if (stopping.signal.aborted) return
+        cut(painted.flatMap(rowsOf))
+        last = JSON.stringify(painted)
+      } catch {
+        // Between two pages there is nothing to see.
+        if (page.isClosed()) return
+        last = ''
+        await pause(30)
+      }
     }
-    isLooking = false
   }
   cut([])
-  void look()
-  const timer = setInterval(look, 30).unref()
-  return () => clearInterval(timer)
+  void follow()
+  return () => stopping.abort()
 }
 
-/** Runs in the page: the outermost elements with a background of their own. */
-function findPainted(): Painted[] {
+/**
+ * Runs in the page: the outermost elements with a background of their own, as soon as they differ from the
+ * last ones. The page tells by itself, since asking it again and again keeps three processes busy.
+ */
+function findNextPainted(last: string): Promise<Painted[]> {
   const visit = (element: Element): Painted[] => {
     const { display, opacity, visibility, backgroundColor, borderTopLeftRadius } = getComputedStyle(element)
     if (display === 'none' || opacity === '0') return []
@@ -47,7 +52,37 @@ function findPainted(): Painted[] {
     const { x, y, width, height } = element.getBoundingClientRect()
     return [{ x, y, width, height, radius: Number.parseFloat(borderTopLeftRadius) || 0 }]
   }
-  return visit(document.body)
+  const isMoving = () =>
+    document
+      .getAnimations()
+      .some(({ playState, effect }) => playState === 'running' && effect?.getComputedTiming().endTime !== Infinity)
+
+  return new Promise((resolve) => {
+    const done = new AbortController()
+    let isLookingSoon = false
+    const look = () => {
+      isLookingSoon = false
+      const painted = visit(document.body)
+      if (JSON.stringify(painted) === last) {
+        if (isMoving()) lookSoon()
+        return
+      }
+      done.abort()
+      changes.disconnect()
+      resolve(painted)
+    }
+    const lookSoon = () => {
+      if (isLookingSoon || done.signal.aborted) return
+      isLookingSoon = true
+      setTimeout(look, 30)
+    }
+    const changes = new MutationObserver(lookSoon)
+    changes.observe(document, { subtree: true, childList: true, attributes: true, characterData: true })
+    for (const event of ['load', 'resize', 'transitionrun', 'animationstart']) {
+      addEventListener(event, lookSoon, { capture: true, signal: done.signal })
+    }
+    look()
+  })
 }
 
 function rowsOf({ x, y, width, height, radius }: Painted): Row[] {

@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import koffi from 'koffi'
 import type { ClipboardStore } from './clipboard.ts'
+import { hasNews } from './x-news.ts'
 
 const library = koffi.load('libX11.so.6')
 const openDisplay = library.func('void *XOpenDisplay(const char *name)')
@@ -25,13 +26,13 @@ const changeProperty = library.func(
   'int XChangeProperty(void *display, unsigned long window, unsigned long property, unsigned long type, int format, int mode, const void *data, int count)',
 )
 
-const connectionNumber = library.func('int XConnectionNumber(void *display)')
-const poll = koffi.load('libc.so.6').func('int poll(void *files, unsigned long count, int timeout)')
-
 const EVENT_BYTES = 192
-const POLL_IN = 1
 /** A paste follows a copy within this time, and its questions each other: whoever pastes asks many, one by one. */
 const QUESTIONS_APART_MS = 50
+/** How often questions are looked for while they are likely, and how often once none came for a while. */
+const WATCH_MS = 5
+const QUIET_WATCH_MS = 50
+const QUIET_AFTER_MS = 5000
 /** Chromium misses answers that come at once, before it waits for them. */
 const ANSWER_AFTER_MS = 1
 /**
@@ -128,8 +129,19 @@ export class XClipboard implements ClipboardStore {
     this.#own = new Map(formats)
     setOwner(this.#display, this.#selection, this.#window, 0)
     flush(this.#display)
-    this.#watch ??= setInterval(() => this.#serve(), 5).unref()
     void this.#serveAtOnce()
+    this.#watchEvery(WATCH_MS)
+  }
+
+  #watchEvery(milliseconds: number): void {
+    clearInterval(this.#watch)
+    const look = () => {
+      this.#serve()
+      const isQuiet = performance.now() - this.#lastQuestion > QUIET_AFTER_MS
+      const wanted = isQuiet ? QUIET_WATCH_MS : WATCH_MS
+      if (this.#own && wanted !== milliseconds) this.#watchEvery(wanted)
+    }
+    this.#watch = setInterval(look, milliseconds).unref()
   }
 
   #serve(): void {
@@ -157,7 +169,7 @@ export class XClipboard implements ClipboardStore {
     this.#isAwaitingQuestions = true
     this.#lastQuestion = performance.now()
     while (this.#own && performance.now() - this.#lastQuestion < QUESTIONS_APART_MS) {
-      if (await this.#hasNews()) {
+      if (await hasNews(this.#display, WAKE_AFTER_MS)) {
         await pause(ANSWER_AFTER_MS)
         this.#serve()
       } else this.#wakeAsker()
@@ -175,15 +187,6 @@ export class XClipboard implements ClipboardStore {
     message.writeInt32LE(32, MESSAGE.format)
     sendEvent(this.#display, Number(this.#asker), 0, 0, message)
     flush(this.#display)
-  }
-
-  #hasNews(): Promise<boolean> {
-    const file = Buffer.alloc(8)
-    file.writeInt32LE(connectionNumber(this.#display), 0)
-    file.writeInt16LE(POLL_IN, 4)
-    return new Promise((resolve) => {
-      poll.async(file, 1, WAKE_AFTER_MS, (_failure: unknown, ready: number) => resolve(ready > 0))
-    })
   }
 
   #answer(request: Buffer): void {

@@ -1,5 +1,6 @@
 import koffi from 'koffi'
 import { countErrors } from './x-display.ts'
+import { hasNews } from './x-news.ts'
 
 /** Takes keys from every program on the display, as global shortcuts do elsewhere. */
 const library = koffi.load('libX11.so.6')
@@ -47,6 +48,9 @@ const KEYSYMS: Record<string, string> = {
   plus: 'plus',
 }
 
+/** A thread waits for keys, and notices after this time that none are wanted any more. */
+const LISTENING_MS = 250
+
 const ASYNCHRONOUS = 1
 const KEY_PRESS = 2
 const EVENT_SIZE = 192
@@ -54,7 +58,7 @@ const STATE_OFFSET = 80
 const KEYCODE_OFFSET = 84
 
 const held = new Map<string, { keycode: number; modifiers: number; callback: () => void }>()
-let listening: NodeJS.Timeout | undefined
+let isListening = false
 
 /** Answers false for a key that another program holds, or that the keyboard hasn't got. */
 export function takeShortcut(accelerator: string, callback: () => void): boolean {
@@ -70,7 +74,9 @@ export function takeShortcut(accelerator: string, callback: () => void): boolean
   })
   held.set(accelerator, { keycode, modifiers, callback })
   if (refusals > 0) giveShortcutBack(accelerator)
-  else listening ??= setInterval(hearKeys, 10).unref()
+  else void listen()
+  // What came along with the display's answer is no news any more.
+  setImmediate(hearKeys)
   return refusals === 0
 }
 
@@ -80,9 +86,19 @@ export function giveShortcutBack(accelerator: string): void {
   held.delete(accelerator)
   for (const lock of LOCKS) ungrabKey(display, shortcut.keycode, shortcut.modifiers | lock, root)
   sync(display, 0)
-  if (held.size > 0) return
-  clearInterval(listening)
-  listening = undefined
+  setImmediate(hearKeys)
+}
+
+async function listen(): Promise<void> {
+  if (isListening) return
+  isListening = true
+  while (held.size > 0) {
+    await hasNews(display, LISTENING_MS)
+    // On its own, so that a listener that fails doesn't end this.
+    setImmediate(hearKeys)
+    await new Promise(setImmediate)
+  }
+  isListening = false
 }
 
 function hearKeys(): void {
