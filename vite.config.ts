@@ -1,7 +1,7 @@
-import { globSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 
 const pages = fileURLToPath(new URL('./src/pages', import.meta.url))
 
@@ -9,7 +9,7 @@ const pages = fileURLToPath(new URL('./src/pages', import.meta.url))
 export default defineConfig({
   root: pages,
   base: './',
-  plugins: [react()],
+  plugins: [react(), libraryStyles()],
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,
@@ -20,3 +20,20 @@ export default defineConfig({
     },
   },
 })
+
+/** All styles of the component library are three times those of the parts that are used. */
+function libraryStyles(): Plugin {
+  const listed = readFileSync(`${pages}/ui/library-parts.css`, 'utf8')
+  return {
+    name: 'library-styles',
+    generateBundle(_options, bundle) {
+      for (const file of Object.values(bundle)) {
+        for (const [id, { renderedLength }] of Object.entries(file.type === 'chunk' ? file.modules : {})) {
+          const part = /@mantine\/core\/.*\/(\w+)\.module\.css\.mjs$/.exec(id)?.[1]
+          if (!part || renderedLength === 0 || listed.includes(`/${part}.layer.css`)) continue
+          this.error(`The styles of ${part} are missing in src/pages/ui/library-parts.css`)
+        }
+      }
+    },
+  }
+}

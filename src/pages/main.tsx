@@ -1,4 +1,4 @@
-import '@mantine/core/styles.layer.css'
+import './ui/library-parts.css'
 import 'overlayscrollbars/overlayscrollbars.css'
 import './ui/global.css'
 import './ui/library.css'
