@@ -8,12 +8,12 @@ import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
-  failingSafely,
   measureConnection,
   readReply,
   readSettings,
   type STTDriver,
   TEST_TIMEOUT_MS,
+  transcribeWithKey,
 } from './driver.ts'
 
 const UPLOAD_TIMEOUT_MS = 20_000
@@ -39,14 +39,7 @@ export class AssemblyAIDriver implements STTDriver {
 
   transcribe(pcm: Uint8Array, options: STTTranscribeOptions, config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
-    const failure = {
-      category: 'AssemblyAIDriver',
-      logLabel: 'AssemblyAI transcribe error:',
-      failurePrefix: 'AssemblyAI STT 전사 실패: ',
-      apiKey: settings.apiKey,
-    }
-    return failingSafely(failure, async () => {
-      if (!settings.apiKey) throw failed('AssemblyAI API Key가 설정되지 않았습니다.')
+    return transcribeWithKey('AssemblyAI', settings, async () => {
       const began = Date.now()
       const audioUrl = await uploadAudio(settings, pcmToWav(pcm))
       const job = await followJob(settings, await startJob(settings, audioUrl, options))

@@ -6,13 +6,13 @@ import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
-  failingSafely,
   failureMessage,
   measureConnection,
   readReply,
   readSettings,
   type STTDriver,
   TEST_TIMEOUT_MS,
+  transcribeWithKey,
 } from './driver.ts'
 
 const TIMEOUT_MS = 25_000
@@ -36,16 +36,7 @@ export class DeepgramDriver implements STTDriver {
 
   transcribe(pcm: Uint8Array, options: STTTranscribeOptions, config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
-    const failure = {
-      category: 'DeepgramDriver',
-      logLabel: 'Deepgram transcribe error:',
-      failurePrefix: 'Deepgram STT 전사 실패: ',
-      apiKey: settings.apiKey,
-    }
-    return failingSafely(failure, async () => {
-      if (!settings.apiKey) {
-        throw new VyraError(ErrorCode.STTTranscriptionFailed, 'Deepgram API Key가 설정되지 않았습니다.')
-      }
+    return transcribeWithKey('Deepgram', settings, async () => {
       const began = Date.now()
       const query = new URLSearchParams({ model: settings.model, smart_format: 'true', punctuate: 'true' })
       const language = chosenLanguage(options)

@@ -125,6 +125,26 @@ export async function failingSafely<Result>(
   }
 }
 
+/** For the providers that have an interface of their own. */
+export function transcribeWithKey<Result>(
+  provider: string,
+  { apiKey }: DriverSettings,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const driver = {
+    category: `${provider}Driver`,
+    logLabel: `${provider} transcribe error:`,
+    failurePrefix: `${provider} STT 전사 실패: `,
+    apiKey,
+  }
+  return failingSafely(driver, async () => {
+    if (!apiKey) {
+      throw new VyraError(ErrorCode.STTTranscriptionFailed, `${provider} API Key가 설정되지 않았습니다.`)
+    }
+    return work()
+  })
+}
+
 /** Sends the test request and measures the time until its status arrives. */
 export async function measureConnection(
   apiKey: string,

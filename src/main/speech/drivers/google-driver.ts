@@ -6,7 +6,6 @@ import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
-  failingSafely,
   failureMessage,
   measureConnection,
   messageInsideError,
@@ -14,6 +13,7 @@ import {
   readSettings,
   type STTDriver,
   TEST_TIMEOUT_MS,
+  transcribeWithKey,
 } from './driver.ts'
 
 const TIMEOUT_MS = 25_000
@@ -31,16 +31,7 @@ export class GoogleDriver implements STTDriver {
 
   transcribe(pcm: Uint8Array, options: STTTranscribeOptions, config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
-    const failure = {
-      category: 'GoogleDriver',
-      logLabel: 'Google transcribe error:',
-      failurePrefix: 'Google STT 전사 실패: ',
-      apiKey: settings.apiKey,
-    }
-    return failingSafely(failure, async () => {
-      if (!settings.apiKey) {
-        throw new VyraError(ErrorCode.STTTranscriptionFailed, 'Google API Key가 설정되지 않았습니다.')
-      }
+    return transcribeWithKey('Google', settings, async () => {
       const began = Date.now()
       const body = {
         systemInstruction: { parts: [{ text: SYSTEM_TEXT }] },
