@@ -48,6 +48,7 @@ interface ReplaceBeforeCaretOptions {
   commitComposition?: boolean
   canApply?: () => boolean
   requireAtomic?: boolean
+  unlessTyping?: boolean
   beforeApply?: () => void
 }
 
@@ -329,6 +330,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
         commitComposition,
         canApply,
         requireAtomic: process.platform === 'win32',
+        unlessTyping: true,
         beforeApply() {
           withdrawInsert()
           ports.expectProgrammaticKeys(plan.deleteCount + (commitComposition ? 2 : 0) + 2)

@@ -168,6 +168,17 @@ describe('into a text field', () => {
     await until('the replacement', async () => (await value()) === '이건 the' || undefined)
   })
 
+  test('replaces nothing under a key that is just going down', async () => {
+    await page.fill('textarea', 'teh')
+    const replace = () => service.replaceBeforeCaret(3, 'the', 'clipboard', { unlessTyping: true })
+    await xdotool('keydown', 'w')
+    const { success } = await replace().finally(() => xdotool('keyup', 'w'))
+    expect([success, await value()]).toEqual([false, expect.stringMatching(/^tehw+$/)])
+    await page.fill('textarea', 'teh')
+    await replace()
+    expect(await value()).toBe('the')
+  })
+
   test('loses no key of a long text to an application that is busy', async () => {
     const pid = Number((await xdotool('getactivewindow', 'getwindowpid')).stdout)
     process.kill(pid, 'SIGSTOP')

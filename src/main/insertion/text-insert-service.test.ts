@@ -29,7 +29,8 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     },
   }
   const keyboard: KeyboardPort = {
-    async paste() {
+    async paste(_source, deleteCount = 0) {
+      if (deleteCount > 0) steps.push(`delete ${deleteCount}`)
       steps.push(`paste ${contents['text/plain']}`)
       if (world.copies !== null) contents = { 'text/plain': world.copies }
     },

@@ -5,6 +5,7 @@ import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/f
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
+import { UserIsTyping } from '../system/x11-keys.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import {
   applyClipboardRestore,
@@ -33,6 +34,8 @@ export interface ReplaceOptions {
   canApply?(): boolean
   /** Told right before keys are sent, which may be twice. */
   beforeApply?(): void
+  /** Skip the replacement while any key is down, where the system tells. */
+  unlessTyping?: boolean
   /** Skip the replacement unless it can go out as one batch. */
   requireAtomic?: boolean
   /** An input-method composition is open at the caret. */
@@ -137,7 +140,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     text: string,
     method: InsertMethod,
     meantFor?: number | null,
-    makeRoom: () => Promise<void> = async () => {},
+    makeRoom: MakeRoom = async () => ({ deleteCount: 0 }),
   ): Promise<InsertResult> {
     const startedAt = performance.now()
     this.emit('insert-started', { text, method })
@@ -154,26 +157,22 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
         log.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
       })
     } catch (thrown) {
-      if (thrown instanceof SkippedReplacement) throw thrown
+      if (thrown instanceof UserIsTyping) throw thrown
       const error = wrapError(thrown, ErrorCode.TextInsertFailed, 'Text insert failed')
       this.emit('insert-failed', { error, method })
       throw error
     }
   }
 
-  async #type(text: string, target: number | null, makeRoom: () => Promise<void>): Promise<InsertMethod> {
+  async #type(text: string, target: number | null, makeRoom: MakeRoom): Promise<InsertMethod> {
     this.#assertFocus(target)
-    await makeRoom()
+    const { deleteCount, unlessTyping } = await makeRoom()
+    if (deleteCount > 0) await this.#ports.keyboard.backspace(deleteCount, { unlessTyping })
     await this.#ports.keyboard.type(text)
     return 'keyboard'
   }
 
-  async #paste(
-    text: string,
-    target: number | null,
-    source: PasteSource,
-    makeRoom: () => Promise<void>,
-  ): Promise<InsertMethod> {
+  async #paste(text: string, target: number | null, source: PasteSource, makeRoom: MakeRoom): Promise<InsertMethod> {
     this.#assertFocus(target)
     const { keyboard, wait } = this.#ports
     const clipboard = this.#ports.clipboard(source)
@@ -190,10 +189,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       watch = this.#ports.watchPaste(target, source)
       await waiting
       this.#assertFocus(target)
-      // Nothing may come between the deletion and the paste: a key that the user types there would land in front.
-      await makeRoom()
+      const { deleteCount, unlessTyping } = await makeRoom()
       watch?.keysSent()
-      await keyboard.paste(source)
+      // With the deletion: a key that the user types between the two would land in front of the text.
+      await keyboard.paste(source, deleteCount, { unlessTyping })
       log.debug('Paste keys sent')
       await this.#untilPasted()
       if (watch && !(await watch.isTaken(PASTE_PATIENCE_MS))) {
@@ -246,7 +245,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const { keyboard, wait } = this.#ports
     const skipped: InsertResult = { success: false, method, textLength: 0, durationMs: 0 }
     const mayApply = () => this.#hasFocus(target) && (options.canApply?.() ?? true)
-    const { commitComposition = false } = options
+    const { commitComposition = false, unlessTyping = false } = options
     // Ctrl would make each deletion take a whole word.
     if (!(await this.#ports.modifiersReleased()) || !mayApply()) return skipped
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
@@ -261,28 +260,23 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
     if (options.requireAtomic) return skipped
 
-    const makeRoom = async () => {
-      if (!mayApply()) throw new SkippedReplacement()
-      try {
-        options.beforeApply?.()
-        let backspaces = deleteCount
-        if (commitComposition && keyboard.commitComposition) {
-          await keyboard.commitComposition()
-          await wait(AFTER_COMMIT_MS)
-          backspaces += 1
-        }
-        await keyboard.backspace(backspaces)
-      } catch (thrown) {
-        throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
-      }
+    const makeRoom: MakeRoom = async () => {
+      if (!mayApply()) throw new UserIsTyping()
+      options.beforeApply?.()
+      if (!commitComposition || !keyboard.commitComposition) return { deleteCount, unlessTyping }
+      await keyboard.commitComposition({ unlessTyping })
+      await wait(AFTER_COMMIT_MS)
+      // The Space is there now, and has to go.
+      return { deleteCount: deleteCount + 1 }
     }
     try {
       await keyboard.warmUp?.()
       if (method === 'clipboard') return await this.#insert(text, method, target, makeRoom)
-      await makeRoom()
+      const room = await makeRoom()
+      await keyboard.backspace(room.deleteCount, { unlessTyping: room.unlessTyping })
     } catch (thrown) {
-      if (thrown instanceof SkippedReplacement) return skipped
-      throw thrown
+      if (thrown instanceof UserIsTyping) return skipped
+      throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
     }
     await wait(Math.min(90, Math.max(20, 2 * deleteCount)))
     return this.#insert(text, method, target)
@@ -312,8 +306,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   }
 }
 
-/** The user went on before the first key was sent. */
-class SkippedReplacement extends Error {}
+/** Prepares a replacement at the last moment; answers what is left to delete. */
+type MakeRoom = () => Promise<{ deleteCount: number; unlessTyping?: boolean }>
 
 function withLineFeeds(text: string): string {
   return text.replaceAll('\r\n', '\n')

@@ -10,19 +10,20 @@ import {
   sendWin32UnicodeText,
 } from './send-input.ts'
 import { isX11TerminalFocused } from './x11-focus.ts'
-import { pressOnX11 } from './x11-keys.ts'
+import { type PressOptions, pressOnX11 } from './x11-keys.ts'
 import { typeOnX11 } from './x11-typing.ts'
 
 /** Which clipboard the focused application pastes from. */
 export type PasteSource = 'clipboard' | 'selection'
 
-/** Synthetic keys for whatever application has the focus. */
+/** Synthetic keys for whatever application has the focus. Only an X display can tell whether the user is typing. */
 export interface KeyboardPort {
-  paste(source?: PasteSource): Promise<void>
+  /** Deletes so many characters before the caret first, if possible in the same batch. */
+  paste(source?: PasteSource, deleteCount?: number, options?: PressOptions): Promise<void>
   type(text: string): Promise<void>
-  backspace(count: number): Promise<void>
+  backspace(count: number, options?: PressOptions): Promise<void>
   /** Ends an open input-method composition by typing one Space. */
-  commitComposition?(): Promise<void>
+  commitComposition?(options?: PressOptions): Promise<void>
   /** All or nothing in one batch; false when nothing was sent. */
   replaceBeforeCaret?(deleteCount: number, text: string, options?: { commitComposition?: boolean }): Promise<boolean>
   warmUp?(): Promise<void>
@@ -48,10 +49,11 @@ export class NutKeyboardPort implements KeyboardPort {
     this.#load = load
   }
 
-  async paste(source: PasteSource = 'clipboard'): Promise<void> {
-    if (this.#platform === 'win32' && sendWin32PasteChord()) return
+  async paste(source: PasteSource = 'clipboard', deleteCount = 0, options?: PressOptions): Promise<void> {
     const shortcut = source === 'selection' ? (['Shift', 'Insert'] as const) : (['Control', 'v'] as const)
-    if (this.#platform === 'linux' && pressOnX11([shortcut])) return
+    if (this.#platform === 'linux' && pressOnX11([...backspaces(deleteCount), shortcut], options)) return
+    await this.backspace(deleteCount, options)
+    if (this.#platform === 'win32' && sendWin32PasteChord()) return
     const { keyboard, Key } = await this.#library()
     if (source === 'selection') await keyboard.click(Key.LeftShift, Key.Insert)
     else await keyboard.click(this.#platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.V)
@@ -65,8 +67,9 @@ export class NutKeyboardPort implements KeyboardPort {
     await keyboard.type(text)
   }
 
-  async commitComposition(): Promise<void> {
+  async commitComposition(options?: PressOptions): Promise<void> {
     if (this.#platform === 'win32' && sendWin32SpaceKey()) return
+    if (this.#platform === 'linux' && pressOnX11([['space']], options)) return
     const { keyboard, Key } = await this.#library()
     await keyboard.click(Key.Space)
   }
@@ -79,9 +82,9 @@ export class NutKeyboardPort implements KeyboardPort {
     return this.#platform === 'win32' && sendWin32UnicodeReplacement(deleteCount, text, options)
   }
 
-  async backspace(count: number): Promise<void> {
+  async backspace(count: number, options?: PressOptions): Promise<void> {
     if (count <= 0 || (this.#platform === 'win32' && sendWin32Backspaces(count))) return
-    if (this.#platform === 'linux' && pressOnX11(Array(Math.trunc(count)).fill(['BackSpace']))) return
+    if (this.#platform === 'linux' && pressOnX11(backspaces(count), options)) return
     const { keyboard, Key } = await this.#library()
     for (let index = 0; index < Math.trunc(count); index += 1) await keyboard.click(Key.Backspace)
   }
@@ -115,6 +118,10 @@ export class NutKeyboardPort implements KeyboardPort {
       )
     }
   }
+}
+
+function backspaces(count: number): ['BackSpace'][] {
+  return Array.from({ length: Math.trunc(count) }, () => ['BackSpace'])
 }
 
 export function loadLibrary(): Library {

@@ -1,7 +1,15 @@
 import { loadForeignFunctions } from './foreign-functions.ts'
 
-const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76 }
+const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76, space: 0x20 }
 export type X11Key = keyof typeof KEYSYMS
+
+export interface PressOptions {
+  /** Throws `UserIsTyping` instead while any key is down. */
+  unlessTyping?: boolean
+}
+
+/** Nothing was pressed. */
+export class UserIsTyping extends Error {}
 
 let keyboard: ReturnType<typeof open> | undefined
 
@@ -10,9 +18,9 @@ let keyboard: ReturnType<typeof open> | undefined
  * that the user presses meanwhile comes before or after them, and is never one more key of the shortcut.
  * False when there is no such display, or its keyboard has no such key; nothing was pressed then.
  */
-export function pressOnX11(shortcuts: readonly (readonly X11Key[])[]): boolean {
+export function pressOnX11(shortcuts: readonly (readonly X11Key[])[], options: PressOptions = {}): boolean {
   keyboard ??= open()
-  return keyboard?.press(shortcuts) ?? false
+  return keyboard?.press(shortcuts, options) ?? false
 }
 
 function open() {
@@ -28,6 +36,7 @@ function open() {
     'void *XGetKeyboardMapping(void *display, unsigned char first, int count, _Out_ int *width)',
   )
   const free = x11.func('int XFree(void *data)')
+  const queryKeys = x11.func('int XQueryKeymap(void *display, _Out_ uint8_t *keys)')
   const [first, last] = [[0], [0]]
   x11.func('int XDisplayKeycodes(void *display, _Out_ int *first, _Out_ int *last)')(display, first, last)
   const firstKey = first[0] ?? 0
@@ -47,11 +56,19 @@ function open() {
     }
   }
 
+  const isAnyKeyDown = () => {
+    const keys = Buffer.alloc(32)
+    queryKeys(display, keys)
+    return keys.some((eight) => eight !== 0)
+  }
+
   return {
-    press(shortcuts: readonly (readonly X11Key[])[]): boolean {
+    press(shortcuts: readonly (readonly X11Key[])[], { unlessTyping = false }: PressOptions): boolean {
       const codeOf = readKeys()
       const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
       if (codes.flat().includes(0)) return false
+      // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
+      if (unlessTyping && isAnyKeyDown()) throw new UserIsTyping()
       for (const shortcut of codes) {
         for (const code of shortcut) fakeKey(display, code, 1, 0)
         for (const code of shortcut.toReversed()) fakeKey(display, code, 0, 0)
