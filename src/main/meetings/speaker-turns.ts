@@ -1,10 +1,9 @@
 import { openAsBlob, statSync } from 'node:fs'
-import { FormData } from 'undici'
 import { loopbackUrl } from '../../shared/loopback.ts'
 import type { DiarizationSegment } from '../../shared/meetings/transcript-lines.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
-import { patientFetch } from '../system/http-client.ts'
+import { makeForm, patientFetch } from '../system/http-client.ts'
 
 const SIDECAR_BASE_PORT = 18_765
 const HEALTH_TIMEOUT_MS = 3000
@@ -26,7 +25,7 @@ export async function findSpeakerTurns(
 ): Promise<SpeakerTurns> {
   const baseUrl = getLocalSTTService().sidecarBaseUrl ?? loopbackUrl(SIDECAR_BASE_PORT)
   await assertIsEngine(baseUrl)
-  const form = new FormData()
+  const form = makeForm()
   // Read from the disk while it is sent: hours of sound never lie in memory.
   form.append('audio', await openAsBlob(audioPath, { type: 'audio/wav' }), 'audio.wav')
   form.append('hf_token', accessToken)

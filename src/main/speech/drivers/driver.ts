@@ -1,4 +1,4 @@
-import { FormData, type Response } from 'undici'
+import type { FormData, Response } from 'undici'
 import { causeOf, ErrorCode, VyraError } from '../../../shared/errors.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { providerMeta } from '../../../shared/speech/providers.ts'
@@ -9,6 +9,7 @@ import type {
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../audio/wav.ts'
+import { makeForm } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 
@@ -54,7 +55,7 @@ export function chosenLanguage({ language }: STTTranscribeOptions): string | und
 }
 
 export function wavForm(wav: Buffer<ArrayBuffer>, fileName: string): FormData {
-  const form = new FormData()
+  const form = makeForm()
   form.append('file', new Blob([wav], { type: 'audio/wav' }), fileName)
   return form
 }

@@ -1,4 +1,4 @@
-import { FormData } from 'undici'
+import type { FormData } from 'undici'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { LOOPBACK_HOST } from '../../../shared/loopback.ts'
@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/speech/types.ts'
 import { pcmToWav } from '../../audio/wav.ts'
 import { type CloudSyncCredentials, cloudSyncCredentials } from '../../data/cloud-access.ts'
-import { patientFetch } from '../../system/http-client.ts'
+import { makeForm, patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
 import { chosenLanguage, type STTDriver, TEST_TIMEOUT_MS } from './driver.ts'
 
@@ -51,7 +51,7 @@ export class VyraCloudDriver implements STTDriver {
     }
     try {
       const access = await this.#access()
-      const form = new FormData()
+      const form = makeForm()
       form.append('audio', new Blob([pcmToWav(pcm)], { type: 'audio/wav' }), 'recording.wav')
       const language = chosenLanguage(options)
       if (language) form.append('language_code', language)
@@ -78,7 +78,7 @@ export class VyraCloudDriver implements STTDriver {
   async testConnection(): Promise<STTConnectionTestResult> {
     const began = Date.now()
     try {
-      const { status, body } = await post(await this.#access(), new FormData(), TEST_TIMEOUT_MS)
+      const { status, body } = await post(await this.#access(), makeForm(), TEST_TIMEOUT_MS)
       const latencyMs = Date.now() - began
       await body?.cancel()
       return [400, 413, 415].includes(status)
