@@ -105,7 +105,7 @@ function childrenOf(window: number): number[] {
   const count = [0]
   queryTree(display, window, [0], [0], children, count)
   if (!children[0]) return []
-  const list = Array.from(koffi.decode(children[0], koffi.array('unsigned long', count[0] ?? 0)), Number)
+  const list = Array.from<number | bigint, number>(koffi.decode(children[0], 'unsigned long', count[0] ?? 0), Number)
   free(children[0])
   return list
 }
@@ -223,20 +223,31 @@ export function classOf(window: number): string | undefined {
   return Array.isArray(names) ? String.fromCharCode(...names).split('\0')[1] : undefined
 }
 
+const NAMING_MS = 1000
+
 /**
  * Answers a function that frees a program's windows made since, before they appear: the window manager
  * would give each of them the keyboard.
  */
 export function watchNewWindows(className: string): () => void {
   const known = new Set(childrenOf(root))
+  const nameless = new Map<number, number>()
   return () => {
     for (const window of childrenOf(root)) {
-      const name = known.has(window) ? undefined : classOf(window)
-      if (name === undefined) continue
+      if (known.has(window)) continue
+      const name = classOf(window)
+      if (name === undefined) {
+        // Most get it at once, and some never.
+        const seenAt = nameless.get(window) ?? performance.now()
+        nameless.set(window, seenAt)
+        if (performance.now() - seenAt > NAMING_MS) known.add(window)
+        continue
+      }
       known.add(window)
-      if (name === className) setFree(window, true)
+      if (name !== className) continue
+      setFree(window, true)
+      settle()
     }
-    settle()
   }
 }
 

@@ -13,7 +13,12 @@ const usesElectron = given.includes('--electron') || process.platform !== 'linux
 
 await buildIfChanged()
 
-const environment = { NODE_ENV: 'production', ...process.env }
+const environment = {
+  NODE_ENV: 'production',
+  // Compiled code is kept for the next start, that of the speech engine as well.
+  NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/compiled'),
+  ...process.env,
+}
 // Editors set it for their own terminals; with it Electron would be a mere Node.
 delete environment.ELECTRON_RUN_AS_NODE
 

@@ -52,7 +52,13 @@ export async function startProgram(options: Options = {}): Promise<Program> {
       [join(root, 'desktop-stand-in/run.ts'), options.program ?? root, `--user-data-dir=${dataFolder}`, ...args],
       {
         stdio: ['ignore', 'pipe', 'pipe'],
-        env: { ...process.env, ...options.environment, DISPLAY: display.name, STAND_IN_DEBUGGING_PORT: '0' },
+        env: {
+          NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/compiled'),
+          ...process.env,
+          ...options.environment,
+          DISPLAY: display.name,
+          STAND_IN_DEBUGGING_PORT: '0',
+        },
       },
     )
 
