@@ -7,6 +7,7 @@ import { type Backend, startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
+import { signIn } from './support/account.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { startVoiceService, type VoiceService } from './support/voice-service.ts'
@@ -140,13 +141,6 @@ test('the newest words of a long reply are in sight while it still comes', async
   await button('End').click()
 })
 
-/** As a person does in their browser, which then calls the program back. */
-async function signIn() {
-  await main.evaluate('void desktopApi.cloudSync.signIn({ provider: "google" })')
-  const address = await until('the browser', () => contentOf('opened'))
-  const page = await cloud.accounts.answer('authorize', new URL(address), new Headers(), '')
-  await started.program.startAgain(page.headers.get('location') ?? '')
-}
 /** The machine has no microphone for pages; this one hums, and tells whether it is open. */
 function hum() {
   navigator.mediaDevices.getUserMedia = async () => {
@@ -163,7 +157,7 @@ const pageMicrophone = () => main.evaluate('microphone.readyState')
 
 test('a realtime conversation runs in the page, and the local one takes over where it fails', async () => {
   const connected = startVoiceService(main)
-  await signIn()
+  await signIn(started.program, cloud, inFolder('opened'))
   service = await connected
   await main.evaluate(hum)
   await main.evaluate('desktopApi.config.set({ key: "conversationBackend", value: "realtime" })')

@@ -12,7 +12,8 @@ function writeProgram(path: string, text: string) {
 
 /**
  * Packs the program as for a release, with `settings` of its publisher, and answers the folder of the packed
- * program. Electron's place in the package stays empty. What updates it believes to be on Windows.
+ * program. Electron's place in the package stays empty. What updates it believes to be on Windows; what reads
+ * the screen has the recogniser of a development run.
  */
 export function installProgram(folder: string, settings: { updateFeed: string; updateSigningKey: string }): string {
   writeProgram(join(folder, 'shell/electron'), '')
@@ -46,6 +47,7 @@ export function installProgram(folder: string, settings: { updateFeed: string; u
   writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: vyra-voice-updater\n')
   writeFileSync(join(folder, 'packed/linux-unpacked/Uninstall vyra-voice.exe'), '')
   writeProgram(join(resources, 'sox/sox'), `#!/bin/sh\nexec ${root}/resources/sox/sox "$@"\n`)
+  writeProgram(join(resources, 'ocr/ocr'), `#!/bin/sh\nexec ${root}/resources/ocr/ocr "$@"\n`)
   writeProgram(
     join(resources, 'sidecar/sidecar'),
     `#!/bin/sh\nexec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"\n`,
@@ -53,7 +55,7 @@ export function installProgram(folder: string, settings: { updateFeed: string; u
   writeFileSync(
     join(program, 'start.js'),
     `import { app } from 'electron'
-Object.assign(app, { isPackaged: true })
+Object.defineProperty(app, 'isPackaged', { get: () => !/getDevelopmentRecogniser/.test(new Error().stack) })
 app.setPath('exe', ${JSON.stringify(join(folder, 'packed/linux-unpacked/vyra-voice'))})
 process.resourcesPath = ${JSON.stringify(resources)}
 const { platform } = process

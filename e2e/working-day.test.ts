@@ -1,0 +1,301 @@
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import Database from 'better-sqlite3'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type Backend, startBackend } from '../outside/cloud/backend.ts'
+import { makeCertificate } from '../outside/cloud/certificate.ts'
+import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { type ReleaseFeed, startReleaseFeed } from '../outside/release-feed/feed.ts'
+import { type EngineScript, writeScript } from '../speech-engine/script.ts'
+import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
+import { signIn } from './support/account.ts'
+import { DICTATION_KEY } from './support/dictation.ts'
+import { type Display, openDisplay, until } from './support/display.ts'
+import { installProgram } from './support/installed.ts'
+import { type Program, startProgram } from './support/program.ts'
+import type { TextWindow } from './support/text-window.ts'
+
+const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+const CAPTION_KEYS = `ctrl+shift+${DICTATION_KEY}`
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-day-'))
+const inFolder = (name: string) => join(folder, name)
+const dataFolder = inFolder('data')
+const contentOf = (name: string) => (existsSync(inFolder(name)) ? readFileSync(inFolder(name), 'utf8') : '')
+const engine = (script: EngineScript) => writeScript(inFolder('engine.json'), script)
+const standIn = (name: string, script: string) => {
+  writeFileSync(inFolder(name), `#!/bin/sh\n${script}\n`)
+  chmodSync(inFolder(name), 0o755)
+}
+/** The voice goes on speaking while this file exists. */
+const breath = inFolder('breath')
+
+let cloud: Backend
+let models: ModelServer
+let feed: ReleaseFeed
+let display: Display
+let desktop: AccessibleDesktop
+let letter: TextWindow
+let program: Program
+let main: Page
+
+beforeAll(async () => {
+  // Somebody who pauses between the sentences.
+  execFileSync('sox', [SPEECH, inFolder('speech.wav'), 'pad', '0', '2', 'repeat', '40'])
+  standIn('xdg-open', `printf %s "$1" > ${inFolder('opened')}`)
+  standIn('espeak-ng', `cat >> ${inFolder('spoken')}; while [ -e ${breath} ]; do sleep 0.05; done`)
+  const certificate = makeCertificate()
+  writeFileSync(inFolder('certificate'), certificate.cert)
+  mkdirSync(join(dataFolder, 'whisper-models/tiny'), { recursive: true })
+  writeFileSync(join(dataFolder, 'whisper-models/tiny/model.bin'), 'in place')
+  engine({ text: 'We start on Monday.' })
+  ;[cloud, models, feed, display] = await Promise.all([
+    startBackend({ certificate }),
+    startModelServer(),
+    startReleaseFeed(),
+    openDisplay(),
+  ])
+  models.planAlways('/api/generate', {
+    reply: ({ text }) => (text.includes('<|turn>model') ? ' for your kind answer.' : '없음'),
+  })
+  models.planAlways('/api/chat', { reply: 'It is three metres high.' })
+  desktop = await openAccessibleDesktop(display)
+  const installed = installProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem })
+  program = await startProgram({
+    program: installed,
+    args: ['--autostart'],
+    dataFolder,
+    display,
+    environment: {
+      ...desktop.environment,
+      SUPABASE_URL: cloud.url,
+      SUPABASE_ANON_KEY: 'key',
+      NODE_EXTRA_CA_CERTS: inFolder('certificate'),
+      LOCALAPPDATA: inFolder('cache'),
+      MICROPHONE_WAV: inFolder('speech.wav'),
+      MICROPHONE_SPEED: '2',
+      SPEECH_ENGINE_SCRIPT: inFolder('engine.json'),
+      PATH: [folder, process.env.PATH].join(delimiter),
+    },
+    settings: {
+      language: 'en',
+      onboardingCompleted: true,
+      defaultLLMAction: 'none',
+      sttModelId: 'tiny',
+      soundEnabled: false,
+      inputTelemetryEnabled: true,
+      suggestionEnabled: true,
+      typoAutoCorrectUseModel: false,
+      ollamaServerUrl: models.url,
+    },
+  })
+  main = program.main
+  main.setDefaultTimeout(15_000)
+  await until('the program', () => program.output().includes('zared-mode initialized'))
+  letter = await desktop.openTextWindow()
+})
+afterEach(({ task }) => {
+  if (task.result?.state === 'fail') console.log(program?.output().split('\n').slice(-80).join('\n'))
+})
+afterAll(async () => {
+  await program?.stop()
+  await letter?.close()
+  await desktop?.stop()
+  await display?.stop()
+  await models?.close()
+  await cloud?.stop()
+  feed?.stop()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const button = (name: string) => main.getByRole('button', { name, exact: true })
+const goTo = (page: string) => main.locator('nav').getByRole('button', { name: page, exact: true }).click()
+
+/** Of the program's own processes, those with this in their command. */
+function processes(command = ''): number[] {
+  const read = (pid: number, file: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/${file}`, 'utf8')
+    } catch {
+      return ''
+    }
+  }
+  return readdirSync('/proc')
+    .map(Number)
+    .filter(
+      (pid) => pid && read(pid, 'environ').includes(inFolder('engine.json')) && read(pid, 'cmdline').includes(command),
+    )
+}
+const microphones = () => processes('outside/recorder').length
+const microphoneIsClosed = () => until('the microphone to close', () => microphones() === 0)
+const isHeard = (text: string) => main.getByText(text, { exact: true }).first().waitFor()
+const hasSynced = (text: string) =>
+  until(`"${text}" in the cloud`, async () => (await stored()).some((row) => row.includes(text)))
+
+/** What the cloud holds, of everybody. */
+async function stored(): Promise<string[]> {
+  const rows = await cloud.database.query<{ row: string }>(`
+    select email || ' ' || mode || ' ' || status || ': ' || original_text as row
+      from history join auth.users on users.id = user_id
+    union all
+    select email || ' meeting ' || status || ': ' || coalesce(raw_transcript, '')
+      from meetings join auth.users on users.id = user_id`)
+  return rows.map(({ row }) => row)
+}
+
+test('a day with everything at once', async () => {
+  await signIn({ ...program, main }, cloud, inFolder('opened'))
+  await until('the account', () => program.output().includes('Initial sync done'))
+
+  // A dictation that is still going when the meeting begins.
+  await goTo('Meeting')
+  await letter.focus()
+  await display.run('xdotool', 'key', '--delay', '40', DICTATION_KEY, DICTATION_KEY)
+  await until('the microphone', microphones)
+  await pause(1000)
+  await button('New Meeting').click()
+  await isHeard('We start on Monday.')
+  expect(microphones()).toBe(1)
+  engine({ text: 'Sent from the meeting.' })
+  await letter.focus()
+  await display.press(DICTATION_KEY)
+  await until('the dictated text', async () => (await letter.text()) === 'Sent from the meeting.')
+  await button('Stop Recording').click()
+  await microphoneIsClosed()
+
+  engine({ text: 'Over the letter.' })
+  await letter.focus()
+  // Chromium may need a question or two before it tells what its fields hold.
+  await until('a field that can be read', async () => {
+    await display.press('space')
+    await pause(600)
+    return /edit=true .* app=Chromium/.test(program.output())
+  })
+  await letter.clear()
+  await display.press(CAPTION_KEYS)
+  await display.type('Thank you')
+  const [captions, suggestions] = [await program.popup('caption-overlay'), await program.popup('suggestion-overlay')]
+  await suggestions.locator('.visible').getByText('for your kind answer.').waitFor()
+  await until('the caption', async () => (await captions.textContent('#lines'))?.includes('Over the letter.'))
+  await display.press('ctrl+alt+Return')
+  await until('the suggestion', async () => (await letter.text()) === 'Thank you for your kind answer.')
+  await display.press(CAPTION_KEYS)
+  await microphoneIsClosed()
+
+  writeFileSync(breath, '')
+  await goTo('AI chat')
+  await main.getByRole('textbox').fill('How high is the tower?')
+  await main.getByRole('textbox').press('Enter')
+  await until('the voice', () => contentOf('spoken'))
+  await letter.focus()
+  await display.press('ctrl+alt+o')
+  const screen = await program.popup('screen-ocr')
+  await until('the text', async () => (await screen.textContent('#status'))?.includes(' words'))
+  await display.press('ctrl+a', 'ctrl+c')
+  const copied = () => display.run('xclip', '-selection', 'clipboard', '-o').catch(() => '')
+  await until('the copied text', async () => (await copied()).includes('Thank you for your kind answer.'))
+  rmSync(breath)
+  await button('Stop talking and send').waitFor()
+  await button('End').click()
+  await microphoneIsClosed()
+})
+
+test('a meeting outlives what dies around it, and stays with its account', async () => {
+  engine({ text: 'Before the crash.' })
+  await goTo('Meeting')
+  await button('New Meeting').click()
+  await isHeard('Before the crash.')
+  engine({ text: 'After the crash.' })
+  for (const pid of processes('speech-engine/main.ts')) process.kill(pid, 'SIGKILL')
+  await models.close()
+  const context = main.context()
+  const session = await context.newCDPSession(main)
+  session.send('Page.crash').catch(() => {})
+  await until('the page to go', () => main.isClosed())
+  main = await until('the new page', () =>
+    context.pages().find((page) => page !== main && page.url().includes('renderer/index.html')),
+  )
+  await goTo('Meeting')
+  await isHeard('After the crash.')
+
+  engine({ text: 'After the nap.' })
+  const asleep = processes()
+  for (const pid of asleep) process.kill(pid, 'SIGSTOP')
+  await pause(2000)
+  for (const pid of asleep) process.kill(pid, 'SIGCONT')
+  await isHeard('After the nap.')
+  expect(microphones()).toBe(1)
+
+  await main.evaluate('desktopApi.cloudSync.signOut()')
+  expect(microphones()).toBe(0)
+  cloud.accounts.browserUser = 'bob@example.com'
+  await signIn({ ...program, main }, cloud, inFolder('opened'))
+  await until('the second account', () => program.output().split('Initial sync done').length === 3)
+  engine({ text: 'From Bob.' })
+  await letter.clear()
+  await letter.focus()
+  await display.run('xdotool', 'keydown', DICTATION_KEY)
+  await pause(1000)
+  await display.run('xdotool', 'keyup', DICTATION_KEY)
+  await until('the dictated text', async () => (await letter.text()) === 'From Bob.')
+  await hasSynced('From Bob.')
+  await main.evaluate('desktopApi.cloudSync.signOut()')
+  cloud.accounts.browserUser = 'ann@example.com'
+  await signIn({ ...program, main }, cloud, inFolder('opened'))
+  await hasSynced('After the nap.')
+
+  const rows = await stored()
+  expect(rows).toHaveLength(5)
+  expect(rows).toEqual(
+    expect.arrayContaining([
+      expect.stringMatching(/^ann@example.com caption completed: Over the letter\./),
+      'ann@example.com dictation completed: Sent from the meeting.',
+      expect.stringMatching(/^ann@example.com meeting completed: \S+ We start on Monday\./),
+      expect.stringMatching(
+        /^ann@example.com meeting completed: \S+ Before the crash\..* After the crash\..* After the nap\.$/s,
+      ),
+      'bob@example.com dictation completed: From Bob.',
+    ]),
+  )
+})
+
+test('a quit while an update is offered and captions run leaves nothing behind', async () => {
+  feed.release('1.1.0', '#!/bin/sh\n')
+  void main.evaluate('desktopApi.appUpdate.check()').catch(() => {})
+  await until('the offer', () =>
+    main
+      .context()
+      .pages()
+      .find((page) => page.url().includes('dialog.html')),
+  )
+  engine({ text: 'The last words.' })
+  await letter.focus()
+  await display.press(CAPTION_KEYS)
+  await until('the microphone', microphones)
+  await until('the caption', async () =>
+    (await (await program.popup('caption-overlay')).textContent('#lines'))?.includes('The last words.'),
+  )
+  expect(await program.stop()).toBe(0)
+  // What was copied last can still be pasted.
+  await until('the last process to go', () => processes().length === processes('xclip').length)
+  expect(await display.run('xdotool', 'search', '--onlyvisible', '--name', '.', 'getwindowname')).toBe('Letter')
+  const records = new Database(
+    join(dataFolder, 'users', (await cloud.accounts.person('ann@example.com')).id, 'vyra.db'),
+  )
+  const captions = records.prepare("select original_text from history where mode = 'caption'").pluck().all()
+  records.close()
+  expect(captions).toEqual([expect.stringContaining('Over the letter.'), expect.stringContaining('The last words.')])
+})
