@@ -66,6 +66,7 @@ try {
   await desktop.openEditor('A few words.')
   await display.type('And some more')
   await program.popup('suggestion-overlay')
+  await pause(SETTLE_MS)
   await measure('under a suggestion', SUGGESTION_MS)
   await until('its end', () => program.output().includes('제안 표시 수명 만료'), 60_000)
   await pause(SETTLE_MS)
