@@ -34,7 +34,7 @@ export interface ReplaceOptions {
   canApply?(): boolean
   /** Told right before keys are sent, which may be twice. */
   beforeApply?(): void
-  /** Skip the replacement while any key is down, where the system tells. */
+  /** Skip the replacement if the user touches a key meanwhile, where the system tells. */
   unlessTyping?: boolean
   /** Skip the replacement unless it can go out as one batch. */
   requireAtomic?: boolean
@@ -166,8 +166,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
 
   async #type(text: string, target: number | null, makeRoom: MakeRoom): Promise<InsertMethod> {
     this.#assertFocus(target)
-    const { deleteCount, unlessTyping } = await makeRoom()
-    if (deleteCount > 0) await this.#ports.keyboard.backspace(deleteCount, { unlessTyping })
+    const { deleteCount, unlessTypedSince } = await makeRoom()
+    if (deleteCount > 0) await this.#ports.keyboard.backspace(deleteCount, { unlessTypedSince })
     await this.#ports.keyboard.type(text)
     return 'keyboard'
   }
@@ -189,10 +189,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       watch = this.#ports.watchPaste(target, source)
       await waiting
       this.#assertFocus(target)
-      const { deleteCount, unlessTyping } = await makeRoom()
+      const { deleteCount, unlessTypedSince } = await makeRoom()
       watch?.keysSent()
       // With the deletion: a key that the user types between the two would land in front of the text.
-      await keyboard.paste(source, deleteCount, { unlessTyping })
+      await keyboard.paste(source, deleteCount, { unlessTypedSince })
       log.debug('Paste keys sent')
       await this.#untilPasted()
       if (watch && !(await watch.isTaken(PASTE_PATIENCE_MS))) {
@@ -245,9 +245,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const { keyboard, wait } = this.#ports
     const skipped: InsertResult = { success: false, method, textLength: 0, durationMs: 0 }
     const mayApply = () => this.#hasFocus(target) && (options.canApply?.() ?? true)
-    const { commitComposition = false, unlessTyping = false } = options
+    const { commitComposition = false } = options
     // Ctrl would make each deletion take a whole word.
-    if (!(await this.#ports.modifiersReleased()) || !mayApply()) return skipped
+    if (!(await this.#ports.modifiersReleased())) return skipped
+    const unlessTypedSince = options.unlessTyping ? performance.now() : undefined
+    if (!mayApply()) return skipped
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()
       options.beforeApply?.()
@@ -263,8 +265,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const makeRoom: MakeRoom = async () => {
       if (!mayApply()) throw new UserIsTyping()
       options.beforeApply?.()
-      if (!commitComposition || !keyboard.commitComposition) return { deleteCount, unlessTyping }
-      await keyboard.commitComposition({ unlessTyping })
+      if (!commitComposition || !keyboard.commitComposition) return { deleteCount, unlessTypedSince }
+      await keyboard.commitComposition({ unlessTypedSince })
       await wait(AFTER_COMMIT_MS)
       // The Space is there now, and has to go.
       return { deleteCount: deleteCount + 1 }
@@ -273,7 +275,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       await keyboard.warmUp?.()
       if (method === 'clipboard') return await this.#insert(text, method, target, makeRoom)
       const room = await makeRoom()
-      await keyboard.backspace(room.deleteCount, { unlessTyping: room.unlessTyping })
+      await keyboard.backspace(room.deleteCount, { unlessTypedSince: room.unlessTypedSince })
     } catch (thrown) {
       if (thrown instanceof UserIsTyping) return skipped
       throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
@@ -307,7 +309,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
 }
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */
-type MakeRoom = () => Promise<{ deleteCount: number; unlessTyping?: boolean }>
+type MakeRoom = () => Promise<{ deleteCount: number; unlessTypedSince?: number }>
 
 function withLineFeeds(text: string): string {
   return text.replaceAll('\r\n', '\n')

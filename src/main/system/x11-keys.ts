@@ -1,11 +1,13 @@
-import { loadForeignFunctions } from './foreign-functions.ts'
+import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
 
 const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76, space: 0x20 }
+/** Device 3 is every display's core keyboard, which all real ones feed. */
+const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 export type X11Key = keyof typeof KEYSYMS
 
 export interface PressOptions {
-  /** Throws `UserIsTyping` instead while any key is down. */
-  unlessTyping?: boolean
+  /** Throws `UserIsTyping` instead if any key is down, or was touched since this moment of `performance.now()`. */
+  unlessTypedSince?: number
 }
 
 /** Nothing was pressed. */
@@ -56,6 +58,12 @@ function open() {
     }
   }
 
+  const readIdleTime = bindIdleTime(foreign, display)
+  const isTouchedSince = (moment: number) => {
+    const idle = readIdleTime()
+    // Both clocks are read in whole milliseconds.
+    return idle !== null && idle + 1 < performance.now() - moment
+  }
   const isAnyKeyDown = () => {
     const keys = Buffer.alloc(32)
     queryKeys(display, keys)
@@ -63,12 +71,14 @@ function open() {
   }
 
   return {
-    press(shortcuts: readonly (readonly X11Key[])[], { unlessTyping = false }: PressOptions): boolean {
+    press(shortcuts: readonly (readonly X11Key[])[], { unlessTypedSince }: PressOptions): boolean {
       const codeOf = readKeys()
       const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
       if (codes.flat().includes(0)) return false
       // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
-      if (unlessTyping && isAnyKeyDown()) throw new UserIsTyping()
+      if (unlessTypedSince !== undefined && (isTouchedSince(unlessTypedSince) || isAnyKeyDown())) {
+        throw new UserIsTyping()
+      }
       for (const shortcut of codes) {
         for (const code of shortcut) fakeKey(display, code, 1, 0)
         for (const code of shortcut.toReversed()) fakeKey(display, code, 0, 0)
@@ -76,5 +86,27 @@ function open() {
       synchronise(display, 1)
       return true
     },
+  }
+}
+
+/** How long no key has gone down or up, in milliseconds; null where the display doesn't count that. */
+function bindIdleTime(foreign: ForeignFunctions, display: unknown): () => number | null {
+  const extension = foreign.load('libXext.so.6')
+  const value = foreign.struct({ high: 'int', low: 'unsigned int' })
+  const counter = foreign.struct({ name: 'const char *', id: 'unsigned long', resolution: value })
+  const numbers = [[0], [0]]
+  const start = (name: string) =>
+    extension.func(`int ${name}(void *display, _Out_ int *first, _Out_ int *second)`)(display, ...numbers)
+  if (!start('XSyncQueryExtension') || !start('XSyncInitialize')) return () => null
+  const count = [0]
+  const list = extension.func('void *XSyncListSystemCounters(void *display, _Out_ int *count)')(display, count)
+  const counters: { name: string; id: number | bigint }[] = foreign.decode(list, foreign.array(counter, count[0] ?? 0))
+  extension.func('void XSyncFreeSystemCounterList(void *list)')(list)
+  const id = counters.find(({ name }) => name === KEYBOARD_IDLE_COUNTER)?.id
+  if (id === undefined) return () => null
+  const query = extension.func('int XSyncQueryCounter(void *display, unsigned long counter, _Out_ uint32_t *value)')
+  return () => {
+    const answer = new Uint32Array(2)
+    return query(display, id, answer) ? (answer[1] ?? 0) : null
   }
 }
