@@ -275,12 +275,8 @@ test('a meeting outlives what dies around it, and stays with its account', async
 test('a quit while an update is offered and captions run leaves nothing behind', async () => {
   feed.release('1.1.0', '#!/bin/sh\n')
   void main.evaluate('desktopApi.appUpdate.check()').catch(() => {})
-  await until('the offer', () =>
-    main
-      .context()
-      .pages()
-      .find((page) => page.url().includes('dialog.html')),
-  )
+  const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '')
+  await until('the offer', async () => (await focused()) === 'Software Update')
   engine({ text: 'The last words.' })
   await letter.focus()
   await display.press(CAPTION_KEYS)
