@@ -28,6 +28,7 @@ export function onPickerLost(listener: (kind: PickerKind) => void): void {
 function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
   let hideTimer: NodeJS.Timeout | undefined
   let hidingSince = Number.NEGATIVE_INFINITY
+  let isFadingOut = false
   const popup = definePopup(() => ({ name: `${kind}-popup`, bounds: sizeFor(0) }), {
     onCreated: () => log.info(`The ${kind} picker was created`),
     onPageGone: () => reportLostPicker(kind),
@@ -36,12 +37,15 @@ function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
       reportLostPicker(kind)
     },
   })
+  /** The hotkey pressed while it fades out asks for it again. */
+  const isVisible = () => popup.isVisible() && !isFadingOut
   return {
-    isVisible: popup.isVisible,
+    isVisible,
     /** Whether a key that is heard now was meant for this picker. */
-    isMeant: () => popup.isVisible() || performance.now() - hidingSince < LATE_KEY_MS,
+    isMeant: () => isVisible() || performance.now() - hidingSince < LATE_KEY_MS,
     show(items: number, sendItems: (popup: Popup) => void): void {
       clearTimeout(hideTimer)
+      isFadingOut = false
       const window = popup.open()
       placePopupNearCursor(window, sizeFor(items))
       sendItems(popup)
@@ -50,12 +54,13 @@ function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
     },
     hide(): void {
       clearTimeout(hideTimer)
-      if (popup.isVisible()) hidingSince = performance.now()
+      if (isVisible()) hidingSince = performance.now()
+      isFadingOut = true
       popup.send(`${kind}:hide`, {})
       hideTimer = popup.peek() && setTimeout(() => popup.peek()?.hide(), FADE_MS)
     },
     sendKey(key: PickerKey): void {
-      if (popup.isVisible()) popup.send(`${kind}:keyEvent`, { key })
+      if (isVisible()) popup.send(`${kind}:keyEvent`, { key })
     },
     /** Takes device-independent pixels. */
     containsPoint(point: Point): boolean {
