@@ -121,6 +121,8 @@ function loadLibrary(): HookLibrary {
   const { uIOhook } = require('uiohook-napi') as { uIOhook: HookLibrary }
   for (const name of Object.keys(listeners) as HookEventName[])
     uIOhook.on(name, (event) => listeners[name].tell(event as never))
+  // Its thread reads the next key with what an ending process has already freed, and crashes.
+  process.once('exit', () => running && stopHook())
   return uIOhook
 }
 
