@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { parentPort, workerData } from 'node:worker_threads'
 import { createClient } from '@supabase/supabase-js'
 import { app } from 'electron'
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
@@ -23,7 +22,7 @@ import { enqueueChange, outboxCounts } from '../outbox.ts'
 import { SyncEngine } from '../sync-engine.ts'
 import { createSupabaseSyncRemote } from '../sync-remote.ts'
 
-/** One copy of the program without its windows, in a thread of its own. */
+/** One copy of the program without its windows, in a process of its own. */
 
 export interface CopySetup {
   dataFolder: string
@@ -45,7 +44,7 @@ export interface CopyState {
   edits: Edit[]
 }
 
-const { dataFolder, url, userId, accessToken } = workerData as CopySetup
+const { dataFolder, url, userId, accessToken } = JSON.parse(process.argv[2] ?? '') as CopySetup
 let clockOffset = 0
 const now = () => Date.now() + clockOffset
 
@@ -286,15 +285,27 @@ const COMMANDS = {
 
 export type Commands = typeof COMMANDS
 
-parentPort?.on(
-  'message',
-  async ({ number, name, values }: { number: number; name: keyof Commands; values: never[] }) => {
-    try {
-      const command = COMMANDS[name] as (...values: never[]) => unknown
-      parentPort?.postMessage({ number, answer: await command(...values) })
-    } catch (thrown) {
-      parentPort?.postMessage({ number, error: thrown instanceof Error ? thrown.stack : String(thrown) })
-    }
-  },
-)
-parentPort?.postMessage({ number: 0 })
+interface Order {
+  number: number
+  name: keyof Commands
+  values: never[]
+}
+
+export interface CopyAnswer {
+  number: number
+  answer?: unknown
+  error?: string
+}
+
+const reply = (answer: CopyAnswer) => process.send?.(answer)
+
+process.on('message', async ({ number, name, values }: Order) => {
+  try {
+    const command = COMMANDS[name] as (...values: never[]) => unknown
+    reply({ number, answer: await command(...values) })
+  } catch (thrown) {
+    reply({ number, error: (thrown instanceof Error && thrown.stack) || String(thrown) })
+  }
+})
+process.once('disconnect', () => process.exit())
+reply({ number: 0 })

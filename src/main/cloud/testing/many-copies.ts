@@ -1,9 +1,11 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { Worker } from 'node:worker_threads'
+import { fileURLToPath } from 'node:url'
 import { type Backend, startBackend } from '../../../../outside/cloud/backend.ts'
-import type { Commands, CopySetup, CopyState } from './copy.ts'
+import type { Commands, CopyAnswer, CopySetup, CopyState } from './copy.ts'
 
 interface Copy {
   ask<Name extends keyof Commands>(
@@ -127,37 +129,38 @@ function findLosses([first, ...others]: CopyState[]): string[] {
   return losses
 }
 
+/** A process each: native code that fails because its thread is being ended would take the whole trial with it. */
 async function startCopy(setup: CopySetup): Promise<Copy> {
-  const worker = new Worker(new URL('copy.mjs', import.meta.url), {
-    workerData: setup,
+  const child = fork(fileURLToPath(new URL('copy.mjs', import.meta.url)), [JSON.stringify(setup)], {
     execArgv: [],
-    stdout: true,
-    stderr: true,
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })
-  worker.stdout.resume()
-  worker.stderr.resume()
+  const ended = once(child, 'exit')
   let count = 0
   const waiting = new Map<number, PromiseWithResolvers<unknown>>()
   const begun = Promise.withResolvers<unknown>()
   waiting.set(0, begun)
-  worker.on('message', ({ number, answer, error }) => {
+  child.on('message', ({ number, answer, error }: CopyAnswer) => {
     const asked = waiting.get(number)
     waiting.delete(number)
     if (error === undefined) asked?.resolve(answer)
     else asked?.reject(new Error(error))
   })
-  worker.on('error', (failure) => {
-    for (const asked of waiting.values()) asked.reject(failure)
+  child.on('exit', (code, signal) => {
+    for (const asked of waiting.values()) asked.reject(new Error(`A copy ended early: ${signal ?? code}`))
   })
   await begun.promise
   return {
     ask(name, ...values) {
       const asked = Promise.withResolvers<unknown>()
       waiting.set(++count, asked)
-      worker.postMessage({ number: count, name, values })
+      child.send({ number: count, name, values })
       return asked.promise as ReturnType<Copy['ask']> as never
     },
-    stop: () => worker.terminate(),
+    async stop() {
+      child.kill('SIGKILL')
+      await ended
+    },
   }
 }
 
