@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { dialog } from 'electron'
 import type { ZaredActionHistoryEntry, ZaredActionPlan } from '../../shared/actions/voice-actions.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
-import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { askInMessageBox } from '../windows/message-box.ts'
 import {
   ACTION_SYSTEM_PROMPT,
   isBlockedCommand,
@@ -69,9 +68,7 @@ const realPorts: ActionPorts = {
       cancelId: 0,
       noLink: true,
     }
-    const window = getMainWindow()
-    const { response } = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options))
-    return response === 1
+    return (await askInMessageBox(options)) === 1
   },
 }
 

@@ -1,7 +1,7 @@
-import { dialog } from 'electron'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getI18n } from '../texts/translator.ts'
+import { askInMessageBox } from '../windows/message-box.ts'
 
 /** Nothing waits for the answer: the program works on with a fresh database. */
 export function tellOfDamagedDatabase(file: string): void {
@@ -14,8 +14,8 @@ export function tellOfDamagedDatabase(file: string): void {
     buttons: ['OK'],
   }
   const window = getMainWindow()
-  if (!window) void dialog.showMessageBox(options)
-  else if (!window.webContents.isLoading()) void dialog.showMessageBox(window, options)
-  // Else the window would come up over it.
-  else window.once('ready-to-show', () => void dialog.showMessageBox(window, options))
+  const tell = () => void askInMessageBox(options)
+  // The window would come up over it.
+  if (window?.webContents.isLoading()) window.once('ready-to-show', tell)
+  else tell()
 }

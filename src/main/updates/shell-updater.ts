@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
 import { app, autoUpdater } from 'electron'
-import type { AppUpdater } from 'electron-updater'
+import type { MacUpdater } from 'electron-updater'
 import { causeOf } from '../../shared/errors.ts'
 import { UPDATE_FEED_URL } from '../../shared/updates/update-feed.ts'
 import type { UpdateDownloadProgress } from '../../shared/updates/update-status.ts'
@@ -32,7 +32,8 @@ export interface UpdaterPort {
   checkForUpdates(): Promise<unknown>
   /** Downloads what was offered last. */
   downloadUpdate(): Promise<unknown>
-  quitAndInstall(isSilent: boolean, isForceRunAfter: boolean): void
+  /** Answers false when the installer is gone or no longer the one that was checked. */
+  quitAndInstall(isSilent: boolean, isForceRunAfter: boolean): boolean
   setChannel(channel: UpdateChannel, allowPrerelease: boolean): void
   setDifferentialDisabled(disabled: boolean): void
   setAutoInstallOnQuit(enabled: boolean): void
@@ -45,7 +46,7 @@ export function createShellUpdater(handlers: UpdaterHandlers): UpdaterPort | und
   let offeredVersion: string | undefined
   /** A check that ends during a download must not change what the download is compared with. */
   let wantedVersion: string | undefined
-  let updater: AppUpdater
+  let updater: MacUpdater | ReturnType<typeof createWindowsUpdater>
   try {
     // Loaded here, as most copies on other systems never need it.
     const library: typeof import('electron-updater') = createRequire(import.meta.url)('electron-updater')
@@ -89,7 +90,7 @@ export function createShellUpdater(handlers: UpdaterHandlers): UpdaterPort | und
       wantedVersion = offeredVersion
       return updater.downloadUpdate()
     },
-    quitAndInstall: (isSilent, isForceRunAfter) => updater.quitAndInstall(isSilent, isForceRunAfter),
+    quitAndInstall: (isSilent, isForceRunAfter) => updater.quitAndInstall(isSilent, isForceRunAfter) !== false,
     setChannel: (channel, allowPrerelease) => {
       updater.channel = channel
       updater.allowPrerelease = allowPrerelease

@@ -1,5 +1,4 @@
-import { dialog, type MessageBoxOptions } from 'electron'
-import { getMainWindow } from '../ipc/main-window-reference.ts'
+import { askInMessageBox } from '../windows/message-box.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 export interface UpdatePrompter {
@@ -14,7 +13,7 @@ export function createDialogPrompter(): UpdatePrompter {
       const notes =
         typeof releaseNotes === 'string' ? `\n\n${t('update.dialog.releaseNotesHeading')}\n${releaseNotes}` : ''
       if (mandatory) {
-        const button = await show({
+        const button = await askInMessageBox({
           type: 'info',
           title: t('update.dialog.requiredTitle'),
           message: `${t('update.dialog.requiredMessage', { version })}\n\n${t('update.dialog.mandatoryNote')}${notes}`,
@@ -24,7 +23,7 @@ export function createDialogPrompter(): UpdatePrompter {
         })
         return button === 0 ? 'download' : 'later'
       }
-      const button = await show({
+      const button = await askInMessageBox({
         type: 'info',
         title: t('update.dialog.availableTitle'),
         message: t('update.dialog.availableMessage', { version }) + notes,
@@ -38,7 +37,7 @@ export function createDialogPrompter(): UpdatePrompter {
     async askRestart(version, mandatory) {
       const t = getPopupTranslator()
       if (mandatory) {
-        await show({
+        await askInMessageBox({
           type: 'warning',
           title: t('update.dialog.requiredInstallTitle'),
           message: t('update.dialog.requiredRestartMessage', { version }),
@@ -48,7 +47,7 @@ export function createDialogPrompter(): UpdatePrompter {
         })
         return 'restart'
       }
-      const button = await show({
+      const button = await askInMessageBox({
         type: 'info',
         title: t('update.dialog.readyTitle'),
         message: t('update.dialog.readyMessage', { version }),
@@ -59,11 +58,4 @@ export function createDialogPrompter(): UpdatePrompter {
       return button === 0 ? 'restart' : 'later'
     },
   }
-}
-
-async function show(options: MessageBoxOptions): Promise<number> {
-  const window = getMainWindow()
-  const isAlive = window && !window.isDestroyed()
-  const { response } = await (isAlive ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options))
-  return response
 }

@@ -34,7 +34,7 @@ const updater = {
     else handlers.onNotAvailable('1.0.0')
   }),
   downloadUpdate: vi.fn(async () => {}),
-  quitAndInstall: vi.fn(),
+  quitAndInstall: vi.fn(() => true),
   setChannel: vi.fn(),
   setDifferentialDisabled: vi.fn(),
   setAutoInstallOnQuit: (enabled: boolean) => {
@@ -164,6 +164,25 @@ test.each(['skippedUpdateVersion', 'skipped_update_version'])(
     expect(service.getStatus()).toMatchObject({ phase: 'available', skipped: false })
   },
 )
+
+test('an installer that waits is offered again after a check that failed, and fetched anew once it is gone', async () => {
+  await download()
+  await restart.answer('later')
+  handlers.onError('offline')
+  expect(service.getStatus()).toMatchObject({ phase: 'error' })
+  await check()
+  expect(service.getStatus()).toMatchObject({ phase: 'downloaded', version: '1.1.0', error: null })
+
+  updater.quitAndInstall.mockImplementationOnce(() => {
+    handlers.onError('no such file')
+    return false
+  })
+  await service.installNow()
+  expect(service.getStatus()).toMatchObject({ phase: 'error', error: 'no such file' })
+  await check()
+  expect(service.getStatus()).toMatchObject({ phase: 'available' })
+  expect(consent.ask).toHaveBeenCalledTimes(2)
+})
 
 test('an offer during a download changes nothing, and a newer one after it is put to the user', async () => {
   await download()

@@ -1,19 +1,13 @@
 import { EventEmitter } from 'node:events'
-import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { UPDATE_FEED_URL } from '../../shared/updates/update-feed.ts'
-import type { UpdateDownloadProgress, UpdateStatus } from '../../shared/updates/update-status.ts'
+import type { UpdateStatus } from '../../shared/updates/update-status.ts'
 import type { UpdateChannel } from '../../shared/updates/version-order.ts'
 import { configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { createRemotePolicySource, type UpdatePolicySource } from './policy-source.ts'
-import {
-  createShellUpdater,
-  type UpdateAvailableInfo,
-  type UpdaterHandlers,
-  type UpdaterPort,
-} from './shell-updater.ts'
+import type { UpdateAvailableInfo, UpdaterHandlers, UpdaterPort } from './shell-updater.ts'
 import { deviceId, resolveChannel, skippedVersion, withdrawSkip } from './stored-choices.ts'
+import { availableEvent, type UpdateEvents } from './update-events.ts'
 import {
   DEFAULT_UPDATE_POLICY,
   evaluateUpdateOffer,
@@ -22,8 +16,10 @@ import {
   type UpdatePolicy,
   type UpdatePromptRecord,
 } from './update-policy.ts'
-import { createDialogPrompter, type UpdatePrompter } from './update-prompter.ts'
+import { type UpdateServiceDeps, withDefaultPorts } from './update-ports.ts'
+import type { UpdatePrompter } from './update-prompter.ts'
 import {
+  describeBlock,
   IDLE_UPDATE_SESSION,
   nextUpdateAction,
   reduceUpdateSession,
@@ -38,35 +34,6 @@ const INITIAL_CHECK_DELAY_MS = 15_000
 const CHECK_INTERVAL_MS = 4 * 60 * 60 * 1000
 
 const log = getLogger('UpdateService')
-
-export interface UpdateServiceDeps {
-  createUpdater: (handlers: UpdaterHandlers) => UpdaterPort | undefined
-  policySource: UpdatePolicySource
-  prompter: UpdatePrompter
-  currentVersion: () => string
-  now: () => number
-}
-
-export interface UpdateAvailableEvent {
-  version: string
-  currentVersion: string
-  channel: UpdateChannel
-  releaseNotes?: string
-  isMandatory: boolean
-  isMajorUpgrade: boolean
-  isFullDownload: boolean
-  reason: UpdateDecision['reason']
-}
-
-interface UpdateEvents {
-  'checking-for-update': []
-  'update-available': [event: UpdateAvailableEvent]
-  'update-not-available': [event: { version: string }]
-  'download-progress': [progress: UpdateDownloadProgress]
-  'update-downloaded': [event: { version: string }]
-  'update-error': [event: { message: string }]
-  'status-changed': [status: UpdateStatus]
-}
 
 /** Holds state, timers and ports. What is to be done with an update is decided in update-session.ts, each time anew. */
 export class UpdateService extends EventEmitter<UpdateEvents> {
@@ -93,14 +60,7 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
 
   constructor(deps: Partial<UpdateServiceDeps> = {}) {
     super()
-    this.#deps = {
-      createUpdater: createShellUpdater,
-      policySource: deps.policySource ?? createRemotePolicySource(),
-      prompter: deps.prompter ?? createDialogPrompter(),
-      currentVersion: () => app.getVersion(),
-      now: Date.now,
-      ...deps,
-    }
+    this.#deps = withDefaultPorts(deps)
   }
 
   initialize(): void {
@@ -203,16 +163,10 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
       return
     }
 
-    this.emit('update-available', {
-      version,
-      currentVersion,
-      channel: this.#channel,
-      ...(typeof releaseNotes === 'string' && { releaseNotes }),
-      isMandatory: decision.mandatory,
-      isMajorUpgrade: offer.isMajorUpgrade,
-      isFullDownload: decision.forceFull,
-      reason: decision.reason,
-    })
+    this.emit(
+      'update-available',
+      availableEvent(offer, { version, releaseNotes, currentVersion, channel: this.#channel }),
+    )
     const { mandatory } = decision
     this.#setStatusWhileEmpty({
       phase: 'available',
@@ -223,7 +177,14 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
       lastCheckedAt,
     })
     const { payload } = this.#session
-    if (payload?.phase === 'downloading' || payload?.version === version) return
+    if (payload?.phase === 'downloading') return
+    if (payload?.version === version) {
+      // A check that failed in between, as offline, had hidden it.
+      if (this.#status.phase !== 'downloaded') {
+        this.#setStatus({ phase: 'downloaded', version, isMandatory: mandatory, error: null, lastCheckedAt })
+      }
+      return
+    }
     if (offer.action === 'force-download') {
       log.info(`v${version} 강제 설치 (${decision.reason})`)
       inBackground(this.#consent(version))
@@ -325,7 +286,7 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
         break
       case 'install':
         log.info(`v${action.version} 설치 — 프로세스 리소스 해제 후 quitAndInstall 실행`)
-        updater.quitAndInstall(false, true)
+        if (!updater.quitAndInstall(false, true)) this.#forgetInstaller(action.version)
     }
   }
 
@@ -375,6 +336,12 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     this.#reduce({ type: 'download-failed' })
   }
 
+  /** It can only be downloaded anew, which the next check then offers. */
+  #forgetInstaller(version: string) {
+    this.#reduce({ type: 'download-started', version })
+    this.#failDownload()
+  }
+
   async #refreshPolicy() {
     this.#policy = await this.#deps.policySource.load()
     this.#applyChannel(resolveChannel(this.#policy.defaultChannel))
@@ -395,18 +362,7 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
   }
 
   #describeBlock(reason: UpdateBlockReason): string {
-    switch (reason) {
-      case 'kill-switch':
-        return '원격 킬 스위치 활성'
-      case 'channel':
-        return `채널 ${this.#channel} 정책상 허용되지 않음`
-      case 'skipped':
-        return '사용자가 건너뛴 버전'
-      case 'rollout':
-        return `staged rollout(${this.#policy.stagingPercentage}%) 밖`
-      case 'version-changed':
-        return `업데이터 대상이 v${this.#offeredVersion ?? '?'} 로 바뀜`
-    }
+    return describeBlock(reason, this.#gateContext(), this.#offeredVersion)
   }
 
   #reduce(event: UpdateSessionEvent) {

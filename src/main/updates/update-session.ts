@@ -88,3 +88,23 @@ export function nextUpdateAction(
   }
   return { type: 'keep-pending', version }
 }
+
+/** For the log. */
+export function describeBlock(
+  reason: UpdateBlockReason,
+  { channel, policy }: UpdateGateContext,
+  offeredVersion: string | null,
+): string {
+  switch (reason) {
+    case 'kill-switch':
+      return '원격 킬 스위치 활성'
+    case 'channel':
+      return `채널 ${channel} 정책상 허용되지 않음`
+    case 'skipped':
+      return '사용자가 건너뛴 버전'
+    case 'rollout':
+      return `staged rollout(${policy.stagingPercentage}%) 밖`
+    case 'version-changed':
+      return `업데이터 대상이 v${offeredVersion ?? '?'} 로 바뀜`
+  }
+}

@@ -37,10 +37,11 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
       return files
     }
 
-    override quitAndInstall(isSilent = false, isForceRunAfter = false) {
-      if (this.#isRefused()) return
+    override quitAndInstall(isSilent = false, isForceRunAfter = false): boolean {
+      if (this.#isRefused()) return false
       this.#restart = { isSilent, isForceRunAfter }
       app.quit()
+      return true
     }
 
     override install(isSilent?: boolean, isForceRunAfter?: boolean): boolean {
