@@ -67,7 +67,11 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
   const i18n = useMemo<I18n | null>(() => {
     if (!language) return null
     const { locale, catalog } = language
-    const t: I18n['t'] = (key, params) => resolveTranslationWithFallback(key, catalog, en, ko, params)
+    const t: I18n['t'] = (key, params) => {
+      const text = resolveTranslationWithFallback(key, catalog, en, ko, params)
+      const isOne = locale === 'en' && Object.values(params ?? {}).some((value) => String(value) === '1')
+      return isOne ? withSingular(text) : text
+    }
     return {
       t,
       locale,
@@ -81,6 +85,14 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
   }, [language, show, storage])
 
   return i18n && <I18nContext.Provider value={i18n}>{children}</I18nContext.Provider>
+}
+
+/** The catalogues have no plural forms, and English ones read wrongly for one thing: "1 notes". */
+function withSingular(text: string): string {
+  return text.replace(
+    /(?<![\d.,:/])1 ([a-z]{3,}?)(ies|s)\b/g,
+    (_, stem: string, end) => `1 ${stem}${end === 's' ? '' : 'y'}`,
+  )
 }
 
 export function useI18n(): I18n {
