@@ -34,7 +34,7 @@ function FailedPage() {
     <Page>
       <EmptyStateCard
         icon={<IconAlertTriangle />}
-        message={t('meetings.error.general.message')}
+        message={t('fileTranscription.error.unknown')}
         action={
           <PhysicalButton size="sm" onClick={() => window.location.reload()}>
             {t('common.retry')}
