@@ -12,10 +12,6 @@ export function fieldStorageKey(field: (typeof FIELDS)[number], meetingId: strin
   return `vyra.meeting.${field}.${meetingId}`
 }
 
-export function notepadStorageKey(meetingId: string): string {
-  return fieldStorageKey('notepad', meetingId)
-}
-
 const documentsPrefix = (meetingId: string) => `vyra.meeting.document.${meetingId}.`
 
 export function documentStorageKey({ sessionId, id }: Pick<MeetingDocument, 'sessionId' | 'id'>): string {

@@ -3,8 +3,9 @@ import type { MeetingMemo, MeetingProcessingProgress, MeetingStateInfo } from '.
 import { desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
 import { answerOf, type Report } from './answers.ts'
-import { defaultDraftStorage, loadDraft, notepadStorageKey, saveDraft } from './drafts.ts'
+import { defaultDraftStorage } from './drafts.ts'
 import { mergeRestoredItems, replaceSegmentText, rollbackSegmentText } from './live-lines.ts'
+import { loadNotepad, saveNotepad } from './notepad.ts'
 
 interface LiveState {
   stateInfo: MeetingStateInfo | null
@@ -92,7 +93,7 @@ export class LiveRecording extends Observable<LiveState> {
     this.publish({ stateInfo, startedSessionId: stateInfo.sessionId, recordingStart: Date.now() - elapsed })
     const { memoInput } = this.getState()
     if (!memoInput && stateInfo.sessionId) {
-      this.publish({ memoInput: loadDraft(defaultDraftStorage(), notepadStorageKey(stateInfo.sessionId)) })
+      this.publish({ memoInput: loadNotepad(defaultDraftStorage(), stateInfo.sessionId) })
     }
   }
 
@@ -132,7 +133,7 @@ export class LiveRecording extends Observable<LiveState> {
   /** Until it is sent, the note is also the meeting's notepad, where it is found when the recording ends. */
   setMemoInput(memoInput: string): void {
     this.publish({ memoInput })
-    if (this.sessionId) saveDraft(defaultDraftStorage(), notepadStorageKey(this.sessionId), memoInput)
+    if (this.sessionId) saveNotepad(defaultDraftStorage(), this.sessionId, memoInput)
   }
 
   putTag(label: string): void {

@@ -98,7 +98,7 @@ export function filterMeetingsByTitle(
   untitledLabel: string,
 ): readonly MeetingSessionListItem[] {
   const wanted = normalize(query)
-  return wanted ? sessions.filter(({ title }) => normalize(title ?? untitledLabel).includes(wanted)) : sessions
+  return wanted ? sessions.filter(({ title }) => normalize(title || untitledLabel).includes(wanted)) : sessions
 }
 
 function normalize(text: string): string {

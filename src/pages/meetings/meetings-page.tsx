@@ -10,21 +10,15 @@ import { MeetingErrorDialog } from './error-dialog.tsx'
 import { MeetingListView } from './meeting-list-view.tsx'
 import { MeetingsModel } from './meetings-model.ts'
 import { RecordingView } from './recording-view.tsx'
+import { offerRetry } from './retry-notice.ts'
 import { PAGE_VIEWPORT } from './virtual-lines.tsx'
-
-/** Long enough to read what failed and to try it again. */
-const RETRY_NOTICE_MS = 30_000
 
 export function MeetingModePage() {
   const { t } = useI18n()
   const notify = useNotify()
   const report = useRef<(report: Report) => void>(() => undefined)
   report.current = ({ key, message = '', severity = 'error', retry }) =>
-    notify({
-      message: t(key, { message }),
-      severity,
-      ...(retry && { duration: RETRY_NOTICE_MS, action: { label: t('common.retry'), onClick: retry } }),
-    })
+    notify({ message: t(key, { message }), severity, ...(retry && offerRetry(t, retry)) })
   const [model] = useState(() => new MeetingsModel((entry) => report.current(entry)))
   useEffect(() => model.connect(), [model])
   const { view, detail, failure, ...state } = useSnapshot(model)

@@ -105,11 +105,18 @@ export function stripThinkTags(text: string): string {
     .trim()
 }
 
-function isForSession(event: unknown, sessionId: string): boolean {
+export function isForSession(event: unknown, sessionId: string): boolean {
   const of = (event as { sessionId?: unknown }).sessionId
   return typeof of !== 'string' || of === sessionId
 }
 
-function withRestoredHistory(current: readonly MeetingChatMessage[], history: readonly MeetingChatTurn[]) {
-  return [...history.map(({ role, content }, index) => ({ role, content, timestamp: index + 1 })), ...current]
+export function toPanelMessages(history: readonly MeetingChatTurn[]): MeetingChatMessage[] {
+  return history.map(({ role, content }, index) => ({ role, content, timestamp: index + 1 }))
+}
+
+export function withRestoredHistory(
+  current: readonly MeetingChatMessage[],
+  history: readonly MeetingChatTurn[],
+): MeetingChatMessage[] {
+  return [...toPanelMessages(history), ...current]
 }

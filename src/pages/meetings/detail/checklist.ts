@@ -1,3 +1,5 @@
+import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
+
 export interface ActionItem {
   id: string
   /** Among all lines of the document, blank ones included. */
@@ -16,11 +18,35 @@ export function extractActionItems(text: string): ActionItem[] {
   })
 }
 
+/** The to-dos of a meeting are those of its first document. */
+export function selectPrimaryActionItems(documents: readonly Pick<MeetingDocument, 'content'>[]): ActionItem[] {
+  return extractActionItems(documents[0]?.content ?? '')
+}
+
 export function withoutChecklistLines(text: string): string {
   return text
     .split('\n')
     .filter((line) => !CHECKLIST_LINE.test(line))
     .join('\n')
+}
+
+/** What is read beside the to-dos: without their lines, and without a heading that stood over nothing else. */
+export function bodyBesideActionItems(text: string): string {
+  const lines = text.split('\n')
+  const hasContent = (index: number) => {
+    const level = headingLevel(lines[index])
+    if (level === 0) return true
+    const below = lines.slice(index + 1)
+    const end = below.findIndex((line) => headingLevel(line) > 0 && headingLevel(line) <= level)
+    const section = end < 0 ? below : below.slice(0, end)
+    const isTodo = (line: string) => CHECKLIST_LINE.test(line)
+    return !section.some(isTodo) || section.some((line) => line.trim() && !headingLevel(line) && !isTodo(line))
+  }
+  return withoutChecklistLines(lines.filter((_, index) => hasContent(index)).join('\n'))
+}
+
+function headingLevel(line = ''): number {
+  return /^#{1,6}(?=\s)/.exec(line)?.[0].length ?? 0
 }
 
 /** Changes nothing but the mark; null where there is nothing to change. */

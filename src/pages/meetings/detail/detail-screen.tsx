@@ -10,10 +10,11 @@ import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { SegmentControl } from '../../ui/segment-control.tsx'
 import { answerOf } from '../answers.ts'
 import { DeleteMeetingDialog } from '../meeting-dialogs.tsx'
+import { offerRetry } from '../retry-notice.ts'
 import { PAGE_VIEWPORT } from '../virtual-lines.tsx'
 import { AddDocumentDialog } from './add-document-dialog.tsx'
 import { MeetingChatPanel } from './chat-panel.tsx'
-import { extractActionItems, formatActionItemsForCopy } from './checklist.ts'
+import { formatActionItemsForCopy, selectPrimaryActionItems } from './checklist.ts'
 import classes from './detail.module.css'
 import { DetailHeader } from './detail-header.tsx'
 import { DocumentsPanel } from './documents-panel.tsx'
@@ -31,9 +32,6 @@ import { useMeetingTranscript } from './use-meeting-transcript.ts'
 
 const MEETING_DETAIL_TABS = ['summary', 'transcript', 'documents', 'notes'] as const
 type DetailTab = (typeof MEETING_DETAIL_TABS)[number]
-
-/** Failures with the user's words in them stay long enough to be tried again. */
-const RETRY_NOTICE_MS = 30_000
 
 interface MeetingDetailTabsProps {
   /** A newer one, as a sync brings it, takes nothing away that the user is typing. */
@@ -71,8 +69,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
     () => selectSummarySource(documents, current.minutesMarkdown, readMinutes(current.minutes)),
     [documents, current.minutesMarkdown, current.minutes],
   )
-  const primaryText = documents[0]?.content
-  const actionItems = useMemo(() => extractActionItems(primaryText ?? ''), [primaryText])
+  const actionItems = useMemo(() => selectPrimaryActionItems(documents), [documents])
   const hasTranscript = transcript.selectedText.trim() !== ''
   const exports = useMeetingExports({ sessionId, source, hasTranscript, flush: (id) => store.flush(id) })
   const summaryText = summaryCopyText(source, {
@@ -277,12 +274,7 @@ function useFailureNotices() {
       onFailed: (message: string) => notify({ message, severity: 'error' }),
       onPolishFailed: () => notify({ message: t('meeting.polishFailed'), severity: 'error' }),
       onSaveFailed: (message: string, retry: () => void) =>
-        notify({
-          message,
-          severity: 'error',
-          duration: RETRY_NOTICE_MS,
-          action: { label: t('common.retry'), onClick: retry },
-        }),
+        notify({ message, severity: 'error', ...offerRetry(t, retry) }),
     }),
     [t, notify],
   )

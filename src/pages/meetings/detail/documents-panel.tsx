@@ -10,6 +10,13 @@ import classes from './detail.module.css'
 import { DocumentTab } from './document-tab.tsx'
 import type { MeetingDocumentsStore } from './documents-store.ts'
 
+export function resolveSelectedDocumentId(
+  pickedId: string | null,
+  documents: readonly Pick<MeetingDocument, 'id'>[],
+): string | null {
+  return documents.some(({ id }) => id === pickedId) ? pickedId : (documents[0]?.id ?? null)
+}
+
 interface DocumentsPanelProps {
   documents: readonly MeetingDocument[]
   store: MeetingDocumentsStore
@@ -24,7 +31,8 @@ export function DocumentsPanel(props: DocumentsPanelProps) {
   const { documents, store, pickedId, onPick, isBusy, onNew, onExport } = props
   const { t } = useI18n()
   const notify = useNotify()
-  const selected = documents.find(({ id }) => id === pickedId) ?? documents[0]
+  const selectedId = resolveSelectedDocumentId(pickedId, documents)
+  const selected = documents.find(({ id }) => id === selectedId)
   const displayTitle = (document: MeetingDocument) =>
     document.title || t('meetings.doc.untitled', { n: documents.indexOf(document) + 1 })
 

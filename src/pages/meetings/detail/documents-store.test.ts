@@ -24,7 +24,7 @@ function openStore(...documents: MeetingDocument[]) {
     setItem: (key: string, text: string) => void drafts.set(key, text),
     removeItem: (key: string) => void drafts.delete(key),
   }
-  const open = (given: MeetingDocument[]) => new MeetingDocumentsStore(given, port, { drafts: storage })
+  const open = (given: MeetingDocument[]) => new MeetingDocumentsStore(given, port, 500, storage)
   const saved = () => port.saveContent.mock.calls.map(([, text]) => text)
   return { store: open(documents), open, port, outcome, drafts, saved }
 }

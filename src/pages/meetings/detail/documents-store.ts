@@ -5,7 +5,7 @@ import type { EditResult, SaveOutcome } from '../answers.ts'
 import { type DraftStorage, documentStorageKey, loadDraft, saveDraft } from '../drafts.ts'
 import { toggleActionItem } from './checklist.ts'
 
-const AUTOSAVE_MS = 500
+export const AUTOSAVE_MS = 500
 
 export interface MeetingDocumentsPort {
   saveContent(documentId: string, text: string): Promise<SaveOutcome>
@@ -33,7 +33,8 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   constructor(
     documents: readonly MeetingDocument[],
     port: MeetingDocumentsPort,
-    { drafts = null, delay = AUTOSAVE_MS }: { drafts?: DraftStorage | null; delay?: number } = {},
+    delay = AUTOSAVE_MS,
+    drafts: DraftStorage | null = null,
   ) {
     super({
       documents: documents.map((document) => {

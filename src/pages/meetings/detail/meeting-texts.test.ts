@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 vi.stubGlobal('window', {})
 const { stripThinkTags } = await import('./chat-model.ts')
-const { extractActionItems, withoutChecklistLines } = await import('./checklist.ts')
+const { bodyBesideActionItems, extractActionItems, withoutChecklistLines } = await import('./checklist.ts')
 const { parseCitationTimestampMs, splitTextWithCitations } = await import('./citations.tsx')
 const { minutesToMarkdown, readMinutes, selectSummarySource } = await import('./summary-source.ts')
 
@@ -37,6 +37,11 @@ test('checklist lines are to-dos, other lists are not', () => {
     { id: 'todo-6', lineIndex: 6, done: false, text: '' },
   ])
   expect(withoutChecklistLines(text)).toBe('# T\n+ [ ] no\n- [ ]\n1. [x] no')
+})
+
+test('a heading goes with the to-dos only when it stood over nothing else', () => {
+  const text = '# T\n## To-dos\n### Ann\n- [ ] one\n\n## Empty\n## Plan\nSoon.\n- [x] two\n## Next\n- [ ] three'
+  expect(bodyBesideActionItems(text)).toBe('# T\n\n## Empty\n## Plan\nSoon.')
 })
 
 test('minutes of another device are read whatever is missing in them', () => {

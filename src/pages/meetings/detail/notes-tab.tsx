@@ -2,14 +2,13 @@ import { Textarea } from '@mantine/core'
 import { IconSparkles } from '@tabler/icons-react'
 import { useRef, useState } from 'react'
 import type { MeetingMemo } from '../../../shared/meetings/meetings.ts'
-import { desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
-import { answerOf } from '../answers.ts'
-import { defaultDraftStorage, loadDraft, notepadStorageKey, saveDraft } from '../drafts.ts'
+import { defaultDraftStorage } from '../drafts.ts'
 import { formatElapsed } from '../labels.ts'
 import lineClasses from '../lines.module.css'
+import { loadNotepad, saveNotepad, syncNotepadMemo } from '../notepad.ts'
 import classes from './detail.module.css'
 import { SectionTitle } from './section-title.tsx'
 
@@ -24,21 +23,20 @@ interface MeetingNotesTabProps {
 export function MeetingNotesTab(props: MeetingNotesTabProps) {
   const { sessionId, recordedMemos, enhancing, onEnhance, onMemoAdded } = props
   const { t } = useI18n()
-  const key = notepadStorageKey(sessionId)
-  const [notes, setNotes] = useState(() => loadDraft(defaultDraftStorage(), key))
+  const [notes, setNotes] = useState(() => loadNotepad(defaultDraftStorage(), sessionId))
   const [hasFailed, setHasFailed] = useState(false)
   const lastAdded = useRef('')
 
   const write = (text: string) => {
     setNotes(text)
-    setHasFailed(!saveDraft(defaultDraftStorage(), key, text))
+    setHasFailed(!saveNotepad(defaultDraftStorage(), sessionId, text))
   }
   const leave = async () => {
     const content = notes.trim()
     if (!content || content === lastAdded.current) return
     lastAdded.current = content
-    const answer = await answerOf(desktopApi.meetingMode.addMemo({ content, sessionId, meetingId: sessionId }))
-    if (answer.success) onMemoAdded(answer.data)
+    const memo = await syncNotepadMemo(defaultDraftStorage(), sessionId, notes)
+    if (memo) onMemoAdded(memo)
   }
 
   return (

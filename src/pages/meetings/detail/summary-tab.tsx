@@ -5,7 +5,7 @@ import { useI18n } from '../../texts/i18n.tsx'
 import { EmptyStateCard } from '../../ui/empty-state-card.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
-import { type ActionItem, withoutChecklistLines } from './checklist.ts'
+import { type ActionItem, bodyBesideActionItems } from './checklist.ts'
 import { renderChildrenWithCitations } from './citations.tsx'
 import classes from './detail.module.css'
 import { MarkdownRenderer } from './markdown-renderer.tsx'
@@ -161,7 +161,7 @@ function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocu
         </section>
       )}
       <MarkdownRenderer
-        content={actionItems.length > 0 ? withoutChecklistLines(document.content) : document.content}
+        content={actionItems.length > 0 ? bodyBesideActionItems(document.content) : document.content}
         onCitationClick={onJumpToTimestamp}
       />
     </>

@@ -46,7 +46,17 @@ export function TranscriptTab(props: TranscriptTabProps) {
     if (highlighted >= 0) lines.current?.scrollToIndex(highlighted, { align: 'center' })
   }, [highlightedId, highlightedTimestampMs])
 
-  const isBusy = polishing || diarizing
+  const modelButton = (Icon: typeof IconUsers, label: string, onClick: () => void) => (
+    <PhysicalButton
+      size="sm"
+      tone="ghost"
+      leftSection={<Icon size={15} />}
+      disabled={polishing || diarizing}
+      onClick={onClick}
+    >
+      {t(label)}
+    </PhysicalButton>
+  )
   return (
     <>
       <div className={classes.bar}>
@@ -56,26 +66,9 @@ export function TranscriptTab(props: TranscriptTabProps) {
           onChange={(event) => props.onViewChange(event.currentTarget.checked ? 'edited' : 'raw')}
         />
         <span className={classes.barEnd}>
-          <PhysicalButton
-            size="sm"
-            tone="ghost"
-            leftSection={<IconSparkles size={15} />}
-            disabled={isBusy}
-            onClick={props.onPolish}
-          >
-            {t(polishing ? 'meeting.polishing' : 'meeting.polish')}
-          </PhysicalButton>
-          {props.onDiarize && (
-            <PhysicalButton
-              size="sm"
-              tone="ghost"
-              leftSection={<IconUsers size={15} />}
-              disabled={isBusy}
-              onClick={props.onDiarize}
-            >
-              {t(diarizing ? 'meeting.diarizing' : 'meeting.diarize')}
-            </PhysicalButton>
-          )}
+          {modelButton(IconSparkles, polishing ? 'meeting.polishing' : 'meeting.polish', props.onPolish)}
+          {props.onDiarize &&
+            modelButton(IconUsers, diarizing ? 'meeting.diarizing' : 'meeting.diarize', props.onDiarize)}
         </span>
       </div>
       {polishing && <Progress value={100} striped animated size={3} mb={12} aria-label={t('meeting.polishing')} />}

@@ -4,17 +4,21 @@ import { desktopApi } from '../../desktop-api.ts'
 import { useSnapshot } from '../../observable.ts'
 import { outcomeOf } from '../answers.ts'
 import { defaultDraftStorage } from '../drafts.ts'
-import { MeetingDocumentsStore } from './documents-store.ts'
+import { AUTOSAVE_MS, type MeetingDocumentsPort, MeetingDocumentsStore } from './documents-store.ts'
+
+type DocumentRequests = Pick<typeof desktopApi.meetingMode, 'updateDocument' | 'deleteDocument'>
+
+export function meetingDocumentsPortFromApi(meetingMode: DocumentRequests): MeetingDocumentsPort {
+  return {
+    saveContent: (documentId, content) => outcomeOf(meetingMode.updateDocument({ documentId, content })),
+    remove: (documentId) => outcomeOf(meetingMode.deleteDocument({ documentId })),
+  }
+}
 
 export function useMeetingDocuments(initial: readonly MeetingDocument[], onFailed: (message: string) => void) {
   const [store] = useState(() => {
-    const { meetingMode } = desktopApi
-    const port = {
-      saveContent: (documentId: string, content: string) =>
-        outcomeOf(meetingMode.updateDocument({ documentId, content })),
-      remove: (documentId: string) => outcomeOf(meetingMode.deleteDocument({ documentId })),
-    }
-    return new MeetingDocumentsStore(initial, port, { drafts: defaultDraftStorage() })
+    const port = meetingDocumentsPortFromApi(desktopApi.meetingMode)
+    return new MeetingDocumentsStore(initial, port, AUTOSAVE_MS, defaultDraftStorage())
   })
   const { documents, error } = useSnapshot(store)
   useEffect(() => () => void store.flushAll(), [store])

@@ -5,7 +5,7 @@ import { useSnapshot } from '../../observable.ts'
 import { useExclusive } from '../../ui/use-exclusive.ts'
 import { answerOf, outcomeOf } from '../answers.ts'
 import type { LineAsSeen } from '../editable-segment.tsx'
-import { MeetingTranscriptModel } from './transcript-model.ts'
+import { MeetingTranscriptModel, type SaveTranscript } from './transcript-model.ts'
 import {
   isTranscriptViewEditable,
   parseTranscriptSegments,
@@ -18,6 +18,13 @@ export interface TranscriptFailures {
   onPolishFailed: () => void
 }
 
+export function saveViaUpdateTranscript(
+  updateTranscript: typeof desktopApi.meetingMode.updateTranscript,
+  sessionId: string,
+): SaveTranscript {
+  return (editedTranscript) => outcomeOf(updateTranscript({ sessionId, editedTranscript }))
+}
+
 export function useMeetingTranscript(
   detail: MeetingSessionDetail,
   { onSaveFailed, onPolishFailed }: TranscriptFailures,
@@ -25,8 +32,10 @@ export function useMeetingTranscript(
   const { id: sessionId } = detail
   const [model] = useState(
     () =>
-      new MeetingTranscriptModel(detail.rawTranscript, detail.editedTranscript, (editedTranscript) =>
-        outcomeOf(desktopApi.meetingMode.updateTranscript({ sessionId, editedTranscript })),
+      new MeetingTranscriptModel(
+        detail.rawTranscript,
+        detail.editedTranscript,
+        saveViaUpdateTranscript(desktopApi.meetingMode.updateTranscript, sessionId),
       ),
   )
   const { raw, edited, view } = useSnapshot(model)
