@@ -40,6 +40,7 @@ export class CaptionAudioSources {
       // Noted before it has started: a release that comes meanwhile must stop it.
       this.#microphone = microphone
       await microphone.start()
+      if (this.#microphone !== microphone) return
     }
     if (source !== 'mic') {
       this.#systemRequested = true

@@ -173,14 +173,39 @@ test('the desktop’s sound has lines of its own beside the microphone’s', asy
   expect(toldOf('main caption:stopSystemAudio')).toEqual([{}])
 })
 
-test('quitting keeps the lines although the engine hangs', async () => {
-  await service.start()
+test('a start that was cancelled leaves the desktop’s sound to the next session', async () => {
+  const { microphone } = ports
+  const slow = Promise.withResolvers<void>()
+  ports.microphone = () => ({ ...microphone(), start: () => slow.promise })
+  const first = expect(service.start({ audioSource: 'both' })).rejects.toThrow('취소')
+  await vi.advanceTimersByTimeAsync(10)
+  await service.stop()
+  await service.start({ audioSource: 'system' })
+  slow.resolve()
+  await first
+  const asked = told.map(([channel]) => channel).filter((channel) => channel.endsWith('SystemAudio'))
+  expect(asked).toEqual(['main caption:stopSystemAudio', 'main caption:startSystemAudio'])
+})
+
+test.each([
+  ['a stop', 'user', 30_100, () => service.stop('user')],
+  ['the reset of a meeting', 'meeting', 3000, () => service.stop()],
+  ['a quit', 'user', 2000, () => service.dispose()],
+] as const)('%s keeps the lines of %s although the engine hangs', async (_, owner, patienceMs, end) => {
+  const lines: string[] = []
+  service.on('segment', ({ text }) => lines.push(text))
+  await service.start({ owner })
   await say('safe')
   transcribe.mockReturnValue(new Promise(() => undefined))
   await hear(900, LOUD)
-  const disposed = service.dispose()
-  await vi.advanceTimersByTimeAsync(2000)
-  await disposed
+  const ended = end()
+  await vi.advanceTimersByTimeAsync(patienceMs)
+  await ended
+  expect([service.getState(), lines]).toEqual(['inactive', ['safe']])
   expect(vi.mocked(ports.keep).mock.calls[0]?.[0].text).toBe('safe!')
+})
+
+test('after the quit no captions start any more', async () => {
+  await service.dispose()
   await expect(service.start()).rejects.toThrow('CaptionService가 이미 dispose되었습니다')
 })

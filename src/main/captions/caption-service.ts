@@ -22,8 +22,10 @@ import { CaptionRefiner } from './caption-refiner.ts'
 import { CaptionSession, type CaptionTrackName } from './caption-session.ts'
 
 const TICK_INTERVAL_MS = 250
-/** At quit the records can't wait for an engine that doesn't answer. */
-const LAST_WORDS_MS = 2000
+/** At quit the records can't wait for an engine that doesn't answer, */
+const LAST_WORDS_AT_QUIT_MS = 2000
+/** and whoever resets a meeting has waited long enough. */
+const LAST_WORDS_AT_RESET_MS = 3000
 
 const DEFAULT_OPTIONS = { owner: 'user', showOverlay: true, persistHistory: true } as const
 const SOURCES: readonly CaptionAudioSource[] = ['mic', 'system', 'both']
@@ -61,7 +63,8 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
   #starts = 0
   #stopping: Promise<CaptionSessionSummary | null> | null = null
   #disposed = false
-  readonly #outOfTime = Promise.withResolvers<void>()
+  /** Ends a stop's wait for the last words. */
+  #outOfTime = Promise.withResolvers<void>()
 
   constructor(ports: CaptionPorts = createCaptionPorts()) {
     super()
@@ -104,6 +107,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       persistHistory: options.persistHistory ?? DEFAULT_OPTIONS.persistHistory,
       audioSource: options.audioSource,
     }
+    this.#outOfTime = Promise.withResolvers()
     const start = ++this.#starts
     const wasCancelled = () => start !== this.#starts || this.#disposed
     this.#refiner.reset()
@@ -137,7 +141,8 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       this.#ports.play('recording-start')
       log.info(`Live Caption 시작: sessionId=${session.id}`)
     } catch (thrown) {
-      await sources?.release()
+      // The stop that cancelled it has released them; by now the desktop's sound may be a newer session's.
+      if (!wasCancelled()) await sources?.release()
       if (wasCancelled()) {
         // A newer session may be using the model by now.
         if (modelId && ['inactive', 'stopping'].includes(this.#state)) void this.#ports.engine.releaseAuxModel()
@@ -169,6 +174,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       log.warn(`캡션 중지 거부: 세션 소유자=${this.#options.owner}, 요청=${owner}`)
       return Promise.resolve(false)
     }
+    if (!owner && this.#options.owner === 'meeting') this.#limitLastWords(LAST_WORDS_AT_RESET_MS)
     if (this.#stopping) return this.#stopping
     this.#starts++
     const stopping = Promise.resolve().then(() => this.#stop())
@@ -182,7 +188,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     if (this.#disposed) return
     this.#disposed = true
     this.#refiner.reset()
-    setTimeout(this.#outOfTime.resolve, LAST_WORDS_MS).unref()
+    this.#limitLastWords(LAST_WORDS_AT_QUIT_MS)
     if (this.#state !== 'inactive') await this.stop()
     this.removeAllListeners()
     log.info('CaptionService disposed')
@@ -191,6 +197,10 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
   /** Sound of the desktop, as the main window's page captures it. */
   onSystemAudioData(audio: Uint8Array): void {
     if (this.#state === 'active') this.#session?.push('system', audio)
+  }
+
+  #limitLastWords(milliseconds: number): void {
+    setTimeout(this.#outOfTime.resolve, milliseconds).unref()
   }
 
   async #stop(): Promise<CaptionSessionSummary | null> {

@@ -6,9 +6,14 @@ import {
   planForcedCommit,
   splitCaptionWords,
 } from '../../shared/captions/caption-streaming.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 
 const BYTES_PER_MS = 32
 const FLUSH_POLL_MS = 20
+/** For the last words, beside what a recogniser needs that is slow but works. */
+const FLUSH_PATIENCE_MS = 30_000
+const ANSWERS_TO_WAIT_FOR = 4
 const { contextChars, failureRetainMs, idleKeepMs, keepTailMs, maxBufferMs, minAudioMs } = CAPTION_STREAMING_DEFAULTS
 
 export interface CaptionTranscript {
@@ -46,6 +51,8 @@ export class StreamingCaptionTrack {
   #epoch = 0
   #failures = 0
   #lastFailureAt = 0
+  #lastAnswerMs = 0
+  #isGivenUp = false
 
   constructor(deps: StreamingCaptionTrackDeps, initialContext = '') {
     this.#deps = deps
@@ -101,15 +108,23 @@ export class StreamingCaptionTrack {
     }
   }
 
-  /** Finishes what was said last. Never rejects. */
+  /** Finishes what was said last, unless the recogniser has stopped answering. Never rejects. */
   async flush(): Promise<void> {
     if (this.#lastVoiceAt === 0 || this.bufferMs < minAudioMs) return
-    while (this.#busy) await pause(FLUSH_POLL_MS)
-    // That was the last of it, and recognisers hear words in the silence behind.
-    if (this.#lastVoiceAt === 0) return
+    const patienceMs = FLUSH_PATIENCE_MS + ANSWERS_TO_WAIT_FOR * this.#lastAnswerMs
+    await withTimeLimit(this.#finishLastWords(), patienceMs, () => {
+      this.#isGivenUp = true
+      this.#report(new VyraError(ErrorCode.STTTranscriptionTimeout, 'No answer for the last words'))
+    })
+  }
+
+  async #finishLastWords(): Promise<void> {
+    while (this.#busy && !this.#isGivenUp) await pause(FLUSH_POLL_MS)
+    // A line that was being finished can have been the last, and recognisers hear words in the silence behind.
+    if (this.#isGivenUp || this.#lastVoiceAt === 0) return
     await this.#run(() => this.#finalize())
     // An engine that died under the last words is started again, and nobody else would ask for them.
-    if (this.#failures > 0) await this.#run(() => this.#finalize())
+    if (this.#failures > 0 && !this.#isGivenUp) await this.#run(() => this.#finalize())
   }
 
   async #run(job: () => Promise<void>): Promise<void> {
@@ -120,13 +135,17 @@ export class StreamingCaptionTrack {
     } catch (thrown) {
       this.#failures++
       this.#lastFailureAt = this.#now()
-      try {
-        this.#deps.onError(thrown)
-      } catch {
-        // Whoever hears of it must not stop the captions.
-      }
+      this.#report(thrown)
     } finally {
       this.#busy = false
+    }
+  }
+
+  #report(error: unknown): void {
+    try {
+      this.#deps.onError(error)
+    } catch {
+      // Whoever hears of it must not stop the captions.
     }
   }
 
@@ -171,8 +190,11 @@ export class StreamingCaptionTrack {
     this.#deps.onFinal(text)
   }
 
-  #transcribe(audio: Uint8Array, partial: boolean): Promise<CaptionTranscript> {
-    return this.#deps.transcribe(audio, { initialPrompt: this.#context, partial })
+  async #transcribe(audio: Uint8Array, partial: boolean): Promise<CaptionTranscript> {
+    const began = this.#now()
+    const transcript = await this.#deps.transcribe(audio, { initialPrompt: this.#context, partial })
+    this.#lastAnswerMs = this.#now() - began
+    return transcript
   }
 
   #audio(): Uint8Array {
