@@ -11,6 +11,11 @@ export function meetingAudioFilePathSync(meetingId: string): string {
   return join(app.getPath('userData'), 'meeting-audio', `${meetingId}.wav`)
 }
 
+/** Held while a recording runs. */
+export function reservedRoomPath(): string {
+  return join(app.getPath('userData'), 'meeting-audio', 'reserved')
+}
+
 /** While a recording runs, and for good when it was cut off. */
 export function partPathOf(wavPath: string): string {
   return `${wavPath}.part`

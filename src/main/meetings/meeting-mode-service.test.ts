@@ -13,7 +13,7 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getUnifiedSearchService } from '../records/unified-search-service.ts'
 import { attachLiveSegmentEditor } from './live-edits.ts'
 import { syncStateRecordingLedger as ledger } from './local-recording-ledger.ts'
-import { meetingAudioFilePathSync } from './meeting-audio.ts'
+import { meetingAudioFilePathSync, reservedRoomPath } from './meeting-audio.ts'
 import { MeetingModeService } from './meeting-mode-service.ts'
 import { getSession } from './meeting-records.ts'
 
@@ -83,8 +83,11 @@ test('a stop that waits for the last words has stored all that came before', asy
   hear(1)
   const flush = Promise.withResolvers<null>()
   captions.stop.mockReturnValueOnce(flush.promise)
+  const isRoomReserved = () => existsSync(reservedRoomPath())
+  expect(isRoomReserved()).toBe(true)
   const stopping = meetings.stopRecording()
   expect(getSession(sessionId).rawTranscript).toBe('[00:00] schon gesagt')
+  expect(isRoomReserved()).toBe(false)
   expect(existsSync(meetingAudioFilePathSync(sessionId))).toBe(true)
   flush.resolve(null)
   await stopping
@@ -112,6 +115,19 @@ test('after a microphone that went away comes back, its sound stands where it wa
   await meetings.stopRecording()
   const sound = soundOf(meetingAudioFilePathSync(sessionId))
   expect(sound.indexOf(pcm(2)) - sound.indexOf(pcm(1))).toBeGreaterThan(0.2 * 32_000)
+  expect(sound.subarray(-3840)).toEqual(Buffer.concat([pcm(2), pcm(3)]))
+})
+
+test('after the computer slept, the sound goes on where the transcript does', async () => {
+  const { sessionId } = await meetings.startRecording()
+  hear(1)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  hear(2)
+  hear(3)
+  vi.useRealTimers()
+  await meetings.stopRecording()
+  const sound = soundOf(meetingAudioFilePathSync(sessionId))
+  expect((sound.indexOf(pcm(2)) - sound.indexOf(pcm(1))) / 32_000).toBeCloseTo(60, 0)
   expect(sound.subarray(-3840)).toEqual(Buffer.concat([pcm(2), pcm(3)]))
 })
 

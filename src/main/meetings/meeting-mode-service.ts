@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { Notification } from 'electron'
 import type { CaptionSegment, CaptionSegmentUpdate } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type {
@@ -12,8 +11,6 @@ import type {
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { buildTranscriptFromSegments, formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
-import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
-import { calculateRMS } from '../audio/audio-level.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
@@ -21,20 +18,17 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
+import { notifyOfCompletion } from './completion-notice.ts'
 import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
-import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
-import { MeetingRecordingSession, type MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
-import { RecordingFailures } from './recording-failures.ts'
 import { RecordingKeeper } from './recording-keeper.ts'
-import { keepMicrophone } from './recording-microphone.ts'
 import { type RecordingOutcome, saveLastWords, updateMeeting } from './recording-rows.ts'
-import { hearMicrophone, type MeetingCaptions, onCaptions } from './recording-sources.ts'
+import { createRecording, type MeetingCaptions } from './recording-sources.ts'
+import { liveSessionOf, stateInfoOf } from './recording-views.ts'
+import { RecordingWatch } from './recording-watch.ts'
 
-const TRANSCRIPT_CHECKPOINT_MS = 15_000
-const LEVEL_INTERVAL_MS = 100
 /** At quit: the captions' own end, and everyone else's, has to fit into the same few seconds. */
 const LAST_WORDS_MS = 1500
 
@@ -69,9 +63,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #isShutDown = false
   #current: MeetingRecordingSession | undefined
   #stopInFlight: Promise<void> | undefined
-  #timers: NodeJS.Timeout[] = []
-  #releaseMicrophone: (() => void) | undefined
-  #failures = new RecordingFailures()
+  #watch = new RecordingWatch()
   #lastFinalizedId: string | undefined
 
   constructor({ ledger = syncStateRecordingLedger, captions = getCaptionService }: Dependencies = {}) {
@@ -94,29 +86,11 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   getStateInfo(): MeetingStateInfo {
-    const session = this.#current
-    return {
-      state: this.#state,
-      sessionId: session?.id ?? null,
-      elapsedMs: session?.elapsedMs ?? 0,
-      memoCount: session?.memos.length ?? 0,
-      segmentCount: session?.segments.length ?? 0,
-    }
+    return stateInfoOf(this.#state, this.#current)
   }
 
   getLiveSession(): MeetingLiveSession | null {
-    const session = this.#current
-    return (
-      (session && {
-        sessionId: session.id,
-        state: this.#state,
-        startedAt: session.startedAt,
-        elapsedMs: session.elapsedMs,
-        segments: session.segments.map((segment) => ({ ...segment })),
-        memos: session.memos.map((memo) => ({ ...memo })),
-      }) ??
-      null
-    )
+    return this.#current ? liveSessionOf(this.#state, this.#current) : null
   }
 
   /** From the accepted start until the recording is saved. */
@@ -165,16 +139,11 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       throw thrown
     }
     if (!this.#isRecording(session)) throw notRecording()
-    this.#failures.watch(captions)
     session.attachAudio()
-    this.#releaseMicrophone = keepMicrophone((error) => {
-      session.noteSilence()
-      this.emit('microphone-lost', error)
+    this.#watch.start(session, captions, {
+      onCheckpoint: () => this.#checkpointTranscript(),
+      onMicrophoneLost: (error) => this.emit('microphone-lost', error),
     })
-    this.#timers = [
-      setInterval(() => this.#sendLevel(session), LEVEL_INTERVAL_MS),
-      setInterval(() => this.#checkpointTranscript(), TRANSCRIPT_CHECKPOINT_MS),
-    ]
     log.info(`회의 녹음 시작: sessionId=${session.id}`)
     this.#sendState()
     syncQueue.pushOne('meetings', session.id)
@@ -218,7 +187,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
 
   async forceReset(): Promise<void> {
     log.warn('MeetingModeService: forceReset 실행')
-    this.#stopTimers()
+    this.#watch.stop()
     const session = this.#current
     if (session && !session.isStopping) {
       this.#rescue(session, true, (message) => log.warn(`forceReset 전사 저장 실패: ${message}`))
@@ -237,7 +206,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   /** The program ends: everything is saved before anything is waited for. */
   async shutdown(): Promise<void> {
     this.#isShutDown = true
-    this.#stopTimers()
+    this.#watch.stop()
     this.#keeper.retryUnsaved()
     const session = this.#current
     if (!session) return
@@ -271,34 +240,21 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       this.#setState('idle')
       throw thrown
     }
-    this.#failures = new RecordingFailures()
-    this.#current = new MeetingRecordingSession(
-      id,
-      startedAt,
-      {
-        caption: {
-          onSegment: (listener) => onCaptions(captions, 'segment', listener),
-          onSegmentUpdated: (listener) => onCaptions(captions, 'segment-updated', listener),
-          stop: () => captions.stop('meeting'),
-        },
-        audio: { onChunk: hearMicrophone },
-        audioSink: new DiskWavAudioSink(meetingAudioFilePathSync(id)),
-        onSegment: (segment) => {
-          this.emit('segment', segment)
-          safeSendToRenderer('meetingMode:segment', segment)
-        },
-        onSegmentUpdated: (update) => {
-          this.emit('segment-updated', update)
-          safeSendToRenderer('meetingMode:segmentUpdated', update)
-        },
-        onAudioSinkError: (error) => {
-          log.warn(`회의 오디오 디스크 스트리밍 실패: ${causeOf(error)}`)
-          if (this.#state === 'recording' && !this.#isShutDown) this.#failures.tell(error)
-        },
-        onStopError: (error) => log.error(`자막 정지 실패 — 지금까지의 전사로 저장한다: ${causeOf(error)}`),
+    this.#watch = new RecordingWatch()
+    this.#current = createRecording(id, startedAt, captions, {
+      onSegment: (segment) => {
+        this.emit('segment', segment)
+        safeSendToRenderer('meetingMode:segment', segment)
       },
-      calculateRMS,
-    )
+      onSegmentUpdated: (update) => {
+        this.emit('segment-updated', update)
+        safeSendToRenderer('meetingMode:segmentUpdated', update)
+      },
+      onAudioSinkError: (error) => {
+        log.warn(`회의 오디오 디스크 스트리밍 실패: ${causeOf(error)}`)
+        if (this.#state === 'recording' && !this.#isShutDown) this.#watch.failures.tell(error)
+      },
+    })
     return this.#current
   }
 
@@ -306,14 +262,9 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     session.detach()
     this.#current = undefined
     this.#isActive = false
+    this.#keeper.end()
     this.#keeper.saveFailure(session.id, causeOf(thrown))
     this.#setState('idle')
-  }
-
-  #sendLevel(session: MeetingRecordingSession): void {
-    // Without a microphone the last level would stand on the screen as if it still heard.
-    const isHeard = getAudioCaptureService().state === 'capturing'
-    safeSendToRenderer('meetingMode:audioLevel', { level: isHeard ? session.lastRms : 0 })
   }
 
   #checkpointTranscript(): void {
@@ -323,7 +274,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   async #stopSession(session: MeetingRecordingSession): Promise<void> {
-    this.#stopTimers()
+    this.#watch.stop()
+    this.#keeper.end()
     // The recogniser's last words can take minutes, and the program may not live to hear them.
     this.#checkpointTranscript()
     this.#setState('processing')
@@ -376,7 +328,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #outcome(isInterrupted = false): RecordingOutcome {
-    return { isInterrupted, hadCaptionFailures: this.#failures.hadCaptionFailures }
+    return { isInterrupted, hadCaptionFailures: this.#watch.failures.hadCaptionFailures }
   }
 
   #saveLater(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
@@ -393,6 +345,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
 
   /** Saves what there is, for a recording that no stop will save, and lets it go. */
   #rescue(session: MeetingRecordingSession, isInterrupted: boolean, onFailure: (message: string) => void): void {
+    this.#keeper.end()
     const snapshot = session.checkpoint()
     const outcome = this.#outcome(isInterrupted)
     try {
@@ -415,18 +368,10 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #release(): void {
-    this.#stopTimers()
+    this.#watch.stop()
     this.#current?.detach()
     this.#current = undefined
     this.#isActive = false
-  }
-
-  #stopTimers(): void {
-    for (const timer of this.#timers) clearInterval(timer)
-    this.#timers = []
-    this.#releaseMicrophone?.()
-    this.#releaseMicrophone = undefined
-    this.#failures.release()
   }
 
   #setState(state: MeetingState): void {
@@ -454,15 +399,4 @@ export function getMeetingModeService(): MeetingModeService {
 
 function notRecording(): VyraError {
   return new VyraError(ErrorCode.MeetingNotRecording, '녹음 중이 아닙니다')
-}
-
-function notifyOfCompletion(): void {
-  try {
-    new Notification({
-      title: '녹음 완료',
-      body: '전사가 완료되었습니다. 문서 생성 탭에서 회의록을 만들어보세요.',
-    }).show()
-  } catch (thrown) {
-    log.warn(`완료 알림 실패: ${causeOf(thrown)}`)
-  }
 }

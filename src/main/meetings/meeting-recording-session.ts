@@ -3,6 +3,9 @@ import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import type { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
 
+/** Sound that is missing for longer than the program ever stalls: the computer slept. */
+const SLEEP_BYTES = 10 * PCM16_MONO_16K_BYTES_PER_SECOND
+
 type Subscribe<Event> = (listener: (event: Event) => void) => () => void
 
 export interface MeetingRecordingPorts {
@@ -104,7 +107,8 @@ export class MeetingRecordingSession {
     this.#releaseAudio = audio.onChunk((chunk) => {
       this.lastRms = this.#measureLevel(chunk)
       if (this.#isSinkBroken) return
-      if (this.#hasGap) audioSink.continueAt(this.#soundUntilNow() - chunk.length)
+      const due = this.#soundUntilNow() - chunk.length
+      if (this.#hasGap || due - audioSink.pcmByteLength > SLEEP_BYTES) audioSink.continueAt(due)
       this.#hasGap = false
       try {
         audioSink.append(chunk)

@@ -4,6 +4,7 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { getLogger } from '../system/logger.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
 import type { LocalRecordingLedger } from './local-recording-ledger.ts'
+import { reservedRoomPath } from './meeting-audio.ts'
 import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import {
   checkpointTranscript,
@@ -13,6 +14,7 @@ import {
   saveRecordedMeeting,
   updateMeeting,
 } from './recording-rows.ts'
+import { freeRoom, reserveRoom } from './reserved-room.ts'
 import { UnsavedRecordings } from './unsaved-recordings.ts'
 
 const log = getLogger('MeetingModeService')
@@ -35,6 +37,12 @@ export class RecordingKeeper {
     } catch (thrown) {
       log.warn(`로컬 녹음 표식 기록 실패: ${causeOf(thrown)}`)
     }
+    reserveRoom(reservedRoomPath())
+  }
+
+  /** The last of the recording is stored next: a disk that has filled up meanwhile must still take it. */
+  end(): void {
+    freeRoom(reservedRoomPath())
   }
 
   saveWordsSoFar({ id, startedAt, segments }: MeetingRecordingSession): void {
@@ -79,6 +87,7 @@ export class RecordingKeeper {
   }
 
   closeInterrupted(runningId: string | undefined): number {
+    if (!runningId) this.end()
     return closeInterruptedMeetings(this.#ledger, runningId)
   }
 }
