@@ -140,6 +140,12 @@ test('a cancelled job ends at once, leaves nothing, and the next may begin befor
   const third = service.startTranscription(speech, 'en', onlyText)
   service.cancel()
   await expect(third).rejects.toThrow('Transcription cancelled')
+
+  service = serviceWith({ locate: () => 'ffmpeg', provision: () => new Promise(() => {}) })
+  const downloading = service.startTranscription(speech, 'en', onlyText)
+  await vi.waitFor(() => expect(leftovers()).toHaveLength(1))
+  service.cancel()
+  await expect(downloading).rejects.toThrow('Transcription cancelled')
   expect(leftovers()).toEqual([])
 })
 

@@ -81,7 +81,7 @@ export class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [Meet
       entry.summaryText,
       '---',
       '## Full Transcript',
-      `${entry.originalText}\n`,
+      `${entry.originalText ?? ''}\n`,
     ]
     writeUserFileAtomically(path, parts.join('\n\n'))
     return path
