@@ -7,7 +7,7 @@ import { personalPhrases, typingSamples } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
 /** How long the build may hold up everything else at a time. */
-const SLICE_MS = 6
+const SLICE_MS = 4
 const ROWS_READ = 100
 const MOST_PHRASE_WEIGHT = 3
 
@@ -79,8 +79,7 @@ function* readTexts(model: PersonalNgramModel): Generator<void> {
       .limit(ROWS_READ)
       .all()
     for (const { phrase, count } of rows) {
-      if (count < 2) continue
-      model.addText(phrase, Math.min(count - 1, MOST_PHRASE_WEIGHT))
+      if (count >= 2) model.addText(phrase, Math.min(count - 1, MOST_PHRASE_WEIGHT))
       yield
     }
     last = rows.at(-1)?.rowId ?? last
@@ -96,8 +95,7 @@ function* readTexts(model: PersonalNgramModel): Generator<void> {
       .limit(ROWS_READ)
       .all()
     for (const { text, appName } of rows) {
-      if (isAppScopedLearning(appName)) continue
-      model.addText(text)
+      if (!isAppScopedLearning(appName)) model.addText(text)
       yield
     }
     last = rows.at(-1)?.rowId ?? last

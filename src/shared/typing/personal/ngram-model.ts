@@ -23,7 +23,14 @@ interface Pick {
   confidence: number
 }
 
-type Followers = Map<string, number>
+interface Word {
+  text: string
+  count: number
+  /** Where it was written last. */
+  latest: number
+}
+
+type Followers = ReadonlyMap<Word, number>
 type Accepts = (word: string) => boolean
 
 /** The end of a word at hand is easy to guess; the next word takes better evidence. */
@@ -34,12 +41,21 @@ const STEM_MIN_CONFIDENCE = 0.5
 /** Of the text before the caret; only its last words matter. */
 const LONGEST_READ = 1000
 
-/** Which words follow which in what the user writes. */
+/**
+ * Which words follow which in what the user writes. It keeps the words as they were written and counts
+ * when it is asked: a month's tables of followers would fill the memory, and halt typing while they are made.
+ */
 export class PersonalNgramModel {
-  readonly #words: Followers = new Map()
-  readonly #afterOne = new Map<string, Followers>()
-  readonly #afterTwo = new Map<string, Followers>()
-  readonly #afterStem = new Map<string, Followers>()
+  readonly #words = new Map<string, Word>()
+  readonly #byFirstCharacter = new Map<string, Word[]>()
+  /** Those that aren't their own stem. */
+  readonly #byStem = new Map<string, Word[]>()
+  /** Word by word, with null around each sentence. */
+  readonly #written: (Word | null)[] = [null]
+  /** How often the text of each written word counts. */
+  readonly #weights = [0]
+  /** Where each written word stood before; 0 for the first time. */
+  readonly #earlier = [0]
   #textCount = 0
 
   get textCount(): number {
@@ -50,19 +66,13 @@ export class PersonalNgramModel {
     const times = Math.max(1, Math.trunc(weight))
     this.#textCount += 1
     for (const sentence of text.split(SENTENCE_BREAK)) {
-      let beforeLast: string | undefined
-      let last: string | undefined
-      for (const word of tokenize(sentence)) {
-        count(this.#words, word, times)
-        if (last !== undefined) {
-          count(followersOf(this.#afterOne, last), word, times)
-          const stem = stemTerm(last)
-          if (stem !== last) count(followersOf(this.#afterStem, stem), word, times)
-          if (beforeLast !== undefined) count(followersOf(this.#afterTwo, `${beforeLast} ${last}`), word, times)
-        }
-        beforeLast = last
-        last = word
+      for (const form of tokenize(sentence)) {
+        const word = this.#words.get(form) ?? this.#learn(form)
+        this.#write(word, times, word.latest)
+        word.count += times
+        word.latest = this.#written.length - 1
       }
+      this.#write(null, 0, 0)
     }
   }
 
@@ -77,7 +87,8 @@ export class PersonalNgramModel {
     const context = partial ? words.slice(0, -1) : words
     const completes: Accepts = (word) => word.length > partial.length && word.startsWith(partial)
     const first =
-      this.#next(context, completes, passes) ?? (partial ? passing(best(this.#words, completes), passes) : null)
+      this.#next(context, completes, passes) ??
+      (partial ? passing(best(this.#beginningLike(partial), completes), passes) : null)
     if (!first) return null
 
     const chosen = [first.word]
@@ -98,19 +109,55 @@ export class PersonalNgramModel {
   }
 
   #next(context: readonly string[], accepts: Accepts, passes: (pick: Pick) => boolean): Pick | null {
-    const last = context.at(-1)
+    const [beforeLast, last] = [context.at(-2), context.at(-1)]
     if (last === undefined) return null
+    const word = this.#words.get(last)
+    const same = word ? [word] : []
     const stem = stemTerm(last)
     return (
-      (context.length >= 2 ? passing(best(this.#afterTwo.get(context.slice(-2).join(' ')), accepts), passes) : null) ??
-      passing(best(this.#afterOne.get(last), accepts), passes) ??
+      (beforeLast === undefined ? null : passing(best(this.#after(same, beforeLast), accepts), passes)) ??
+      passing(best(this.#after(same), accepts), passes) ??
       (stem === last
         ? null
         : passing(
-            best(this.#afterStem.get(stem), accepts),
+            best(this.#after(this.#byStem.get(stem) ?? []), accepts),
             (pick) => passes(pick) && pick.confidence >= STEM_MIN_CONFIDENCE,
           ))
     )
+  }
+
+  #learn(text: string): Word {
+    const word = { text, count: 0, latest: 0 }
+    this.#words.set(text, word)
+    listOf(this.#byFirstCharacter, text.charAt(0)).push(word)
+    const stem = stemTerm(text)
+    if (stem !== text) listOf(this.#byStem, stem).push(word)
+    return word
+  }
+
+  #write(word: Word | null, weight: number, earlier: number): void {
+    this.#written.push(word)
+    this.#weights.push(weight)
+    this.#earlier.push(earlier)
+  }
+
+  #beginningLike(partial: string): Followers {
+    return new Map(this.#byFirstCharacter.get(partial.charAt(0))?.map((word) => [word, word.count]))
+  }
+
+  /** What was written after any of the words, in the order of its first time. */
+  #after(words: readonly Word[], beforeLast?: string): Followers {
+    const places: number[] = []
+    for (const { latest } of words) {
+      for (let place = latest; place > 0; place = this.#earlier[place] ?? 0) places.push(place)
+    }
+    const followers = new Map<Word, number>()
+    for (const place of places.sort((a, b) => a - b)) {
+      const next = this.#written[place + 1]
+      if (!next || (beforeLast !== undefined && this.#written[place - 1]?.text !== beforeLast)) continue
+      followers.set(next, (followers.get(next) ?? 0) + (this.#weights[place] ?? 0))
+    }
+    return followers
   }
 }
 
@@ -128,27 +175,23 @@ function tokenize(sentence: string): string[] {
     .filter(Boolean)
 }
 
-function followersOf(table: Map<string, Followers>, context: string): Followers {
-  let followers = table.get(context)
-  if (!followers) {
-    followers = new Map()
-    table.set(context, followers)
+function listOf(lists: Map<string, Word[]>, key: string): Word[] {
+  let list = lists.get(key)
+  if (!list) {
+    list = []
+    lists.set(key, list)
   }
-  return followers
+  return list
 }
 
-function count(followers: Followers, word: string, times: number): void {
-  followers.set(word, (followers.get(word) ?? 0) + times)
-}
-
-/** Of equally frequent words the one that was counted first. */
-function best(followers: Followers | undefined, accepts: Accepts): Pick | null {
+/** Of equally frequent words the one that was written first. */
+function best(followers: Followers, accepts: Accepts): Pick | null {
   let sum = 0
   let winner: { word: string; support: number } | null = null
-  for (const [word, support] of followers ?? []) {
-    if (!accepts(word)) continue
+  for (const [{ text }, support] of followers) {
+    if (!accepts(text)) continue
     sum += support
-    if (!winner || support > winner.support) winner = { word, support }
+    if (!winner || support > winner.support) winner = { word: text, support }
   }
   return winner && { ...winner, confidence: winner.support / sum }
 }
