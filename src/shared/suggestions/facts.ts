@@ -51,8 +51,9 @@ export function extractDocumentFacts(text: string, limit = 8): string[] {
 
   const kept: string[] = []
   for (const { value } of found) {
+    if (kept.includes(value)) continue
     // The longer form of a name says more.
-    const shorter = kept.findIndex((fact) => fact !== value && value.includes(fact))
+    const shorter = kept.findIndex((fact) => value.includes(fact))
     if (shorter >= 0) kept[shorter] = value
     else if (!kept.some((fact) => fact.includes(value))) kept.push(value)
     if (kept.length >= limit) break

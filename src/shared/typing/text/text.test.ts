@@ -111,6 +111,8 @@ describe('the text before the caret', () => {
 
   test.each([
     ['보냈습니다.', 'formal'],
+    ['연락 바랍니다.', 'formal'],
+    ['그건 아니다.', 'plain'],
     ['좋아요~', 'polite'],
     ['끝났다', 'plain'],
     ['뭐야?', 'casual'],

@@ -1,4 +1,4 @@
-import { HANGUL_ANY, HANGUL_SYLLABLE } from '../../hangul/jamo.ts'
+import { decomposeHangul, HANGUL_ANY, HANGUL_SYLLABLE } from '../../hangul/jamo.ts'
 import { collapseBlanks, SENTENCE_TERMINATORS } from './characters.ts'
 
 export type WritingMode = 'complete-sentence' | 'next-sentence'
@@ -30,7 +30,7 @@ const REGISTER_VOTERS = 4
 const LONGEST_READ = 20_000
 
 const REGISTER_ENDINGS: readonly [WritingRegister, readonly string[]][] = [
-  ['formal', '습니다 습니까 ㅂ니다 입니다 됩니다 합니다 십시오 시죠 드립니다 겠습니다'.split(' ')],
+  ['formal', '습니다 습니까 입니다 됩니다 합니다 십시오 시죠 드립니다 겠습니다'.split(' ')],
   ['polite', ['요']],
   ['plain', ['다']],
   ['casual', '어 아 야 지 냐 니 자 게 해 래 네 거든 잖아 군 구나'.split(' ')],
@@ -98,6 +98,8 @@ export function detectSentenceRegister(sentence: string): WritingRegister | null
   while (end > 0 && AFTER_ENDING.test(sentence.charAt(end - 1))) end -= 1
   const text = sentence.slice(0, end)
   if (!HANGUL_SYLLABLE.test(text.at(-1) ?? '')) return null
+  // Its first consonant closes the syllable before: 갑니다, 바랍니다.
+  if (decomposeHangul(text.slice(-3)).join('').endsWith('ㅂㄴㅣㄷㅏ')) return 'formal'
   return REGISTER_ENDINGS.find(([, endings]) => endings.some((ending) => text.endsWith(ending)))?.[0] ?? null
 }
 
