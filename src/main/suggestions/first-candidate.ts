@@ -1,36 +1,47 @@
 import { HANGUL_ANY, HANGUL_SYLLABLE } from '../../shared/hangul/jamo.ts'
-import { getLogger } from '../system/logger.ts'
+import type { CategoryLogger } from '../system/logger.ts'
 import type { ParsedSuggestion, SuggestionModelRequest } from './model-request.ts'
+
+/** Asks the model, and answers its raw text; `onPartial` hears what to show of it meanwhile. */
+export type StreamModel = (
+  request: SuggestionModelRequest,
+  model: string,
+  temperature: number,
+  signal: AbortSignal,
+  onPartial?: (text: string) => void,
+) => Promise<string>
 
 interface FirstCandidateRun {
   request: SuggestionModelRequest
+  model: string
   initialTemperature: number
   retryTemperature: number
   signal: AbortSignal
-  stream(request: SuggestionModelRequest, temperature: number): Promise<string>
+  stream: StreamModel
+  onPartial(text: string): void
   diagnostics: { appName: string | null; prefix: string; composing: boolean }
+  logger: CategoryLogger
   /** What was shown of the first answer is void. */
   onRetry(): void
 }
 
-export interface FirstCandidateResult {
+export interface FirstCandidateAttemptResult {
   parsed: ParsedSuggestion
   /** The request with the blank gave the answer: the next ones do well to use it too. */
   spacedPreferred: boolean
   attempts: number
 }
 
-const log = getLogger('SuggestionService')
-
 /** Asks twice at most: again with a blank after an empty answer, or more freely after an invented fact. */
-export async function runFirstCandidateAttempts(run: FirstCandidateRun): Promise<FirstCandidateResult> {
+export async function runFirstCandidateAttempts(run: FirstCandidateRun): Promise<FirstCandidateAttemptResult> {
+  const { model, signal, logger: log } = run
   let { request, initialTemperature: temperature } = run
   let parsed: ParsedSuggestion = { candidate: null, rejected: 'empty' }
   let attempts = 0
   while (attempts < 2) {
     attempts += 1
-    const raw = await run.stream(request, temperature)
-    if (run.signal.aborted) break
+    const raw = await run.stream(request, model, temperature, signal, run.onPartial)
+    if (signal.aborted) break
     parsed = request.parse(raw)
     if (parsed.candidate) break
     const isEmpty = raw.trim() === ''
@@ -57,7 +68,7 @@ export async function runFirstCandidateAttempts(run: FirstCandidateRun): Promise
 }
 
 /** What an answer looks like, without its words. */
-function describeRawOutput(raw: string, isPrefill: boolean): string {
+export function describeRawOutput(raw: string, isPrefill: boolean): string {
   const [first = ''] = raw
   const kind =
     first === ''
@@ -81,7 +92,7 @@ const PREFIX_ENDS: readonly [kind: string, pattern: RegExp][] = [
   ['ascii', /[A-Za-z0-9]/],
 ]
 
-function describePrefixEnd(prefix: string): string {
+export function describePrefixEnd(prefix: string): string {
   const last = prefix.at(-1)
   if (last === undefined) return 'empty'
   return PREFIX_ENDS.find(([, pattern]) => pattern.test(last))?.[0] ?? 'other'

@@ -5,7 +5,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { LOCAL_LLM_KEEP_ALIVE } from '../language/model-residency.ts'
 import { getLogger } from '../system/logger.ts'
-import { ModelWarmth } from './model-warmth.ts'
+import { BELIEVED_WARM_MS, ModelWarmTracker } from './model-warmth.ts'
 import { needsWarmModel, resolveSuggestionModel } from './suggestion-settings.ts'
 
 const ATTEMPTS = 16
@@ -32,7 +32,9 @@ interface KeeperPorts {
 
 /** Has the model in memory by the time the user pauses: loading it takes longer than a suggestion may. */
 export class ModelKeeper {
-  readonly warmth = new ModelWarmth((model) => getLocalLLMService().residency.residentUntil(model))
+  readonly warmth = new ModelWarmTracker({
+    residentUntil: (model) => getLocalLLMService().residency.residentUntil(model),
+  })
   readonly #ports: KeeperPorts
   #running: { abort: AbortController; done: Promise<void> } | null = null
   #refreshedAt = 0
@@ -72,12 +74,12 @@ export class ModelKeeper {
     const model = resolveSuggestionModel()
     if (!model || !needsWarmModel({ forTypos: true }) || !getLocalLLMService().isAvailable()) return
     if (!this.warmth.isWarm(model, now)) {
-      if (this.warmth.hasJustFailed(model, now, WARM_UP_BACK_OFF_MS)) return
+      if (this.warmth.isBackingOff(model, now, WARM_UP_BACK_OFF_MS)) return
       log.info(`타이핑 감지 — 식은 제안 모델을 미리 올린다 (model=${model})`)
       void this.warmUp({ isSilent: true, forTypos: true })
       return
     }
-    const isDue = this.warmth.remainingMs(model, now) <= REFRESH_BELOW_MS
+    const isDue = this.warmth.warmUntil - now <= REFRESH_BELOW_MS
     if (!isDue || now - this.#refreshedAt < REFRESH_INTERVAL_MS) return
     this.#refreshedAt = now
     this.#touch(model).then(
@@ -100,7 +102,7 @@ export class ModelKeeper {
     } catch (thrown) {
       if (signal.aborted) return
       log.warn(`제안 모델 워밍업 실패: ${causeOf(thrown)}`)
-      this.warmth.noteFailure(model, Date.now())
+      this.warmth.noteWarmUpFailure(model, Date.now())
       this.#ports.onFailure(`warm-up: ${causeOf(thrown)}`)
     }
   }
@@ -115,6 +117,6 @@ export class ModelKeeper {
       signal,
     })
     for await (const _ of answer) signal?.throwIfAborted()
-    this.warmth.noteWarm(model)
+    this.warmth.noteWarm(model, Date.now() + BELIEVED_WARM_MS)
   }
 }

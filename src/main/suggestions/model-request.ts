@@ -85,7 +85,7 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
     raw: true,
     stop: rawChatStopSequences(model),
     // The blank that the prompt ends with belongs to the answer: it says that a new word starts.
-    parse: (raw) => judge(extract(end + raw), rest.factSource),
+    parse: (raw) => parsePrefillCandidate(end + raw, extract, rest.factSource),
     partial: (raw) => extract(end + raw)?.text ?? '',
   })
   return { ...request(''), ...(!/\s$/.test(prefill) && { spaced: request(' ') }) }
@@ -110,7 +110,12 @@ function buildInstructionRequest(about: SuggestionPromptInput): SuggestionModelR
   }
 }
 
-function judge(continuation: ExtractedContinuation | null, factSource: string): ParsedSuggestion {
+export function parsePrefillCandidate(
+  raw: string,
+  extract: (raw: string) => ExtractedContinuation | null,
+  factSource: string,
+): ParsedSuggestion {
+  const continuation = extract(raw)
   if (!continuation) return rejected('empty')
   const { text, joint } = continuation
   const invented = findUnsupportedFacts(text, factSource)
@@ -124,22 +129,22 @@ function rejected(reason: string): ParsedSuggestion {
 }
 
 /** A model is surest of what it can copy. */
-function copiesContext(candidate: string, context: string): boolean {
+export function copiesContext(candidate: string, context: string): boolean {
   const text = collapseBlanks(candidate)
   return text.length >= SHORTEST_COPY && collapseBlanks(context).includes(text.slice(0, COPY_COMPARED))
 }
 
-function suffixAfterCaret({ caretOffset, fullText }: TypedContext): string | null {
+export function suffixAfterCaret({ caretOffset, fullText }: TypedContext): string | null {
   if (caretOffset === null || caretOffset >= fullText.length) return null
   return fullText.slice(caretOffset, caretOffset + SUFFIX_READ).trim() || null
 }
 
-function relatedPromptHints({ relatedHints, phraseHints, followUpHints }: SuggestionMemoryHints): string[] {
+export function relatedPromptHints({ relatedHints, phraseHints, followUpHints }: SuggestionMemoryHints): string[] {
   const hints = new Set([...relatedHints, ...phraseHints])
   return [...hints].filter((hint) => !followUpHints.includes(hint)).slice(0, 5)
 }
 
-function sanitizePartial(raw: string): string {
+export function sanitizePartial(raw: string): string {
   const lines = raw.split(/\r?\n/).map((line) => sanitizeSuggestionLine(line) ?? line.trim())
   return cutText(lines.filter(Boolean).slice(0, 2).join(' '), MAX_CANDIDATE_CHARS)
 }

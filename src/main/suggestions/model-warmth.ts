@@ -1,20 +1,29 @@
 import { LOCAL_LLM_KEEP_ALIVE_MS } from '../language/model-residency.ts'
 
-/** So that no request goes to a model that the server is just unloading. */
-const MARGIN_MS = 30_000
+/** After an answer. Less than it stays, so that no request goes to a model that the server is just unloading. */
+export const BELIEVED_WARM_MS = LOCAL_LLM_KEEP_ALIVE_MS - 30_000
+
+/** Tells until when the local server is expected to hold a model; null for one that nobody asked for. */
+interface ModelResidencyPort {
+  residentUntil(model: string): number | null
+}
 
 /** Which model the local server holds in memory, as far as we know. */
-export class ModelWarmth {
-  readonly #residentUntil: (model: string) => number | null
+export class ModelWarmTracker {
+  readonly #residency: ModelResidencyPort | null
   #warm: { model: string; until: number } | null = null
   #failed: { model: string; at: number } | null = null
 
-  constructor(residentUntil: (model: string) => number | null) {
-    this.#residentUntil = residentUntil
+  constructor(residency: ModelResidencyPort | null = null) {
+    this.#residency = residency
   }
 
-  noteWarm(model: string, now = Date.now()): void {
-    this.#warm = { model, until: now + LOCAL_LLM_KEEP_ALIVE_MS - MARGIN_MS }
+  get warmUntil(): number {
+    return this.#warm?.until ?? 0
+  }
+
+  noteWarm(model: string, until: number): void {
+    this.#warm = { model, until }
     if (this.#failed?.model === model) this.#failed = null
   }
 
@@ -22,22 +31,17 @@ export class ModelWarmth {
     if (this.#warm?.model === model) this.#warm = null
   }
 
-  noteFailure(model: string, now: number): void {
+  noteWarmUpFailure(model: string, now: number): void {
     this.#failed = { model, at: now }
   }
 
   isWarm(model: string | null, now: number): boolean {
-    return this.remainingMs(model, now) > 0
-  }
-
-  remainingMs(model: string | null, now: number): number {
-    if (!model || this.#warm?.model !== model) return 0
+    if (!model || this.#warm?.model !== model || now >= this.#warm.until) return false
     // Another feature may have asked the server to keep it for less time.
-    const resident = this.#residentUntil(model) ?? Number.POSITIVE_INFINITY
-    return now < resident ? this.#warm.until - now : 0
+    return now < (this.#residency?.residentUntil(model) ?? Number.POSITIVE_INFINITY)
   }
 
-  hasJustFailed(model: string | null, now: number, backOffMs: number): boolean {
+  isBackingOff(model: string | null, now: number, backOffMs: number): boolean {
     return this.#failed !== null && this.#failed.model === model && now - this.#failed.at < backOffMs
   }
 }

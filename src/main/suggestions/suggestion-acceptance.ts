@@ -4,6 +4,7 @@ import { alignCorrectionToPrefix, corrected } from '../../shared/suggestions/cor
 import { joinSuggestion, splitFirstWord } from '../../shared/suggestions/joining.ts'
 import {
   matchesSessionPrefix,
+  SUGGESTION_DEFAULTS,
   type SuggestionOutcome,
   type SuggestionSkipReason,
 } from '../../shared/suggestions/policy.ts'
@@ -16,10 +17,10 @@ import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { prepareModifiersForPaste } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
-import type { SuggestionBoard, SuggestionPlace } from './suggestion-board.ts'
+import type { LatestText, SuggestionBoard, SuggestionPlace } from './suggestion-board.ts'
 import type { SuggestionBudget } from './suggestion-budget.ts'
-import type { LatestText, SuggestionGenerator } from './suggestion-generator.ts'
-import { markSuggestionAccepted } from './suggestion-history.ts'
+import type { SuggestionGenerator } from './suggestion-generator.ts'
+import type { SuggestionRepository } from './suggestion-history.ts'
 
 export interface AcceptOptions {
   /** Only the first word; the rest stays on offer. */
@@ -41,6 +42,7 @@ interface AcceptanceParts {
   board: SuggestionBoard
   budget: SuggestionBudget
   generator: SuggestionGenerator
+  repository: SuggestionRepository
   latest: LatestText
 }
 
@@ -81,7 +83,7 @@ export class SuggestionAcceptance {
   }
 
   async #accept(index: number | undefined, { wordOnly = false, byPointer = false }: AcceptOptions) {
-    const { board, latest } = this.#parts
+    const { board, repository, latest } = this.#parts
     const acceptedAt = Date.now()
     const candidate = this.#choose(index) ?? ((await this.#hasFirstCandidate()) ? this.#choose(index) : undefined)
     if (!candidate) {
@@ -126,7 +128,8 @@ export class SuggestionAcceptance {
       mayReplace: () => correction !== null && this.#isCaretBehind(correction.from, acceptedAt, byPointer),
     })
     if (!answer.ok) return answer
-    markSuggestionAccepted(session.recordId, candidate.text)
+    if (session.recordId) repository.markSessionAccepted(session.recordId, candidate.text)
+    else repository.markAccepted(candidate.text)
     if (rest) {
       board.open(place, {
         candidates: [{ text: rest, rank: 0 }],
@@ -204,7 +207,7 @@ export class SuggestionAcceptance {
       `제안 수락: ${result.textLength}자 삽입${replaced ? ' (오타 교정 포함)' : ''} ` +
         `(method=${result.method}, app=${place.appName ?? '-'})`,
     )
-    budget.relaxInterval(Date.now())
+    budget.relaxInterval(Date.now(), SUGGESTION_DEFAULTS.minIntervalMs)
     return { ok: true }
   }
 

@@ -12,6 +12,12 @@ import { getLogger } from '../system/logger.ts'
 /** Where suggestions are shown, and for which field. */
 export type SuggestionPlace = Pick<TypedContext, 'anchor' | 'anchorKind' | 'appName' | 'windowTitle' | 'windowHandle'>
 
+/** The text as it was read last, and when that came. */
+export interface LatestText {
+  context: TypedContext | null
+  at: number
+}
+
 /** One set of suggestions, all for the same text. */
 interface SuggestionSession {
   candidates: SuggestionCandidate[]

@@ -2,8 +2,14 @@ import { SUGGESTION_DEFAULTS } from '../../shared/suggestions/policy.ts'
 
 const MINUTE_MS = 60_000
 
+interface BudgetOptions {
+  failureCooldownThreshold?: number
+  failureCooldownMs?: number
+}
+
 /** How often a model may be asked. It lives in memory: every run of the program starts anew. */
 export class SuggestionBudget {
+  readonly #options: Required<BudgetOptions>
   #lastRequestAt = 0
   #minuteStart = 0
   #minuteCount = 0
@@ -13,6 +19,20 @@ export class SuggestionBudget {
   #taken: { previousRequestAt: number; minuteStart: number; day: string } | null = null
   #failures = 0
   #coolingUntil = 0
+
+  constructor(options: BudgetOptions = {}) {
+    const { failureCooldownThreshold, failureCooldownMs } = SUGGESTION_DEFAULTS
+    this.#options = { failureCooldownThreshold, failureCooldownMs, ...options }
+  }
+
+  get lastRequestAt(): number {
+    return this.#lastRequestAt
+  }
+
+  requestsToday(now: number): number {
+    this.#roll(now)
+    return this.#dayCount
+  }
 
   snapshot(now: number): { sinceLastRequestMs: number; requestsThisMinute: number; requestsToday: number } {
     this.#roll(now)
@@ -46,16 +66,16 @@ export class SuggestionBudget {
   }
 
   /** Lets the next pause ask at once; the counts stay. */
-  relaxInterval(now: number): void {
-    this.#lastRequestAt = Math.min(this.#lastRequestAt, now - SUGGESTION_DEFAULTS.minIntervalMs)
+  relaxInterval(now: number, minIntervalMs: number): void {
+    this.#lastRequestAt = Math.min(this.#lastRequestAt, now - minIntervalMs)
   }
 
   /** Whether it was one too many, and requests rest for a while. */
   noteFailure(now: number): boolean {
     this.#failures += 1
-    if (this.#failures < SUGGESTION_DEFAULTS.failureCooldownThreshold) return false
+    if (this.#failures < this.#options.failureCooldownThreshold) return false
     this.#failures = 0
-    this.#coolingUntil = now + SUGGESTION_DEFAULTS.failureCooldownMs
+    this.#coolingUntil = now + this.#options.failureCooldownMs
     return true
   }
 

@@ -15,13 +15,12 @@ const NUMBERS: Record<NumberField, { key: ConfigKey; min: number; max: number }>
 }
 
 const SWITCHES = {
-  enabled: 'suggestionEnabled',
   overlayInteractive: 'suggestionOverlayInteractive',
   typoAutoCorrect: 'typoAutoCorrectEnabled',
   learnTypedText: 'inputLearnTypedText',
 } as const
 
-/** Stores the fields that are present, each within its bounds. */
+/** Stores the fields that are present, each within its bounds; the main switch is the service's. */
 export function storeSuggestionConfig(patch: SuggestionConfigPatch): void {
   if (patch.modelId !== undefined) configSet('suggestionModelId', patch.modelId || null)
   for (const [field, { key, min, max }] of Object.entries(NUMBERS)) {
@@ -40,7 +39,7 @@ function clamp(value: unknown, min: number, max: number): number {
   return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.round(number))) : min
 }
 
-function sanitizeExcludedApps(list: readonly unknown[]): string[] {
+export function sanitizeExcludedApps(list: readonly unknown[]): string[] {
   const names = list.map((name) => String(name).trim().slice(0, MAX_APP_NAME)).filter(Boolean)
   return [...new Set(names)].slice(0, MAX_EXCLUDED_APPS)
 }

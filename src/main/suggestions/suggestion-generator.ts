@@ -1,49 +1,40 @@
 import { causeOf } from '../../shared/errors.ts'
 import type { SuggestionCorrection } from '../../shared/popups/payloads.ts'
+import { sameCandidateText, withRanks } from '../../shared/suggestions/candidate-list.ts'
+import { applyCorrectionToContext } from '../../shared/suggestions/correction.ts'
 import {
-  isDuplicateCandidateText,
-  rerankFilledCandidates,
-  sameCandidateText,
-  withRanks,
-} from '../../shared/suggestions/candidate-list.ts'
-import { applyCorrectionToContext, toSuggestionCorrectionFromPlan } from '../../shared/suggestions/correction.ts'
-import { matchesSessionPrefix, SUGGESTION_DEFAULTS } from '../../shared/suggestions/policy.ts'
+  matchesSessionPrefix,
+  SUGGESTION_DEFAULTS,
+  shouldPersistSuggestionPrefix,
+} from '../../shared/suggestions/policy.ts'
 import { predictPersonalContinuation } from '../../shared/typing/personal/ngram-model.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import type { TypoProposer } from '../correction/typo-correction-service.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalNgramIndex } from '../typing/personal-ngram-index.ts'
-import { type FirstCandidateResult, runFirstCandidateAttempts } from './first-candidate.ts'
+import { type FirstCandidateAttemptResult, runFirstCandidateAttempts } from './first-candidate.ts'
 import { findLocalSuggestions } from './local-memory.ts'
 import { collectMemoryHints, provenanceOf, type SuggestionMemoryHints } from './memory-hints.ts'
-import { buildSuggestionModelRequest, type ModelRequestInput, type SuggestionModelRequest } from './model-request.ts'
-import { streamSuggestion, untilAborted } from './model-stream.ts'
-import type { ModelWarmth } from './model-warmth.ts'
-import type { GenerationRun, SuggestionBoard } from './suggestion-board.ts'
+import type { ModelWarmTracker } from './model-warmth.ts'
+import type { GenerationRun, LatestText, SuggestionBoard } from './suggestion-board.ts'
 import type { SuggestionBudget } from './suggestion-budget.ts'
-import { recordSession, updateCandidateCount } from './suggestion-history.ts'
-import { readPolicyConfig, readRequestTimeout, resolveSuggestionModel } from './suggestion-settings.ts'
+import { FILL_TEMPERATURE, SuggestionFilling } from './suggestion-filling.ts'
+import type { SuggestionRepository } from './suggestion-history.ts'
+import { type SuggestionModel, untilAborted } from './suggestion-model.ts'
+import { readRequestTimeout, resolveSuggestionModel } from './suggestion-settings.ts'
 
-/** A model repeats itself at lower ones, because the user's text leads it so closely. */
-const FREE_TEMPERATURE = 1
 const PARTIAL_INTERVAL_MS = 120
-const EMPTY_STEPS = 2
 
 const log = getLogger('SuggestionService')
-
-/** The text as it was read last, and when that came. */
-export interface LatestText {
-  context: TypedContext | null
-  at: number
-}
 
 interface GeneratorParts {
   board: SuggestionBoard
   budget: SuggestionBudget
-  warmth: ModelWarmth
+  warmth: ModelWarmTracker
+  source: SuggestionModel
+  repository: SuggestionRepository
   latest: LatestText
 }
 
@@ -60,16 +51,7 @@ interface Task {
 interface Prepared {
   memory: SuggestionMemoryHints
   correction: SuggestionCorrection | null
-  result: FirstCandidateResult
-}
-
-/** What the further suggestions go on with. */
-interface Filling {
-  /** With the correction applied. */
-  context: TypedContext
-  prefix: string
-  memory: SuggestionMemoryHints
-  prefersSpaced: boolean
+  result: FirstCandidateAttemptResult
 }
 
 /** Makes suggestions: the first as fast as can be, the others one after another behind it. */
@@ -79,18 +61,28 @@ export class SuggestionGenerator {
   /** A text on which the model had nothing to say; asking again would only flicker. */
   failedPrefix = ''
   lastLatencyMs: number | null = null
-  typoProposer: TypoProposer | null = null
   readonly #parts: GeneratorParts
+  readonly #filling: SuggestionFilling
 
   constructor(parts: GeneratorParts) {
     this.#parts = parts
+    this.#filling = new SuggestionFilling(parts)
   }
 
-  /** Resolves when the first suggestion is there, or won't come. */
+  /** Resolves when the first suggestion is there, or won't come. Never fails. */
   async generate(prefix: string, context: TypedContext): Promise<void> {
-    const { board } = this.#parts
+    try {
+      await this.#generate(prefix, context)
+    } catch (thrown) {
+      log.warn(`제안 생성 파이프라인 예외: ${causeOf(thrown)}`)
+      this.#parts.board.endRun()
+    }
+  }
+
+  async #generate(prefix: string, context: TypedContext): Promise<void> {
+    const { board, budget } = this.#parts
     if (board.run?.phase === 'first') {
-      log.debug('제안 건너뜀: 이미 생성 중')
+      log.debug(`제안 건너뜀: 이미 생성 중 (${Date.now() - budget.lastRequestAt}ms 경과)`)
       return
     }
     const model = resolveSuggestionModel()
@@ -112,7 +104,7 @@ export class SuggestionGenerator {
   publishLocalMemory(
     prefix: string,
     context: TypedContext,
-    { startedAt = Date.now(), memory = null }: { startedAt?: number; memory?: SuggestionMemoryHints | null } = {},
+    { latencyMs = 0, memory = null }: { latencyMs?: number; memory?: SuggestionMemoryHints | null } = {},
   ): boolean {
     const generatedFor = normalizeSessionPrefix(prefix)
     const found = findLocalSuggestions(generatedFor, context, this.#parts.latest.context, memory)
@@ -121,19 +113,18 @@ export class SuggestionGenerator {
     const { candidates, hints } = found
     const { board } = this.#parts
     const candidateCount = candidates.length
-    this.lastLatencyMs = Date.now() - startedAt
+    this.lastLatencyMs = latencyMs
     board.endRun()
     board.open(context, {
       candidates,
       generatedFor,
       targetTotal: candidateCount,
       provenance: provenanceOf('local-memory', hints),
-      recordId: recordSession(context, {
-        prefix: generatedFor,
+      recordId: this.#record(context, generatedFor, {
         text: first.text,
         candidateCount,
         model: 'local-memory',
-        latencyMs: this.lastLatencyMs,
+        latencyMs,
       }),
     })
     board.emit('state-changed')
@@ -208,13 +199,13 @@ export class SuggestionGenerator {
   }
 
   async #prepare(task: Task, memory: SuggestionMemoryHints, signal: AbortSignal): Promise<Prepared> {
-    const { board } = this.#parts
+    const { board, source } = this.#parts
     const { run, model, context } = task
-    const correction = await this.#proposeCorrection(context, signal)
+    const correction = await source.proposeCorrection(context, signal)
     const corrected = correction ? applyCorrectionToContext(context, correction) : context
     const prefix = normalizeSessionPrefix(corrected.prefix)
     const hints = correction ? collectMemoryHints(prefix, corrected) : memory
-    const request = this.#buildRequest({ model, prefix, context: corrected, memory: hints })
+    const request = source.buildRequest({ model, prefix, context: corrected, memory: hints })
     let shownAt = 0
     const showPartial = (text: string) => {
       if (board.run !== run) return
@@ -225,11 +216,13 @@ export class SuggestionGenerator {
     }
     const result = await runFirstCandidateAttempts({
       request,
+      model,
       initialTemperature: SUGGESTION_DEFAULTS.temperature,
-      retryTemperature: FREE_TEMPERATURE,
+      retryTemperature: FILL_TEMPERATURE,
       signal,
-      stream: (attempt, temperature) =>
-        this.#stream({ request: attempt, model, temperature, signal }, (raw) => showPartial(attempt.partial(raw))),
+      stream: source.stream,
+      onPartial: showPartial,
+      logger: log,
       diagnostics: { appName: context.appName, prefix: corrected.prefix, composing: context.isComposing },
       onRetry: () => showPartial(''),
     })
@@ -248,7 +241,7 @@ export class SuggestionGenerator {
     if (latest.context && !matchesSessionPrefix(sessionPrefix, latest.context.prefix)) {
       log.debug('제안 결과 폐기 (요청 뒤 접두가 바뀌었다)')
       board.dismiss('stale')
-      budget.relaxInterval(now)
+      budget.relaxInterval(now, SUGGESTION_DEFAULTS.minIntervalMs)
       board.emit('state-changed')
       return false
     }
@@ -270,8 +263,7 @@ export class SuggestionGenerator {
       targetTotal: maxCandidatesTotal,
       provenance: provenanceOf('local-model', memory),
       correction,
-      recordId: recordSession(context, {
-        prefix: sessionPrefix,
+      recordId: this.#record(context, sessionPrefix, {
         text: candidate.text,
         candidateCount: 1,
         model,
@@ -281,106 +273,23 @@ export class SuggestionGenerator {
     log.info(
       `제안 첫 후보 생성 (${this.lastLatencyMs}ms, model=${model}) — 최대 ${maxCandidatesTotal}개까지 순차로 채운다`,
     )
-    void this.#fill(task, memory, result.spacedPreferred).catch((thrown: unknown) => {
-      log.warn(`제안 채우기 루프 예외: ${causeOf(thrown)}`)
-      if (board.run === run) this.#finish()
-    })
-  }
-
-  #finish(): void {
-    const { board } = this.#parts
-    board.run = null
-    board.emit('updated')
-  }
-
-  async #fill(task: Task, firstMemory: SuggestionMemoryHints, prefersSpaced: boolean): Promise<void> {
-    const { board } = this.#parts
-    const isCurrent = () => board.run === task.run
-    const isLate = await this.#proposeLateCorrection(task)
-    if (!isCurrent()) return
-    const { correction } = board.session
-    const context = correction ? applyCorrectionToContext(task.context, correction) : task.context
-    const prefix = normalizeSessionPrefix(context.prefix)
-    const memory = isLate ? collectMemoryHints(prefix, context) : firstMemory
-    const filling: Filling = { context, prefix, memory, prefersSpaced }
-    for (let empty = 0; isCurrent() && empty < EMPTY_STEPS; ) {
-      if (board.session.candidates.length >= SUGGESTION_DEFAULTS.maxCandidatesTotal) break
-      empty = (await this.#addOne(task.run, filling)) ? 0 : empty + 1
-    }
-    if (isCurrent()) this.#finish()
-  }
-
-  /** The thorough search takes a model, and would have kept the first suggestion waiting. True when it found one. */
-  async #proposeLateCorrection({ run, context }: Task): Promise<boolean> {
-    const { board, latest } = this.#parts
-    if (board.session.correction || !this.typoProposer) return false
-    const { signal } = run.abort
-    const search = this.#proposeCorrection(context, signal, true)
-    const correction = await untilAborted(search, signal).catch(() => null)
-    if (!correction || board.run !== run || !latest.context?.prefix.endsWith(correction.from)) return false
-    board.session.correction = correction
-    board.show()
-    return true
-  }
-
-  /** Costs no request of the budget. Whatever goes wrong is only a suggestion less. */
-  async #addOne(run: GenerationRun, filling: Filling): Promise<boolean> {
-    const { board } = this.#parts
-    const model = resolveSuggestionModel()
-    if (!model) return false
-    const { context, prefix, memory, prefersSpaced } = filling
-    const limit = new AbortController()
-    const timer = setTimeout(() => limit.abort(), readRequestTimeout()).unref()
-    const signal = AbortSignal.any([run.abort.signal, limit.signal])
-    try {
-      const avoidCandidates = board.session.candidates.map(({ text }) => text)
-      const plain = this.#buildRequest({ model, prefix, context, memory, avoidCandidates })
-      const request = (prefersSpaced && plain.spaced) || plain
-      const raw = await untilAborted(this.#stream({ request, model, temperature: FREE_TEMPERATURE, signal }), signal)
-      if (board.run !== run || signal.aborted) return false
-      const { candidate, rejected } = request.parse(raw)
-      if (!candidate) {
-        if (rejected !== 'empty') log.debug(`제안 채우기 후보 버림 (${rejected?.split(':')[0]})`)
-        return false
-      }
-      if (isDuplicateCandidateText(candidate.text, board.session.candidates)) return false
-      this.#append(candidate, prefix, memory)
-      return true
-    } catch (thrown) {
-      if (!signal.aborted) log.debug(`제안 채우기 요청 실패 — 조용히 다음으로 넘어간다: ${causeOf(thrown)}`)
-      return false
-    } finally {
-      clearTimeout(timer)
-    }
-  }
-
-  #append(candidate: SuggestionCandidate, prefix: string, memory: SuggestionMemoryHints): void {
-    const { board } = this.#parts
-    const { session } = board
-    const all = withRanks([...session.candidates, candidate])
-    // Once the user has moved, nothing may change its place.
-    session.candidates =
-      session.activeIndex === 0 ? rerankFilledCandidates(all, candidate.text, { prefix, ...memory }) : all
-    log.debug(`제안 후보 추가 ${all.length}/${SUGGESTION_DEFAULTS.maxCandidatesTotal}`)
-    board.show()
-    if (session.recordId) updateCandidateCount(session.recordId, all.length)
+    void this.#filling.fill({ run, context, memory, spacedPreferred: result.spacedPreferred })
   }
 
   /** Without an answer of the model: what the user's habits or earlier texts say, or a word that nothing came. */
   #giveUp({ context, sessionPrefix, startedAt }: Task, memory: SuggestionMemoryHints | null): void {
     const { board } = this.#parts
+    const latencyMs = Date.now() - startedAt
     const personal = board.session.candidates.find(({ source }) => source === 'personal')
     if (personal) {
       const { text } = personal
-      const latencyMs = Date.now() - startedAt
       board.run = null
       board.partialText = ''
       board.lastSkipReason = 'generation-failed'
       board.session.candidates = withRanks([personal])
       board.session.activeIndex = 0
       board.session.targetTotal = 1
-      board.session.recordId = recordSession(context, {
-        prefix: sessionPrefix,
+      board.session.recordId = this.#record(context, sessionPrefix, {
         text,
         candidateCount: 1,
         model: 'personal-ngram',
@@ -388,43 +297,20 @@ export class SuggestionGenerator {
       })
       board.emit('updated')
     } else {
-      if (this.publishLocalMemory(sessionPrefix, context, { startedAt, memory })) return
+      if (this.publishLocalMemory(sessionPrefix, context, { latencyMs, memory })) return
       board.dismiss('generation-failed')
     }
     board.emit('state-changed')
   }
 
-  async #proposeCorrection(
-    context: TypedContext,
-    signal: AbortSignal,
-    thorough = false,
-  ): Promise<SuggestionCorrection | null> {
-    try {
-      const plan = await this.typoProposer?.propose(context, signal, { thorough })
-      return toSuggestionCorrectionFromPlan(context.prefix, plan ?? null)
-    } catch (thrown) {
-      log.debug(`제안용 오타 교정 실패 — 교정 없이 제안한다: ${causeOf(thrown)}`)
-      return null
-    }
-  }
-
-  #buildRequest(input: Omit<ModelRequestInput, 'maxChars' | 'recentWrites'>): SuggestionModelRequest {
-    const { windowHandle, appName, windowTitle } = input.context
-    const now = Date.now()
-    const recentWrites = getInputTelemetryService()
-      .listRecentWrites({ windowHandle, appName, windowTitle })
-      .map(({ text, at }) => ({ text, ageMs: now - at }))
-    return buildSuggestionModelRequest({ ...input, maxChars: readPolicyConfig().maxChars, recentWrites })
-  }
-
-  #stream(
-    call: { request: SuggestionModelRequest; model: string; temperature: number; signal: AbortSignal },
-    onPartial?: (raw: string) => void,
-  ): Promise<string> {
-    const onPiece = (raw: string) => {
-      this.#parts.warmth.noteWarm(call.model)
-      onPartial?.(raw)
-    }
-    return streamSuggestion({ ...call, onPiece })
+  #record(
+    { appName, terminalMode }: TypedContext,
+    prefix: string,
+    shown: Omit<Parameters<SuggestionRepository['record']>[0], 'appName' | 'prefix'>,
+  ): string | null {
+    const learnTypedText = configGet('inputLearnTypedText') === true
+    // What a terminal shows may hold secrets, whichever program it runs in.
+    const mayKeep = !terminalMode && shouldPersistSuggestionPrefix({ learnTypedText, appName })
+    return this.#parts.repository.record({ ...shown, appName, prefix: mayKeep ? prefix : '' })
   }
 }

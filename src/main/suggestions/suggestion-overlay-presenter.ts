@@ -24,6 +24,15 @@ interface PresenterPorts {
   warn: (text: string) => void
 }
 
+/** Shown again, a visible overlay would jump and lose clicks. */
+export function decideSuggestionOverlayAction(
+  overlayVisible: boolean,
+  shouldPresent: boolean,
+): 'hide' | 'update' | 'show' {
+  if (!shouldPresent) return 'hide'
+  return overlayVisible ? 'update' : 'show'
+}
+
 /** Shows on the screen what the suggestion service says; a window that fails is no matter of the service. */
 export class SuggestionOverlayPresenter {
   readonly #ports: PresenterPorts
@@ -37,11 +46,10 @@ export class SuggestionOverlayPresenter {
     try {
       const isPresented = shouldPresentSuggestion(state)
       setPresentationActive(isPresented)
-      const { anchor, anchorKind, appName } = state
-      if (!isPresented) view.hide()
-      // Shown again, it would jump and lose clicks.
-      else if (view.isVisible()) view.update(contentOf(state))
-      else view.show({ ...contentOf(state), anchor, anchorKind, appName })
+      const action = decideSuggestionOverlayAction(view.isVisible(), isPresented)
+      if (action === 'hide') view.hide()
+      else if (action === 'update') view.update(toSuggestionOverlayContent(state))
+      else view.show(toSuggestionOverlayShowPayload(state))
     } catch (thrown) {
       warn(`제안 오버레이 표시 실패: ${causeOf(thrown)}`)
     }
@@ -58,14 +66,14 @@ export class SuggestionOverlayPresenter {
 }
 
 /** Without a place to stand at, nothing is shown. */
-function shouldPresentSuggestion(state: SuggestionState): boolean {
+export function shouldPresentSuggestion(state: SuggestionState): boolean {
   const { anchor, candidates, generating, warmingUp, partialText, notice } = state
   return (
     anchor !== null && (candidates.length > 0 || generating || warmingUp || Boolean(partialText) || notice !== null)
   )
 }
 
-function contentOf(state: SuggestionState): SuggestionOverlayContent {
+export function toSuggestionOverlayContent(state: SuggestionState): SuggestionOverlayContent {
   const { candidates, activeIndex, targetTotal, generating, warmingUp, partialText } = state
   const { provenance, correction, notice } = state
   return {
@@ -79,6 +87,11 @@ function contentOf(state: SuggestionState): SuggestionOverlayContent {
     correction,
     notice,
   }
+}
+
+export function toSuggestionOverlayShowPayload(state: SuggestionState): SuggestionOverlayShowPayload {
+  const { anchor, anchorKind, appName } = state
+  return { ...toSuggestionOverlayContent(state), anchor, anchorKind, appName }
 }
 
 export function createWindowSuggestionOverlayView(): SuggestionOverlayView {

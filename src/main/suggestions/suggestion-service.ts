@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
-import { causeOf } from '../../shared/errors.ts'
 import {
   COMPOSING_IDLE_MULTIPLIER,
+  decideInFlightGeneration,
   decideSuggestionStep,
   matchesSessionPrefix,
   SUGGESTION_DEFAULTS,
@@ -23,10 +23,11 @@ import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ModelKeeper, WARM_UP_BACK_OFF_MS } from './model-keeper.ts'
 import { type AcceptOptions, SuggestionAcceptance } from './suggestion-acceptance.ts'
-import { SuggestionBoard } from './suggestion-board.ts'
+import { type LatestText, SuggestionBoard } from './suggestion-board.ts'
 import { SuggestionBudget } from './suggestion-budget.ts'
-import { type LatestText, SuggestionGenerator } from './suggestion-generator.ts'
-import { listSuggestions } from './suggestion-history.ts'
+import { SuggestionGenerator } from './suggestion-generator.ts'
+import { createSqliteSuggestionRepository } from './suggestion-history.ts'
+import { SuggestionModel } from './suggestion-model.ts'
 import {
   areSuggestionsEnabled,
   hasInputContextConsent,
@@ -48,6 +49,7 @@ const log = getLogger('SuggestionService')
 export class SuggestionService extends EventEmitter<SuggestionEvents> {
   readonly #board = new SuggestionBoard()
   readonly #budget = new SuggestionBudget()
+  readonly #repository = createSqliteSuggestionRepository()
   readonly #latest: LatestText = { context: null, at: 0 }
   readonly #keeper = new ModelKeeper({
     onStart: (isSeen) => {
@@ -63,16 +65,20 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       this.#announceState()
     },
   })
+  readonly #source = new SuggestionModel(this.#keeper.warmth)
   readonly #generator = new SuggestionGenerator({
     board: this.#board,
     budget: this.#budget,
     warmth: this.#keeper.warmth,
+    source: this.#source,
+    repository: this.#repository,
     latest: this.#latest,
   })
   readonly #acceptance = new SuggestionAcceptance({
     board: this.#board,
     budget: this.#budget,
     generator: this.#generator,
+    repository: this.#repository,
     latest: this.#latest,
   })
   /** What was suggested from one account's texts isn't for the next one. */
@@ -97,7 +103,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   }
 
   setTypoProposer(proposer: TypoProposer | null): void {
-    this.#generator.typoProposer = proposer
+    this.#source.typoProposer = proposer
   }
 
   /** The model for short checks, if it is in memory: they aren't worth loading one. */
@@ -130,7 +136,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       userDismissedQuiet: this.#board.isQuiet(now),
       lastRequestedPrefix: this.#generator.lastRequestedPrefix,
       modelWarm: this.#keeper.warmth.isWarm(model, now),
-      warmUpBackoff: this.#keeper.warmth.hasJustFailed(model, now, WARM_UP_BACK_OFF_MS),
+      warmUpBackoff: this.#keeper.warmth.isBackingOff(model, now, WARM_UP_BACK_OFF_MS),
       modelStarting: this.#keeper.isStarting,
     })
     if (step.action === 'generate' && step.prefix === this.#generator.failedPrefix) {
@@ -158,7 +164,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     if (context.caretReliable === false) return { ok: false, reason: 'caret-unknown' }
     const prefix = normalizeRequestPrefix(context.prefix)
     if (!prefix) return { ok: false, reason: 'empty-prefix' }
-    await this.#generate(prefix, { ...context, editedSinceFocus: true, typedRecently: true })
+    await this.#generator.generate(prefix, { ...context, editedSinceFocus: true, typedRecently: true })
     if (this.#board.isVisible) return { ok: true }
     return { ok: false, reason: this.#board.lastSkipReason ?? 'generation-failed' }
   }
@@ -212,8 +218,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     void this.#keeper.warmUp()
   }
 
-  getHistory(limit?: number): SuggestionHistoryItem[] {
-    return listSuggestions(limit)
+  getHistory(limit = 50): SuggestionHistoryItem[] {
+    return this.#repository.list(limit)
   }
 
   dispose(): void {
@@ -243,7 +249,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       appName: board.place?.appName ?? null,
       updatedAt: now,
       lastSkipReason: board.lastSkipReason,
-      requestsToday: this.#budget.snapshot(now).requestsToday,
+      requestsToday: this.#budget.requestsToday(now),
       coolingDown: this.#budget.isCoolingDown(now),
       dailyBudget,
       lastLatencyMs: this.#generator.lastLatencyMs,
@@ -268,8 +274,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
 
   #toTypedLine(input: TypedContext): TypedContext {
     if (!isTerminalApp(input.appName) && !input.terminalMode) return input
-    const { context, state } = resolveTerminalTypingContext(input, this.#terminalLine)
-    this.#terminalLine = state
+    const { context, nextState } = resolveTerminalTypingContext(input, this.#terminalLine)
+    this.#terminalLine = nextState
     return context
   }
 
@@ -289,14 +295,16 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       caretReliable: context.caretReliable !== false,
       idleMs: context.idleMs,
       ...this.#budget.snapshot(now),
-      config,
+      minIntervalMs: SUGGESTION_DEFAULTS.minIntervalMs,
+      ...config,
     }
   }
 
   /** Its result would be dropped on arrival. */
   #abandonStaleGeneration(prefix: string): void {
     const { run, isVisible } = this.#board
-    if (run?.phase !== 'first' || matchesSessionPrefix(this.#generator.lastRequestedPrefix, prefix)) return
+    if (run?.phase !== 'first' || decideInFlightGeneration(this.#generator.lastRequestedPrefix, prefix) === 'keep')
+      return
     this.#budget.refund()
     log.debug('제안 생성 취소 (stale) — 다음 정상 입력 문맥에서만 재평가')
     if (isVisible) this.#board.endRun()
@@ -333,33 +341,24 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
 
   #execute(step: SuggestionStep, context: TypedContext): void {
     if (step.action === 'generate') {
-      void this.#generate(step.prefix, context)
+      void this.#generator.generate(step.prefix, context)
       return
     }
     if (step.action === 'end-session') {
       log.debug('제안 닫음: 이어서 입력함 — 멈추면 새 문맥으로 다시 만든다')
       this.#board.dismiss(step.reason)
-      this.#budget.relaxInterval(Date.now())
+      this.#budget.relaxInterval(Date.now(), SUGGESTION_DEFAULTS.minIntervalMs)
       this.#announceState()
       return
     }
-    const { reason, tryLocalMemory, next } = step
-    log.debug(`제안 보류: ${reason} (${next})`)
+    const { reason, tryLocalMemory, then } = step
+    log.debug(`제안 보류: ${reason} (${then})`)
     this.#board.lastSkipReason = reason
     if (tryLocalMemory && this.#generator.publishLocalMemory(normalizeRequestPrefix(context.prefix), context)) return
-    if (next === 'dismiss' && this.#board.isPresenting) this.#board.dismiss(reason)
-    if (next === 'warm-up') void this.#keeper.warmUp()
-    if (next === 'warm-up' || next === 'show-warming') this.#board.showWarmUp(context, context.prefix)
+    if (then === 'dismiss' && this.#board.isPresenting) this.#board.dismiss(reason)
+    if (then === 'warm-up') void this.#keeper.warmUp()
+    if (then === 'warm-up' || then === 'show-warming') this.#board.showWarmUp(context, context.prefix)
     this.#announceState()
-  }
-
-  async #generate(prefix: string, context: TypedContext): Promise<void> {
-    try {
-      await this.#generator.generate(prefix, context)
-    } catch (thrown) {
-      log.warn(`제안 생성 파이프라인 예외: ${causeOf(thrown)}`)
-      this.#board.endRun()
-    }
   }
 
   #logInputs(context: TypedContext): void {

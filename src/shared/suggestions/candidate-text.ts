@@ -18,7 +18,7 @@ const WORD_BOUNDARY = /^[\s.,!?;:。、，！？…"'”’)\]]/
 const SENTENCE_START = new RegExp(`[${SENTENCE_TERMINATORS}\\n][^${SENTENCE_TERMINATORS}\\n]*$`)
 
 /** One line of a model's answer without what models put around it; null for an echo of the instructions. */
-function stripModelArtifacts(line: string): string | null {
+export function stripModelArtifacts(line: string): string | null {
   const trimmed = line.trim()
   if (!trimmed) return null
   const text = collapseBlanks(trimmed.replace(LIST_MARKER, '').replace(WRAPPING_QUOTES, ''))
@@ -46,7 +46,7 @@ export function sanitizeSuggestionLine(line: string, maxChars = MAX_CANDIDATE_CH
 }
 
 /** Takes away a beginning that only repeats the end of the sentence being written. */
-function stripRestatedPrefix(candidate: string, prefix: string): string {
+export function stripRestatedPrefix(candidate: string, prefix: string): string {
   const tail = SENTENCE_START.exec(prefix)
   const sentence = collapseBlanks(tail ? tail[0].slice(1) : prefix).toLowerCase()
   const lowered = candidate.toLowerCase()

@@ -1,4 +1,4 @@
-import { isAppExcluded } from '../typing/applications.ts'
+import { isAppExcluded, shouldLearnFromApp } from '../typing/applications.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../typing/text/writing-context.ts'
 import { MAX_CANDIDATE_CHARS } from './candidate-text.ts'
 
@@ -94,7 +94,7 @@ export function normalizeSuggestionPolicyConfig(stored: {
   }
 }
 
-export interface SuggestionPolicyInput {
+export interface SuggestionPolicyInput extends Omit<SuggestionPolicyConfig, 'maxCandidates' | 'maxChars'> {
   enabled: boolean
   modelAvailable: boolean
   /** Something is shown; the early placeholder doesn't count. */
@@ -113,7 +113,7 @@ export interface SuggestionPolicyInput {
   sinceLastRequestMs: number
   requestsThisMinute: number
   requestsToday: number
-  config: SuggestionPolicyConfig
+  minIntervalMs: number
 }
 
 /** "clear" takes away what is shown, "skip" leaves it. */
@@ -125,12 +125,12 @@ const skip = (reason: SuggestionSkipReason): SuggestionDecision => ({ action: 's
 
 /** Whether a model may be asked to go on with this text now. The first test that fails gives the reason. */
 export function decideSuggestion(input: SuggestionPolicyInput): SuggestionDecision {
-  const { config, overlayVisible, composing } = input
+  const { overlayVisible, composing } = input
   if (!input.enabled) return clear('disabled')
   if (input.isPassword) return clear('password-field')
   if (input.hasSelection) return clear('selection-active')
   if (!input.isEditable) return clear('not-editable')
-  if (isAppExcluded(input.appName, config.excludedApps)) return clear('excluded-app')
+  if (isAppExcluded(input.appName, input.excludedApps)) return clear('excluded-app')
   if (!input.caretReliable) return clear('caret-unknown')
   if (!input.editedSinceFocus || !input.typedRecently) {
     return overlayVisible ? skip('already-visible') : clear('not-typing')
@@ -138,14 +138,14 @@ export function decideSuggestion(input: SuggestionPolicyInput): SuggestionDecisi
   const prefix = normalizeRequestPrefix(input.prefix)
   if (!prefix) return clear('empty-prefix')
   if (isAddressInput(input.prefix)) return clear('address-input')
-  if (prefix.length < config.minPrefixChars) return clear('prefix-too-short')
+  if (prefix.length < input.minPrefixChars) return clear('prefix-too-short')
   if (overlayVisible) return skip('already-visible')
-  const neededIdle = config.triggerDelayMs * (composing ? COMPOSING_IDLE_MULTIPLIER : 1)
+  const neededIdle = input.triggerDelayMs * (composing ? COMPOSING_IDLE_MULTIPLIER : 1)
   if (input.idleMs < neededIdle) return skip(composing ? 'composing' : 'debounce')
   if (!input.modelAvailable) return skip('model-unavailable')
-  if (input.sinceLastRequestMs < SUGGESTION_DEFAULTS.minIntervalMs) return skip('rate-limited')
-  if (input.requestsThisMinute >= config.maxRequestsPerMinute) return skip('rate-limited')
-  if (input.requestsToday >= config.dailyBudget) return skip('budget-exhausted')
+  if (input.sinceLastRequestMs < input.minIntervalMs) return skip('rate-limited')
+  if (input.requestsThisMinute >= input.maxRequestsPerMinute) return skip('rate-limited')
+  if (input.requestsToday >= input.dailyBudget) return skip('budget-exhausted')
   return { action: 'request', prefix }
 }
 
@@ -171,17 +171,17 @@ type WhatFollows = 'record' | 'dismiss' | 'warm-up' | 'show-warming'
 
 export type SuggestionStep =
   | { action: 'end-session'; reason: 'stale' }
-  | { action: 'settle'; reason: SuggestionSkipReason; tryLocalMemory: boolean; next: WhatFollows }
+  | { action: 'settle'; reason: SuggestionSkipReason; tryLocalMemory: boolean; then: WhatFollows }
   | { action: 'generate'; prefix: string }
 
 /** What to do about one reading of the text. The order of the tests matters, and stands here alone. */
 export function decideSuggestionStep(input: SuggestionStepInput): SuggestionStep {
   const { policy, lastRequestedPrefix } = input
-  const settle = (reason: SuggestionSkipReason, next: WhatFollows, tryLocalMemory = false): SuggestionStep => ({
+  const settle = (reason: SuggestionSkipReason, then: WhatFollows, tryLocalMemory = false): SuggestionStep => ({
     action: 'settle',
     reason,
     tryLocalMemory,
-    next,
+    then,
   })
   if (input.sessionVisible && !matchesSessionPrefix(input.sessionPrefix, policy.prefix)) {
     return { action: 'end-session', reason: 'stale' }
@@ -213,6 +213,16 @@ export function matchesSessionPrefix(generatedFor: string, current: string): boo
   const made = normalizeSessionPrefix(generatedFor)
   const now = normalizeSessionPrefix(current)
   return made === now || (made !== '' && made.length === now.length && made.slice(0, -1) === now.slice(0, -1))
+}
+
+/** An answer to a text that has grown meanwhile would be dropped on arrival. */
+export function decideInFlightGeneration(requestedPrefix: string, currentPrefix: string): 'keep' | 'stale' {
+  return matchesSessionPrefix(requestedPrefix, currentPrefix) ? 'keep' : 'stale'
+}
+
+/** Whether the history of suggestions may hold the text that they went on with. */
+export function shouldPersistSuggestionPrefix(where: { learnTypedText: boolean; appName: string | null }): boolean {
+  return where.learnTypedText && shouldLearnFromApp(where.appName)
 }
 
 const DOMAIN_HEAD = /^[a-z\d-]+(?:\.[a-z\d-]+)+(?:[/?#:]|$)/i

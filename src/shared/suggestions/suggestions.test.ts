@@ -1,3 +1,4 @@
+// biome-ignore-all lint/suspicious/noThenProperty: a step says what to do then, and nobody awaits it
 import { describe, expect, test } from 'vitest'
 import type { TypedContext } from '../typing/typed-context.ts'
 import { rerankFilledCandidates } from './candidate-list.ts'
@@ -34,6 +35,8 @@ describe('facts', () => {
       '오후 3시',
       '3월 5일(목)',
     ])
+    const header = '참석자: 김민수 팀장, 이영희 대리'
+    expect(extractDocumentFacts(`${header}\n${header}\n이영희 대리와 김민수 팀장`)).toEqual([header, '이영희 대리'])
     expect(extractDocumentFacts('OK, see README at 10:30 PM, GitHub')).toEqual(['GitHub', '10:30 PM', 'README'])
   })
 
@@ -171,7 +174,8 @@ describe('whether to ask', () => {
     sinceLastRequestMs: 5000,
     requestsThisMinute: 0,
     requestsToday: 0,
-    config: normalizeSuggestionPolicyConfig({ excludedApps: ['notes'] }),
+    minIntervalMs: 1200,
+    ...normalizeSuggestionPolicyConfig({ excludedApps: ['notes'] }),
   }
   test.each([
     [{}, 'request'],
@@ -198,15 +202,15 @@ describe('whether to ask', () => {
   test.each([
     [{}, { action: 'generate', prefix: 'Please send' }],
     [{ sessionVisible: true, sessionPrefix: 'Please' }, { action: 'end-session' }],
-    [{ coolingDown: true }, { reason: 'cooldown', tryLocalMemory: true, next: 'dismiss' }],
-    [{ userDismissedQuiet: true }, { reason: 'cooldown', tryLocalMemory: false, next: 'record' }],
-    [{ modelWarm: false }, { reason: 'model-unavailable', next: 'warm-up' }],
+    [{ coolingDown: true }, { reason: 'cooldown', tryLocalMemory: true, then: 'dismiss' }],
+    [{ userDismissedQuiet: true }, { reason: 'cooldown', tryLocalMemory: false, then: 'record' }],
+    [{ modelWarm: false }, { reason: 'model-unavailable', then: 'warm-up' }],
     [
       { modelWarm: false, warmUpBackoff: true },
-      { reason: 'generation-failed', next: 'record' },
+      { reason: 'generation-failed', then: 'record' },
     ],
     [{ policy: { ...ready, idleMs: 1 }, lastRequestedPrefix: 'Please send' }, { reason: 'unchanged' }],
-    [{ policy: { ...ready, modelAvailable: false }, modelStarting: true }, { next: 'show-warming' }],
+    [{ policy: { ...ready, modelAvailable: false }, modelStarting: true }, { then: 'show-warming' }],
   ])('%j: %j', (change, expected) => {
     const state = {
       policy: ready,
@@ -238,10 +242,10 @@ describe('whether to ask', () => {
 test('of a terminal only the visible line that is typed at its end', () => {
   const screen = (line: string) => ({ prefix: line, fullText: `$ ls\nnotes.txt\n$ ${line}`, terminalMode: true })
   const read = (...contexts: object[]) => {
-    let state = { lastPrompt: null as string | null, promptTyped: false }
+    let nextState = { lastPrompt: null as string | null, promptTyped: false }
     let last = {} as TypedContext
     for (const context of contexts) {
-      ;({ context: last, state } = resolveTerminalTypingContext(context as TypedContext, state))
+      ;({ context: last, nextState } = resolveTerminalTypingContext(context as TypedContext, nextState))
     }
     return [last.prefix, last.caretReliable]
   }

@@ -1,5 +1,6 @@
 import { extractTerminalPromptPrefix } from '../typing/terminal/active-line.ts'
 import { collapseBlanks } from '../typing/text/characters.ts'
+import { commonPrefixLength } from '../typing/text/typed-delta.ts'
 import type { TypedContext } from '../typing/typed-context.ts'
 
 /** The command line seen last, and whether the user typed it at its end. */
@@ -17,10 +18,10 @@ const ECHO_COMPARED = 20
 export function resolveTerminalTypingContext(
   context: TypedContext,
   state: TerminalPromptState,
-): { context: TypedContext; state: TerminalPromptState } {
+): { context: TypedContext; nextState: TerminalPromptState } {
   const { documentBefore: _, ...line } = context
   if (context.vimMode === 'normal' || context.vimMode === 'command') {
-    return { context: { ...line, prefix: '', caretReliable: false }, state: { lastPrompt: '', promptTyped: false } }
+    return { context: { ...line, prefix: '', caretReliable: false }, nextState: { lastPrompt: '', promptTyped: false } }
   }
   const onScreen = isScreenReadable(context) ? extractTerminalPromptPrefix(context.fullText || context.prefix) : null
   const prompt = onScreen ?? (context.terminalMode && isEchoed(context) ? context.prefix : null)
@@ -28,7 +29,7 @@ export function resolveTerminalTypingContext(
   const isReliable = promptTyped && (onScreen !== null || context.caretReliable !== false)
   return {
     context: { ...line, prefix: prompt ?? '', caretReliable: isReliable },
-    state: { lastPrompt: prompt, promptTyped },
+    nextState: { lastPrompt: prompt, promptTyped },
   }
 }
 
@@ -50,10 +51,4 @@ function isTyped(prompt: string | null, { lastPrompt, promptTyped }: TerminalPro
   if (prompt === lastPrompt) return promptTyped
   if (lastPrompt === '' && prompt.length > LONGEST_FIRST_LINE) return false
   return commonPrefixLength(lastPrompt, prompt) >= Math.min(lastPrompt.length, prompt.length) - CHANGED_AT_END
-}
-
-function commonPrefixLength(a: string, b: string): number {
-  let length = 0
-  while (length < a.length && a[length] === b[length]) length += 1
-  return length
 }
