@@ -9,10 +9,10 @@ import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useExclusive } from '../ui/use-exclusive.ts'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
 import type { Answer } from './answers.ts'
-import { clearMeetingDrafts, defaultDraftStorage, fieldStorageKey } from './drafts.ts'
+import { clearMeetingDrafts, defaultDraftStorage } from './drafts.ts'
 import type { MeetingListStore } from './meeting-list-store.ts'
 import classes from './meetings.module.css'
-import { useDraft } from './use-draft.ts'
+import { useTitleDraft } from './use-title-draft.ts'
 
 interface RenameMeetingDialogProps {
   item: MeetingSessionListItem
@@ -22,25 +22,13 @@ interface RenameMeetingDialogProps {
 
 export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialogProps) {
   const { t } = useI18n()
-  const notify = useNotify()
-  const draft = useDraft(fieldStorageKey('title', item.id), item.title ?? '')
-  const { isBusy, exclusively } = useExclusive()
+  const { id: sessionId, title } = item
+  const rename = (wanted: string) => list.rename(sessionId, wanted)
+  const { text, write, isBusy, save, close } = useTitleDraft({ sessionId, title, rename, onClose })
   useFocusBefore()
 
-  const close = () => {
-    draft.forget()
-    onClose()
-  }
-  const submit = () =>
-    exclusively(async () => {
-      const title = draft.text.trim()
-      if (!title) return
-      const answer = await list.rename(item.id, title)
-      if (answer.success) close()
-      else notify({ message: t('meetings.renameFailed', { message: answer.error.message }), severity: 'error' })
-    })
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && !isImeComposingEvent(event)) void submit()
+    if (event.key === 'Enter' && !isImeComposingEvent(event)) save()
   }
   return (
     <Modal
@@ -56,15 +44,15 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
       <TextInput
         data-autofocus
         label={t('meetings.renameDialog.label')}
-        value={draft.text}
-        onChange={(event) => draft.write(event.currentTarget.value)}
+        value={text}
+        onChange={(event) => write(event.currentTarget.value)}
         onKeyDown={onKeyDown}
       />
       <div className={classes.dialogButtons}>
         <PhysicalButton disabled={isBusy} onClick={close}>
           {t('common.cancel')}
         </PhysicalButton>
-        <PhysicalButton tone="accent" disabled={isBusy || !draft.text.trim()} onClick={() => void submit()}>
+        <PhysicalButton tone="accent" disabled={isBusy || !text.trim()} onClick={save}>
           {t('common.save')}
         </PhysicalButton>
       </div>

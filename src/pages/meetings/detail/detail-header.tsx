@@ -5,15 +5,13 @@ import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
-import { useNotify } from '../../ui/notices.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
-import { useExclusive } from '../../ui/use-exclusive.ts'
 import { answerOf } from '../answers.ts'
 import { defaultDraftStorage, fieldStorageKey, loadDraft } from '../drafts.ts'
 import { MeetingFacts, MeetingStatusBadge } from '../meeting-row.tsx'
-import { useDraft } from '../use-draft.ts'
+import { useTitleDraft } from '../use-title-draft.ts'
 import classes from './detail.module.css'
 
 interface DetailHeaderProps {
@@ -41,7 +39,7 @@ export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
       {isEditing ? (
         <TitleEditor
           sessionId={detail.id}
-          title={detail.title ?? ''}
+          title={detail.title}
           onRenamed={onRenamed}
           onClose={() => setIsEditing(false)}
         />
@@ -66,33 +64,22 @@ export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
 
 interface TitleEditorProps {
   sessionId: string
-  title: string
+  title: string | null
   onRenamed: (title: string) => void
   onClose: () => void
 }
 
 function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEditorProps) {
   const { t } = useI18n()
-  const notify = useNotify()
-  const draft = useDraft(fieldStorageKey('title', sessionId), before)
-  const { exclusively } = useExclusive()
-  const close = () => {
-    draft.forget()
-    onClose()
+  const rename = async (title: string) => {
+    const answer = await answerOf(desktopApi.meetingMode.updateTitle({ sessionId, title }))
+    if (answer.success) onRenamed(title)
+    return answer
   }
-  const save = () =>
-    exclusively(async () => {
-      const title = draft.text.trim()
-      if (!title) return
-      const answer = await answerOf(desktopApi.meetingMode.updateTitle({ sessionId, title }))
-      if (answer.success) {
-        onRenamed(title)
-        close()
-      } else notify({ message: t('meetings.renameFailed', { message: answer.error.message }), severity: 'error' })
-    })
+  const { text, write, save, close } = useTitleDraft({ sessionId, title: before, rename, onClose })
   const onKeyDown = (event: KeyboardEvent) => {
     if (isImeComposingEvent(event)) return
-    if (event.key === 'Enter') void save()
+    if (event.key === 'Enter') save()
     if (event.key === 'Escape') close()
   }
   return (
@@ -101,12 +88,12 @@ function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEdit
         ref={focusFirst}
         aria-label={t('meetings.renameDialog.label')}
         className={classes.titleField}
-        value={draft.text}
-        onChange={(event) => draft.write(event.currentTarget.value)}
+        value={text}
+        onChange={(event) => write(event.currentTarget.value)}
         onKeyDown={onKeyDown}
       />
-      {draft.text.trim() && (
-        <IconButton label={t('common.save')} onClick={() => void save()}>
+      {text.trim() && (
+        <IconButton label={t('common.save')} onClick={save}>
           <IconCheck size={17} />
         </IconButton>
       )}

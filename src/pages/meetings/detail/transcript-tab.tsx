@@ -51,7 +51,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
       size="sm"
       tone="ghost"
       leftSection={<Icon size={15} />}
-      disabled={polishing || diarizing}
+      disabled={polishing || diarizing || segments.length === 0}
       onClick={onClick}
     >
       {t(label)}
