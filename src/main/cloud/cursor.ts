@@ -10,11 +10,15 @@ export interface SyncCursor {
   id: string
 }
 
-export const LOWEST_UUID = '00000000-0000-0000-0000-000000000000'
-export const LOWEST_SERIAL = '0'
+export const MIN_UUID = '00000000-0000-0000-0000-000000000000'
+export const MIN_SERIAL = '0'
 
 /** The server stamps a row when its transaction starts, so that one committed late is older than rows already read. */
-const OVERLAP_MS = 60_000
+const CURSOR_OVERLAP_MS = 60_000
+
+export function cursorKey(table: string): string {
+  return `cursor:${table}`
+}
 
 export function parseCursor(text: string | null): SyncCursor | null {
   const value = parseJson(text)
@@ -40,7 +44,7 @@ export function rowCursor(row: RemoteRow | undefined, column: string): SyncCurso
 /** Where the next reading starts. */
 export function rewind(cursor: SyncCursor | null, lowestId: string): SyncCursor | null {
   const time = cursor ? Date.parse(cursor.ts) : Number.NaN
-  return Number.isNaN(time) ? null : { ts: new Date(Math.max(0, time - OVERLAP_MS)).toISOString(), id: lowestId }
+  return Number.isNaN(time) ? null : { ts: new Date(Math.max(0, time - CURSOR_OVERLAP_MS)).toISOString(), id: lowestId }
 }
 
 /** In the order in which the server pages. */

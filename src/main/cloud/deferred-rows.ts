@@ -8,15 +8,21 @@ const MOST_KEPT = 500
 /** Remote rows that could not be applied yet, with the number of tries since; the oldest first. */
 export type DeferredRows = Map<string, number>
 
+const deferredKey = (entity: SyncEntity) => `deferred:${entity}`
+
 export function loadDeferred(entity: SyncEntity): DeferredRows {
-  const value = parseJson(getSyncState(`deferred:${entity}`))
+  return parseDeferred(getSyncState(deferredKey(entity)))
+}
+
+export function parseDeferred(text: string | null): DeferredRows {
+  const value = parseJson(text)
   const members = isRecord(value) ? Object.entries(value) : []
   return new Map(members.filter((member): member is [string, number] => Number.isFinite(member[1])))
 }
 
 export function saveDeferred(entity: SyncEntity, rows: DeferredRows): void {
   const text = JSON.stringify(Object.fromEntries([...rows].slice(-MOST_KEPT)))
-  if (text !== (getSyncState(`deferred:${entity}`) ?? '{}')) setSyncState(`deferred:${entity}`, text)
+  if (text !== (getSyncState(deferredKey(entity)) ?? '{}')) setSyncState(deferredKey(entity), text)
 }
 
 /** Has the server's version of a row fetched at the next pull, however old it is. */

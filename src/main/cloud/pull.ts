@@ -6,7 +6,7 @@ import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { applyRemoteBuiltins, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
-import { isAfter, LOWEST_UUID, parseCursor, readPages, rewind, rowCursor } from './cursor.ts'
+import { cursorKey, isAfter, MIN_UUID, parseCursor, readPages, rewind, rowCursor } from './cursor.ts'
 import { type DeferredRows, loadDeferred, saveDeferred } from './deferred-rows.ts'
 import { fetchRemoteMemoTagKeys, reconcileMemoTags } from './memo-tag-sync.ts'
 import { pendingOp, pendingOps } from './outbox.ts'
@@ -19,8 +19,8 @@ import { pullTombstones } from './tombstones.ts'
 
 const log = getLogger('SyncEngine')
 
-const PAGE_SIZE = 500
-const RETRIES_PER_PULL = 50
+const PULL_PAGE_SIZE = 500
+const DEFERRED_RETRY_BATCH = 50
 const MOST_RETRIES = 5
 /** The end of the last run without any error. */
 export const LAST_PULL_AT = 'lastPullAt'
@@ -93,7 +93,7 @@ export async function pullChanges(run: SyncRun): Promise<void> {
 
 async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, pull } = adapter
-  const saved = parseCursor(getSyncState(`cursor:${entity}`))
+  const saved = parseCursor(getSyncState(cursorKey(entity)))
   let newest = saved
   let seen = 0
   const known = loadDeferred(entity)
@@ -104,8 +104,8 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
     table: entity,
     userId: run.context.userId,
     cursorColumn: 'updated_at',
-    after: rewind(saved, LOWEST_UUID),
-    limit: PAGE_SIZE,
+    after: rewind(saved, MIN_UUID),
+    limit: PULL_PAGE_SIZE,
   })
   for await (const page of pages) {
     run.checkpoint()
@@ -127,7 +127,7 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   run.checkpoint()
   for (const [id, retries] of loadDeferred(entity)) if (!known.has(id)) deferred.set(id, retries)
   saveDeferred(entity, deferred)
-  if (newest !== saved) setSyncState(`cursor:${entity}`, JSON.stringify(newest))
+  if (newest !== saved) setSyncState(cursorKey(entity), JSON.stringify(newest))
 }
 
 /** A local change that still waits wins: it is pushed later. */
@@ -156,7 +156,7 @@ async function retryDeferred(run: SyncRun, adapter: TableAdapter): Promise<Defer
   const { entity, pull } = adapter
   const { remote, userId } = run.context
   const deferred = loadDeferred(entity)
-  for (const [id, retries] of [...deferred].slice(0, RETRIES_PER_PULL)) {
+  for (const [id, retries] of [...deferred].slice(0, DEFERRED_RETRY_BATCH)) {
     const failAgain = (reason: string) => {
       if (retries + 1 < MOST_RETRIES) deferred.set(id, retries + 1)
       else {

@@ -1,5 +1,5 @@
 import type { RealtimeChannel } from '@supabase/supabase-js'
-import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { realtimeTables } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { AccountConnection } from './account-client.ts'
@@ -7,20 +7,6 @@ import type { AccountConnection } from './account-client.ts'
 const log = getLogger('CloudSyncService')
 
 const RETRY_DELAYS_MS = [1000, 3000, 10_000]
-const TABLES: readonly (SyncEntity | 'sync_tombstones')[] = [
-  'history',
-  'dictionary',
-  'meetings',
-  'meeting_memos',
-  'meeting_documents',
-  'custom_instructions',
-  'user_settings',
-  'user_templates',
-  'knowledge_documents',
-  'memo_tags',
-  'sync_tombstones',
-]
-
 interface Listener {
   onChange(): void
   onDevicesChange(): void
@@ -76,7 +62,7 @@ export class RealtimeFeed {
     this.#channel = channel
     const listen = (table: string, tell: () => void) =>
       channel.on('postgres_changes', { event: '*', schema: 'public', table, filter: `user_id=eq.${userId}` }, tell)
-    for (const table of TABLES) listen(table, this.#listener.onChange)
+    for (const table of realtimeTables()) listen(table, this.#listener.onChange)
     listen('devices', this.#listener.onDevicesChange)
     channel.subscribe((status) => {
       if (this.#channel !== channel) return

@@ -11,6 +11,7 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictationTemplateService } from '../dictation-templates/dictation-template-service.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
+import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
@@ -177,6 +178,23 @@ test('a memo waits for its meeting on both ways, and holds no other up', async (
   await engine.pull()
   const contents = getDatabase().select().from(meetingMemos).all()
   expect(contents.map(({ content }) => content).sort()).toEqual(['from the phone', 'good', 'orphan'])
+})
+
+test('a meeting that is being recorded here outlives its deletion elsewhere', async () => {
+  const id = randomUUID()
+  getDatabase()
+    .insert(meetingSessions)
+    .values({ id, status: 'recording', startedAt: 1, createdAt: 1, updatedAt: 1 })
+    .run()
+  syncStateRecordingLedger.mark(id)
+  enqueueChange('meetings', id, 'upsert')
+  await engine.flush()
+  await elsewhere('delete from meetings')
+  await engine.pull()
+  syncStateRecordingLedger.clear(id)
+  await engine.runFullSync()
+  expect(await elsewhere('select id from meetings')).toEqual([{ id }])
+  expect(getDatabase().select().from(meetingSessions).all()).toHaveLength(1)
 })
 
 test('a recording is sent once, and goes with its entry', async () => {

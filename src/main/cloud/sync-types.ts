@@ -45,6 +45,8 @@ export interface TableAdapter {
   pull: { columns?: string; filters?: readonly RemoteFilter[] }
   listLocalVersions(): LocalVersion[]
   hasLocal(id: string): boolean
+  /** Whether the row is still being made here, so that no other device can delete it. */
+  isInProgress?(id: string): boolean
   /** One outcome for each id. What the server refuses is an outcome and never thrown. */
   push(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]>
   pushDeletes(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]>

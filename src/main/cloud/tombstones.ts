@@ -6,9 +6,10 @@ import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import {
+  cursorKey,
   isAfter,
-  LOWEST_SERIAL,
-  LOWEST_UUID,
+  MIN_SERIAL,
+  MIN_UUID,
   parseCursor,
   readPages,
   remoteTimeAfter,
@@ -22,37 +23,36 @@ import { readRemoteVersions } from './remote-versions.ts'
 import type { RemoteRow } from './sync-remote.ts'
 import { markChanged, type SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
+import {
+  earliestDeletedAt,
+  isRestoredAfter,
+  type TombstoneReference,
+  tombstoneWindowExpired,
+} from './tombstone-policy.ts'
 
 const log = getLogger('SyncEngine')
 
 const PAGE_SIZE = 500
-/** The server keeps deletion records a little longer than this. */
-const RETENTION_MS = 173 * 24 * 60 * 60 * 1000
-const CURSOR = 'cursor:tombstones'
-const PULLED_AT = 'tombstones:pulledAt'
-
-interface Deletion {
-  id: string
-  deletedAt: string | null
-}
+const CURSOR = cursorKey('tombstones')
+const TOMBSTONES_PULLED_AT = 'tombstones:pulledAt'
 
 /** Removes here what other devices deleted. A reading that fails starts at the same place again. */
 export async function pullTombstones(run: SyncRun): Promise<void> {
   const saved = parseCursor(getSyncState(CURSOR))
-  if (saved && isRetentionOver(saved, run.now())) await removeWhatServerLacks(run)
+  if (saved && tombstoneWindowExpired(lastTombstonePullAt(saved), run.now())) await reconcileAfterPrunedTombstones(run)
 
   let newest: SyncCursor | null = saved
   const pages = readPages(run.context.remote, {
     table: 'sync_tombstones',
     userId: run.context.userId,
     cursorColumn: 'deleted_at',
-    after: rewind(saved, LOWEST_SERIAL),
+    after: rewind(saved, MIN_SERIAL),
     limit: PAGE_SIZE,
     columns: 'id,table_name,row_id,deleted_at',
   })
   for await (const page of pages) {
     run.checkpoint()
-    for (const [adapter, deletions] of byAdapter(page)) await applyDeletions(run, adapter, deletions)
+    for (const [adapter, deletions] of byAdapter(page)) await applyTombstones(run, adapter, deletions)
     for (const row of page) {
       const cursor = rowCursor(row, 'deleted_at')
       if (cursor && isAfter(cursor, newest)) newest = cursor
@@ -61,11 +61,11 @@ export async function pullTombstones(run: SyncRun): Promise<void> {
 
   run.checkpoint()
   if (newest && newest !== saved) setSyncState(CURSOR, JSON.stringify(newest))
-  setSyncState(PULLED_AT, String(run.now()))
+  setSyncState(TOMBSTONES_PULLED_AT, String(run.now()))
 }
 
-function byAdapter(page: readonly RemoteRow[]): Map<TableAdapter, Deletion[]> {
-  const groups = new Map<TableAdapter, Deletion[]>()
+function byAdapter(page: readonly RemoteRow[]): Map<TableAdapter, TombstoneReference[]> {
+  const groups = new Map<TableAdapter, TombstoneReference[]>()
   for (const { table_name: table, row_id: id, deleted_at: deletedAt } of page) {
     const adapter = isSyncEntity(table) ? adapterFor(table) : null
     if (!adapter || typeof id !== 'string') continue
@@ -76,14 +76,24 @@ function byAdapter(page: readonly RemoteRow[]): Map<TableAdapter, Deletion[]> {
   return groups
 }
 
-async function applyDeletions(run: SyncRun, adapter: TableAdapter, deletions: readonly Deletion[]): Promise<void> {
+async function applyTombstones(
+  run: SyncRun,
+  adapter: TableAdapter,
+  deletions: readonly TombstoneReference[],
+): Promise<void> {
   const { entity } = adapter
   const present = deletions.filter(({ id }) => adapter.hasLocal(id))
-  const restored = await findRestored(run, adapter, present)
+  const restored = await findRestoredRows(run, adapter, present)
   run.checkpoint()
   for (const { id } of present) {
     if (restored.has(id)) {
       log.info(`Tombstone ${entity}/${id} skipped: row was restored on the server`)
+      continue
+    }
+    if (adapter.isInProgress?.(id)) {
+      // Or its end would have no row to be saved in.
+      await adapter.push(run.context, [id])
+      run.checkpoint()
       continue
     }
     // Taking a text out of the search index takes a moment, and another device may have deleted years of them.
@@ -107,9 +117,13 @@ function removeLocally(run: SyncRun, { entity, deleteLocal }: TableAdapter, id: 
 }
 
 /** Which of the rows were written again after their deletion. */
-async function findRestored(run: SyncRun, adapter: TableAdapter, deletions: readonly Deletion[]): Promise<Set<string>> {
+async function findRestoredRows(
+  run: SyncRun,
+  adapter: TableAdapter,
+  deletions: readonly TombstoneReference[],
+): Promise<Set<string>> {
   const restored = new Set<string>()
-  const earliest = earliestOf(deletions)
+  const earliest = earliestDeletedAt(deletions)
   if (!earliest) return restored
   /** Of a row that was deleted more than once the last time counts. */
   const deletedAt = new Map<string, string>()
@@ -121,7 +135,7 @@ async function findRestored(run: SyncRun, adapter: TableAdapter, deletions: read
     table: adapter.entity,
     userId: run.context.userId,
     cursorColumn: 'updated_at',
-    after: { ts: earliest, id: LOWEST_UUID },
+    after: { ts: earliest, id: MIN_UUID },
     limit: PAGE_SIZE,
     columns: 'id,updated_at',
     filters: adapter.pull.filters,
@@ -129,45 +143,41 @@ async function findRestored(run: SyncRun, adapter: TableAdapter, deletions: read
   for await (const page of pages) {
     run.checkpoint()
     for (const { id, updated_at: updatedAt } of page) {
-      const time = typeof id === 'string' ? deletedAt.get(id) : undefined
-      if (time && typeof updatedAt === 'string' && remoteTimeAfter(updatedAt, time)) restored.add(id as string)
+      if (typeof id === 'string' && isRestoredAfter(updatedAt, deletedAt.get(id))) restored.add(id)
     }
     if (restored.size === deletedAt.size) break
   }
   return restored
 }
 
-function earliestOf(deletions: readonly Deletion[]): string | null {
-  const times = deletions.flatMap(({ deletedAt }) => deletedAt ?? [])
-  return times.reduce<string | null>((least, time) => (least && !remoteTimeAfter(least, time) ? least : time), null)
-}
-
-function isRetentionOver(cursor: SyncCursor, now: number): boolean {
-  const times = [getSyncState(PULLED_AT), getSyncState('lastPullAt')].map((text) => Number(text ?? Number.NaN))
-  const last = [...times, Date.parse(cursor.ts)].find(Number.isFinite)
-  return last !== undefined && now - last > RETENTION_MS
+function lastTombstonePullAt(cursor: SyncCursor): number | null {
+  const times = [getSyncState(TOMBSTONES_PULLED_AT), getSyncState('lastPullAt')].map((text) =>
+    Number(text ?? Number.NaN),
+  )
+  return [...times, Date.parse(cursor.ts)].find(Number.isFinite) ?? null
 }
 
 /**
  * For a device that was away for so long that deletion records are gone: what the server no longer has was
  * deleted, unless its change still waits here.
  */
-async function removeWhatServerLacks(run: SyncRun): Promise<void> {
+async function reconcileAfterPrunedTombstones(run: SyncRun): Promise<void> {
   if (!isReconciled()) return
   const before = run.result.deleted
   for (const adapter of TABLE_ADAPTERS) {
     const local = adapter.listLocalVersions()
     if (local.length === 0) continue
-    const remoteIds = await listRemoteIds(run, adapter)
+    const remoteIds = await listAllRemoteIds(run, adapter)
     const pending = pendingOps(adapter.entity)
     for (const { id } of local) {
-      if (!remoteIds.has(id) && !pending.has(id)) removeLocally(run, adapter, id, 'Reconcile')
+      const isKept = remoteIds.has(id) || pending.has(id) || adapter.isInProgress?.(id)
+      if (!isKept) removeLocally(run, adapter, id, 'Reconcile')
     }
   }
   log.warn(`Tombstone retention exceeded; full reconcile removed ${run.result.deleted - before} stale local row(s)`)
 }
 
-async function listRemoteIds(run: SyncRun, adapter: TableAdapter): Promise<Set<unknown>> {
+async function listAllRemoteIds(run: SyncRun, adapter: TableAdapter): Promise<Set<unknown>> {
   const ids = new Set<unknown>()
   for await (const { id } of readRemoteVersions(run, adapter)) ids.add(id)
   return ids

@@ -1,20 +1,29 @@
+interface SyncEntitySpec {
+  entity: string
+  /** Whether the server tells at once when another device changes it. */
+  realtime: boolean
+  parent?: string
+}
+
 /** The kinds of rows that an account keeps equal on all its devices, parents before their children. */
-export const SYNC_ENTITIES = [
-  'history',
-  'dictionary',
-  'meetings',
-  'meeting_memos',
-  'meeting_documents',
-  'custom_instructions',
-  'builtin_instructions',
-  'user_settings',
-  'user_templates',
-  'knowledge_documents',
-  'memo_tags',
-  'history_audio',
-  'meeting_audio',
-] as const
-export type SyncEntity = (typeof SYNC_ENTITIES)[number]
+export const SYNC_ENTITY_SPECS = [
+  { entity: 'history', realtime: true },
+  { entity: 'dictionary', realtime: true },
+  { entity: 'meetings', realtime: true },
+  { entity: 'meeting_memos', realtime: true, parent: 'meetings' },
+  { entity: 'meeting_documents', realtime: true, parent: 'meetings' },
+  { entity: 'custom_instructions', realtime: true },
+  { entity: 'builtin_instructions', realtime: false },
+  { entity: 'user_settings', realtime: true },
+  { entity: 'user_templates', realtime: true },
+  { entity: 'knowledge_documents', realtime: true },
+  { entity: 'memo_tags', realtime: true, parent: 'history' },
+  { entity: 'history_audio', realtime: false, parent: 'history' },
+  { entity: 'meeting_audio', realtime: false, parent: 'meetings' },
+] as const satisfies readonly SyncEntitySpec[]
+export type SyncEntity = (typeof SYNC_ENTITY_SPECS)[number]['entity']
+
+export const SYNC_ENTITIES: readonly SyncEntity[] = SYNC_ENTITY_SPECS.map(({ entity }) => entity)
 
 export interface CloudUser {
   id: string
@@ -37,18 +46,16 @@ export interface SyncRunSummary {
   errors: string[]
 }
 
-const PARENTS: Partial<Record<SyncEntity, SyncEntity>> = {
-  meeting_memos: 'meetings',
-  meeting_documents: 'meetings',
-  memo_tags: 'history',
-  history_audio: 'history',
-  meeting_audio: 'meetings',
-}
-
 export function parentOf(entity: SyncEntity): SyncEntity | null {
-  return PARENTS[entity] ?? null
+  const spec = SYNC_ENTITY_SPECS.find((known) => known.entity === entity)
+  return spec && 'parent' in spec ? spec.parent : null
 }
 
 export function isSyncEntity(value: unknown): value is SyncEntity {
-  return SYNC_ENTITIES.includes(value as SyncEntity)
+  return SYNC_ENTITIES.some((entity) => entity === value)
+}
+
+/** The remote tables whose changes the server tells at once. */
+export function realtimeTables(): (SyncEntity | 'sync_tombstones')[] {
+  return [...SYNC_ENTITY_SPECS.filter(({ realtime }) => realtime).map(({ entity }) => entity), 'sync_tombstones']
 }

@@ -19,6 +19,7 @@ export const meetingsAdapter: TableAdapter = {
   listLocalVersions: () =>
     getDatabase().select({ id: meetingSessions.id, updatedAt: meetingSessions.updatedAt }).from(meetingSessions).all(),
   hasLocal: (id) => hasRow(meetingSessions, id),
+  isInProgress: (id) => syncStateRecordingLedger.isLocal(id),
   async push(context, ids) {
     const meetings = readRows(meetingSessions, ids)
     const payloads = meetings.map((meeting) => ({ id: meeting.id, row: toRemote(meeting, context.userId) }))
@@ -65,13 +66,12 @@ export const meetingsAdapter: TableAdapter = {
       : storeRemoteRow(meetingSessions, id, { ...values, ...progress }, { createdAt })
   },
   deleteLocal(id) {
-    const isRecording = syncStateRecordingLedger.isLocal(id)
     const deleted = getDatabase().transaction((database) => {
       database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
       database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
       return database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes > 0
     })
-    if (deleted && !isRecording) deleteMeetingAudio(id)
+    if (deleted) deleteMeetingAudio(id)
     return deleted
   },
 }
