@@ -1,9 +1,12 @@
 import type { Session, SupabaseClient } from '@supabase/supabase-js'
+import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { cloudBackend } from './backend-config.ts'
 
 /** A start of the program waits for the answer. */
 const AUTH_TIMEOUT_MS = 30_000
+/** A long recording over a slow line takes more than the client's own 300 s. */
+const STORAGE_TIMEOUT_MS = 3_600_000
 /** The longest that whoever leaves an account waits for each answer of a silent server. */
 export const GOODBYE_MS = 5000
 
@@ -37,7 +40,9 @@ const fetchAsAccount: typeof fetch = async (address, request) => {
   }
   const isStranger = new Headers(request?.headers).get('authorization') === `Bearer ${cloudBackend.publishableKey}`
   if (isStranger) throw new TypeError('fetch failed: no valid session')
-  return fetch(address, request)
+  if (!String(address).includes('/storage/v1/')) return fetch(address, request)
+  const patient = { ...request, signal: AbortSignal.timeout(STORAGE_TIMEOUT_MS) } as Parameters<HttpClient>[1]
+  return patientFetch(String(address), patient) as unknown as Promise<Response>
 }
 
 /** Nobody refreshes or hands out the tokens any more, whatever the server answers. */

@@ -3,7 +3,7 @@ import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import type { AccountConnection } from './account-client.ts'
-import { checkInDevice, isDeviceRevoked } from './device-registration.ts'
+import { checkInDesktopDevice, isDeviceRevoked } from './device-registration.ts'
 import { RealtimeFeed } from './realtime-feed.ts'
 import { SyncEngine, type SyncProgress } from './sync-engine.ts'
 import { SyncAbortedError } from './sync-errors.ts'
@@ -13,12 +13,12 @@ import type { SyncEngineStatus, SyncRunResult } from './sync-types.ts'
 
 const log = getLogger('CloudSyncService')
 
-const DELAY_MS = 1500
+const DEBOUNCE_MS = 1500
 const HEARTBEAT_MS = 300_000
 /** The longest wait for a run to stop. It writes nothing more in any case. */
-const STOP_TIMEOUT_MS = 5000
+const ENGINE_STOP_TIMEOUT_MS = 5000
 /** This computer's row in the account's list of devices. */
-const DEVICE_ID = 'device:id'
+const DEVICE_STATE_KEY = 'device:id'
 
 type RunKind = 'full' | 'flush' | 'pull'
 
@@ -53,7 +53,8 @@ export class AccountSync {
     this.#engine.on('progress', (progress) => listener.onProgress(progress))
     const ignoreFailure = () => {}
     this.#scheduler = new SyncScheduler({
-      delayMs: DELAY_MS,
+      flushDelayMs: DEBOUNCE_MS,
+      pullDelayMs: DEBOUNCE_MS,
       heartbeatMs: HEARTBEAT_MS,
       run: (kind) => void this.run(kind).catch(ignoreFailure),
       onHeartbeat: () => {
@@ -78,7 +79,7 @@ export class AccountSync {
 
   start(reason: string): void {
     this.#beginning.resolve()
-    if (this.#isNewHere) deleteSyncState(DEVICE_ID)
+    if (this.#isNewHere) deleteSyncState(DEVICE_STATE_KEY)
     void this.#feed.start()
     this.#checkIn()
     this.#scheduler.startHeartbeat()
@@ -128,8 +129,8 @@ export class AccountSync {
     this.#beginning.resolve()
     const leaving = this.#feed.stop().catch((thrown) => log.warn(`Realtime 채널 종료 실패: ${causeOf(thrown)}`))
     const [, isIdle] = await Promise.all([
-      withTimeLimit(leaving, STOP_TIMEOUT_MS, () => undefined),
-      this.#engine.whenIdle(STOP_TIMEOUT_MS),
+      withTimeLimit(leaving, ENGINE_STOP_TIMEOUT_MS, () => undefined),
+      this.#engine.whenIdle(ENGINE_STOP_TIMEOUT_MS),
     ])
     if (!isIdle) log.warn('Sync engine did not stop in time — continuing (writes are blocked by user DB guard)')
   }
@@ -142,19 +143,19 @@ export class AccountSync {
 
   #checkIn(): void {
     this.#oneByOne('check-in', async () => {
-      const knownDeviceId = this.#isNewHere ? null : getSyncState(DEVICE_ID)
+      const knownDeviceId = this.#isNewHere ? null : getSyncState(DEVICE_STATE_KEY)
       const isSignIn = this.#isNewHere
-      const state = await checkInDevice({ ...this.#account, isSignIn, knownDeviceId })
+      const state = await checkInDesktopDevice({ ...this.#account, isSignIn, knownDeviceId })
       if (!this.#engine.isCurrent()) return
       this.#isNewHere = false
-      if (state.status === 'active') setSyncState(DEVICE_ID, state.deviceId)
+      if (state.status === 'active') setSyncState(DEVICE_STATE_KEY, state.deviceId)
       if (state.status === 'revoked') this.#listener.onDisconnected()
     })
   }
 
   #lookForDisconnection(): void {
     this.#oneByOne('look', async () => {
-      const deviceId = getSyncState(DEVICE_ID)
+      const deviceId = getSyncState(DEVICE_STATE_KEY)
       if (!deviceId) return
       const { client, userId } = this.#account
       const isRevoked = await isDeviceRevoked(client, userId, deviceId)

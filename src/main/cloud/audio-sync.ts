@@ -21,7 +21,8 @@ import type { PushOutcome, SyncContext } from './sync-types.ts'
 const log = getLogger('AudioSync')
 
 export type AudioOwner = 'history' | 'meeting'
-type OwnerColumn = `${AudioOwner}_id`
+const OWNER_COLUMN = { history: 'history_id', meeting: 'meeting_id' } as const satisfies Record<AudioOwner, string>
+type OwnerColumn = (typeof OWNER_COLUMN)[AudioOwner]
 
 interface LocalRecording {
   path: string
@@ -66,7 +67,7 @@ async function upload({ remote, userId }: SyncContext, owner: AudioOwner, id: st
     return
   }
   const { bytes, sha256 } = await readHashed(path)
-  const column: OwnerColumn = `${owner}_id`
+  const column = OWNER_COLUMN[owner]
   const uploaded = await remote.selectWhere(
     'audio_files',
     userId,
@@ -78,7 +79,7 @@ async function upload({ remote, userId }: SyncContext, owner: AudioOwner, id: st
     'id',
   )
   if (uploaded.length > 0) return
-  const key = `${userId}/desktop/${owner}/${id}${extname(path).toLowerCase() || '.wav'}`
+  const key = audioStorageKey(userId, owner, id, path)
   await remote.uploadObject(AUDIO_BUCKET, key, bytes, mimeType)
   const row = {
     user_id: userId,
@@ -93,6 +94,10 @@ async function upload({ remote, userId }: SyncContext, owner: AudioOwner, id: st
     upload_status: 'uploaded',
   }
   await remote.upsert('audio_files', [row], 'user_id,sha256,storage_key')
+}
+
+function audioStorageKey(userId: string, owner: AudioOwner, id: string, path: string): string {
+  return `${userId}/desktop/${owner}/${id}${extname(path).toLowerCase() || '.wav'}`
 }
 
 /** In pieces: a dictation that runs meanwhile must not wait for a long file. */
@@ -137,7 +142,7 @@ export async function fetchRemoteAudioOwners(
   userId: string,
   owner: AudioOwner,
 ): Promise<Set<string>> {
-  const column: OwnerColumn = `${owner}_id`
+  const column = OWNER_COLUMN[owner]
   const owners = new Set<string>()
   const pages = readPages(remote, {
     table: 'audio_files',

@@ -5,7 +5,7 @@ import { outcomeOf } from './adapters/upload.ts'
 import type { PushOutcome, SyncContext } from './sync-types.ts'
 
 /** The presets that the phone has too, by their names there. */
-const SERVER_KEYS: Readonly<Record<string, string>> = {
+const DESKTOP_TO_SERVER_BUILTIN: Readonly<Record<string, string>> = {
   'builtin-translate': 'translate_en',
   'builtin-summarize': 'summarize',
   'builtin-formal': 'formal',
@@ -21,7 +21,7 @@ export interface RemoteBuiltinPrompt {
 export async function pushBuiltinPrompts({ remote }: SyncContext, ids: readonly string[]): Promise<PushOutcome[]> {
   const outcomes: PushOutcome[] = []
   for (const id of ids) {
-    const key = Object.hasOwn(SERVER_KEYS, id) ? SERVER_KEYS[id] : undefined
+    const key = Object.hasOwn(DESKTOP_TO_SERVER_BUILTIN, id) ? DESKTOP_TO_SERVER_BUILTIN[id] : undefined
     const prompt = promptOf(id)
     const parameters = {
       p_builtin_key: key,
@@ -45,7 +45,7 @@ export async function fetchRemoteBuiltins({ remote }: SyncContext): Promise<Remo
 
 /** For the first comparison with the server. A preset at its default never replaces one edited on the phone. */
 export function editedBuiltinsDifferingFrom(remote: readonly RemoteBuiltinPrompt[]): string[] {
-  return Object.entries(SERVER_KEYS)
+  return Object.entries(DESKTOP_TO_SERVER_BUILTIN)
     .filter(([id, key]) => {
       const prompt = promptOf(id)
       const known = remote.find((builtin) => builtin.key === key)
@@ -61,7 +61,7 @@ export function applyRemoteBuiltins(
 ): number {
   let changes = 0
   for (const { key, prompt: remotePrompt, isDefault } of remote) {
-    const [id] = Object.entries(SERVER_KEYS).find(([, serverKey]) => serverKey === key) ?? []
+    const [id] = Object.entries(DESKTOP_TO_SERVER_BUILTIN).find(([, serverKey]) => serverKey === key) ?? []
     const prompt = id === undefined || pending.has(id) ? null : promptOf(id)
     if (id === undefined || prompt === null) continue
     const next = isDefault ? getBuiltinInstructionDefaultPrompt(id) : remotePrompt

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -94,9 +94,13 @@ test('an account takes what was made before, and no other account ever gets it',
   const code = await signIn('ann@example.com')
   expect(told).toEqual([null, 'ann@example.com'])
   await expect(service.handleAuthCallback(code)).rejects.toThrow('no sign-in was started')
-  dictate('by Ann')
+  writeFileSync(folder.path('ann.wav'), 'RIFF')
+  const audioLocalPath = folder.path('ann.wav')
+  const { id } = getHistoryService().create({ originalText: 'by Ann', duration: 1, audioLocalPath })
   await service.pushAll()
   await synced()
+  const recording = await fetch((await service.backend.createHistoryAudioUrl(id)) ?? '')
+  expect(await recording.text()).toBe('RIFF')
   await service.signOut()
   expect(getCurrentUserId()).toBe(LOCAL_USER_ID)
   dictate('after Ann')

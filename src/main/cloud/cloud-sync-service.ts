@@ -8,7 +8,7 @@ import {
   type SyncRunSummary,
 } from '../../shared/cloud/cloud-account.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { closeCurrent, getCurrentUserId, openLocal } from '../data/database.ts'
+import { closeCurrent, openLocal } from '../data/database.ts'
 import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
@@ -21,15 +21,13 @@ import {
 } from './account-client.ts'
 import { AccountDatabase } from './account-database.ts'
 import { AccountSync } from './account-sync.ts'
-import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { BackendAccess } from './backend-access.ts'
 import { cloudBackend, isCloudConfigured } from './backend-config.ts'
-import { unregisterDevice } from './device-registration.ts'
-import { type ChangeOp, enqueueChange } from './outbox.ts'
-import { isTokenRejected, restoreRetryDelayMs } from './restore-policy.ts'
+import { ChangeRecorder } from './change-recorder.ts'
+import { unregisterDesktopDevice } from './device-registration.ts'
+import { classifySessionRestoreFailure, sessionRestoreRetryDelayMs } from './restore-policy.ts'
 import { stopActiveCapture } from './running-captures.ts'
 import { clearSessionRecord, loadSessionRecord, type SessionRecord, saveSessionRecord } from './session-token-store.ts'
-import { isApplyingRemoteSettings, SETTINGS_ROW_ID, SYNCED_CONFIG_KEYS } from './settings-sync.ts'
 import { refused, StartedSignIn } from './started-sign-in.ts'
 import type { SyncProgress } from './sync-engine.ts'
 import type { SyncRunResult } from './sync-types.ts'
@@ -61,6 +59,10 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   readonly #database = new AccountDatabase(() => this.#announceAll())
   readonly #startedSignIn = new StartedSignIn()
   readonly backend = new BackendAccess(() => this.#account)
+  readonly #changes = new ChangeRecorder({
+    accountId: () => this.#account?.session.user.id ?? this.#database.offlineUserId,
+    onRecorded: () => this.#account?.sync.scheduleFlush(),
+  })
   #restoreTimer: ReturnType<typeof setTimeout> | undefined
   #restoreAttempt = 0
   /** Grows with each sign-in and sign-out, so that an older restore's answer is known to be late. */
@@ -73,7 +75,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     if (this.#isInitialized) return
     this.#isInitialized = true
     this.#lastSyncAt = configGet('cloudSyncLastAt')
-    onConfigChanged(({ key, value }) => this.#onSettingChanged(key, value))
+    onConfigChanged(({ key, value }) => this.#changes.recordSetting(key, value))
     const stored = loadSessionRecord()
     if (stored && isCloudConfigured()) await this.#restore(stored)
     else this.emit('auth-changed', { user: null })
@@ -255,7 +257,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     clearSessionRecord()
     if (account) {
       const stopped = account.sync.stop()
-      if (unregister) await withTimeLimit(unregisterDevice(account.client), GOODBYE_MS, () => {})
+      if (unregister) await withTimeLimit(unregisterDesktopDevice(account.client), GOODBYE_MS, () => {})
       await closeAccountClient(account.client)
       await stopped
       // Somebody may have begun to speak meanwhile.
@@ -298,7 +300,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       // Somebody signed in or out meanwhile.
       if (isOvertaken) return
       const message = failure ? causeOf(failure) : 'refreshSession returned no session'
-      if (isTokenRejected(failure)) await this.#giveUpRestore(message)
+      if (classifySessionRestoreFailure(failure) === 'invalid') await this.#giveUpRestore(message)
       else await this.#postponeRestore(message, stored)
     })
   }
@@ -331,7 +333,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   }
 
   #scheduleRestoreRetry(): void {
-    const delay = restoreRetryDelayMs(this.#restoreAttempt)
+    const delay = sessionRestoreRetryDelayMs(this.#restoreAttempt)
     this.#restoreAttempt++
     log.info(`Session restore retry #${this.#restoreAttempt} in ${delay}ms`)
     clearTimeout(this.#restoreTimer)
@@ -354,11 +356,11 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   // Changes and runs
 
   pushOne(entity: SyncEntity, id: string): void {
-    this.#recordChange(entity, id, 'upsert')
+    this.#changes.record(entity, id, 'upsert')
   }
 
   pushDelete(entity: SyncEntity, id: string): void {
-    this.#recordChange(entity, id, 'delete')
+    this.#changes.record(entity, id, 'delete')
   }
 
   async pushAll(): Promise<SyncRunSummary> {
@@ -369,35 +371,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   async pullAll(): Promise<SyncRunSummary> {
     const { pulled, deleted, errors } = await this.#requireSync().run('pull')
     return { pushed: pulled + deleted, errors }
-  }
-
-  /** What is written while nobody is signed in reaches the server with the import at the first sign-in. */
-  #recordChange(entity: SyncEntity, id: string, op: ChangeOp): void {
-    const userId = this.#account?.session.user.id ?? this.#database.offlineUserId
-    if (!userId || getCurrentUserId() !== userId) return
-    try {
-      enqueueChange(entity, id, op)
-      this.#account?.sync.scheduleFlush()
-    } catch (thrown) {
-      log.warn(`Sync enqueue ${entity}/${id} failed: ${causeOf(thrown)}`)
-    }
-  }
-
-  #onSettingChanged(key: string, value: unknown): void {
-    if (isApplyingRemoteSettings()) return
-    if (SYNCED_CONFIG_KEYS.some((synced) => synced === key)) this.pushOne('user_settings', SETTINGS_ROW_ID)
-    if (key === 'cloudSyncAudio' && value === true && this.#account) {
-      this.#queueRecordings().catch((thrown) => log.warn(`Audio re-queue failed: ${causeOf(thrown)}`))
-    }
-  }
-
-  async #queueRecordings(): Promise<void> {
-    const userId = getCurrentUserId()
-    for (const owner of ['history', 'meeting'] satisfies AudioOwner[]) {
-      const ids = await listLocalAudioOwners(owner)
-      if (getCurrentUserId() !== userId) return
-      for (const id of ids) this.pushOne(`${owner}_audio`, id)
-    }
   }
 
   #onRunEnded({ pushed, pulled, deleted, errors, changed, isUpToDate }: SyncRunResult): void {

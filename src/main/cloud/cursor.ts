@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/is-record.ts'
+import { parseJsonOrNull } from './adapters/values.ts'
 import type { RemotePageRequest, RemoteRow, SyncRemote } from './sync-remote.ts'
 
 /**
@@ -21,18 +22,10 @@ export function cursorKey(table: string): string {
 }
 
 export function parseCursor(text: string | null): SyncCursor | null {
-  const value = parseJson(text)
+  const value = parseJsonOrNull(text)
   return isRecord(value) && typeof value.ts === 'string' && typeof value.id === 'string'
     ? { ts: value.ts, id: value.id }
     : null
-}
-
-export function parseJson(text: string | null): unknown {
-  try {
-    return text === null ? null : JSON.parse(text)
-  } catch {
-    return null
-  }
 }
 
 export function rowCursor(row: RemoteRow | undefined, column: string): SyncCursor | null {

@@ -1,7 +1,7 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
-import { parseJson } from './cursor.ts'
+import { parseJsonOrNull } from './adapters/values.ts'
 
 const MOST_KEPT = 500
 
@@ -15,7 +15,7 @@ export function loadDeferred(entity: SyncEntity): DeferredRows {
 }
 
 export function parseDeferred(text: string | null): DeferredRows {
-  const value = parseJson(text)
+  const value = parseJsonOrNull(text)
   const members = isRecord(value) ? Object.entries(value) : []
   return new Map(members.filter((member): member is [string, number] => Number.isFinite(member[1])))
 }

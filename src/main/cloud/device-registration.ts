@@ -11,12 +11,13 @@ import { toSyncRemoteError } from './sync-errors.ts'
 
 const log = getLogger('DeviceRegistration')
 
-const COLUMNS = 'id,installation_id,platform,revoked_at'
+const DEVICE_COLUMNS = 'id,installation_id,platform,revoked_at'
 const NAME_LENGTH = 120
 /** The account's list knows no other desktops. */
 const PLATFORMS: Readonly<Record<string, string>> = { win32: 'windows', darwin: 'macos' }
 
-export type DeviceState = { status: 'active'; deviceId: string } | { status: 'revoked' } | { status: 'unsupported' }
+export type DeviceCheckResult =
+  { status: 'active'; deviceId: string } | { status: 'revoked' } | { status: 'unsupported' }
 
 export interface DeviceInfo {
   platform: string | undefined
@@ -45,7 +46,7 @@ export function currentDeviceInfo(): DeviceInfo {
 }
 
 /** Keeps this computer in the account's list of devices, and notices when another device took it out. */
-export async function checkInDevice(checkIn: CheckIn): Promise<DeviceState> {
+export async function checkInDesktopDevice(checkIn: CheckIn): Promise<DeviceCheckResult> {
   const { client, userId, isSignIn, knownDeviceId, info = currentDeviceInfo() } = checkIn
   const { platform, ...details } = info
   if (!platform) return { status: 'unsupported' }
@@ -59,7 +60,7 @@ export async function checkInDevice(checkIn: CheckIn): Promise<DeviceState> {
     .update({ ...details, last_seen_at: new Date().toISOString() })
     .eq('id', found.id)
     .eq('user_id', userId)
-  const refreshed = parseDevice(await answerOf(refresh.select(COLUMNS).maybeSingle()))
+  const refreshed = parseDevice(await answerOf(refresh.select(DEVICE_COLUMNS).maybeSingle()))
   if (refreshed && !refreshed.isRevoked) return { status: 'active', deviceId: refreshed.id }
   return isSignIn ? register(checkIn, info, newInstallationId()) : revoked(found.id)
 }
@@ -72,7 +73,7 @@ export async function isDeviceRevoked(client: SupabaseClient, userId: string, kn
   return true
 }
 
-export async function unregisterDevice(client: SupabaseClient): Promise<void> {
+export async function unregisterDesktopDevice(client: SupabaseClient): Promise<void> {
   const id = configGet('deviceInstallationId')
   if (!id) return
   try {
@@ -82,21 +83,29 @@ export async function unregisterDevice(client: SupabaseClient): Promise<void> {
   }
 }
 
-async function register({ client, userId }: CheckIn, info: DeviceInfo, installation: string): Promise<DeviceState> {
+async function register(
+  { client, userId }: CheckIn,
+  info: DeviceInfo,
+  installation: string,
+): Promise<DeviceCheckResult> {
   const row = { user_id: userId, installation_id: installation, ...info }
-  const device = parseDevice(await answerOf(client.from('devices').insert(row).select(COLUMNS).single()))
+  const device = parseDevice(await answerOf(client.from('devices').insert(row).select(DEVICE_COLUMNS).single()))
   if (!device) throw new Error('Device registration returned no row')
   log.info(`Desktop device registered: ${device.id} (${info.platform})`)
   return { status: 'active', deviceId: device.id }
 }
 
-function revoked(deviceId: string | null): DeviceState {
+function revoked(deviceId: string | null): DeviceCheckResult {
   log.warn(`Desktop device ${deviceId} was disconnected from another device`)
   return { status: 'revoked' }
 }
 
 async function readOwnDevice(client: SupabaseClient, userId: string) {
-  const own = client.from('devices').select(COLUMNS).eq('user_id', userId).eq('installation_id', installationId())
+  const own = client
+    .from('devices')
+    .select(DEVICE_COLUMNS)
+    .eq('user_id', userId)
+    .eq('installation_id', installationId())
   return parseDevice(await answerOf(own.maybeSingle()))
 }
 

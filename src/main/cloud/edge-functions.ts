@@ -1,5 +1,6 @@
 import { causeOf } from '../../shared/errors.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
+import { parseJsonOrNull } from './adapters/values.ts'
 import { cloudBackend } from './backend-config.ts'
 
 export interface FunctionOptions {
@@ -24,7 +25,8 @@ export async function invokeFunction(
     const text = await response.text()
     const isJson = response.headers.get('content-type')?.includes('json')
     if (response.ok) return { data: isJson ? JSON.parse(text) : text, error: null }
-    const message = isJson ? JSON.stringify(JSON.parse(text)) : `${response.status}: ${text}`
+    const refusal = isJson ? parseJsonOrNull(text) : null
+    const message = refusal === null ? `${response.status}: ${text}` : JSON.stringify(refusal)
     return { data: null, error: { message } }
   } catch (thrown) {
     return { data: null, error: { message: causeOf(thrown) } }

@@ -28,7 +28,7 @@ export function isReconciled(): boolean {
  * Queues what the server lacks or holds in an older version: rows from before the first sign-in. Comes only
  * after the remote deletions were read to the end, or it would bring deleted rows back.
  */
-export async function reconcileOnce(run: SyncRun): Promise<void> {
+export async function backfillIfNeeded(run: SyncRun): Promise<void> {
   if (isReconciled()) return
   const { remote, userId } = run.context
   const now = run.now()

@@ -19,7 +19,7 @@ export interface OutboxEntry {
 const PARKED_AT = Number.MAX_SAFE_INTEGER
 const RETRY_BASE_MS = 5000
 const RETRY_MAX_MS = 600_000
-const REFUSED_DELAY_MS = 3_600_000
+const NON_RETRYABLE_DELAY_MS = 3_600_000
 const REFUSALS_BEFORE_PARKING = 5
 const ERROR_LENGTH = 500
 
@@ -76,7 +76,12 @@ export function completeEntry(entry: OutboxEntry): void {
 }
 
 export function failEntry(entry: OutboxEntry, error: SyncRemoteError, now = Date.now()): void {
-  const attempts = entry.attempts + 1
+  const stored = getDatabase()
+    .select({ attempts: syncOutbox.attempts })
+    .from(syncOutbox)
+    .where(isUnchanged(entry))
+    .get()
+  const attempts = (stored?.attempts ?? 0) + 1
   getDatabase()
     .update(syncOutbox)
     .set({
@@ -90,7 +95,7 @@ export function failEntry(entry: OutboxEntry, error: SyncRemoteError, now = Date
 
 function nextAttemptAt(attempts: number, retryable: boolean, now: number): number {
   if (retryable) return now + Math.min(RETRY_MAX_MS, RETRY_BASE_MS * 2 ** Math.min(attempts - 1, 10))
-  return attempts >= REFUSALS_BEFORE_PARKING ? PARKED_AT : now + REFUSED_DELAY_MS
+  return attempts >= REFUSALS_BEFORE_PARKING ? PARKED_AT : now + NON_RETRYABLE_DELAY_MS
 }
 
 /** Whatever waits for the row is moot. */

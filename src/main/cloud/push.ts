@@ -5,7 +5,7 @@ import { getLogger } from '../system/logger.ts'
 import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry } from './outbox.ts'
 import { SETTINGS_ROW_ID, settingsNeedResyncAfterInstructionPush } from './settings-sync.ts'
 import { passAbort } from './sync-errors.ts'
-import { DELETE_ORDER, handlerOf, type Push, UPSERT_ORDER } from './sync-registry.ts'
+import { deleteOrder, type Push, upsertOrder } from './sync-registry.ts'
 import type { SyncRun } from './sync-run.ts'
 import type { PushOutcome } from './sync-types.ts'
 import { pullTombstones } from './tombstones.ts'
@@ -20,25 +20,27 @@ const PORTION = 100
  */
 export async function pushChanges(run: SyncRun, deletionsRead?: boolean): Promise<void> {
   const hasUpserts = () => listDueEntries(run.now()).some(({ op }) => op === 'upsert')
-  const maySendUpserts = deletionsRead ?? (!hasUpserts() || (await readDeletions(run)))
-  const due = listDueEntries(run.now()).filter(({ op }) => maySendUpserts || op === 'delete')
+  const maySendUpserts = deletionsRead ?? (!hasUpserts() || (await pullTombstonesBeforePush(run)))
+  const due = pushableEntries(listDueEntries(run.now()), maySendUpserts)
   const upserts = byEntity(due, 'upsert')
   const deletes = byEntity(due, 'delete')
 
-  for (const entity of UPSERT_ORDER) {
-    const { push } = handlerOf(entity)
+  for (const { entity, push } of upsertOrder()) {
     const outcomes = await sendInPortions(run, entity, push, upserts.get(entity))
     if (!outcomes) return
-    if (entity === 'custom_instructions' && !upserts.has('user_settings')) requeueSettings(run, outcomes)
+    if (entity === 'custom_instructions' && !upserts.has('user_settings')) resyncSettingsIfDeferred(run, outcomes)
   }
-  for (const entity of DELETE_ORDER) {
-    const { pushDeletes } = handlerOf(entity)
-    if (pushDeletes && !(await sendInPortions(run, entity, pushDeletes, deletes.get(entity)))) return
+  for (const { entity, pushDeletes } of deleteOrder()) {
+    if (!(await sendInPortions(run, entity, pushDeletes, deletes.get(entity)))) return
   }
 }
 
+function pushableEntries(due: readonly OutboxEntry[], deletionsAreInStep: boolean): readonly OutboxEntry[] {
+  return deletionsAreInStep ? due : due.filter(({ op }) => op === 'delete')
+}
+
 /** Answers whether all of them are known now. */
-export async function readDeletions(run: SyncRun): Promise<boolean> {
+export async function pullTombstonesBeforePush(run: SyncRun): Promise<boolean> {
   try {
     await pullTombstones(run)
     return true
@@ -101,7 +103,7 @@ function settle(run: SyncRun, entity: SyncEntity, entries: readonly OutboxEntry[
 }
 
 /** The server can make an instruction the active one only once it has it. */
-function requeueSettings(run: SyncRun, outcomes: readonly PushOutcome[]): void {
+function resyncSettingsIfDeferred(run: SyncRun, outcomes: readonly PushOutcome[]): void {
   const sent = outcomes.filter(({ error }) => error === null).map(({ id }) => id)
   if (!settingsNeedResyncAfterInstructionPush(sent)) return
   enqueueChange('user_settings', SETTINGS_ROW_ID, 'upsert', run.now())

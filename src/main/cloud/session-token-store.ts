@@ -5,7 +5,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
-import { parseJson } from './cursor.ts'
+import { parseJsonOrNull } from './adapters/values.ts'
 
 const log = getLogger('CloudSyncService')
 
@@ -20,7 +20,9 @@ const path = () => join(app.getPath('userData'), 'cloud-sync.token')
 /** Encrypted for the user's login or not at all; without encryption a session ends with the program. */
 export function loadSessionRecord(): SessionRecord | null {
   try {
-    return safeStorage.isEncryptionAvailable() ? decode(safeStorage.decryptString(readFileSync(path()))) : null
+    return safeStorage.isEncryptionAvailable()
+      ? decodeSessionRecord(safeStorage.decryptString(readFileSync(path())))
+      : null
   } catch (thrown) {
     // The file stays: the login's key store may answer again at the next start.
     if ((thrown as NodeJS.ErrnoException).code !== 'ENOENT') log.warn(`Token load failed: ${causeOf(thrown)}`)
@@ -28,11 +30,10 @@ export function loadSessionRecord(): SessionRecord | null {
   }
 }
 
-export function saveSessionRecord({ refreshToken, userId }: SessionRecord): void {
-  if (!refreshToken || !safeStorage.isEncryptionAvailable()) return
+export function saveSessionRecord(record: SessionRecord): void {
+  if (!record.refreshToken || !safeStorage.isEncryptionAvailable()) return
   try {
-    const text = userId ? JSON.stringify({ v: 1, rt: refreshToken, uid: userId }) : refreshToken
-    writeFileAtomically(path(), safeStorage.encryptString(text))
+    writeFileAtomically(path(), safeStorage.encryptString(encodeSessionRecord(record)))
   } catch (thrown) {
     log.warn(`Token save failed: ${causeOf(thrown)}`)
   }
@@ -46,11 +47,15 @@ export function clearSessionRecord(): void {
   }
 }
 
+function encodeSessionRecord({ refreshToken, userId }: SessionRecord): string {
+  return userId ? JSON.stringify({ v: 1, rt: refreshToken, uid: userId }) : refreshToken
+}
+
 /** Early versions wrote the bare token, which never begins with a brace. */
-function decode(text: string): SessionRecord | null {
+function decodeSessionRecord(text: string): SessionRecord | null {
   const trimmed = text.trim()
   if (!trimmed.startsWith('{')) return trimmed ? { refreshToken: trimmed, userId: null } : null
-  const value = parseJson(trimmed)
+  const value = parseJsonOrNull(trimmed)
   if (!isRecord(value) || typeof value.rt !== 'string' || !value.rt) return null
   return { refreshToken: value.rt, userId: typeof value.uid === 'string' && value.uid ? value.uid : null }
 }

@@ -1,9 +1,15 @@
-import type { ConfigValues } from '../../shared/settings/config.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
 import { pendingOps } from './outbox.ts'
+import {
+  type LocalSettings,
+  planActiveInstructionStep,
+  remoteToLocalPatch,
+  resolveActiveInstructionPush,
+  toRemoteSettings,
+} from './settings-policy.ts'
 import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from './sync-errors.ts'
 import type { RemoteRow } from './sync-remote.ts'
 import type { SyncContext } from './sync-types.ts'
@@ -12,17 +18,10 @@ const log = getLogger('SettingsSync')
 
 /** The account's settings are one row, and one entry of the outbox. */
 export const SETTINGS_ROW_ID = 'self'
-export const SYNCED_CONFIG_KEYS = ['language', 'theme', 'defaultLLMAction', 'activeInstructionId'] as const
-const COLUMNS = 'user_id,locale,theme_mode,auto_polish_enabled,active_instruction_id,revision'
+const SETTINGS_COLUMNS = 'user_id,locale,theme_mode,auto_polish_enabled,active_instruction_id,revision'
 const ATTEMPTS = 3
 /** The instruction that becomes the active one as soon as the server has it. */
 const DEFERRED_INSTRUCTION = 'settings:deferredActiveInstruction'
-
-type LocalSettings = Pick<ConfigValues, (typeof SYNCED_CONFIG_KEYS)[number]>
-
-/** What both sides know; every other language and theme stays on its device. */
-const SHARED_LOCALES: readonly unknown[] = ['ko', 'en']
-const REMOTE_THEMES: Readonly<Record<string, string>> = { auto: 'system', light: 'light', dark: 'dark' }
 
 let isApplying = false
 
@@ -32,7 +31,7 @@ export function isApplyingRemoteSettings(): boolean {
 }
 
 export async function fetchRemoteSettings({ remote, userId }: SyncContext): Promise<RemoteRow | null> {
-  const [row] = await remote.selectWhere('user_settings', userId, [], COLUMNS)
+  const [row] = await remote.selectWhere('user_settings', userId, [], SETTINGS_COLUMNS)
   return row ?? null
 }
 
@@ -74,15 +73,16 @@ async function saveColumns(context: SyncContext, desired: RemoteRow): Promise<st
 }
 
 async function pushActiveInstruction(context: SyncContext, local: string, remoteActive: string | null): Promise<void> {
-  const wanted = activeInstructionToSend(local, remoteActive)
-  if (wanted && pendingOps('custom_instructions').get(wanted) === 'upsert') {
-    rememberDeferred(wanted)
+  const wanted = resolveActiveInstructionPush(local, remoteActive, userInstructionIds())
+  const step = planActiveInstructionStep(wanted, unsyncedInstructionIds())
+  if (step.kind === 'defer') {
+    rememberDeferred(step.instructionId)
     log.info('Active instruction push deferred: instruction is not on the server yet')
     return
   }
-  if (wanted !== undefined) {
+  if (step.kind === 'rpc') {
     try {
-      await context.remote.rpc('set_active_custom_instruction', { instruction_id: wanted })
+      await context.remote.rpc('set_active_custom_instruction', { instruction_id: step.instructionId })
     } catch (thrown) {
       const error = toSyncRemoteError(thrown)
       // The server doesn't have it, and won't at the next try either.
@@ -93,13 +93,13 @@ async function pushActiveInstruction(context: SyncContext, local: string, remote
   if (context.isCurrent()) rememberDeferred('')
 }
 
-/** An id, null to clear the server's, or undefined where nothing has to change. */
-function activeInstructionToSend(local: string, remoteActive: string | null): string | null | undefined {
-  const isOwn = (id: string | null) => ownInstructions().some((instruction) => instruction.id === id)
-  if (isOwn(local)) return local === remoteActive ? undefined : local
-  // A preset is active here, which the phone doesn't have. One of the phone's that isn't known here yet stays.
-  const mustClear = local === '' ? remoteActive !== null : isOwn(remoteActive)
-  return mustClear ? null : undefined
+function userInstructionIds(): Set<string> {
+  return new Set(ownInstructions().map(({ id }) => id))
+}
+
+function unsyncedInstructionIds(): Set<string> {
+  const upserts = [...pendingOps('custom_instructions')].filter(([, op]) => op === 'upsert')
+  return new Set(upserts.map(([id]) => id))
 }
 
 function rememberDeferred(instructionId: string): void {
@@ -113,7 +113,7 @@ export function settingsNeedResyncAfterInstructionPush(sentIds: readonly string[
 
 /** Answers whether a setting changed. */
 export function applyRemoteSettings(row: RemoteRow): boolean {
-  const patch = Object.entries(toLocalPatch(row, readLocalSettings()))
+  const patch = Object.entries(remoteToLocalPatch(row, readLocalSettings(), userInstructionIds()))
   isApplying = true
   try {
     for (const [key, value] of patch) configSet(key, value)
@@ -130,29 +130,4 @@ function readLocalSettings(): LocalSettings {
     defaultLLMAction: configGet('defaultLLMAction') || 'refine',
     activeInstructionId: configGet('activeInstructionId') || '',
   }
-}
-
-export function toRemoteSettings({ language, theme, defaultLLMAction }: LocalSettings): RemoteRow {
-  return {
-    ...(SHARED_LOCALES.includes(language) && { locale: language }),
-    ...(Object.hasOwn(REMOTE_THEMES, theme) && { theme_mode: REMOTE_THEMES[theme] }),
-    auto_polish_enabled: defaultLLMAction !== 'none',
-  }
-}
-
-function toLocalPatch(row: RemoteRow, local: LocalSettings): Partial<Record<keyof LocalSettings, string>> {
-  const patch: Partial<Record<keyof LocalSettings, string>> = {}
-  const { locale, theme_mode: themeMode, auto_polish_enabled: polishes, active_instruction_id: active } = row
-  if (SHARED_LOCALES.includes(local.language) && SHARED_LOCALES.includes(locale) && locale !== local.language) {
-    patch.language = String(locale)
-  }
-  const [theme] = Object.entries(REMOTE_THEMES).find(([, remote]) => remote === themeMode) ?? []
-  if (theme && theme !== local.theme && Object.hasOwn(REMOTE_THEMES, local.theme)) patch.theme = theme
-  if (polishes === false && local.defaultLLMAction !== 'none') patch.defaultLLMAction = 'none'
-  if (polishes === true && local.defaultLLMAction === 'none') patch.defaultLLMAction = 'refine'
-
-  const isOwn = (id: unknown) => ownInstructions().some((instruction) => instruction.id === id)
-  if (isOwn(active) && active !== local.activeInstructionId) patch.activeInstructionId = String(active)
-  if (active === null && isOwn(local.activeInstructionId)) patch.activeInstructionId = ''
-  return patch
 }

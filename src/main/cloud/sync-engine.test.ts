@@ -15,7 +15,7 @@ import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
-import { checkInDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
+import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
 import { enqueueChange, outboxCounts } from './outbox.ts'
 import { SyncEngine } from './sync-engine.ts'
 import { createSupabaseSyncRemote } from './sync-remote.ts'
@@ -286,7 +286,7 @@ test('templates and edited presets go to the server and come back as they are th
 test('a computer that another device disconnected notices, and is new after the next sign-in', async () => {
   const info: DeviceInfo = { platform: 'windows', device_name: 'Desk', app_version: '1', os_version: '11' }
   const checkIn = (isSignIn: boolean, knownDeviceId: string | null) =>
-    checkInDevice({ client, userId, isSignIn, knownDeviceId, info })
+    checkInDesktopDevice({ client, userId, isSignIn, knownDeviceId, info })
   const first = await checkIn(true, null)
   const deviceId = first.status === 'active' ? first.deviceId : ''
   expect(await checkIn(false, deviceId)).toEqual(first)

@@ -2,10 +2,10 @@ import { EventEmitter } from 'node:events'
 import { getCurrentUserId } from '../data/database.ts'
 import { getSyncState } from '../data/sync-state.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import { isReconciled, reconcileOnce } from './first-reconcile.ts'
+import { backfillIfNeeded, isReconciled } from './first-reconcile.ts'
 import { outboxCounts, releaseParkedEntries } from './outbox.ts'
 import { LAST_PULL_AT, pullChanges } from './pull.ts'
-import { pushChanges, readDeletions } from './push.ts'
+import { pullTombstonesBeforePush, pushChanges } from './push.ts'
 import { assertCurrent } from './sync-errors.ts'
 import type { SyncRemote } from './sync-remote.ts'
 import type { SyncRun } from './sync-run.ts'
@@ -41,8 +41,8 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
 
   runFullSync(): Promise<SyncRunResult> {
     return this.#enqueue(async (run) => {
-      const deletionsRead = await readDeletions(run)
-      if (deletionsRead) await reconcileOnce(run)
+      const deletionsRead = await pullTombstonesBeforePush(run)
+      if (deletionsRead) await backfillIfNeeded(run)
       await pushChanges(run, deletionsRead)
       await pullChanges(run)
     })
@@ -52,8 +52,8 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
     return this.#enqueue(async (run) => {
       if (releaseParked) releaseParkedEntries()
       if (isReconciled()) return pushChanges(run)
-      const deletionsRead = await readDeletions(run)
-      if (deletionsRead) await reconcileOnce(run)
+      const deletionsRead = await pullTombstonesBeforePush(run)
+      if (deletionsRead) await backfillIfNeeded(run)
       await pushChanges(run, deletionsRead)
     })
   }

@@ -1,5 +1,5 @@
 import { SYNC_ENTITIES, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
-import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
+import { adapterFor } from './adapters/table-adapters.ts'
 import { pushAudio } from './audio-sync.ts'
 import { pushBuiltinPrompts } from './builtin-prompt-sync.ts'
 import { pushMemoTagAdds, pushMemoTagRemovals } from './memo-tag-sync.ts'
@@ -14,6 +14,10 @@ interface PushHandler {
   pushDeletes?: Push
 }
 
+interface RegisteredEntity extends PushHandler {
+  entity: SyncEntity
+}
+
 const OTHER_HANDLERS: Partial<Record<SyncEntity, PushHandler>> = {
   builtin_instructions: { push: pushBuiltinPrompts },
   user_settings: { push: async (context) => [{ id: SETTINGS_ROW_ID, error: await pushSettings(context) }] },
@@ -22,12 +26,19 @@ const OTHER_HANDLERS: Partial<Record<SyncEntity, PushHandler>> = {
   meeting_audio: { push: (context, ids) => pushAudio(context, 'meeting', ids) },
 }
 
-export function handlerOf(entity: SyncEntity): PushHandler {
-  const handler = OTHER_HANDLERS[entity] ?? TABLE_ADAPTERS.find((adapter) => adapter.entity === entity)
+const SYNC_REGISTRY: readonly RegisteredEntity[] = SYNC_ENTITIES.map((entity) => {
+  const handler = OTHER_HANDLERS[entity] ?? adapterFor(entity)
   if (!handler) throw new Error(`No sync adapter for ${entity}`)
-  return handler
-}
+  return { entity, push: handler.push, pushDeletes: handler.pushDeletes }
+})
 
 /** Parents are written before their children, and deleted after them. */
-export const UPSERT_ORDER: readonly SyncEntity[] = SYNC_ENTITIES
-export const DELETE_ORDER: readonly SyncEntity[] = SYNC_ENTITIES.toReversed()
+export function upsertOrder(): readonly RegisteredEntity[] {
+  return SYNC_REGISTRY
+}
+
+export function deleteOrder(): Required<RegisteredEntity>[] {
+  return SYNC_REGISTRY.toReversed().filter((registered): registered is Required<RegisteredEntity> =>
+    Boolean(registered.pushDeletes),
+  )
+}

@@ -1,6 +1,7 @@
 interface SchedulerOptions {
-  /** From the first change or notice of a burst to the run that takes all of it. */
-  delayMs: number
+  /** From the first change of a burst to the run that sends all of it. */
+  flushDelayMs: number
+  pullDelayMs: number
   heartbeatMs: number
   run(kind: 'flush' | 'pull'): void
   onHeartbeat(): void
@@ -18,12 +19,12 @@ export class SyncScheduler {
     this.#options = options
   }
 
-  scheduleFlush(): void {
-    this.#schedule('flush')
+  scheduleFlush(delayMs = this.#options.flushDelayMs): void {
+    this.#schedule('flush', delayMs)
   }
 
-  schedulePull(): void {
-    this.#schedule('pull')
+  schedulePull(delayMs = this.#options.pullDelayMs): void {
+    this.#schedule('pull', delayMs)
   }
 
   startHeartbeat(): void {
@@ -39,12 +40,12 @@ export class SyncScheduler {
   }
 
   /** The first request fixes the time; those that follow it are part of the same run. */
-  #schedule(kind: 'flush' | 'pull'): void {
+  #schedule(kind: 'flush' | 'pull', delayMs: number): void {
     if (this.#pending.has(kind)) return
     const start = () => {
       this.#pending.delete(kind)
       this.#options.run(kind)
     }
-    this.#pending.set(kind, setTimeout(start, this.#options.delayMs).unref())
+    this.#pending.set(kind, setTimeout(start, delayMs).unref())
   }
 }

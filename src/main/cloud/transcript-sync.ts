@@ -3,20 +3,33 @@ import type { meetingSessions } from '../data/tables.ts'
 import type { RemoteRow } from './sync-remote.ts'
 import type { SyncContext } from './sync-types.ts'
 
-const BATCH_SIZE = 500
+const SEGMENT_BATCH = 500
+
+type Meeting = typeof meetingSessions.$inferSelect
 
 /**
  * Mirrors a meeting's transcript line by line for devices that show it. What is left over of a longer one goes
  * last, so that nobody sees the transcript empty in between.
  */
-export async function pushMeetingSegments(
-  { remote }: SyncContext,
-  { id, rawTranscript, editedTranscript }: typeof meetingSessions.$inferSelect,
-): Promise<void> {
+export async function pushMeetingSegments({ remote }: SyncContext, meeting: Meeting): Promise<void> {
+  const rows = meetingSegmentsToRemote(meeting)
+  if (rows.length === 0) return
+  for (let start = 0; start < rows.length; start += SEGMENT_BATCH) {
+    await remote.upsert('transcripts', rows.slice(start, start + SEGMENT_BATCH), 'meeting_id,segment_index')
+  }
+  await remote.deleteChildrenFrom({
+    table: 'transcripts',
+    parentColumn: 'meeting_id',
+    parentId: meeting.id,
+    indexColumn: 'segment_index',
+    fromIndex: rows.length,
+  })
+}
+
+function meetingSegmentsToRemote({ id, rawTranscript, editedTranscript }: Meeting): RemoteRow[] {
   const edited = Boolean(editedTranscript?.trim())
   const lines = parseTranscriptLines(edited ? editedTranscript : rawTranscript)
-  if (lines.length === 0) return
-  const rows = lines.map(({ timestampMs, text, speaker }, index): RemoteRow => {
+  return lines.map(({ timestampMs, text, speaker }, index) => {
     const duration = (lines[index + 1]?.timestampMs ?? timestampMs) - timestampMs
     return {
       meeting_id: id,
@@ -27,15 +40,5 @@ export async function pushMeetingSegments(
       speaker,
       edited,
     }
-  })
-  for (let start = 0; start < rows.length; start += BATCH_SIZE) {
-    await remote.upsert('transcripts', rows.slice(start, start + BATCH_SIZE), 'meeting_id,segment_index')
-  }
-  await remote.deleteChildrenFrom({
-    table: 'transcripts',
-    parentColumn: 'meeting_id',
-    parentId: id,
-    indexColumn: 'segment_index',
-    fromIndex: rows.length,
   })
 }

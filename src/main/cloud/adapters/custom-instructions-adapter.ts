@@ -17,12 +17,12 @@ export const customInstructionsAdapter: TableAdapter = {
     const found = ownInstructions().filter(({ id }) => ids.includes(id))
     // Never cut to size: the short text would come back to every device in place of the full one.
     const tooLong = found.flatMap((instruction): PushOutcome[] => {
-      const error = limitError(instruction)
+      const error = instructionPushError(instruction)
       return error ? [{ id: instruction.id, error }] : []
     })
     const payloads = found
-      .filter((instruction) => !limitError(instruction))
-      .map((instruction) => ({ id: instruction.id, row: toRemote(instruction, context.userId) }))
+      .filter((instruction) => !instructionPushError(instruction))
+      .map((instruction) => ({ id: instruction.id, row: instructionToRemote(instruction, context.userId) }))
     const outcomes = await upsertIsolated(context, 'custom_instructions', payloads)
     return [...outcomes, ...tooLong, ...missingAsDone(ids, found)]
   },
@@ -58,12 +58,12 @@ export function ownInstructions(): CustomInstruction[] {
     .filter(({ id, isBuiltin }) => !isBuiltin && isUuid(id))
 }
 
-function limitError(instruction: CustomInstruction): SyncRemoteError | null {
+function instructionPushError(instruction: CustomInstruction): SyncRemoteError | null {
   const field = instructionLimitViolation(instruction)
   return field && new SyncRemoteError(`custom instruction ${field} exceeds the server length limit`, '22001', false)
 }
 
-function toRemote(instruction: CustomInstruction, userId: string): RemoteRow {
+function instructionToRemote(instruction: CustomInstruction, userId: string): RemoteRow {
   return {
     id: instruction.id,
     user_id: userId,

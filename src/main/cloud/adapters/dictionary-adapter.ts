@@ -10,7 +10,7 @@ import type { RemoteRow } from '../sync-remote.ts'
 import type { SyncContext, TableAdapter } from '../sync-types.ts'
 import { deleteRow, hasRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
-import { int, iso, isUuid, ms, nullableIso, oneOf, str } from './values.ts'
+import { int, iso, isUuid, ms, nullableIso, nullableMs, oneOf, str } from './values.ts'
 
 const ALREADY_THERE = '23505'
 
@@ -23,9 +23,12 @@ export const dictionaryAdapter: TableAdapter = {
     getDatabase().select({ id: dictionary.id, updatedAt: dictionary.updatedAt }).from(dictionary).all(),
   hasLocal: (id) => hasRow(dictionary, id),
   async push(context, ids) {
-    const payloads = readRows(dictionary, ids).map((term) => ({ id: term.id, row: toRemote(term, context.userId) }))
+    const payloads = readRows(dictionary, ids).map((term) => ({
+      id: term.id,
+      row: dictionaryToRemote(term, context.userId),
+    }))
     const outcomes = await upsertIsolated(context, 'dictionary', payloads, (id, error) =>
-      error.code === ALREADY_THERE ? adoptRemoteTerm(context, id, error) : Promise.resolve(error),
+      error.code === ALREADY_THERE ? adoptRemoteDictionaryRow(context, id, error) : Promise.resolve(error),
     )
     return [...outcomes, ...missingAsDone(ids, payloads)]
   },
@@ -41,7 +44,7 @@ export const dictionaryAdapter: TableAdapter = {
       pronunciation: str(row.pronunciation),
       category,
       usageCount: int(row.usage_count) ?? 0,
-      lastUsedAt: ms(row.last_used_at, null),
+      lastUsedAt: nullableMs(row.last_used_at),
       updatedAt,
     }
     return getDatabase().transaction((database) => {
@@ -73,7 +76,7 @@ function giveUp(id: string): void {
  * The server keeps one term for a word in any case. Where another device has added it already, that term
  * takes the local one's place.
  */
-async function adoptRemoteTerm(
+async function adoptRemoteDictionaryRow(
   context: SyncContext,
   localId: string,
   refusal: SyncRemoteError,
@@ -105,7 +108,8 @@ async function adoptRemoteTerm(
         ? remote.deleteByIds('dictionary', userId, [twinId])
         : remote.updateMatching('dictionary', userId, { id: twinId }, { word: `${word} ${twinId}` })
     const failure =
-      (await outcomeOf(makeRoom)) ?? (await outcomeOf(() => remote.upsert('dictionary', [toRemote(local, userId)])))
+      (await outcomeOf(makeRoom)) ??
+      (await outcomeOf(() => remote.upsert('dictionary', [dictionaryToRemote(local, userId)])))
     assertCurrent(context)
     return failure
   }
@@ -124,12 +128,12 @@ async function adoptRemoteTerm(
     }
     getDatabase().update(dictionary).set(counted).where(eq(dictionary.id, twinId)).run()
     // A count that is lost on the way goes up with the term's next change.
-    await outcomeOf(() => remote.upsert('dictionary', [toRemote(counted, userId)]))
+    await outcomeOf(() => remote.upsert('dictionary', [dictionaryToRemote(counted, userId)]))
   }
   return null
 }
 
-function toRemote(term: Term, userId: string): RemoteRow {
+function dictionaryToRemote(term: Term, userId: string): RemoteRow {
   return {
     id: term.id,
     user_id: userId,

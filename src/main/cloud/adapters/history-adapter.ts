@@ -15,7 +15,10 @@ export const historyAdapter: TableAdapter = {
   listLocalVersions: () => getDatabase().select({ id: history.id, updatedAt: history.updatedAt }).from(history).all(),
   hasLocal: (id) => hasRow(history, id),
   async push(context, ids) {
-    const payloads = readRows(history, ids).map((entry) => ({ id: entry.id, row: toRemote(entry, context.userId) }))
+    const payloads = readRows(history, ids).map((entry) => ({
+      id: entry.id,
+      row: historyToRemote(entry, context.userId),
+    }))
     return [...(await upsertIsolated(context, 'history', payloads)), ...missingAsDone(ids, payloads)]
   },
   async pushDeletes(context, ids) {
@@ -54,7 +57,7 @@ export const historyAdapter: TableAdapter = {
 }
 
 /** The server stamps the time of the change, and never learns in which program the words were spoken. */
-function toRemote(entry: typeof history.$inferSelect, userId: string): RemoteRow {
+function historyToRemote(entry: typeof history.$inferSelect, userId: string): RemoteRow {
   return {
     id: entry.id,
     user_id: userId,

@@ -26,14 +26,14 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
   hasLocal: (id) => hasRow(ragDocuments, id),
   async push(context, ids) {
     const outcomes: PushOutcome[] = []
-    for (const id of ids) outcomes.push({ id, error: await outcomeOf(() => pushDocument(context, id)) })
+    for (const id of ids) outcomes.push({ id, error: await outcomeOf(() => pushKnowledgeDocument(context, id)) })
     return outcomes
   },
   pushDeletes: (context, ids) => deleteRemote(context, 'knowledge_documents', ids),
   async applyRemote(row, context) {
     const { id } = row
     if (!isUuid(id)) return false
-    const chunks = completeChunks(await readChunks(context, id), num(row.chunk_count))
+    const chunks = completeKnowledgeChunks(await readChunks(context, id), num(row.chunk_count))
     assertCurrent(context)
     // Another device is still sending it, or was cut off.
     if (!chunks) return 'deferred'
@@ -50,7 +50,7 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
 }
 
 /** What is cut off half-way is replaced as a whole by the next try. */
-async function pushDocument({ remote, userId }: SyncContext, id: string): Promise<void> {
+async function pushKnowledgeDocument({ remote, userId }: SyncContext, id: string): Promise<void> {
   const [document] = readRows(ragDocuments, [id])
   const chunks = document ? getRAGService().getStoredChunks(id) : []
   if (!document || chunks.length === 0) return
@@ -96,7 +96,7 @@ async function readChunks({ remote }: SyncContext, documentId: string): Promise<
 }
 
 /** The texts in their order, or null while one is missing. */
-function completeChunks(rows: readonly RemoteRow[], expected: number | null): string[] | null {
+function completeKnowledgeChunks(rows: readonly RemoteRow[], expected: number | null): string[] | null {
   if (rows.length === 0 || (expected !== null && rows.length !== expected)) return null
   const texts = new Map(rows.map((row) => [num(row.chunk_index), str(row.content)]))
   const ordered = rows.map((_, index) => texts.get(index))

@@ -1,5 +1,6 @@
 import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
+import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
 import { deleteRow, hasRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
@@ -20,14 +21,7 @@ export const meetingMemosAdapter: TableAdapter = {
   async push(context, ids) {
     const payloads = readRows(meetingMemos, ids).map((memo) => ({
       id: memo.id,
-      row: {
-        id: memo.id,
-        user_id: context.userId,
-        meeting_id: memo.sessionId,
-        content: memo.content,
-        timestamp_ms: Math.round(memo.timestampMs),
-        created_at: iso(memo.createdAt),
-      },
+      row: meetingMemoToRemote(memo, context.userId),
     }))
     return [...(await upsertIsolated(context, 'meeting_memos', payloads)), ...missingAsDone(ids, payloads)]
   },
@@ -36,7 +30,7 @@ export const meetingMemosAdapter: TableAdapter = {
     const { id, meeting_id: sessionId } = row
     const content = str(row.content)
     if (!isUuid(id) || !isUuid(sessionId) || content === null) return false
-    if (!hasRow(meetingSessions, sessionId)) return 'deferred'
+    if (!hasLocalMeeting(sessionId)) return 'deferred'
     const remoteRevision = Math.max(1, int(row.revision) ?? 1)
     const [local] = readRows(meetingMemos, [id])
     // The server counts edits: a lower number is an older text, unless it doesn't count at all.
@@ -66,18 +60,7 @@ export const meetingDocumentsAdapter: TableAdapter = {
   async push(context, ids) {
     const payloads = readRows(meetingDocuments, ids).map((document) => ({
       id: document.id,
-      row: {
-        id: document.id,
-        user_id: context.userId,
-        meeting_id: document.sessionId,
-        template_type: document.templateType,
-        title: document.title,
-        content: document.content,
-        prompt_used: document.promptUsed,
-        llm_model: document.llmModel,
-        llm_latency_ms: int(document.llmLatencyMs),
-        created_at: iso(document.createdAt),
-      },
+      row: meetingDocumentToRemote(document, context.userId),
     }))
     return [...(await upsertIsolated(context, 'meeting_documents', payloads)), ...missingAsDone(ids, payloads)]
   },
@@ -87,7 +70,7 @@ export const meetingDocumentsAdapter: TableAdapter = {
     const templateType = oneOf(row.template_type, DOCUMENT_TYPES)
     const title = str(row.title)
     if (!isUuid(id) || !isUuid(sessionId) || !templateType || title === null) return false
-    if (!hasRow(meetingSessions, sessionId)) return 'deferred'
+    if (!hasLocalMeeting(sessionId)) return 'deferred'
     const updatedAt = ms(row.updated_at, Date.now())
     const values = {
       sessionId,
@@ -102,4 +85,34 @@ export const meetingDocumentsAdapter: TableAdapter = {
     return storeRemoteRow(meetingDocuments, id, values, { createdAt: ms(row.created_at, updatedAt) })
   },
   deleteLocal: (id) => deleteRow(meetingDocuments, id),
+}
+
+function hasLocalMeeting(id: string): boolean {
+  return hasRow(meetingSessions, id)
+}
+
+function meetingMemoToRemote(memo: typeof meetingMemos.$inferSelect, userId: string): RemoteRow {
+  return {
+    id: memo.id,
+    user_id: userId,
+    meeting_id: memo.sessionId,
+    content: memo.content,
+    timestamp_ms: Math.round(memo.timestampMs),
+    created_at: iso(memo.createdAt),
+  }
+}
+
+function meetingDocumentToRemote(document: typeof meetingDocuments.$inferSelect, userId: string): RemoteRow {
+  return {
+    id: document.id,
+    user_id: userId,
+    meeting_id: document.sessionId,
+    template_type: document.templateType,
+    title: document.title,
+    content: document.content,
+    prompt_used: document.promptUsed,
+    llm_model: document.llmModel,
+    llm_latency_ms: int(document.llmLatencyMs),
+    created_at: iso(document.createdAt),
+  }
 }

@@ -9,7 +9,7 @@ import type { TableAdapter } from '../sync-types.ts'
 import { pushMeetingSegments } from '../transcript-sync.ts'
 import { hasRow, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
-import { int, iso, isUuid, ms, nullableIso, oneOf, parseJsonOrNull, str } from './values.ts'
+import { int, iso, isUuid, ms, nullableIso, nullableMs, oneOf, parseJsonOrNull, str } from './values.ts'
 
 const MEETING_STATUSES = ['recording', 'processing', 'completed', 'error'] as const
 
@@ -22,7 +22,7 @@ export const meetingsAdapter: TableAdapter = {
   isInProgress: (id) => syncStateRecordingLedger.isLocal(id),
   async push(context, ids) {
     const meetings = readRows(meetingSessions, ids)
-    const payloads = meetings.map((meeting) => ({ id: meeting.id, row: toRemote(meeting, context.userId) }))
+    const payloads = meetings.map((meeting) => ({ id: meeting.id, row: meetingToRemote(meeting, context.userId) }))
     const outcomes = await upsertIsolated(context, 'meetings', payloads)
     for (const outcome of outcomes) {
       const meeting = meetings.find(({ id }) => id === outcome.id)
@@ -43,7 +43,7 @@ export const meetingsAdapter: TableAdapter = {
     const progress = {
       status,
       rawTranscript: str(row.raw_transcript),
-      endedAt: ms(row.ended_at, null),
+      endedAt: nullableMs(row.ended_at),
       durationMs: int(row.duration_ms),
     }
     const values = {
@@ -76,7 +76,7 @@ export const meetingsAdapter: TableAdapter = {
   },
 }
 
-function toRemote(meeting: typeof meetingSessions.$inferSelect, userId: string): RemoteRow {
+function meetingToRemote(meeting: typeof meetingSessions.$inferSelect, userId: string): RemoteRow {
   return {
     id: meeting.id,
     user_id: userId,

@@ -18,15 +18,14 @@ export const userTemplatesAdapter: TableAdapter = {
   entity: 'user_templates',
   pull: { filters: [{ column: 'is_builtin', op: 'eq', value: false }] },
   listLocalVersions: () => ownTemplates().map(({ template: { id, updatedAt } }) => ({ id, updatedAt })),
-  hasLocal: (id) => ownTemplates().some(({ template }) => template.id === id),
+  hasLocal: (id) => findLocalTemplate(id) !== null,
   async push({ remote }, ids) {
     const outcomes: PushOutcome[] = []
     for (const id of ids) {
-      const local = ownTemplates().find(({ template }) => template.id === id)
-      const error = local && (await outcomeOf(() => remote.rpc('sync_upsert_user_template_v1', toParameters(local))))
-      // The id belongs to another account, which no later try changes.
-      const isForeign = error?.code === NOT_FOUND
-      outcomes.push({ id, error: isForeign ? new SyncRemoteError(error.message, error.code, false) : (error ?? null) })
+      const local = findLocalTemplate(id)
+      const send = (parameters: RemoteRow) => outcomeOf(() => remote.rpc('sync_upsert_user_template_v1', parameters))
+      const failure = local && (await send(templateToRpcParams(local)))
+      outcomes.push({ id, error: failure && templateUpsertError(failure) })
     }
     return outcomes
   },
@@ -82,6 +81,15 @@ function applyIfNew<Template extends { id: string; createdAt: number; updatedAt:
   return true
 }
 
+function findLocalTemplate(id: string): LocalTemplate | null {
+  return ownTemplates().find(({ template }) => template.id === id) ?? null
+}
+
+/** The id belongs to another account where it isn't found, which no later try changes. */
+function templateUpsertError(failure: SyncRemoteError): SyncRemoteError {
+  return failure.code === NOT_FOUND ? new SyncRemoteError(failure.message, failure.code, false) : failure
+}
+
 function ownTemplates(): LocalTemplate[] {
   const all: LocalTemplate[] = [
     ...getDictationTemplateService()
@@ -94,20 +102,27 @@ function ownTemplates(): LocalTemplate[] {
   return all.filter(({ template }) => !template.isBuiltin && isUuid(template.id))
 }
 
-function toParameters({ kind, template }: LocalTemplate): RemoteRow {
+function templateToRpcParams({ kind, template }: LocalTemplate): RemoteRow {
   return {
     p_id: template.id,
     p_template_kind: kind,
     p_name: template.name,
     p_description: template.description,
-    p_fields: kind === 'dictation' ? template.fields.map(sharedMembers) : [],
+    p_fields: kind === 'dictation' ? sanitizeFields(template.fields) : [],
     p_output_format: kind === 'dictation' ? template.outputFormat : null,
     p_system_prompt: kind === 'dictation' ? null : template.systemPrompt,
   }
 }
 
-function sharedMembers({ id, name, label, promptText, required, maxDurationSec }: TemplateField): TemplateField {
-  return { id, name, label, promptText, required, maxDurationSec: Math.round(maxDurationSec) }
+function sanitizeFields(fields: readonly TemplateField[]): TemplateField[] {
+  return fields.map(({ id, name, label, promptText, required, maxDurationSec }) => ({
+    id,
+    name,
+    label,
+    promptText,
+    required,
+    maxDurationSec: Math.round(maxDurationSec),
+  }))
 }
 
 function parseFields(value: unknown): TemplateField[] | null {

@@ -22,6 +22,10 @@ export function ms<Fallback>(value: unknown, fallback: Fallback): number | Fallb
   return Number.isNaN(time) ? fallback : time
 }
 
+export function nullableMs(value: unknown): number | null {
+  return ms(value, null)
+}
+
 export function str(value: unknown): string | null {
   return typeof value === 'string' ? value : null
 }
