@@ -48,6 +48,7 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     isPassword ? null : readText(bus, element).catch(() => null),
     bus.call(element, 'Text.GetNSelections').catch(() => []),
   ])
+  const { class: className, id, 'html-input-name': inputName } = (attributes[0] ?? {}) as Record<string, string>
   const control = {
     available: true,
     isPassword,
@@ -55,7 +56,8 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     isComposing: false,
     controlType: role,
     controlName: name,
-    className: (attributes[0] as Record<string, string> | undefined)?.class,
+    controlId: [id, inputName].filter(Boolean).join(' '),
+    className,
     elementRect,
     windowTitle: title,
     processId,

@@ -51,6 +51,7 @@ function Read-Focus {
     hasSelection = $false
     controlType = $type
     controlName = $control.Name
+    controlId = $control.AutomationId
     className = $control.ClassName
     processId = $control.ProcessId
     elementRect = Format-Rectangle $control.BoundingRectangle

@@ -4,6 +4,8 @@ const MOST_KEPT = 50
 /** In the languages of the interface. */
 const PASSWORD_LABEL =
   /passw(?:or[dt]|d)|passphrase|passcode|비밀\s?번호|암호|パスワード|密[码碼]|contraseña|mot de passe|senha|пароль|รหัสผ่าน|mật khẩu/i
+/** "pwd2", "user pw confirm", "login_pass". */
+const PASSWORD_ID = /pwd|(?<![a-z])(?:pw(?![a-z])|pass\d*(?:\s|$))/
 
 /**
  * Many password fields have a button that shows the password, and become ordinary text fields by it.
@@ -12,7 +14,7 @@ const PASSWORD_LABEL =
 export class PasswordFields {
   readonly #places = new Set<string>()
 
-  /** A field that was a password's before stays one, and so does one whose label says so. */
+  /** A field that was a password's before stays one, and so does one whose label or name says so. */
   hide(snapshot: FocusSnapshot): FocusSnapshot {
     const place = placeOf(snapshot)
     if (snapshot.isPassword) {
@@ -30,13 +32,15 @@ export class PasswordFields {
   }
 }
 
-function placeOf({ processId, windowTitle, controlName, elementRect }: FocusSnapshot): string | null {
-  if (!elementRect) return null
-  const { x, y, width, height } = elementRect
-  return JSON.stringify([processId, windowTitle, controlName, x, y, width, height])
+/** By its position only where it has no name: pages are scrolled. */
+function placeOf({ processId, windowTitle, controlName, controlId, elementRect }: FocusSnapshot): string | null {
+  const place = controlId || elementRect
+  return place && JSON.stringify([processId, windowTitle, controlName, place])
 }
 
 /** Editors are named after their documents, which may well be about passwords. */
-function isLabelledAsPassword({ controlName = '', textSource, text }: FocusSnapshot): boolean {
-  return textSource === 'value' && !text.includes('\n') && PASSWORD_LABEL.test(controlName)
+function isLabelledAsPassword({ controlName = '', controlId = '', textSource, text }: FocusSnapshot): boolean {
+  if (textSource !== 'value' || text.includes('\n')) return false
+  const id = controlId.replace(/([a-z])(?=[A-Z])/g, '$1 ').toLowerCase()
+  return PASSWORD_LABEL.test(`${controlName}\n${controlId}`) || PASSWORD_ID.test(id)
 }

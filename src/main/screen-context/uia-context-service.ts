@@ -96,7 +96,7 @@ export class UiaContextService {
 
 function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapshot {
   const isPassword = answer.isPassword === true
-  const { controlType, controlName, className } = answer
+  const { controlType, controlName, controlId, className } = answer
   return {
     available: true,
     isPassword,
@@ -105,6 +105,7 @@ function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapsh
     hasSelection: answer.hasSelection === true,
     ...(typeof controlType === 'string' && { controlType }),
     ...(typeof controlName === 'string' && { controlName }),
+    ...(typeof controlId === 'string' && { controlId }),
     ...(typeof className === 'string' && { className }),
     textSource: isPassword ? 'none' : textSource(answer.textSource),
     text: isPassword ? '' : text(answer.text),

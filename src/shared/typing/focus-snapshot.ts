@@ -13,6 +13,8 @@ export interface FocusSnapshot {
   hasSelection: boolean
   controlType?: string
   controlName?: string
+  /** What the program itself calls it; in a web page, whatever language that is in. */
+  controlId?: string
   className?: string
   textSource: FocusTextSource
   /** Empty for a password field. */
