@@ -165,7 +165,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     this.#terminal.reset()
     this.#learner.flush()
     this.flushNow()
-    this.#learner.forgetField()
+    this.#forgetField()
     log.info('입력 텔레메트리 중지')
     this.#announceState()
   }
@@ -175,10 +175,8 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     const isWanted = isObservationWanted()
     if (isWanted && !this.isRunning) this.start()
     else if (!isWanted && this.isRunning) this.stop()
-    else {
-      if (this.isRunning) this.#syncCollection()
-      this.#announceState()
-    }
+    else if (this.isRunning) this.#syncCollection()
+    this.#announceState()
   }
 
   dispose(): void {
@@ -286,8 +284,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
   /** Everything that was counted and learned, in the database and in memory. */
   clearAll(): void {
     this.#learner.discard()
-    this.#learner.forgetField()
-    this.#hands.unreadKeys = 0
+    this.#forgetField()
     this.#recentWrites.clear()
     this.#activity.reset()
     this.#reader.readability.clear()
@@ -361,10 +358,15 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
   #leaveDatabase(): void {
     this.#learner.flush()
     this.flushNow()
-    this.#learner.forgetField()
-    this.#hands.unreadKeys = 0
+    this.#forgetField()
     this.#activity.drop()
     this.#recentWrites.clear()
+  }
+
+  /** The next reading of any field is only a beginning. */
+  #forgetField(): void {
+    this.#learner.forgetField()
+    this.#hands.unreadKeys = 0
   }
 
   #pruneSoon(): void {
