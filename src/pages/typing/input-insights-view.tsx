@@ -74,6 +74,7 @@ export function InputInsightsView() {
       </div>
       <div className={classes.tabs}>
         <SegmentControl
+          size="small"
           ariaLabel={t('input.kbView.insights')}
           options={INSIGHT_TABS.map((id) => ({ value: id, label: t(`input.insights.tabs.${id}`) }))}
           value={tab}
