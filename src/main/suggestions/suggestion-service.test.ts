@@ -1,3 +1,4 @@
+import { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { TypoReplacementPlan } from '../../shared/correction/replacement-plan.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
@@ -245,6 +246,25 @@ test.each([
   if (keyAfterMs) vi.spyOn(getInputTelemetryService(), 'lastKeyAt', 'get').mockReturnValue(Date.now() + keyAfterMs)
   await suggestions.accept()
   expect(inserted).toEqual([expected])
+})
+
+test("a suggestion asked for in the program's own window is about what was written elsewhere, and stays", async () => {
+  read('Dear friends', { idleMs: 100 })
+  vi.spyOn(BrowserWindow, 'getFocusedWindow').mockReturnValue({} as BrowserWindow)
+  const lookAtSettings = () => read('', { appName: 'vyra-voice', isEditable: false })
+  lookAtSettings()
+  await pass(60_000)
+  answers = [' all of you']
+  const asking = suggestions.requestNow()
+  await pass(350)
+  lookAtSettings()
+  expect([await asking, shown()]).toEqual([{ ok: true }, ['all of you']])
+
+  vi.mocked(BrowserWindow.getFocusedWindow).mockReturnValue(null)
+  read('Dear friends', { idleMs: 100 })
+  expect(shown()).toEqual(['all of you'])
+  read('', { isEditable: false })
+  expect(shown()).toEqual([])
 })
 
 test('what a terminal does not show is neither asked about nor kept', async () => {

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { BrowserWindow } from 'electron'
 import {
   COMPOSING_IDLE_MULTIPLIER,
   decideInFlightGeneration,
@@ -85,6 +86,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   readonly #leaveDatabase = onDatabaseStale(() => this.#forget('stale'))
   #terminalLine: TerminalPromptState = { lastPrompt: null, promptTyped: false }
   #lastInputs = ''
+  /** The user asked for what is shown, from this program's own window. */
+  #isOnDemand = false
 
   constructor() {
     super()
@@ -113,6 +116,12 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   }
 
   handleTypingContext(input: TypedContext): void {
+    if (!input.isEditable && BrowserWindow.getFocusedWindow()) {
+      // Who looks in here may ask for a suggestion on what they wrote elsewhere.
+      if (this.#board.isPresenting && !this.#isOnDemand) this.#board.dismiss('not-editable')
+      return
+    }
+    this.#isOnDemand = false
     const now = Date.now()
     const context = this.#toTypedLine(input)
     this.#latest.context = context
@@ -164,6 +173,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     if (context.caretReliable === false) return { ok: false, reason: 'caret-unknown' }
     const prefix = normalizeRequestPrefix(context.prefix)
     if (!prefix) return { ok: false, reason: 'empty-prefix' }
+    this.#isOnDemand = true
+    this.#latest.at = Date.now()
     await this.#generator.generate(prefix, { ...context, editedSinceFocus: true, typedRecently: true })
     if (this.#board.isVisible) return { ok: true }
     return { ok: false, reason: this.#board.lastSkipReason ?? 'generation-failed' }
