@@ -242,4 +242,15 @@ test('theme and language change everywhere at once', async () => {
   await main.locator('nav').getByRole('button', { name: '기록' }).click()
   await main.getByRole('heading', { name: '기록', level: 1 }).waitFor()
   expect(await main.evaluate(() => document.documentElement.lang)).toBe('ko')
+
+  // As from another device: the last of two holds, and the window stores neither again.
+  const changes = await main.evaluate(`(async () => {
+    const seen = []
+    desktopApi.config.onChanged(({ value }) => seen.push(value))
+    for (const value of ['de', 'en']) void desktopApi.config.set({ key: 'language', value })
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    return seen
+  })()`)
+  expect(changes).toEqual(['de', 'en'])
+  await main.getByRole('heading', { name: 'Records', level: 1 }).waitFor()
 })

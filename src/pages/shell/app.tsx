@@ -20,13 +20,13 @@ const shellI18nStorage: I18nStorage = {
 
 /** Takes up a language that something other than this window chose, such as a sync. */
 function SyncedLocale() {
-  const { locale, setLocale } = useI18n()
+  const { locale, showLocale } = useI18n()
   useEffect(
     () =>
       desktopApi.config.onChanged(({ key, value }) => {
-        if (key === 'language' && isValidLocale(value) && value !== locale) setLocale(value)
+        if (key === 'language' && isValidLocale(value)) showLocale(value)
       }),
-    [locale, setLocale],
+    [showLocale],
   )
   useEffect(() => {
     document.documentElement.lang = locale

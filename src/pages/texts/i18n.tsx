@@ -21,7 +21,10 @@ export interface I18nStorage {
 export interface I18n {
   t: (key: string, params?: TextParameters) => string
   locale: LocaleCode
+  /** The user's choice, which is stored. */
   setLocale: (locale: LocaleCode) => void
+  /** For a choice that is stored already. */
+  showLocale: (locale: LocaleCode) => void
   formatDate: (timestamp: number, options?: Intl.DateTimeFormatOptions) => string
   formatRelativeDate: (timestamp: number) => string
 }
@@ -52,7 +55,8 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
   const show = useCallback(async (locale: LocaleCode) => {
     wanted.current = locale
     const catalog = await loadCatalog(locale).catch(() => en)
-    if (wanted.current === locale) setLanguage({ locale, catalog })
+    if (wanted.current !== locale) return
+    setLanguage((shown) => (shown?.locale === locale ? shown : { locale, catalog }))
   }, [])
 
   useEffect(() => {
@@ -79,6 +83,7 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
         storage.save(next)
         void show(next)
       },
+      showLocale: (next) => void show(next),
       formatDate: (timestamp, options) => new Intl.DateTimeFormat(locale, options).format(timestamp),
       formatRelativeDate: (timestamp) => relativeDateText(timestamp, Date.now(), locale),
     }
