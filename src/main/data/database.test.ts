@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import Connection from 'better-sqlite3'
@@ -144,11 +145,12 @@ test('a database that a backup program has locked is waited for', async () => {
     setTimeout(() => connection.exec('COMMIT'), 500)`,
     { eval: true, workerData: folder.path('users', 'ann', 'vyra.db') },
   )
+  const ended = once(backup, 'exit')
   backup.once('message', () => resolve())
   await promise
   openForUser('ann')
   expect(getCurrentUserId()).toBe('ann')
-  await backup.terminate()
+  await ended
 })
 
 test('a switch is told once, to everyone, and closing tells nothing', () => {
