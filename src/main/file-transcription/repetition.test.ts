@@ -29,8 +29,6 @@ test('segments that say the same become one that lasts as long', () => {
 })
 
 test('a long silence between words doesn’t stall the program', () => {
-  const text = `a${' '.repeat(30_000)}b ${Array.from({ length: 5000 }, (_, index) => index * 7919).join(' ')}`
-  const began = performance.now()
-  collapseRepeats(text)
-  expect(performance.now() - began).toBeLessThan(2000)
+  // A search that began anew at every blank would outlast the test's time limit.
+  expect(collapseRepeats(`a${' '.repeat(500_000)}b`)).toBe('a b')
 })

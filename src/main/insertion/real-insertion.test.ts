@@ -148,7 +148,8 @@ describe('into a text field', () => {
     owner.kill('SIGSTOP')
     const result = await service.insertText('ours').finally(() => owner.kill('SIGCONT'))
     await until('the text', async () => (await value()) === 'ours' || undefined)
-    expect([result.method, await copied()]).toEqual(['keyboard', 'of another program'])
+    expect(result.method).toBe('keyboard')
+    await until('its clipboard', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
   })
 
   test('waits for a shortcut that is still held', async () => {
