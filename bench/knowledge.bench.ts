@@ -27,7 +27,10 @@ const service = new RAGService({
   answerer: () => ({ generate: async () => ({ text: '' }) }),
 })
 
-/** Every turn of the loop while the work goes on: a hotkey waits for the end of one at most. */
+/**
+ * The turns of the loop that took long enough to matter while the work goes on: a hotkey waits for the end of
+ * one at most. Millions of idle turns would make a list whose own growth takes longer than any of them.
+ */
 async function turnsDuring(work: Promise<unknown>): Promise<number[]> {
   const turns: number[] = []
   let isDone = false
@@ -36,7 +39,8 @@ async function turnsDuring(work: Promise<unknown>): Promise<number[]> {
   })
   for (let startedAt = performance.now(); !isDone; startedAt = performance.now()) {
     await setImmediate()
-    turns.push(performance.now() - startedAt)
+    const duration = performance.now() - startedAt
+    if (duration >= 1) turns.push(duration)
   }
   return turns
 }

@@ -12,6 +12,7 @@ import { decodeFloat32Buffer, encodeFloat32Buffer } from './vectors.ts'
 
 const log = getLogger('SqliteChunkStore')
 const MAX_TURN_MS = 5
+const VECTORS_TOGETHER = 256
 
 export interface RagChunk {
   id: string
@@ -181,12 +182,28 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
     )
     .raw()
   const chunks: EmbeddedChunk[] = []
-  await inShortTurns($client, rowIdsOf($client, documentId), (rowId) => {
+  const rowIds = rowIdsOf($client, documentId)
+  const keep = vectorKeeper(rowIds.length)
+  await inShortTurns($client, rowIds, (rowId) => {
     const [content = '', json = '', blob = null] = row.get(rowId, documentId) ?? []
     const vector = decodeFloat32Buffer(blob, json)
-    if (vector) chunks.push({ documentId, content, vector, norm: normOf(vector) })
+    if (vector) chunks.push({ documentId, content, vector: keep(vector), norm: normOf(vector) })
   })
   return chunks
+}
+
+/** Keeps many vectors in one piece of memory: thousands of small ones make each garbage collection long. */
+function vectorKeeper(count: number): (vector: Float32Array) => Float32Array {
+  let room = new Float32Array()
+  let left = count
+  return (vector) => {
+    if (room.length < vector.length) room = new Float32Array(vector.length * Math.min(left, VECTORS_TOGETHER))
+    left--
+    room.set(vector)
+    const kept = room.subarray(0, vector.length)
+    room = room.subarray(vector.length)
+    return kept
+  }
 }
 
 function rowIdsOf(connection: Connection, documentId: string): unknown[] {

@@ -9,6 +9,7 @@ import type {
   RagDocument,
   RagIndexFailure,
   RagQueryResult,
+  RagSearchResult,
   RagStateInfo,
 } from '../../shared/knowledge/knowledge-state.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
@@ -31,6 +32,7 @@ const DEFAULT_TOP_K = 5
 const MIN_TEXT_LENGTH = 20
 /** After each chunk, so that a large document leaves room for everything else. */
 const INDEX_YIELD_MS = 10
+const CHUNKS_RANKED_AT_ONCE = 2000
 
 interface RAGServiceDeps {
   store: SqliteChunkStore
@@ -166,7 +168,8 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       const fileNames = new Map(store.listDocuments().map(({ id, fileName }) => [id, fileName]))
       // What was removed in the meantime answers nothing any more.
       const present = chunks.filter(({ documentId }) => fileNames.has(documentId))
-      const results = rankChunks(question, present, fileNames, topK)
+      const results = await closestOf(present, (some) => rankChunks(question, some, fileNames, topK), topK)
+      requireSameAccount()
       const systemPrompt = buildAnswerSystemPrompt(results)
       const { text } = await this.#deps.answerer().generate(query, { systemPrompt })
       requireSameAccount()
@@ -317,6 +320,21 @@ const indexingFailure = (message: string) => new VyraError(ErrorCode.RAGIndexing
 
 function requireReadable(text: string): void {
   if (text.trim().length < MIN_TEXT_LENGTH) throw indexingFailure('No readable text content found in document')
+}
+
+/** Comparing the vectors of a large collection in one go would hold up the hotkeys. */
+async function closestOf<Chunk>(
+  chunks: readonly Chunk[],
+  rank: (some: readonly Chunk[]) => RagSearchResult[],
+  topK: number,
+): Promise<RagSearchResult[]> {
+  let closest: RagSearchResult[] = []
+  for (let start = 0; start < chunks.length; start += CHUNKS_RANKED_AT_ONCE) {
+    const next = rank(chunks.slice(start, start + CHUNKS_RANKED_AT_ONCE))
+    closest = [...closest, ...next].toSorted((one, other) => other.similarity - one.similarity).slice(0, topK)
+    await nextTurn()
+  }
+  return closest
 }
 
 /** Nothing read for one account may be stored for, or shown to, another. */
