@@ -162,7 +162,8 @@ function readPhrasesWith(text: string): string[] {
     .map(({ phrase }) => phrase)
 }
 
-function readEdges(condition: SQL | undefined, limit = EDGES_READ): GraphEdge[] {
+/** The strongest first. */
+export function readEdges(condition: SQL | undefined, limit = EDGES_READ): GraphEdge[] {
   return getDatabase()
     .select({
       from: phraseEdges.fromPhrase,

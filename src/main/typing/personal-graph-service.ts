@@ -18,7 +18,7 @@ import { anyContains } from '../data/like-pattern.ts'
 import { personalPhrases, phraseEdges } from '../data/tables.ts'
 import { attemptBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
-import { type PersonalGraphContext, type RetrieveContextOptions, readGraphContext } from './graph-context.ts'
+import { type PersonalGraphContext, type RetrieveContextOptions, readEdges, readGraphContext } from './graph-context.ts'
 import { parseTerms, readRecentNodes } from './graph-nodes.ts'
 import { countRows } from './row-count.ts'
 
@@ -132,24 +132,13 @@ export class PersonalGraphService {
   getStats(days = 30): PersonalGraphStats {
     const empty = { nodes: 0, followsEdges: 0, sharesTermsEdges: 0, topEdges: [], recentNodes: [] }
     return attempt('그래프 통계 실패', empty, () => {
-      const database = getDatabase()
       const edgesOf = (kind: GraphEdge['kind']) => countRows(phraseEdges, eq(phraseEdges.kind, kind))
       return {
         nodes: countRows(personalPhrases),
         followsEdges: edgesOf('follows'),
         sharesTermsEdges: edgesOf('shares_terms'),
-        topEdges: database
-          .select({
-            from: phraseEdges.fromPhrase,
-            to: phraseEdges.toPhrase,
-            kind: phraseEdges.kind,
-            weight: phraseEdges.weight,
-          })
-          .from(phraseEdges)
-          .orderBy(desc(phraseEdges.weight))
-          .limit(12)
-          .all(),
-        recentNodes: database
+        topEdges: readEdges(undefined, 12),
+        recentNodes: getDatabase()
           .select({
             text: personalPhrases.phrase,
             terms: personalPhrases.terms,

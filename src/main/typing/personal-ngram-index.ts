@@ -1,4 +1,4 @@
-import { asc, gt, sql } from 'drizzle-orm'
+import { asc, gt, type SQL, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { isAppScopedLearning } from '../../shared/typing/applications.ts'
 import { PersonalNgramModel } from '../../shared/typing/personal/ngram-model.ts'
@@ -68,34 +68,30 @@ export class PersonalNgramIndex {
   }
 }
 
+/** The samples last, so that it also comes to those that are stored meanwhile. */
 function* readTexts(model: PersonalNgramModel): Generator<void> {
+  const { phrase, count } = personalPhrases
+  yield* readTable(model, personalPhrases, phrase, sql`min(${count} - 1, ${MOST_PHRASE_WEIGHT})`)
+  yield* readTable(model, typingSamples, typingSamples.text, sql`1`)
+}
+
+function* readTable(
+  model: PersonalNgramModel,
+  table: typeof personalPhrases | typeof typingSamples,
+  text: typeof personalPhrases.phrase | typeof typingSamples.text,
+  weight: SQL,
+): Generator<void> {
   const rowId = sql<number>`rowid`
   for (let last = 0, isDone = false; !isDone; ) {
     const rows = getDatabase()
-      .select({ rowId, phrase: personalPhrases.phrase, count: personalPhrases.count })
-      .from(personalPhrases)
+      .select({ rowId, text, weight: weight.mapWith(Number), appName: table.appName })
+      .from(table)
       .where(gt(rowId, last))
       .orderBy(asc(rowId))
       .limit(ROWS_READ)
       .all()
-    for (const { phrase, count } of rows) {
-      if (count >= 2) model.addText(phrase, Math.min(count - 1, MOST_PHRASE_WEIGHT))
-      yield
-    }
-    last = rows.at(-1)?.rowId ?? last
-    isDone = rows.length < ROWS_READ
-  }
-  // Last, so that it also comes to the samples that are stored meanwhile.
-  for (let last = 0, isDone = false; !isDone; ) {
-    const rows = getDatabase()
-      .select({ rowId, text: typingSamples.text, appName: typingSamples.appName })
-      .from(typingSamples)
-      .where(gt(rowId, last))
-      .orderBy(asc(rowId))
-      .limit(ROWS_READ)
-      .all()
-    for (const { text, appName } of rows) {
-      if (!isAppScopedLearning(appName)) model.addText(text)
+    for (const row of rows) {
+      if (row.weight > 0 && !isAppScopedLearning(row.appName)) model.addText(row.text, row.weight)
       yield
     }
     last = rows.at(-1)?.rowId ?? last
