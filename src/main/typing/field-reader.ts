@@ -33,7 +33,8 @@ interface FieldReaderParts {
 const TAIL_LENGTH = 400
 const DOCUMENT_LENGTH = 6000
 const NO_KEY_YET = Number.MAX_SAFE_INTEGER
-const VIM_BUFFER = /-- (?:INSERT|NORMAL) --|^:\S/m
+/** By its mode, or by a command in the last line; a smile begins with a colon as well. */
+const VIM_BUFFER = /-- (?:INSERT|NORMAL) --|\n:\S.*\s*$/
 
 const log = getLogger('InputTelemetryService')
 

@@ -137,6 +137,17 @@ test('nothing is read or counted in an excluded application', async () => {
   expect([read.mock.calls.length, keystrokes()]).toEqual([0, []])
 })
 
+test.each([
+  ['Hello\n:) Good to hear\nSee you', undefined],
+  ['Hello\n:wq', true],
+  ['Hello\n-- INSERT --', true],
+])('%j is a screen of Vim: %s', async (text, terminalMode) => {
+  field = { text }
+  press()
+  await rest()
+  expect(contexts.at(-1)?.terminalMode).toBe(terminalMode)
+})
+
 test('a field that still answers for the application left before isn’t read as the next one’s', async () => {
   Object.assign(desktop, { app: 'Diary', hwnd: 7 })
   configSet('inputExcludedApps', ['Diary'])

@@ -82,7 +82,7 @@ function* readTable(
   weight: SQL,
 ): Generator<void> {
   const rowId = sql<number>`rowid`
-  for (let last = 0, isDone = false; !isDone; ) {
+  for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = getDatabase()
       .select({ rowId, text, weight: weight.mapWith(Number), appName: table.appName })
       .from(table)
@@ -94,8 +94,7 @@ function* readTable(
       if (row.weight > 0 && !isAppScopedLearning(row.appName)) model.addText(row.text, row.weight)
       yield
     }
-    last = rows.at(-1)?.rowId ?? last
-    isDone = rows.length < ROWS_READ
+    last = rows.at(-1)?.rowId
   }
 }
 

@@ -8,11 +8,11 @@ const EDGE = /[\s│┃║]/
 
 const VIM_POSITION = '(?:\\d+,\\d+|\\d+%|Top|Bot|All)'
 export const VIM_INSERT_LINE_PATTERN = new RegExp(
-  `--\\s*(?:INSERT|REPLACE|끼워넣기|바꾸기|\\(insert\\))\\s*--|\\b(?:INSERT|REPLACE)\\b.*${VIM_POSITION}`,
+  `--\\s*(?:INSERT|REPLACE|끼워넣기|바꾸기|\\(insert\\))\\s*--|\\b(?:INSERT|REPLACE)\\b.{0,300}${VIM_POSITION}`,
   'i',
 )
 export const VIM_NORMAL_LINE_PATTERN = new RegExp(
-  `--\\s*(?:NORMAL|VISUAL|SELECT|비주얼|선택)(?:\\s+LINE|\\s+BLOCK)?\\s*--|\\b(?:NORMAL|VISUAL)\\b.*${VIM_POSITION}`,
+  `--\\s*(?:NORMAL|VISUAL|SELECT|비주얼|선택)(?:\\s+LINE|\\s+BLOCK)?\\s*--|\\b(?:NORMAL|VISUAL)\\b.{0,300}${VIM_POSITION}`,
   'i',
 )
 export const VIM_RULER_LINE_PATTERN = /\s{2}\d+,\d+(?:-\d+)?\s+(?:All|Top|Bot|\d+%)\s*$/

@@ -5,8 +5,10 @@ import { countLexicalWords } from './lexical-words.ts'
 export const NON_PROSE_GLYPH_PATTERN = /[\u2190-\u21ff\u2500-\u27bf\u2b00-\u2bff]/
 const MIN_LETTER_RATIO = 0.6
 const MAX_SAMPLE_CHARS = 500
+/** A transcript may last hours, and no more than a sample of it is kept. */
+const LONGEST_READ = 20_000
 const MIN_TYPED_SAMPLE_CHARS = 4
-const JAMO_END = /[\u3131-\u318e]+$/
+const JAMO_END = /(?<![\u3131-\u318e])[\u3131-\u318e]+$/
 /** The remains of emoji that a program cut in half, and characters without a meaning of their own. */
 const BROKEN = /[\ue000-\uf8ff]|[\ud800-\udbff](?![\udc00-\udfff])|(?<![\ud800-\udbff])[\udc00-\udfff]/g
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it looks for
@@ -23,6 +25,7 @@ export function isLearnablePhrase(text: string): boolean {
 /** The lines worth learning, as one line; empty when there are none. */
 export function learnableText(raw: string): string {
   const lines = raw
+    .slice(0, LONGEST_READ)
     .split(/\r?\n/)
     .map(stripTrailingJamo)
     .filter((line) => isLearnablePhrase(line) && !isUrlLike(line))
