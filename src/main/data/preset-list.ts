@@ -18,8 +18,8 @@ interface PresetListOptions<Item extends ListItem> {
   factory?: CollectionFactory
   /** How stored items and presets make one list; missing presets come last unless this says otherwise. */
   combine?: (stored: readonly Item[], presets: readonly Item[]) => Item[]
-  /** Whether a loaded list is stored again only when it changes. */
-  savesChangesOnly?: boolean
+  /** Whether a list is stored again as soon as it is loaded; "completed" means when presets were missing. */
+  savesLoaded?: 'always' | 'completed' | 'never'
 }
 
 const log = getLogger('AccountScope')
@@ -82,9 +82,15 @@ export class PresetList<Item extends ListItem> {
 
   #load(): void {
     const stored = this.#open()
-    if (stored === null) this.#items = this.#options.presets()
-    else if (this.#options.savesChangesOnly) this.#items = this.#combine(stored ?? [])
-    else this.replace(this.#combine(stored ?? []))
+    if (stored === null) {
+      this.#items = this.#options.presets()
+      return
+    }
+    const items = this.#combine(stored ?? [])
+    const { savesLoaded = 'always' } = this.#options
+    const isCompleted = stored !== undefined && items.length > stored.length
+    if (savesLoaded === 'always' || (savesLoaded === 'completed' && isCompleted)) this.replace(items)
+    else this.#items = items
   }
 
   /** The stored items, nothing where none were stored, null where they can't be read. */

@@ -148,7 +148,7 @@ export class CustomInstructionService {
       readLegacy: readLegacyInstructions,
       factory: this.#factory,
       combine: withMissingBuiltins,
-      savesChangesOnly: true,
+      savesLoaded: 'never',
     })
     this.#list = list
     list.followAccount({

@@ -24,7 +24,7 @@ export class MeetingDocTemplateService {
       presets: builtinDocumentTemplates,
       readLegacy: () => readLegacyList<MeetingDocTemplate>('meeting-doc-templates'),
       factory,
-      savesChangesOnly: true,
+      savesLoaded: 'completed',
     })
     this.#leaveAccount = this.#templates.followAccount({ onLeaving: () => {} })
   }
