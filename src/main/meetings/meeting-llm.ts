@@ -1,19 +1,20 @@
 import { getLlmGateway } from '../language/llm-gateway.ts'
-import { getLogger } from '../system/logger.ts'
+import { type CategoryLogger, getLogger } from '../system/logger.ts'
 import type { MeetingModel } from './transcript-condenser.ts'
-
-const log = getLogger('MeetingModeService')
 
 /** The longest request, 8,000 characters of Korean and its rules, with the longest answer. */
 export const MEETING_CONTEXT_TOKENS = 12_288
 
-export const meetingLlm: MeetingModel = {
-  generate: (text, options) =>
-    getLlmGateway().generate(
-      text,
-      { ...options, contextTokens: MEETING_CONTEXT_TOKENS },
-      {
-        onFallback: (reason) => log.warn(`Meeting LLM fallback: ${reason}`),
-      },
-    ),
+/** The user's model, with room for a piece of a meeting. */
+export function createMeetingModel(log: CategoryLogger, fallback: string): MeetingModel {
+  return {
+    generate: (text, options) =>
+      getLlmGateway().generate(
+        text,
+        { ...options, contextTokens: MEETING_CONTEXT_TOKENS },
+        { onFallback: (reason) => log.warn(`${fallback}: ${reason}`) },
+      ),
+  }
 }
+
+export const meetingLlm = createMeetingModel(getLogger('MeetingModeService'), 'Meeting LLM fallback')

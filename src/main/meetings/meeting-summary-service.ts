@@ -11,12 +11,10 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
-import { getLlmGateway } from '../language/llm-gateway.ts'
-import type { LlmGenerateOptions } from '../language/types.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
-import { MEETING_CONTEXT_TOKENS } from './meeting-llm.ts'
+import { createMeetingModel } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
 import { condenseTranscriptToBudget } from './transcript-condenser.ts'
 
@@ -24,16 +22,7 @@ const SHORTEST_TEXT = 50
 
 const log = getLogger('MeetingSummaryService')
 
-const model = {
-  generate: (text: string, options: LlmGenerateOptions) =>
-    getLlmGateway().generate(
-      text,
-      { ...options, contextTokens: MEETING_CONTEXT_TOKENS },
-      {
-        onFallback: (reason) => log.warn(`Meeting summary LLM fallback: ${reason}`),
-      },
-    ),
-}
+const model = createMeetingModel(log, 'Meeting summary LLM fallback')
 
 /** Sums up what a record says, by itself for captions and on request for any record. */
 export class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [MeetingSummaryResult] }> {

@@ -1,4 +1,5 @@
 import { openAsBlob, statSync } from 'node:fs'
+import { isRecord } from '../../shared/is-record.ts'
 import { loopbackUrl } from '../../shared/loopback.ts'
 import type { DiarizationSegment } from '../../shared/meetings/transcript-lines.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
@@ -23,8 +24,7 @@ export async function findSpeakerTurns(
   numSpeakers: number | undefined,
   onReady: () => void,
 ): Promise<SpeakerTurns> {
-  const baseUrl = getLocalSTTService().sidecarBaseUrl ?? loopbackUrl(SIDECAR_BASE_PORT)
-  await assertIsEngine(baseUrl)
+  const baseUrl = getLocalSTTService().sidecarBaseUrl ?? (await findEngine())
   const form = makeForm()
   // Read from the disk while it is sent: hours of sound never lie in memory.
   form.append('audio', await openAsBlob(audioPath, { type: 'audio/wav' }), 'audio.wav')
@@ -45,8 +45,10 @@ export async function findSpeakerTurns(
 }
 
 /** The recording and the user's access token go to nobody else who may listen on that port. */
-async function assertIsEngine(baseUrl: string): Promise<void> {
+async function findEngine(): Promise<string> {
+  const baseUrl = loopbackUrl(SIDECAR_BASE_PORT)
   const reply = await patientFetch(`${baseUrl}/health`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
-  const health = reply.ok ? ((await reply.json()) as { status?: unknown } | null) : null
-  if (health?.status !== 'ok') throw new Error('The speech engine is not running')
+  const health = reply.ok ? await reply.json() : null
+  if (!isRecord(health) || !('status' in health && 'gpu' in health)) throw new Error('The speech engine is not running')
+  return baseUrl
 }

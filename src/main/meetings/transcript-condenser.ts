@@ -14,7 +14,7 @@ const TRANSCRIPT_CONDENSE_PROMPT = `다음은 긴 회의 전사의 한 구간입
 export interface MeetingModel {
   generate(
     text: string,
-    options: { systemPrompt: string; temperature: number; maxTokens: number },
+    options: { systemPrompt: string; temperature: number; maxTokens?: number },
   ): Promise<{ text: string; model?: string }>
 }
 
