@@ -105,6 +105,20 @@ test('what is said while the start is being completed belongs to the captions', 
   expect(await service.stop()).toMatchObject({ segments: [{ text: 'first words' }] })
 })
 
+test('a line has the time at which it was said, not the one at which it was recognised', async () => {
+  await service.start()
+  await hear(3000, QUIET)
+  const began = Date.now()
+  transcribe.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 5000))
+    return { text: 'slowly recognised', segments: [], language: 'de', duration: 1, processingTime: 1 }
+  })
+  await hear(2400, LOUD)
+  await hear(12_000, QUIET)
+  const { segments } = (await service.stop()) as CaptionSessionSummary
+  expect(segments.map(({ timestamp }) => timestamp - began)).toEqual([1000])
+})
+
 test('what was said right before the stop is kept, as it was heard', async () => {
   await service.start()
   texts.push('last words')

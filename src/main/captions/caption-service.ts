@@ -27,6 +27,9 @@ const LAST_WORDS_AT_QUIT_MS = 2000
 /** and whoever resets a meeting has waited long enough. */
 const LAST_WORDS_AT_RESET_MS = 3000
 
+/** Transcripts keep whole seconds: a line that is noted this far into its words still has its mark within them. */
+const INTO_LINE_MS = 1000
+
 const DEFAULT_OPTIONS = { owner: 'user', showOverlay: true, persistHistory: true } as const
 const SOURCES: readonly CaptionAudioSource[] = ['mic', 'system', 'both']
 
@@ -274,19 +277,20 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
           this.#tell('caption:delta', delta)
         }
       },
-      onFinal: (text, track) => {
-        if (this.#session === session) this.#commit(session, text, track)
+      onFinal: (text, track, beganAt) => {
+        if (this.#session === session) this.#commit(session, text, track, beganAt)
       },
       onError: (error) => this.#report(error, this.#options.owner),
     })
     return session
   }
 
-  #commit(session: CaptionSession, recognised: string, track: CaptionTrackName): void {
+  #commit(session: CaptionSession, recognised: string, track: CaptionTrackName, beganAt: number): void {
     const { text, corrections } = this.#ports.glossary.correct(recognised)
     if (!text.trim()) return
     if (corrections.length > 0) log.info(`자막 학습 어휘 교정 ${corrections.length}건 (${track})`)
-    const segment: CaptionSegment = { id: randomUUID(), text: text.trim(), timestamp: Date.now(), isFinal: true }
+    const timestamp = Math.min(Date.now(), beganAt + INTO_LINE_MS)
+    const segment: CaptionSegment = { id: randomUUID(), text: text.trim(), timestamp, isFinal: true }
     session.segments.push(segment)
     this.emit('segment', segment)
     this.#tell('caption:segment', segment)

@@ -15,7 +15,7 @@ export type CaptionTrackName = 'mic' | 'system'
 
 interface CaptionSessionEvents {
   onPartial(text: string, stable: string): void
-  onFinal(text: string, track: CaptionTrackName): void
+  onFinal(text: string, track: CaptionTrackName, beganAt: number): void
   onError(error: VyraError): void
 }
 
@@ -44,16 +44,17 @@ export class CaptionSession {
     this.#sources = sources
     const context = configGet('sttLanguage') === 'ko' ? KOREAN_CONTEXT : ''
     for (const name of source === 'both' ? (['mic', 'system'] as const) : [source]) {
-      this.#tracks[name] = new StreamingCaptionTrack(
+      const track: StreamingCaptionTrack = new StreamingCaptionTrack(
         {
           transcribe: (audio, options) => this.#transcribe(audio, options),
           isVoiced: (chunk) => calculateRMS(chunk) >= SILENCE_RMS_THRESHOLD,
           onPartial: events.onPartial,
-          onFinal: (text) => events.onFinal(text, name),
+          onFinal: (text) => events.onFinal(text, name, track.lineBeganAt),
           onError: (error) => events.onError(wrapError(error, ErrorCode.CaptionSTTFailed, `자막 전사 실패(${name})`)),
         },
         context,
       )
+      this.#tracks[name] = track
     }
   }
 

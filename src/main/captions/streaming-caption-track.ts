@@ -44,6 +44,9 @@ export class StreamingCaptionTrack {
   #busy = false
   /** 0 while no voice was heard since the last finished line. */
   #lastVoiceAt = 0
+  /** Of the line in progress; 0 before it has any. */
+  #firstVoiceAt = 0
+  #lineBeganAt = 0
   #lastPartialAt = 0
   #previousWords: string[] = []
   #context: string
@@ -68,12 +71,19 @@ export class StreamingCaptionTrack {
     return this.#failures
   }
 
+  /** When the speaker began the line that `onFinal` is told of. */
+  get lineBeganAt(): number {
+    return this.#lineBeganAt
+  }
+
   push(chunk: Uint8Array): void {
     // Half a sample would turn all that follows into noise.
     const whole = chunk.length % 2 ? chunk.subarray(0, -1) : chunk
     this.#chunks.push(whole)
     this.#bytes += whole.length
-    if (this.#deps.isVoiced(whole)) this.#lastVoiceAt = this.#now()
+    if (!this.#deps.isVoiced(whole)) return
+    this.#lastVoiceAt = this.#now()
+    this.#firstVoiceAt ||= this.#lastVoiceAt
   }
 
   /** Never rejects. */
@@ -94,6 +104,7 @@ export class StreamingCaptionTrack {
         break
       case 'drop-overflow':
         this.#dropHead(this.#bytes - failureRetainMs * BYTES_PER_MS)
+        this.#firstVoiceAt = now - failureRetainMs
         this.#epoch++
         break
       case 'partial':
@@ -164,11 +175,20 @@ export class StreamingCaptionTrack {
   async #finalize(): Promise<void> {
     const audio = this.#audio()
     const began = this.#now()
-    const { text } = await this.#transcribe(audio, false)
+    const lineBeganAt = this.#firstVoiceAt
+    // What is said meanwhile begins the next line.
+    this.#firstVoiceAt = 0
+    const { text } = await this.#transcribe(audio, false).catch((thrown) => {
+      this.#firstVoiceAt = lineBeganAt
+      throw thrown
+    })
     this.#dropHead(audio.length)
     this.#epoch++
-    if (this.#lastVoiceAt <= began) this.#lastVoiceAt = 0
-    this.#commit(text)
+    if (this.#lastVoiceAt <= began) {
+      this.#lastVoiceAt = 0
+      this.#firstVoiceAt = 0
+    }
+    this.#commit(text, lineBeganAt)
   }
 
   /** Finishes the part of a long utterance whose words are certain; the rest goes on. */
@@ -179,11 +199,14 @@ export class StreamingCaptionTrack {
     if (!plan) return
     this.#dropHead(Math.min(audio.length, Math.round(plan.cutAtSec * 1000) * BYTES_PER_MS))
     this.#epoch++
-    this.#commit(plan.text)
+    const lineBeganAt = this.#firstVoiceAt
+    this.#firstVoiceAt = this.#now() - this.bufferMs
+    this.#commit(plan.text, lineBeganAt)
   }
 
-  #commit(recognised: string): void {
+  #commit(recognised: string, lineBeganAt: number): void {
     this.#previousWords = []
+    this.#lineBeganAt = lineBeganAt
     const text = recognised.trim()
     if (!text) return
     this.#context = `${this.#context} ${text}`.trim().slice(-contextChars)

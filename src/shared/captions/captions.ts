@@ -24,6 +24,7 @@ export interface CaptionOverlayConfig {
 export interface CaptionSegment {
   id: string
   text: string
+  /** When it was said. */
   timestamp: number
   isFinal: true
 }
