@@ -13,6 +13,7 @@ const stage = element('stage')
 const highlights = element('highlights')
 const regionFrame = element('region')
 const status = element('status')
+const toolbar = element('toolbar')
 const actions = element('actions')
 const button = (id: string) => element<HTMLButtonElement>(id)
 
@@ -103,24 +104,26 @@ function drawActions(): void {
   button('link').textContent = textOf(detectLinks(text).length > 0 ? 'openLink' : 'search')
 }
 
-/** Below the selection, else above it, else at the bottom of the window. */
+/** Below the selection, else above it, else at the bottom of the window, but never on the toolbar. */
 function placeActions(): void {
   const { offsetWidth: width, offsetHeight: height } = actions
   const region = exportRegion()
-  let left = (innerWidth - width) / 2
   const lowest = innerHeight - height
-  let top = lowest - (isFlipped() ? RESTING_BOTTOM_FLIPPED : RESTING_BOTTOM)
+  let left = (innerWidth - width) / 2
+  let top = lowest - (isFlipped() ? RESTING_BOTTOM_FLIPPED : region ? EDGE_MARGIN : RESTING_BOTTOM)
   if (region) {
     const area = toWindow(region)
-    left = area.x + (area.width - width) / 2
-    top = area.y + area.height + ACTION_BAR_GAP
-    if (top + height > innerHeight - EDGE_MARGIN) top = area.y - height - ACTION_BAR_GAP
-    // There it must not cover the toolbar.
-    if (top < EDGE_MARGIN) top = lowest - (isFlipped() ? RESTING_BOTTOM_FLIPPED : EDGE_MARGIN)
-    top = Math.max(EDGE_MARGIN, top)
+    left = Math.max(EDGE_MARGIN, Math.min(area.x + (area.width - width) / 2, innerWidth - width - EDGE_MARGIN))
+    const bar = toolbar.getBoundingClientRect()
+    const isFree = (place: number) =>
+      place >= EDGE_MARGIN &&
+      place <= lowest - EDGE_MARGIN &&
+      (place >= bar.bottom || place + height <= bar.top || left >= bar.right || left + width <= bar.left)
+    const places = [area.y + area.height + ACTION_BAR_GAP, area.y - height - ACTION_BAR_GAP]
+    top = places.find(isFree) ?? top
   }
-  actions.style.left = `${Math.round(Math.max(EDGE_MARGIN, Math.min(left, innerWidth - width - EDGE_MARGIN)))}px`
-  actions.style.top = `${Math.round(top)}px`
+  actions.style.left = `${Math.round(Math.max(EDGE_MARGIN, left))}px`
+  actions.style.top = `${Math.round(Math.max(EDGE_MARGIN, top))}px`
 }
 
 /** Longer languages don't fit on small screens, and most mice scroll up and down only. */
