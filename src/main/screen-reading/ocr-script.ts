@@ -55,7 +55,7 @@ try {
       [Windows.Graphics.Imaging.ColorManagementMode]::DoNotColorManage
     )) ([Windows.Graphics.Imaging.SoftwareBitmap])
   } finally {
-    ([IDisposable]$stream).Dispose()
+    try { ([IDisposable]$stream).Dispose() } catch {}
   }
 
   $engine = $null
