@@ -177,10 +177,12 @@ test('a missing or lost microphone is reported once, and tried again', async () 
   await turn()
   await turn()
   expect(told('error')).toEqual([{ phase: 'stt', message: 'Failed to start microphone' }])
+  expect(told('stateChanged').at(-1)).toMatchObject({ state: 'listening', lacksMicrophone: true })
   microphone.failure = undefined
   await service.finishListening()
   await turn()
   expect(microphone.held).toBe(1)
+  expect(told('stateChanged').at(-1)).not.toHaveProperty('lacksMicrophone')
 
   microphone.emit('stopped', { reason: 'device-lost' })
   expect(told('error')).toHaveLength(2)

@@ -66,7 +66,10 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     this.#deps = deps
     this.#listening = new Listening(deps.microphone, {
       onLevel: (level) => safeSendToRenderer('zaredConversation:audioLevel', { level }),
-      onLost: () => this.#reportFailure('stt', 'Failed to start microphone'),
+      onLost: () => {
+        this.#tellState()
+        this.#reportFailure('stt', 'Failed to start microphone')
+      },
     })
   }
 
@@ -79,7 +82,9 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   }
 
   getSessionInfo(): ConversationSessionInfo {
-    return { state: this.#state, messages: this.getHistory(), isActive: this.#isActive }
+    const info = { state: this.#state, messages: this.getHistory(), isActive: this.#isActive }
+    const lacksMicrophone = this.#state === 'listening' && !this.#listening.hasMicrophone
+    return lacksMicrophone ? { ...info, lacksMicrophone } : info
   }
 
   getHistory(): ConversationMessage[] {
@@ -129,7 +134,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     if (this.#state !== 'listening') return
     if (!this.#listening.hasHeard) {
       // Plugged in again, the microphone is only found by trying.
-      if (!this.#listening.hasMicrophone) this.#listening.start()
+      if (!this.#listening.hasMicrophone) this.#resumeListening()
       return
     }
     const turn = this.#turn
@@ -269,8 +274,8 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   /** A reply that is on its way will listen again by itself. */
   #resumeListening(): void {
     if (!this.#isActive || this.#reply) return
-    this.#setState('listening')
     this.#listening.start()
+    this.#setState('listening')
     this.#deps.playSound('recording-start')
   }
 

@@ -18,12 +18,12 @@ import { type Conversation, useConversation } from './use-conversation.ts'
 export function ZaredConversationPage() {
   const { t } = useI18n()
   const conversation = useConversation()
-  const { isRealtime, isConnecting, isActive, state, messages } = conversation
+  const { isRealtime, isConnecting, isActive, lacksMicrophone, state, messages } = conversation
   const [text, setText] = useState('')
   const [isAsking, setIsAsking] = useState(false)
   const isBusy = state === 'thinking' || state === 'speaking'
-  const isRecording = !isRealtime && state === 'listening'
-  const badge = conversationBadge(isConnecting, isActive, state)
+  const isRecording = !isRealtime && state === 'listening' && !lacksMicrophone
+  const badge = conversationBadge(isConnecting, isActive && !lacksMicrophone, state)
 
   const clear = async () => {
     await conversation.clear()
@@ -77,9 +77,11 @@ export function ZaredConversationPage() {
 /** Stays one element, so that someone at the keyboard can go on pressing it. */
 function MainButton({ conversation }: { conversation: Conversation }) {
   const { t } = useI18n()
-  const { isActive, isRealtime, state, start, stop, finish, cancel } = conversation
+  const { isActive, isRealtime, lacksMicrophone, state, start, stop, finish, cancel } = conversation
   const [label, Icon, press] = (() => {
     if (!isActive) return ['tools.conversation.start', IconMicrophone, () => void start()] as const
+    // Tries again.
+    if (lacksMicrophone) return ['tools.conversation.start', IconMicrophone, finish] as const
     if (state === 'idle') return ['conversation.idle', IconMicrophone, undefined] as const
     if (state !== 'listening') return ['tools.conversation.cancelResponse', IconCircleX, cancel] as const
     return isRealtime

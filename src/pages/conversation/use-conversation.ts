@@ -92,6 +92,7 @@ export function useConversation() {
     state: shown.state,
     messages: shown.messages,
     isActive: shown.isActive,
+    lacksMicrophone: !isRealtime && localState.lacksMicrophone === true,
     streamingText: shown.streamingText,
     streamingMsgId: shown.streamingMsgId,
     isSending: sending.isBusy,

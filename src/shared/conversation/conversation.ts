@@ -12,6 +12,8 @@ export interface ConversationSessionInfo {
   /** Oldest first. */
   messages: ConversationMessage[]
   isActive: boolean
+  /** It would listen, but there is nothing to listen with. */
+  lacksMicrophone?: boolean
 }
 
 export interface AssistantDelta {
