@@ -57,7 +57,7 @@ test('speech appears over other windows and leaves them the keyboard, also when 
 
   await until('the caption', async () => /have been made/.test((await overlay.textContent('#lines')) ?? ''))
   await picture('captions')
-  expect(await window.text()).toBe('typed meanwhile')
+  await until('the typed text', async () => (await window.text()) === 'typed meanwhile')
 
   await logged(/자막 확정/)
   await display.press(CAPTION_KEYS)
@@ -93,7 +93,7 @@ test('the strip goes where its handle is dragged, and lets clicks through to wha
   await moveTo(moved.x, moved.y + 100)
   await display.run('xdotool', 'click', '1')
   await display.type('clicked')
-  expect(await window.text()).toBe('clicked')
+  await until('the typed text', async () => (await window.text()) === 'clicked')
   await display.press(CAPTION_KEYS)
   await logged(/CaptionState: stopping -> inactive/)
 })

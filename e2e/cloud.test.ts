@@ -34,7 +34,6 @@ beforeAll(async () => {
     },
   })
   main = program.main
-  main.setDefaultTimeout(15_000)
 })
 afterAll(async () => {
   await program?.stop()

@@ -59,7 +59,6 @@ while [ -e ${breath} ]; do sleep 0.05; done
     },
   })
   main = started.program.main
-  main.setDefaultTimeout(10_000)
 })
 afterEach(({ task }) => {
   if (task.result?.state === 'fail') console.log(started.program.output().split('\n').slice(-40).join('\n'))

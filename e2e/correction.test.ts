@@ -27,7 +27,7 @@ const fieldText = async () => {
   const title = await display.run('xdotool', 'getactivewindow', 'getwindowname')
   return title.replace(/^Letter:?/, '').replaceAll('_', ' ')
 }
-const reads = (text: string) => until(`"${text}"`, async () => (await fieldText()) === text, 5000)
+const reads = (text: string) => until(`"${text}"`, async () => (await fieldText()) === text)
 const corrections = () => program.output().split(/오타 교정 \d+건/).length - 1
 
 test('an editor gets the Korean that was meant, a terminal keeps what was typed', async () => {

@@ -21,7 +21,6 @@ beforeAll(async () => {
   hears('')
   dictation = await startDictation(SPEECH, { environment: { SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '3' } })
   main = dictation.program.main
-  main.setDefaultTimeout(10_000)
 })
 afterAll(async () => {
   await dictation?.stop()

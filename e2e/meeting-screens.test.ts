@@ -26,7 +26,6 @@ const start = async () => {
     environment: { MICROPHONE_WAV: SPEECH, SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '8' },
   })
   main = program.main
-  main.setDefaultTimeout(10_000)
   await main.locator('nav').getByRole('button', { name: 'Meeting', exact: true }).click()
 }
 beforeAll(async () => {

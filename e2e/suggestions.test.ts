@@ -74,7 +74,7 @@ test('a pause brings suggestions, and keys put them in without touching anything
   await overlay.locator('#panel:not(.visible)').waitFor({ state: 'attached' })
 
   await display.press('ctrl+v', 'ctrl+s')
-  await pause(300)
-  const letter = readFileSync(join(desktop.environment.HOME ?? '', 'letter-0.txt'), 'utf8')
-  expect(letter.trim()).toBe('Please send the report by email, if you can. Then we can start at once. Andmine')
+  const letter = () => readFileSync(join(desktop.environment.HOME ?? '', 'letter-0.txt'), 'utf8').trim()
+  await until('the letter', () => letter().endsWith('mine')).catch(() => {})
+  expect(letter()).toBe('Please send the report by email, if you can. Then we can start at once. Andmine')
 })

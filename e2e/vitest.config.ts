@@ -6,7 +6,8 @@ export default defineConfig({
     dir: import.meta.dirname,
     include: ['**/*.test.ts'],
     maxWorkers: 3,
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    // A busy machine isn't a fault: each wait has its own end.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
   },
 })

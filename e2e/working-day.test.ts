@@ -103,7 +103,6 @@ beforeAll(async () => {
     },
   })
   main = program.main
-  main.setDefaultTimeout(15_000)
   await until('the program', () => program.output().includes('zared-mode initialized'))
   letter = await desktop.openTextWindow()
 })

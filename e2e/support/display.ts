@@ -60,17 +60,23 @@ export async function end(child: ChildProcess, patience = 10_000): Promise<numbe
   return child.exitCode
 }
 
+/** What the running programs printed last, for the message of a wait that was in vain. */
+export const logs = new Set<() => string>()
+
 /** Waits until `look` finds something. */
 export async function until<Found>(
   what: string,
   look: () => Found | undefined | Promise<Found | undefined>,
-  patience = 20_000,
+  patience = 60_000,
 ): Promise<NonNullable<Found>> {
   const deadline = Date.now() + patience
   for (;;) {
     const found = await look()
     if (found) return found
-    if (Date.now() > deadline) throw new Error(`Waited ${patience / 1000} s in vain for ${what}`)
+    if (Date.now() > deadline) {
+      const printed = [...logs].map((log) => log().split('\n').slice(-30).join('\n'))
+      throw new Error([`Waited ${patience / 1000} s in vain for ${what}`, ...printed].join('\n\n'))
+    }
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
 }

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { type Display, end, openDisplay, until } from './display.ts'
+import { type Display, end, logs, openDisplay, until } from './display.ts'
 
 const root = join(import.meta.dirname, '../..')
 const PORT_FILE = 'Chromium/DevToolsActivePort'
@@ -68,8 +68,11 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   let printed = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (printed += text))
 
+  const log = () => printed
+  logs.add(log)
   let browser: Browser | undefined
   const stop = async () => {
+    logs.delete(log)
     await browser?.close()
     const code = await end(child)
     if (!options.display) await display.stop()
@@ -79,6 +82,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
 
   try {
     browser = await connect(dataFolder, () => child.exitCode !== null)
+    browser.contexts()[0]?.setDefaultTimeout(60_000)
     const page = (address: string) =>
       until(address, () =>
         browser
@@ -92,7 +96,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
       display,
       main: await page('renderer/index.html'),
       popup: (name) => page(`popups/${name}/index.html`),
-      output: () => printed,
+      output: log,
       startAgain: async (...args) => {
         const again = launch(...args)
         return new Promise((resolve) => again.once('exit', resolve))
