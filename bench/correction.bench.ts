@@ -2,11 +2,14 @@ import { execFileSync } from 'node:child_process'
 import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { selectTrailingCorrections, spanFor } from '../src/main/correction/correction-selection.ts'
 import { detectTypos } from '../src/shared/correction/typo-detection.ts'
 import { hangulToLatin, latinToHangul } from '../src/shared/hangul/two-set-keyboard.ts'
 import { report } from './support/figures.ts'
 
 const MOST_WORDS = 100_000
+const ENGLISH = /^[A-Za-z ,.?!']+$/
+const FAST_SPAN = spanFor(0, true)
 /** Corrections of spelling that fixed lists make whatever the sentence says, such as "lets" to "let's". */
 const BY_LIST = 'dictionary'
 
@@ -16,7 +19,7 @@ const folder = mkdtempSync(join(tmpdir(), 'vyra-bench-'))
 const durations: number[] = []
 try {
   // Only unpacked: nothing of them needs to be installed.
-  for (const name of ['debian-faq', 'libreoffice-help-ko']) {
+  for (const name of ['debian-faq', 'fortunes', 'libreoffice-help-ko']) {
     execFileSync('apt-get', ['-qq', '-o', 'APT::Sandbox::User=root', 'download', name], { cwd: folder })
   }
   for (const name of globSync('*.deb', { cwd: folder })) execFileSync('dpkg', ['-x', name, '.'], { cwd: folder })
@@ -30,7 +33,10 @@ try {
     read(globSync('{src,scripts,e2e}/**/*.{ts,tsx,mjs}').filter((file) => !file.includes('correction'))),
   )
   countRight('Korean typed in English mode', sentences(korean, /^[가-힣 ,.?!]+$/), hangulToLatin)
-  countRight('English typed in Korean mode', sentences(english, /^[A-Za-z ,.?!]+$/), (text) => latinToHangul(text).text)
+  const inKoreanMode = (text: string) => latinToHangul(text).text
+  countRight('An English handbook typed in Korean mode', sentences(english, ENGLISH), inKoreanMode)
+  const sayings = read(globSync(join(folder, '**/fortunes/{cookie,people,wisdom,work}'))).replace(/\n(?=[^%\n])/g, ' ')
+  countRight('English sayings typed in Korean mode', sentences(sayings, ENGLISH), inKoreanMode)
   report('the words before the caret, at one pause', durations)
 } finally {
   rmSync(folder, { recursive: true })
@@ -96,7 +102,7 @@ function sentences(text: string, pattern: RegExp): string[] {
   )
 }
 
-/** Types whole sentences in the wrong mode, and corrects them at each blank. */
+/** Types whole sentences in the wrong mode, and corrects them at each blank as the program does it. */
 function countRight(name: string, meant: string[], inWrongMode: (text: string) => string): void {
   let right = 0
   let rightWords = 0
@@ -105,7 +111,8 @@ function countRight(name: string, meant: string[], inWrongMode: (text: string) =
     let text = ''
     for (const word of inWrongMode(sentence).split(' ')) {
       text += `${word} `
-      for (const { start, end, to } of find(text).reverse()) text = text.slice(0, start) + to + text.slice(end)
+      const { corrections } = selectTrailingCorrections(text, find(text), FAST_SPAN)
+      for (const { start, end, to } of corrections.reverse()) text = text.slice(0, start) + to + text.slice(end)
     }
     // Korean mode forgets most capitals.
     const written = text.trim().toLowerCase()

@@ -1,15 +1,18 @@
 import { isAllValidSyllables, splitSyllable } from '../hangul/jamo.ts'
 import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
 import type { ScriptCounts } from '../hangul/words.ts'
-import { isDictionaryEnglish } from './english-dictionary.ts'
+import { isDictionaryEnglish, isEnglishWithApostrophe } from './english-dictionary.ts'
 import { findAdjacentTransposedEnglishWord, findFuzzyEnglishForLooseJamo } from './english-keys-repair.ts'
 import { isCommonEnglishWord, looksPronounceableLatin, type Vocabulary } from './english-lexicon.ts'
 import {
   CAPITALISED_ENGLISH,
   CONTEXTUAL_SYLLABLE_ENGLISH,
   ENGLISH_CLAUSE_SINGLE_SYLLABLE,
+  ENGLISH_PHRASES,
   LOOSE_JAMO_TWO_LETTER_ENGLISH,
   NON_KOREAN_NOUN_ACRONYM_STEMS,
+  PHRASE_SYLLABLE_ENGLISH,
+  readMeaninglessSyllables,
   STANDALONE_SYLLABLE_ENGLISH,
   SURROUNDED_SINGLE_SYLLABLE_ENGLISH,
   TO_FOLLOWING_ENGLISH_WORDS,
@@ -24,6 +27,8 @@ import { finalSoundOfAcronym, finalSoundOfHangul, PARTICLE_KEYS, particleAgrees 
 export interface HangulWordSurroundings {
   afterKoreanWord?: boolean
   afterEnglishWord?: boolean
+  /** As it reads with its correction. */
+  previousWord?: string
   /** How the next word reads in English, in lower case, when it does. */
   nextEnglishWord?: string | null
   hasWordBoundaryAfter?: boolean
@@ -53,7 +58,7 @@ export function detectHangulTypedLatin(
   context: ScriptCounts,
   options: HangulWordSurroundings = {},
 ): string | null {
-  const [, latin = '', hangul = ''] = /^([A-Za-z']+)([가-힣\u3131-\u318e]+)$/.exec(word) ?? []
+  const [, latin = '', hangul = ''] = /^([A-Za-z][A-Za-z']*)([가-힣\u3131-\u318e]+)$/.exec(word) ?? []
   if (latin && LOOSE_JAMO.test(hangul)) return joinLatinAndJamo(latin, hangulToLatin(hangul))
   if (latin.length >= 2 && !latin.includes("'")) {
     const english = STANDALONE_SYLLABLE_ENGLISH.get(hangul) ?? CONTEXTUAL_SYLLABLE_ENGLISH.get(hangul)
@@ -112,20 +117,30 @@ function readListedWord(word: string, { latin, hangul }: ScriptCounts, options: 
 
   const contextual = CONTEXTUAL_SYLLABLE_ENGLISH.get(word)
   if (contextual && (afterEnglishWord || next !== null || latin >= 3)) return contextual
+  const isBesideEnglish = afterEnglishWord || (next !== null && !afterKoreanWord)
+  const meaningless = isBesideEnglish ? readMeaninglessSyllables(word) : null
+  if (meaningless) return meaningless
   const clause = ENGLISH_CLAUSE_SINGLE_SYLLABLE.get(word)
   const continuesClause = afterEnglishWord && (hasWordBoundaryAfter || next !== null || latin >= 3)
-  const beginsClause = next !== null && latin >= 4 && latin > 2 * hangul
+  const beginsClause = next !== null && !afterKoreanWord && latin >= 4 && latin > 2 * hangul
   const precedesVerb = word === '새' && next !== null && TO_FOLLOWING_ENGLISH_WORDS.has(next)
   const precedesObject = word === '애' && next !== null && ['this', 'that', 'it', 'not', 'you'].includes(next)
   const isBeforeEnglish = !afterKoreanWord && (precedesVerb || precedesObject)
   if (clause && (continuesClause || beginsClause || isBeforeEnglish)) return clause
-  return isBetweenEnglish ? (SURROUNDED_SINGLE_SYLLABLE_ENGLISH.get(word) ?? null) : null
+  const surrounded = clause ?? SURROUNDED_SINGLE_SYLLABLE_ENGLISH.get(word)
+  if (surrounded && isBetweenEnglish) return surrounded
+  const english = surrounded ?? PHRASE_SYLLABLE_ENGLISH.get(word)
+  if (!english || afterKoreanWord) return null
+  const previous = options.previousWord?.toLowerCase()
+  const isPhrase = ENGLISH_PHRASES.has(`${english} ${next}`) || ENGLISH_PHRASES.has(`${previous} ${english}`)
+  const isArticle = english === 'an' && /^(?:[aeio]|u(?!ni|s)|hour|honest)/.test(next ?? '')
+  return isPhrase || isArticle ? english : null
 }
 
 function readContraction(word: string, keys: string): string | null {
   const whole = resolveOrRepair(keys, resolveContraction)
   if (whole) return whole
-  if (keys.endsWith("'s") && isDictionaryEnglish(keys.slice(0, -2))) return keys
+  if (isEnglishWithApostrophe(keys)) return keys
   const [, english = '', particle = ''] =
     /^([가-힣\u3131-\u318e]+'\u2019?[가-힣\u3131-\u318e]+?)([가-힣]+)$/.exec(word) ?? []
   if (!PARTICLE_KEYS.has(hangulToLatin(particle))) return null

@@ -1,12 +1,13 @@
 import { isAllValidSyllables } from '../hangul/jamo.ts'
 import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
-import { isDictionaryEnglish } from './english-dictionary.ts'
+import { isDictionaryEnglish, isEnglishWithApostrophe } from './english-dictionary.ts'
 import { findFuzzyEnglishForLooseJamo } from './english-keys-repair.ts'
 import {
   CAPITALISED_ENGLISH,
   CONTEXTUAL_SYLLABLE_ENGLISH,
   ENGLISH_CLAUSE_SINGLE_SYLLABLE,
   LOOSE_JAMO_TWO_LETTER_ENGLISH,
+  readMeaninglessSyllables,
   STANDALONE_SYLLABLE_ENGLISH,
 } from './english-readings.ts'
 import { isCommonHangulSyllable } from './korean-words.ts'
@@ -34,9 +35,13 @@ function readAsEnglish(text: string): string | null {
     const listed = readings.get(text)
     if (listed) return listed
   }
+  const meaningless = readMeaninglessSyllables(text)
+  if (meaningless) return meaningless
   const keys = hangulToLatin(text).replaceAll('\u2019', "'")
   if (/[\u3131-\u318e]/.test(text)) {
-    if (keys.includes("'")) return resolveContraction(keys) ?? findFuzzyEnglishForLooseJamo(keys)
+    if (keys.includes("'")) {
+      return resolveContraction(keys) ?? (isEnglishWithApostrophe(keys) ? keys : findFuzzyEnglishForLooseJamo(keys))
+    }
     if (!/^[A-Za-z]{3,}$/.test(keys)) return null
     return isDictionaryEnglish(keys) ? keys : (fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys))
   }

@@ -1,3 +1,5 @@
+import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
+import { matchCase } from './misspellings.ts'
 import { wordList, wordPairs } from './word-list.ts'
 
 /** Pairs of jamo that no Korean word or abbreviation uses. */
@@ -17,19 +19,51 @@ export const STANDALONE_SYLLABLE_ENGLISH = wordPairs(`
 
 /** How sentences begin, with Shift held; no Korean words either. */
 export const CAPITALISED_ENGLISH = wordPairs(
-  '쏟=The ㅉㄷ=We 쪼두=When 쏘두=Then 쨔소=With ㅒㅜ=On ㅒㄹ=Of ㅒㄱ=Or ㅒㅏ=Ok 쫴=Who 쏘됴=They',
+  '쏟=The ㅉㄷ=We 쪼두=When 쏘두=Then 쨔소=With ㅒㅜ=On ㅒㄹ=Of ㅒㄱ=Or ㅒㅏ=Ok ㅒㅗ=Oh ㅡㄱ=Mr ㅡㄱㄴ=Mrs 쫴=Who 쏘됴=They',
 )
 
-/** Frequent words of an English text; the first lines may be Korean elsewhere, the rest only looks like it. */
+/** Frequent words of an English text. */
 export const CONTEXTUAL_SYLLABLE_ENGLISH = wordPairs(`
   소두=then 조두=when 견=run 재깅=world 재가=work 쟈소=with 소드=them 소무=than 미내=also 애주=down 새주=town 챠쇼=city 챔초=coach 쳐기=curl
   뭉=and 랙=for 야노=dish 다노=dash 내차=sock 야나=disk 사나=task
-  밈그=alarm 밈근=alarms 뭏교=angry 칟무=clean 칟문=cleans 쵸칟=cycle 둣교=entry 랴홋=fight 냐후미=signal 냐후민=signals 샤홋=tight
-  샤싣=title 잭소=worth 촘갸쇼=charity 셔새갸미=tutorial 셔새갸민=tutorials 퍄녀미=visual 퍄녀민=visuals 무챠둣=ancient 초먀그무=chairman
-  침갸료=clarify 침갸쇼=clarity 두샤쇼=entity 랙햇=forgot 랙소=forth 벼무샤쇼=quantity 냐홋=sight 냐훈=signs 네둣=spent 녈랴챠둣=sufficient
-  녀네둥=suspend 뮨둣=absent 뮤내규=absorb 므두으둣=amendment 뭏디=angel 책갸액=corridor 햐뭇=giant 햐길갸둥=girlfriend 퍅셔미=virtual
-  퍄견=virus 퍄냐색=visitor 며얏=audit 애주새주=downtown 댜호소=eighth 댜호쇼=eighty 소듣=theme 쟝소=width 넴샤미=spatial 퍅미=viral
 `)
+
+/** English words and names whose keys write common syllables, which make no Korean word though. */
+const WORDS_LIKE_NO_KOREAN = wordList(`
+  absent absorb absorbent absorbs absurdity aid airfield airtight airy alarm alarms alright amend amendment ancient
+  aneurysm angel angels angry antisocial antiviral antivirus apricot apt audit auditor auditory authenticity autism
+  auto autos chairman chairmen chant chaos chapel chapels charisma charity charm charms chasm chasms clams clang
+  clarify clarity clash clean cleans clench clerks cocoa coral cordial corn corneal corridor curb curbs curls custody
+  cutback cuticle cutlery cycle diary diffident dirty disco discos discus dismal dismantle dismay disparity dispel
+  dissident disturb disturbs ditch ditto ditty django dogma downright downtown downturn downturns dual dustpan dusty
+  duty eighth eighths eighty elegy elemental enamels enchant enchantment endowment enrich ensign entitle entitlement
+  entity entry euro euros euthanasia eyelash fight figment fireman firemen firms fit flair flake flash flask foam
+  foams forehand forgo forgot formal formals forms forth forthright forthwith fortify forty fuchsia fuel fuels furry
+  fury fussy giant giddy girlfriend girls glacial gladiator gland glen glens gospel gospels gusty gutsy quake quantify
+  quantity quench rigid risen risks ritual rituals rodent rosemary rosy rural rusty shack shacks shadowy shady
+  shakedown shakedowns shaken shamans shamrock shamrocks shanghai sharp sharpen sharpens sharps sigh sight sigma
+  signal signals signatory signs sir siren sirens skepticism slab slabs slams slang slant slap slaps slapstick slash
+  slept smack smacks smash snack snacks snake snap snaps sneak sneaks spam spams span spans spasm spatial spawn spawns
+  spent sprang spray sprays sufficiency sufficient survivor suspend theme theorem theorems thorn thorns thrifty
+  throttle throwback throwbacks thrown thru thrush tidy tight tighten tightens titan titans title torch tornado torus
+  totals toxicity turkey turns turtle tutor tutorial tutorials vigor viral virtual virus visitor visual visuals whale
+  wick widen widens width widths wiry workday workdays works worm worth
+  alan angela chris christian christians clark claudia diana diane disney england russia russian susan sydney zurich
+`)
+
+const syllableEnglish = new Map(Array.from(WORDS_LIKE_NO_KOREAN, (word) => [latinToHangul(word).text, word]))
+
+/** The English behind common syllables that make no Korean word, also when it began with Shift held. */
+export function readMeaninglessSyllables(word: string): string | null {
+  const small = syllableEnglish.get(word)
+  if (small) return small
+  const keys = hangulToLatin(word)
+  if (!/^[QWERTOP][a-z]{3,}$/.test(keys)) return null
+  const typed = latinToHangul(keys.toLowerCase()).text
+  const english =
+    STANDALONE_SYLLABLE_ENGLISH.get(typed) ?? CONTEXTUAL_SYLLABLE_ENGLISH.get(typed) ?? syllableEnglish.get(typed)
+  return english ? matchCase(keys, english) : null
+}
 
 /** English after an English word. */
 export const ENGLISH_CLAUSE_SINGLE_SYLLABLE = wordPairs(`
@@ -49,7 +83,27 @@ export const TO_FOLLOWING_ENGLISH_WORDS = wordList(`
   test deploy the me you us them him her it this that my your our their his
 `)
 
+/** Korean words that are English only in a phrase. */
+export const PHRASE_SYLLABLE_ENGLISH = wordPairs('행=god 걍=rid')
+
+/** Phrases that tell what was meant by a word that is both English and, typed in Korean mode, Korean. */
+export const ENGLISH_PHRASES: ReadonlySet<string> = new Set([
+  ...phrases('do did so go to', 'a i the this that these those he she we you they it my your his her our their its'),
+  ...phrases('do did', 'not any anyone anybody'),
+  ...phrases('so', 'long far much many what if when is are was does why'),
+  ...phrases('go', 'to on back ahead away through for and home'),
+  ...phrases('got', 'it the a'),
+  ...phrases("to let's i we you they can could will would should must don't please", 'go'),
+  ...phrases('think hope do doing did said even', 'so'),
+  ...phrases('my thank oh', 'god'),
+  ...phrases('get gets got getting be', 'rid'),
+])
+
 /** What acronyms typed with Shift turn into; none of them is a Korean noun. */
 export const NON_KOREAN_NOUN_ACRONYM_STEMS = wordPairs(`
   츤=CMS 먀=AI 틔=XML 뗘=EU 뎌=EU 넴=SPA 섐=SPA 젳=VPC 춗=CORS
 `)
+
+function phrases(firstWords: string, secondWords: string): string[] {
+  return firstWords.split(' ').flatMap((first) => secondWords.split(' ').map((second) => `${first} ${second}`))
+}

@@ -12,6 +12,8 @@ import { wordPairs } from './word-list.ts'
 export interface LatinWordSurroundings {
   /** The word before holds a Hangul syllable, perhaps only since it was corrected. */
   afterKoreanWord?: boolean
+  /** The word after it was typed in English mode as well, and is Korean. */
+  beforeKoreanWord?: boolean
   /** The word stands where a particle alone makes sense. */
   allowSingleSyllable?: boolean
   vocabulary?: Vocabulary
@@ -25,6 +27,8 @@ const CERTAIN_SYLLABLES: readonly string[] = ['wkf', 'dho', 'anj', 'Tmf']
 
 /** English words, codes and commands that nobody writes into a text without any other Latin letter. */
 const KOREAN_IN_KOREAN_TEXT = wordPairs('go=해 to=새 en=두 rm=그 god=행')
+/** Before Korean as likely what they say: "go 언어", "sms 보냈어". */
+const ENGLISH_BEFORE_KOREAN: readonly string[] = ['go', 'sms', 'dms']
 
 /** What was meant by a word typed in English mode, when that was Korean; null when it stays. */
 export function detectLatinTypedHangul(
@@ -51,7 +55,9 @@ export function detectLatinTypedHangul(
   }
 
   if (!/^[A-Za-z]+$/.test(word) || word === word.toUpperCase()) return null
-  const amongKorean = afterKoreanWord && context.latin === 0 ? KOREAN_IN_KOREAN_TEXT.get(word) : undefined
+  const beforeKoreanWord = options.beforeKoreanWord && !ENGLISH_BEFORE_KOREAN.includes(word)
+  const isBesideKorean = (afterKoreanWord && context.latin === 0) || beforeKoreanWord
+  const amongKorean = isBesideKorean ? KOREAN_IN_KOREAN_TEXT.get(word) : undefined
   if (amongKorean) return amongKorean
   const isFrequentKorean = PARTICLE_KEYS.has(word) || CORE_KOREAN_WORDS.has(latinToHangul(word).text)
   if (!isFrequentKorean && isWrittenEnglish(word)) return null
@@ -64,7 +70,7 @@ export function detectLatinTypedHangul(
   }
   if (split) return split
   if (isCommonEnglishWord(word) || isUserWord(word, vocabulary)) return null
-  return readWholeWord(word, context, options)
+  return readWholeWord(word, context, { ...options, beforeKoreanWord })
 }
 
 /** The keys after the last syllable may still belong to it. */
@@ -81,12 +87,13 @@ function continueHangul(begun: string, latin: string, vocabulary?: Vocabulary): 
 function readWholeWord(
   word: string,
   context: ScriptCounts,
-  { afterKoreanWord = false, allowSingleSyllable = false }: LatinWordSurroundings,
+  { afterKoreanWord = false, beforeKoreanWord = false, allowSingleSyllable = false }: LatinWordSurroundings,
 ): string | null {
   const keys = normalizeLingeringShift(word)
   const hangul = keys && readCleanly(keys)
   if (!keys || !hangul) return null
-  const isKoreanContext = afterKoreanWord || context.hangul >= 2 || (context.hangul === 1 && context.latin === 0)
+  const isKoreanContext =
+    afterKoreanWord || beforeKoreanWord || context.hangul >= 2 || (context.hangul === 1 && context.latin === 0)
   const isCore = CORE_KOREAN_WORDS.has(hangul)
   if (hangul.length === 1) {
     if (CERTAIN_SYLLABLES.includes(keys)) return hangul

@@ -22,6 +22,8 @@ export interface TypoDetectionOptions {
 }
 
 const COUNTED_CHARS = 400
+const NOTHING_AROUND: ScriptCounts = { hangul: 0, latin: 0 }
+const LATIN_WORD = /^[A-Za-z']+$/
 export const WORD_BOUNDARY_AFTER_RE = /^[ \t.,!?;:~\u2026\uff1f\uff01\u3002]/
 const VIM_EX_COMMANDS =
   'w q wq wqa wa qa x xa e sp vsp vs noh set bd bn bp tabnew tabn tabp tabc cn cp copen cclose'.split(' ')
@@ -40,6 +42,7 @@ class TypoReader {
   readonly #corrections: TypoCorrection[] = []
   /** Of the text around, as it reads with the corrections so far. */
   readonly #counts: ScriptCounts
+  readonly #koreanAhead = new Map<number, boolean>()
   #afterKoreanWord = false
   #afterEnglishWord = false
 
@@ -72,7 +75,7 @@ class TypoReader {
 
     const context = this.#countsAround(text)
     if (this.#readLayoutSlip(token, index, context)) return
-    this.#passWord(HANGUL_SYLLABLE.test(text), /^[A-Za-z']+$/.test(text))
+    this.#passWord(HANGUL_SYLLABLE.test(text), LATIN_WORD.test(text))
     if (!terminalMode && (this.#readStrayBracket(token) || this.#readSplitReflexive(token, index))) return
     if (layoutOnly || looksTechnical(this.#prefix, token) || (text === 'i' && context.latin <= context.hangul)) return
     this.#readMisspelling(token)
@@ -96,13 +99,21 @@ class TypoReader {
     const before = this.#prefix.slice(0, start)
     const after = this.#prefix.charAt(end)
     const allowSingleSyllable = before.endsWith('/') || after === '/' || /(?:[A-Z]\.){2,}$/.test(before.slice(-4))
-    const fromLatin = { afterKoreanWord: this.#afterKoreanWord, allowSingleSyllable, vocabulary }
+    const nextEnglishWord = this.#nextEnglishWord(index)
+    const beginsWithArticle = index === 0 && text === 'ㅁ' && nextEnglishWord !== null
+    const fromLatin = {
+      afterKoreanWord: this.#afterKoreanWord,
+      beforeKoreanWord: this.#isBeforeKoreanWord(index),
+      allowSingleSyllable,
+      vocabulary,
+    }
     const meant =
       detectLatinTypedHangul(text, context, fromLatin) ??
       detectHangulTypedLatin(text, context, {
         afterKoreanWord: this.#afterKoreanWord,
-        afterEnglishWord: this.#afterEnglishWord,
-        nextEnglishWord: this.#nextEnglishWord(index),
+        afterEnglishWord: this.#afterEnglishWord || beginsWithArticle,
+        previousWord: this.#previousWord(index),
+        nextEnglishWord,
         hasWordBoundaryAfter: WORD_BOUNDARY_AFTER_RE.test(after),
         vocabulary,
       })
@@ -155,9 +166,36 @@ class TypoReader {
     if (own !== null) this.#correct(start, end, own, 'vocabulary')
   }
 
+  /** Whether the next word was typed in English mode too, and shows by itself or by those after it that it is Korean. */
+  #isBeforeKoreanWord(index: number): boolean {
+    const known = this.#koreanAhead.get(index)
+    if (known !== undefined) return known
+    const next = this.#tokens[index + 1]
+    const mayBeKorean =
+      next !== undefined && /^[A-Za-z]+$/.test(next.text) && !isUrlOrPathRun(this.#prefix, next.start, next.end)
+    const meant = mayBeKorean
+      ? detectLatinTypedHangul(next.text, NOTHING_AROUND, { beforeKoreanWord: this.#isBeforeKoreanWord(index + 1) })
+      : null
+    const isKorean = meant !== null && /^[가-힣]+$/.test(meant)
+    this.#koreanAhead.set(index, isKorean)
+    return isKorean
+  }
+
+  #previousWord(index: number): string | undefined {
+    const previous = this.#tokens[index - 1]
+    const correction = this.#corrections.at(-1)
+    return correction && correction.start === previous?.start ? correction.to : previous?.text
+  }
+
   #nextEnglishWord(index: number): string | null {
-    const next = this.#tokens.slice(index + 1).find(({ text }) => !/^\d+$/.test(text))
-    return next ? resolveTokenAsEnglishPreview(next.text) : null
+    const nextIndex = this.#tokens.findIndex(({ text }, other) => other > index && !/^\d+$/.test(text))
+    const next = this.#tokens[nextIndex]?.text
+    // Someone who wrote this one in English mode meant the Korean before it: 새 IT.
+    if (!next || (!this.#afterEnglishWord && LATIN_WORD.test(next))) return null
+    if (next === 'ㅑ') return 'i'
+    // These are Korean as well, unless English follows.
+    if (/^[ㅁ새애무양]$/.test(next) && this.#nextEnglishWord(nextIndex) === null) return null
+    return next === 'ㅁ' ? 'a' : resolveTokenAsEnglishPreview(next)
   }
 
   #countsAround(text: string): ScriptCounts {
