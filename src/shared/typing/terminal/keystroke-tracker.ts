@@ -266,7 +266,7 @@ export class TerminalKeystrokeTracker {
     if (this.#composingKeys) {
       this.#composingKeys = this.#composingKeys.slice(0, -1)
     } else if (this.#committed) {
-      this.#committed = this.#committed.slice(0, -1)
+      this.#committed = this.#committed.replace(/.$/su, '')
       this.#unreplacedStart = Math.min(this.#unreplacedStart, this.#committed.length)
       if (this.#vimMode === 'command' && this.#committed === '') this.#vimMode = 'normal'
     }
