@@ -24,6 +24,7 @@ import {
 import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
 import { KnownWords } from './known-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
+import { type ReplacementTyping, typeReplacement, untouchedSince } from './replacement-typing.ts'
 import { RevertWatch } from './revert-watch.ts'
 import {
   detectSafeJamoNoise,
@@ -44,23 +45,8 @@ export interface TypoProposer {
   ): Promise<TypoReplacementPlan | null>
 }
 
-interface ReplaceBeforeCaretOptions {
-  commitComposition?: boolean
-  canApply?: () => boolean
-  requireAtomic?: boolean
-  unlessTyping?: boolean
-  beforeApply?: () => void
-}
-
 /** Everything that typo correction reaches outside itself; start-up fills it in. */
-export interface TypoCorrectionDeps extends ModelGeneration {
-  replaceBeforeCaret(deleteCount: number, text: string, options?: ReplaceBeforeCaretOptions): Promise<boolean>
-  lastKeyAt(): number
-  inputRevision(): number
-  nativeInputTick(): number | null
-  expectProgrammaticKeys(count: number): void
-  expectProgrammaticInsert(text: string): () => void
-  foregroundHandle(): number | null
+export interface TypoCorrectionDeps extends ModelGeneration, ReplacementTyping {
   recentTexts(): { text: string; count: number }[]
   /** Null unless the model would answer at once. */
   warmModel(): string | null
@@ -302,50 +288,23 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
 
   /** Types the plan unless the user has touched anything since the text was read. */
   async #apply(plan: TypoReplacementPlan, context: TypedContext, keyAtDecision: number): Promise<void> {
-    const ports = this.#ports
-    const { prefix, nativeInputTick, windowHandle } = context
-    const region = regionOf(prefix)
-    const revision = context.inputRevision ?? ports.inputRevision()
-    const canApply = () =>
-      this.isEnabled() &&
-      ports.lastKeyAt() === keyAtDecision &&
-      ports.inputRevision() === revision &&
-      (windowHandle === null || windowHandle === undefined || windowHandle === ports.foregroundHandle()) &&
-      (nativeInputTick === undefined || (nativeInputTick !== null && nativeInputTick === ports.nativeInputTick()))
+    const isUntouched = untouchedSince(this.#ports, context, keyAtDecision)
+    const canApply = () => this.isEnabled() && isUntouched()
+    const region = regionOf(context.prefix)
     if (!canApply()) {
       this.#forgetRegion(region)
       log.debug('오타 교정 취소: 입력 또는 포커스가 변경됐다')
       return
     }
-
     this.#isApplying = true
-    const commitComposition = context.isComposing && /[가-힣]$/.test(prefix)
-    let withdrawInsert = () => {}
-    const withdraw = () => {
-      withdrawInsert()
-      ports.expectProgrammaticKeys(0)
-    }
     try {
-      const isTyped = await ports.replaceBeforeCaret(plan.deleteCount, plan.insertText, {
-        commitComposition,
-        canApply,
-        requireAtomic: process.platform === 'win32',
-        unlessTyping: true,
-        beforeApply() {
-          withdrawInsert()
-          ports.expectProgrammaticKeys(plan.deleteCount + (commitComposition ? 2 : 0) + 2)
-          withdrawInsert = ports.expectProgrammaticInsert(plan.insertText)
-        },
-      })
-      if (isTyped) {
+      if (await typeReplacement(this.#ports, plan, context, canApply)) {
         this.#remember(plan, context)
         return
       }
-      withdraw()
       this.#forgetRegion(region)
       log.warn('오타 교정 삽입 실패')
     } catch (thrown) {
-      withdraw()
       this.#lastCheckedRegion = ''
       log.warn(`오타 교정 예외: ${causeOf(thrown)}`)
     } finally {

@@ -103,7 +103,8 @@ class TypoReader {
     const beginsWithArticle = index === 0 && text === 'ㅁ' && nextEnglishWord !== null
     const fromLatin = {
       afterKoreanWord: this.#afterKoreanWord,
-      beforeKoreanWord: this.#isBeforeKoreanWord(index),
+      // In a terminal it removes a file that has a Korean name.
+      beforeKoreanWord: !(terminalMode && text === 'rm') && this.#isBeforeKoreanWord(index),
       allowSingleSyllable,
       vocabulary,
     }
