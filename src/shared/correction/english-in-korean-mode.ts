@@ -3,7 +3,12 @@ import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
 import type { ScriptCounts } from '../hangul/words.ts'
 import { isDictionaryEnglish, isEnglishWithApostrophe } from './english-dictionary.ts'
 import { findAdjacentTransposedEnglishWord, findFuzzyEnglishForLooseJamo } from './english-keys-repair.ts'
-import { isCommonEnglishWord, looksPronounceableLatin, type Vocabulary } from './english-lexicon.ts'
+import {
+  createMixedWordHelpers,
+  isCommonEnglishWord,
+  looksPronounceableLatin,
+  type Vocabulary,
+} from './english-lexicon.ts'
 import {
   CAPITALISED_ENGLISH,
   CONTEXTUAL_SYLLABLE_ENGLISH,
@@ -31,6 +36,8 @@ export interface HangulWordSurroundings {
   previousWord?: string
   /** How the next word reads in English, in lower case, when it does. */
   nextEnglishWord?: string | null
+  /** Enough where the next word itself isn't known. */
+  nextIsEnglish?: boolean
   hasWordBoundaryAfter?: boolean
   vocabulary?: Vocabulary
 }
@@ -105,7 +112,7 @@ function joinLatinAndJamo(latin: string, keys: string): string | null {
 /** Words that read as English by themselves, or only beside English. */
 function readListedWord(word: string, { latin, hangul }: ScriptCounts, options: HangulWordSurroundings): string | null {
   const { afterKoreanWord = false, afterEnglishWord = false, hasWordBoundaryAfter = false } = options
-  const next = options.nextEnglishWord ?? null
+  const next = options.nextEnglishWord ?? (options.nextIsEnglish ? '' : null)
   const isBetweenEnglish = afterEnglishWord && next !== null
   const certain =
     LOOSE_JAMO_TWO_LETTER_ENGLISH.get(word) ?? STANDALONE_SYLLABLE_ENGLISH.get(word) ?? CAPITALISED_ENGLISH.get(word)
@@ -207,7 +214,7 @@ function readEnglishAfterKorean(word: string, context: ScriptCounts, options: Ha
 }
 
 function readMixedKeys(keys: string, vocabulary?: Vocabulary): string | null {
-  const split = splitMixedWord(keys, vocabulary)
+  const split = splitMixedWord(keys, createMixedWordHelpers(vocabulary))
   return split && /^[A-Za-z]{2,}[가-힣]+$/.test(split) ? split : null
 }
 

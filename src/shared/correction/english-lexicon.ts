@@ -1,5 +1,6 @@
-import { latinToHangul } from '../hangul/two-set-keyboard.ts'
+import { type HangulConversion, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { COMMON_ENGLISH_WORDS, EXTENDED_ENGLISH_STEMS } from './english-words.ts'
+import { isCommonHangulSyllable } from './korean-words.ts'
 import { wordPairs } from './word-list.ts'
 
 /** Lower-case Latin words of the user, with how often they were written. */
@@ -110,8 +111,30 @@ export function isCommonEnglishWord(word: string): boolean {
   )
 }
 
-export function isKnownEnglishOrUserWord(word: string, vocabulary?: Vocabulary): boolean {
-  return isCommonEnglishWord(word) || isUserWord(word, vocabulary)
+export function isKnownEnglishOrUserWord(
+  word: string,
+  { isCommonEnglishWord, userVocabulary }: Pick<MixedWordHelpers, 'isCommonEnglishWord' | 'userVocabulary'>,
+): boolean {
+  return isCommonEnglishWord(word) || isUserWord(word, userVocabulary)
+}
+
+/** What there is to know about words when one is taken apart into English and Korean. */
+export interface MixedWordHelpers {
+  latinToHangul(keys: string): HangulConversion
+  isCommonEnglishWord(word: string): boolean
+  isKnownKoreanSyllable(character: string): boolean
+  isFrequentKoreanSyllable(character: string): boolean
+  userVocabulary?: Vocabulary
+}
+
+export function createMixedWordHelpers(userVocabulary?: Vocabulary): MixedWordHelpers {
+  return {
+    latinToHangul,
+    isCommonEnglishWord,
+    isKnownKoreanSyllable: isCommonHangulSyllable,
+    isFrequentKoreanSyllable: isCommonHangulSyllable,
+    userVocabulary,
+  }
 }
 
 export function isUserWord(word: string, vocabulary?: Vocabulary): boolean {

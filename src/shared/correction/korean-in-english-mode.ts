@@ -1,7 +1,13 @@
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import type { ScriptCounts } from '../hangul/words.ts'
 import { isWrittenEnglish } from './english-dictionary.ts'
-import { isCommonEnglishWord, isUserWord, looksUnpronounceableLatin, type Vocabulary } from './english-lexicon.ts'
+import {
+  createMixedWordHelpers,
+  isCommonEnglishWord,
+  isUserWord,
+  looksUnpronounceableLatin,
+  type Vocabulary,
+} from './english-lexicon.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
 import { CORE_KOREAN_WORDS, SHORT_KOREAN_WORDS } from './korean-words.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
@@ -44,13 +50,13 @@ export function detectLatinTypedHangul(
   const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
   if (digits) {
     const counter = isAmongKorean ? KOREAN_COUNTER_KEYS.get(letters) : undefined
-    return counter ? digits + counter : splitMixedWord(word, vocabulary)
+    return counter ? digits + counter : splitMixedWord(word, createMixedWordHelpers(vocabulary))
   }
   const [, begun = '', latin = ''] = /^([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
   if (begun) return continueHangul(begun, latin, vocabulary)
   const [, before = '', hangul = '', after = ''] = /^([A-Za-z]+)([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
   if (hangul) {
-    const split = splitMixedWord(before + hangulToLatin(hangul) + after, vocabulary)
+    const split = splitMixedWord(before + hangulToLatin(hangul) + after, createMixedWordHelpers(vocabulary))
     return split === word ? null : split
   }
 
@@ -61,7 +67,7 @@ export function detectLatinTypedHangul(
   if (amongKorean) return amongKorean
   const isFrequentKorean = PARTICLE_KEYS.has(word) || CORE_KOREAN_WORDS.has(latinToHangul(word).text)
   if (!isFrequentKorean && isWrittenEnglish(word)) return null
-  const split = splitMixedWord(word, vocabulary)
+  const split = splitMixedWord(word, createMixedWordHelpers(vocabulary))
   if (!isFrequentKorean && !isAmongKorean && /^[A-Z][a-z]+$/.test(word)) {
     // Far likelier names, such as Herodotus and Roth, than "Hero애션" and "깨소".
     const [tail = ''] = /[가-힣]+$/.exec(split ?? '') ?? []

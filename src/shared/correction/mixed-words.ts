@@ -1,8 +1,7 @@
 import { isAllValidSyllables } from '../hangul/jamo.ts'
-import { latinToHangul } from '../hangul/two-set-keyboard.ts'
-import { isKnownEnglishOrUserWord, type Vocabulary } from './english-lexicon.ts'
+import { isKnownEnglishOrUserWord, type MixedWordHelpers } from './english-lexicon.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
-import { CORE_KOREAN_WORDS, isCommonHangulSyllable } from './korean-words.ts'
+import { CORE_KOREAN_WORDS } from './korean-words.ts'
 import { isNaturalLingeringShiftInitialSyllable, normalizeLingeringShift } from './lingering-shift.ts'
 import { finalSoundOfAcronym, finalSoundOfEnglishWord, particleAgrees } from './particles.ts'
 
@@ -11,6 +10,7 @@ const MIXED_CASE_NAME = /^(?:[A-Z][a-z]+|[a-z]+)[A-Z][A-Za-z]*$/
 
 interface Reading {
   word: string
+  helpers: MixedWordHelpers
   isKnown(word: string): boolean
   /** Null when a capital of the word isn't a late Shift. */
   normalized: string | null
@@ -24,21 +24,21 @@ interface Reading {
  * Splits a word typed in English mode into the English that was meant and the Korean that was meant.
  * Null when it isn't such a mixture. The order of the tests decides.
  */
-export function splitMixedWord(word: string, vocabulary?: Vocabulary): string | null {
+export function splitMixedWord(word: string, helpers: MixedWordHelpers): string | null {
   if (!/^[A-Za-z0-9]{3,}$/.test(word)) return null
   const [, digits = '', letters = ''] = /^(\d*)([A-Za-z]*)$/.exec(word) ?? []
   if (digits || !letters) {
     const hangul = digits && letters.length >= 4 ? readCleanly(letters, 2) : null
     return hangul && digits + hangul
   }
-  const isKnown = (text: string) => isKnownEnglishOrUserWord(text, vocabulary)
+  const isKnown = (text: string) => isKnownEnglishOrUserWord(text, helpers)
   if (isKnown(word)) return null
 
   const normalized = normalizeLingeringShift(word)
-  const { text: hangul, complete } = latinToHangul(normalized ?? word)
-  const isClean = normalized !== null && complete && isAllValidSyllables(hangul, isCommonHangulSyllable)
+  const { text: hangul, complete } = helpers.latinToHangul(normalized ?? word)
+  const isClean = normalized !== null && complete && isAllValidSyllables(hangul, helpers.isKnownKoreanSyllable)
   const readsAsKorean = isClean || (normalized !== null && complete && CORE_KOREAN_WORDS.has(hangul))
-  const reading: Reading = { word, isKnown, normalized, hangul, complete, readsAsKorean }
+  const reading: Reading = { word, helpers, isKnown, normalized, hangul, complete, readsAsKorean }
 
   const [, pair = '', pairTail = ''] = /^([A-Z]{2})([a-z]+)$/.exec(word) ?? []
   const pairParticle = readParticle(pairTail)
@@ -66,14 +66,14 @@ function splitAcronym(word: string): string | null {
   return hangul && acronym + hangul
 }
 
-function splitStemAndParticle({ word, isKnown, hangul, complete }: Reading): string | null {
+function splitStemAndParticle({ word, helpers, isKnown, hangul, complete }: Reading): string | null {
   const isLowerCase = word === word.toLowerCase()
   const isCore = CORE_KOREAN_WORDS.has(hangul)
   for (let length = Math.min(word.length - 2, LONGEST_STEM); length >= 2; length -= 1) {
     const particle = readParticle(word.slice(length))
     const stem = word.slice(0, length)
     if (!particle || !isKnown(stem)) continue
-    const mayBeKorean = isCore || (length <= 3 && isAllValidSyllables(hangul, isCommonHangulSyllable))
+    const mayBeKorean = isCore || (length <= 3 && isAllValidSyllables(hangul, helpers.isFrequentKoreanSyllable))
     if (!(isLowerCase && complete && mayBeKorean)) return stem + particle
   }
   return null
@@ -98,12 +98,12 @@ function splitCapitalisedEnglish({ word, isKnown, normalized, complete }: Readin
   return null
 }
 
-function splitEnglishBeforeKorean({ word, isKnown, readsAsKorean }: Reading): string | null {
+function splitEnglishBeforeKorean({ word, helpers, isKnown, readsAsKorean }: Reading): string | null {
   if (word !== word.toLowerCase() || readsAsKorean) return null
   for (let length = word.length - 4; length >= 4; length -= 1) {
     if (!isKnown(word.slice(0, length))) continue
-    const { text, complete } = latinToHangul(word.slice(length))
-    const isKorean = CORE_KOREAN_WORDS.has(text) || isAllValidSyllables(text, isCommonHangulSyllable)
+    const { text, complete } = helpers.latinToHangul(word.slice(length))
+    const isKorean = CORE_KOREAN_WORDS.has(text) || isAllValidSyllables(text, helpers.isFrequentKoreanSyllable)
     if (complete && text.length >= 2 && isKorean) return word.slice(0, length) + text
   }
   return null
