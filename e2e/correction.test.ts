@@ -52,8 +52,8 @@ test('in a browser words put back, selections and passwords are left alone', asy
     await pause(500)
     return /입력 스냅샷: .*edit=true .*app=chrom/i.test(program.output().slice(before))
   })
-  await display.type('dkssudgktpdy dhsmfdms ghldmlrk dlTdjdy')
-  await reads('안녕하세요 오늘은 회의가 있어요')
+  await display.type('dl ghldmlsms dhsmf dlTdjdy')
+  await reads('이 회의는 오늘 있어요')
 
   await display.press('ctrl+a', 'Delete')
   await display.type('rkskek ')
