@@ -21,7 +21,7 @@ export class MouseTravel {
       last !== null &&
       last.button === button &&
       now - last.at < DOUBLE_CLICK_MS &&
-      distance(last, { x, y }) < DOUBLE_CLICK_PX
+      manhattanDistance(last, { x, y }) < DOUBLE_CLICK_PX
     return isDouble ? { doubleClicks: 1 } : { clicks: 1 }
   }
 
@@ -31,13 +31,12 @@ export class MouseTravel {
 
   /** Null for a move that is too small to count. */
   move({ x, y }: Position): Partial<InputActivityBucket> | null {
-    const travelled = this.#position ? distance(this.#position, { x, y }) : 0
+    const travelled = this.#position ? manhattanDistance(this.#position, { x, y }) : 0
     this.#position = { x, y }
     return travelled >= MIN_MOVE_PX ? { mouseDistancePx: travelled } : null
   }
 }
 
-/** Along each axis, as the statistics say. */
-function distance(a: Position, b: Position): number {
+function manhattanDistance(a: Position, b: Position): number {
   return Math.abs(a.x - b.x) + Math.abs(a.y - b.y)
 }

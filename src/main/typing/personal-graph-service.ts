@@ -7,6 +7,7 @@ import type {
 } from '../../shared/typing/input-telemetry.ts'
 import { appKey, type GraphEdge } from '../../shared/typing/personal/related-sentences.ts'
 import {
+  buildSequenceEdges,
   extractTerms,
   jaccard,
   SHARES_TERMS_MIN_SIMILARITY,
@@ -77,9 +78,10 @@ export class PersonalGraphService {
         }
         const isSoonAfter = before && Math.abs(at - before.at) <= SESSION_FOLLOWS_WINDOW_MS
         if (isSoonAfter && before.phrase !== first.phrase) upsertEdge(before.phrase, first.phrase, 'follows', at)
+        for (const { from, to } of buildSequenceEdges(sentences.map(({ phrase }) => phrase))) {
+          upsertEdge(from, to, 'follows', at)
+        }
         for (const [index, sentence] of sentences.entries()) {
-          const next = sentences[index + 1]
-          if (next && next.phrase !== sentence.phrase) upsertEdge(sentence.phrase, next.phrase, 'follows', at)
           for (const later of sentences.slice(index + 1)) {
             if (later.phrase !== sentence.phrase && sharesTerms(sentence, later)) {
               upsertEdge(sentence.phrase, later.phrase, 'shares_terms', at)

@@ -25,7 +25,7 @@ export interface HeldModifiers {
   meta: boolean
 }
 
-const TYPING_KINDS: ReadonlySet<KeyKind> = new Set([
+const TYPING_KEY_CLASSES: ReadonlySet<KeyKind> = new Set([
   'letter',
   'digit',
   'symbol',
@@ -61,7 +61,7 @@ export function writesCharacter(kind: KeyKind): boolean {
 
 /** Whether a key writes or removes text; Enter and Tab move on. */
 export function isTypingKind(kind: KeyKind): boolean {
-  return TYPING_KINDS.has(kind)
+  return TYPING_KEY_CLASSES.has(kind)
 }
 
 export function classifyKeyStroke(code: number, { ctrl, alt, meta }: HeldModifiers): KeyKind {

@@ -9,7 +9,7 @@ export interface PersonalNgramPrediction {
   confidence: number
 }
 
-interface PredictSettings {
+interface NgramPredictSettings {
   minSupport: number
   minConfidence: number
   maxWords: number
@@ -34,8 +34,8 @@ type Followers = ReadonlyMap<Word, number>
 type Accepts = (word: string) => boolean
 
 /** The end of a word at hand is easy to guess; the next word takes better evidence. */
-const MID_WORD: PredictSettings = { minSupport: 1, minConfidence: 0.25, maxWords: 2, extendConfidence: 0.5 }
-const WORD_END: PredictSettings = { minSupport: 2, minConfidence: 0.5, maxWords: 2, extendConfidence: 0.5 }
+const MID_WORD: NgramPredictSettings = { minSupport: 1, minConfidence: 0.25, maxWords: 2, extendConfidence: 0.5 }
+const WORD_END: NgramPredictSettings = { minSupport: 2, minConfidence: 0.5, maxWords: 2, extendConfidence: 0.5 }
 const EDGE_PUNCTUATION = /^["'“‘([]+|["'”’)\],;:~]+$/g
 const STEM_MIN_CONFIDENCE = 0.5
 /** Of the text before the caret; only its last words matter. */
@@ -76,7 +76,7 @@ export class PersonalNgramModel {
     }
   }
 
-  predict(prefix: string, settings: PredictSettings): PersonalNgramPrediction | null {
+  predict(prefix: string, settings: NgramPredictSettings): PersonalNgramPrediction | null {
     const sentence = prefix.slice(-LONGEST_READ).split(SENTENCE_BREAK).at(-1) ?? ''
     const words = tokenize(sentence)
     const partial = /\s$/.test(sentence) ? '' : (words.at(-1) ?? '')

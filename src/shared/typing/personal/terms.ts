@@ -88,8 +88,22 @@ export function splitSentences(text: string): string[] {
 /** Two sentences this much alike are joined in the graph. */
 export const SHARES_TERMS_MIN_SIMILARITY = 0.34
 
-export function jaccard(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
+export function jaccard(a: Iterable<string>, b: Iterable<string>): number {
+  const [own, other] = [setOf(a), setOf(b)]
   let shared = 0
-  for (const term of a) if (b.has(term)) shared += 1
-  return shared === 0 ? 0 : shared / (a.size + b.size - shared)
+  for (const term of own) if (other.has(term)) shared += 1
+  return shared === 0 ? 0 : shared / (own.size + other.size - shared)
+}
+
+/** Whoever compares thousands brings them as sets. */
+function setOf(terms: Iterable<string>): ReadonlySet<string> {
+  return terms instanceof Set ? terms : new Set(terms)
+}
+
+/** Each sentence with the one that was written after it. */
+export function buildSequenceEdges(sentences: readonly string[]): { from: string; to: string }[] {
+  return sentences
+    .slice(1)
+    .map((to, index) => ({ from: sentences[index] ?? '', to }))
+    .filter(({ from, to }) => from !== to)
 }
