@@ -280,7 +280,10 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       onFinal: (text, track, beganAt) => {
         if (this.#session === session) this.#commit(session, text, track, beganAt)
       },
-      onError: (error) => this.#report(error, this.#options.owner),
+      onError: (error) => {
+        // An engine that hung fails long after its session.
+        if (this.#session === session) this.#report(error, this.#options.owner)
+      },
     })
     return session
   }
