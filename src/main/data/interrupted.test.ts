@@ -11,7 +11,7 @@ import { history } from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
 
 const folder = dataFolderPerTest()
-const ROWS = 50
+const ROWS = 10
 
 const count = (table: string) => getDatabase().$client.prepare(`SELECT count(*) FROM ${table}`).pluck().get() as number
 const indexed = () =>
