@@ -42,6 +42,8 @@ export class LiveRecording extends Observable<LiveState> {
   readonly inputLevel = new InputLevel({ level: 0 })
   readonly #report: (report: Report) => void
   #isAddingMemo = false
+  /** What the user wrote stands, whatever a language model makes of the line meanwhile. */
+  readonly #correctedIds = new Set<string>()
 
   constructor(report: (report: Report) => void) {
     super({ ...NOTHING_HEARD, stateInfo: null, startedSessionId: null, recordingStart: 0, isStopping: false })
@@ -63,9 +65,10 @@ export class LiveRecording extends Observable<LiveState> {
       meetingMode.onSegment((segment) =>
         this.publish({ segments: [...this.getState().segments, segment], recognitionFailure: null }),
       ),
-      meetingMode.onSegmentUpdated(({ id, text }) =>
-        this.publish({ segments: replaceSegmentText(this.getState().segments, id, text) }),
-      ),
+      meetingMode.onSegmentUpdated(({ id, text }) => {
+        if (this.#correctedIds.has(id)) return
+        this.publish({ segments: replaceSegmentText(this.getState().segments, id, text) })
+      }),
       meetingMode.onProcessingProgress((progress) => this.publish({ progress })),
       meetingMode.onAudioLevel(({ level }) => this.inputLevel.report(level)),
     ]
@@ -122,9 +125,11 @@ export class LiveRecording extends Observable<LiveState> {
     const previous = this.getState().segments.find((line) => line.id === id)?.text
     const { sessionId } = this
     if (previous === undefined || previous === text || !sessionId) return
+    this.#correctedIds.add(id)
     this.publish({ segments: replaceSegmentText(this.getState().segments, id, text) })
     const answer = await answerOf(desktopApi.meetingMode.editSegment({ sessionId, segmentId: id, text }))
     if (answer.success) return
+    this.#correctedIds.delete(id)
     this.publish({ segments: rollbackSegmentText(this.getState().segments, id, text, previous) })
     const retry = () => void this.editLine(id, text)
     this.#report({ key: 'meetings.live.editFailed', message: answer.error.message, retry })
