@@ -37,62 +37,54 @@ export async function startDictation(recording: string, options: DictationOption
     mkdirSync(model, { recursive: true })
     writeFileSync(join(model, 'model.bin'), 'in place')
   }
-  const ends: (() => unknown)[] = [() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })]
-  const stop = async () => {
-    for (const end of ends.splice(0).reverse()) await end()
-  }
-  try {
-    const display = await openDisplay()
-    ends.push(() => display.stop())
-    const window = await openTextWindow(display)
-    ends.push(() => window.close())
-    const program = await startProgram({
-      // As at login, when its main window leaves the focus alone.
-      args: ['--autostart'],
-      ...options,
-      dataFolder,
-      display,
-      settings: { defaultLLMAction: 'none', language: 'en', onboardingCompleted: true, ...options.settings },
-      environment: {
-        ...(!options.models && { SPEECH_ENGINE_SCRIPT: join(dataFolder, 'speech-engine.json') }),
-        MICROPHONE_WAV: recording,
-        ...options.environment,
-      },
-    })
-    ends.push(() => program.stop())
-    await until('the main window', () => program.output().includes('Main window shown'))
-    await until('the dictation key', () => program.output().includes('zared-mode initialized'))
-    // It must have said what it can do without a model.
-    if (options.models) await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
-    await window.focus()
+  await using started = new AsyncDisposableStack()
+  started.defer(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 }))
+  const display = started.adopt(await openDisplay(), (display) => display.stop())
+  const window = started.adopt(await openTextWindow(display), (window) => window.close())
+  const program = await startProgram({
+    // As at login, when its main window leaves the focus alone.
+    args: ['--autostart'],
+    ...options,
+    dataFolder,
+    display,
+    settings: { defaultLLMAction: 'none', language: 'en', onboardingCompleted: true, ...options.settings },
+    environment: {
+      ...(!options.models && { SPEECH_ENGINE_SCRIPT: join(dataFolder, 'speech-engine.json') }),
+      MICROPHONE_WAV: recording,
+      ...options.environment,
+    },
+  })
+  started.defer(async () => void (await program.stop()))
+  await until('the main window', () => program.output().includes('Main window shown'))
+  await until('the dictation key', () => program.output().includes('zared-mode initialized'))
+  // It must have said what it can do without a model.
+  if (options.models) await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
+  await window.focus()
 
-    let read = program.output().length
-    const logged = async (line: RegExp, patience?: number) => {
-      const found = await until(`${line}`, () => line.exec(program.output().slice(read)) ?? undefined, patience)
-      read += found.index + found[0].length
-      return found
-    }
-    return {
-      program,
-      display,
-      window,
-      logged,
-      async speak() {
-        // The failure of an earlier dictation isn't this one's.
-        read = program.output().length
-        await display.run('xdotool', 'keydown', DICTATION_KEY)
-        const [[line]] = await Promise.all([
-          logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
-          // Anything shorter counts as a slip of the finger.
-          pause(1000),
-        ])
-        await display.run('xdotool', 'keyup', DICTATION_KEY)
-        if (line.startsWith('ZaredMode error')) throw new Error(line)
-      },
-      stop,
-    }
-  } catch (thrown) {
-    await stop()
-    throw thrown
+  let read = program.output().length
+  const logged = async (line: RegExp, patience?: number) => {
+    const found = await until(`${line}`, () => line.exec(program.output().slice(read)) ?? undefined, patience)
+    read += found.index + found[0].length
+    return found
+  }
+  const running = started.move()
+  return {
+    program,
+    display,
+    window,
+    logged,
+    async speak() {
+      // The failure of an earlier dictation isn't this one's.
+      read = program.output().length
+      await display.run('xdotool', 'keydown', DICTATION_KEY)
+      const [[line]] = await Promise.all([
+        logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
+        // Anything shorter counts as a slip of the finger.
+        pause(1000),
+      ])
+      await display.run('xdotool', 'keyup', DICTATION_KEY)
+      if (line.startsWith('ZaredMode error')) throw new Error(line)
+    },
+    stop: () => running.disposeAsync(),
   }
 }

@@ -15,29 +15,21 @@ export interface Typing {
 /** The program in the background of a desktop whose fields it can read, as it is while somebody types elsewhere. */
 export async function startTyping(settings: Record<string, unknown> = {}): Promise<Typing> {
   const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-typing-'))
-  const ends: (() => unknown)[] = [() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })]
-  const stop = async () => {
-    for (const end of ends.splice(0).reverse()) await end()
+  await using started = new AsyncDisposableStack()
+  started.defer(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 }))
+  const display = started.adopt(await openDisplay(), (display) => display.stop())
+  const desktop = started.adopt(await openAccessibleDesktop(display), (desktop) => desktop.stop())
+  const program = await startProgram({
+    args: ['--autostart'],
+    dataFolder,
+    display,
+    environment: desktop.environment,
+    settings: { language: 'en', onboardingCompleted: true, ...settings },
+  })
+  started.defer(async () => void (await program.stop()))
+  for (const line of ['Main window shown', 'input-intelligence initialized']) {
+    await until(line, () => program.output().includes(line))
   }
-  try {
-    const display = await openDisplay()
-    ends.push(() => display.stop())
-    const desktop = await openAccessibleDesktop(display)
-    ends.push(() => desktop.stop())
-    const program = await startProgram({
-      args: ['--autostart'],
-      dataFolder,
-      display,
-      environment: desktop.environment,
-      settings: { language: 'en', onboardingCompleted: true, ...settings },
-    })
-    ends.push(() => program.stop())
-    for (const line of ['Main window shown', 'input-intelligence initialized']) {
-      await until(line, () => program.output().includes(line))
-    }
-    return { display, desktop, program, stop }
-  } catch (thrown) {
-    await stop()
-    throw thrown
-  }
+  const running = started.move()
+  return { display, desktop, program, stop: () => running.disposeAsync() }
 }
