@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { startDictation } from '../e2e/support/dictation.ts'
 import { until } from '../e2e/support/display.ts'
+import { SPEECH, writeProgram } from '../e2e/support/stand-ins.ts'
 import { startModelServer } from '../outside/model-server/server.ts'
 import { writeScript } from '../speech-engine/script.ts'
 import { report } from './support/figures.ts'
@@ -15,15 +16,12 @@ import { report } from './support/figures.ts'
  * start of the voice, without the recogniser's own time. The language model answers at once.
  */
 const ROUNDS = 20
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
-
 execFileSync(process.execPath, [fileURLToPath(new URL('../scripts/build.mjs', import.meta.url))])
 const folder = mkdtempSync(join(tmpdir(), 'vyra-bench-'))
 const inFolder = (name: string) => join(folder, name)
 writeScript(inFolder('engine.json'), { text: 'How late is it?' })
 writeFileSync(inFolder('times'), '')
-writeFileSync(inFolder('espeak-ng'), `#!/bin/sh\ndate +%s%3N >> ${inFolder('times')}\n`)
-chmodSync(inFolder('espeak-ng'), 0o755)
+writeProgram(inFolder('espeak-ng'), `date +%s%3N >> ${inFolder('times')}`)
 const models = await startModelServer()
 const { program, logged, stop } = await startDictation(SPEECH, {
   settings: { sttModelId: 'tiny', ollamaServerUrl: models.url },

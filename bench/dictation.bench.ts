@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { DICTATION_KEY, startDictation } from '../e2e/support/dictation.ts'
 import { until } from '../e2e/support/display.ts'
+import { SPEECH } from '../e2e/support/stand-ins.ts'
 import { TAIL_WAIT_MS } from '../src/main/audio/audio-capture-service.ts'
 import { BEFORE_PASTE_MS } from '../src/main/insertion/text-insert-service.ts'
 import { report } from './support/figures.ts'
@@ -15,8 +16,6 @@ import { report } from './support/figures.ts'
  * without the recogniser's own time. The program's log says where the time goes.
  */
 const ROUNDS = 30
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
-
 /** Always waited for, whatever the machine: the last syllable in the recorder, and a clipboard that others see. */
 const FLOOR_MS = TAIL_WAIT_MS + BEFORE_PASTE_MS
 

@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { openAccessibleDesktop } from '../e2e/support/accessible-desktop.ts'
 import { openDisplay, until } from '../e2e/support/display.ts'
 import { startProgram } from '../e2e/support/program.ts'
+import { pretendSpeechModel, writeProgram } from '../e2e/support/stand-ins.ts'
 import { startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { startModelServer } from '../outside/model-server/server.ts'
@@ -19,16 +20,13 @@ const IDLE_MS = 60_000
 execFileSync(process.execPath, ['scripts/build.mjs'])
 const folder = mkdtempSync(join(tmpdir(), 'vyra-idle-'))
 const file = (name: string) => join(folder, name)
-const model = file('data/whisper-models/large-v3-turbo')
-mkdirSync(model, { recursive: true })
-writeFileSync(join(model, 'model.bin'), 'in place')
+pretendSpeechModel(file('data'))
 const certificate = makeCertificate()
 writeFileSync(file('certificate'), certificate.cert)
 writeFileSync(file('engine.json'), '{}')
 writeFileSync(file('opened'), '')
 // The person's browser, as far as the sign-in needs one.
-writeFileSync(file('xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${file('opened')}\n`)
-chmodSync(file('xdg-open'), 0o755)
+writeProgram(file('xdg-open'), `printf %s "$1" > ${file('opened')}`)
 
 const backend = await startBackend({ certificate })
 const models = await startModelServer()

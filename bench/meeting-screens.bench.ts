@@ -1,23 +1,20 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { writeMeetings } from '../e2e/support/meetings.ts'
 import { startProgram } from '../e2e/support/program.ts'
+import { pretendSpeechModel, SPEECH } from '../e2e/support/stand-ins.ts'
 import type { CaptionSegment } from '../src/shared/captions/captions.ts'
 import { report } from './support/figures.ts'
 import { sentence } from './support/generated-records.ts'
 
 const LINES = 5000
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
-
 const root = join(import.meta.dirname, '..')
 execFileSync(process.execPath, [join(root, 'scripts/build.mjs')])
 const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-meeting-screens-'))
-const model = join(dataFolder, 'whisper-models/large-v3-turbo')
-mkdirSync(model, { recursive: true })
-writeFileSync(join(model, 'model.bin'), 'in place')
+pretendSpeechModel(dataFolder)
 const engineScript = join(dataFolder, 'engine.json')
 writeFileSync(engineScript, JSON.stringify({ text: '' }))
 const program = await startProgram({

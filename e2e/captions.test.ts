@@ -7,8 +7,8 @@ import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { SPEECH } from './support/stand-ins.ts'
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 const CAPTION_KEYS = 'ctrl+shift+Alt_R'
 /** Set it to a folder to look at the pictures that this takes. */
 const pictures = process.env.PICTURES

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -7,6 +7,7 @@ import { type Backend, startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { writeProgram } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
 const file = (name: string) => join(folder, name)
@@ -21,8 +22,7 @@ beforeAll(async () => {
   writeFileSync(file('certificate'), certificate.cert)
   writeFileSync(file('opened'), '')
   // The person's browser, as far as the sign-in needs one.
-  writeFileSync(file('xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${file('opened')}\n`)
-  chmodSync(file('xdg-open'), 0o755)
+  writeProgram(file('xdg-open'), `printf %s "$1" > ${file('opened')}`)
   backend = await startBackend({ certificate })
   program = await startProgram({
     settings: { language: 'en' },

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -10,9 +10,9 @@ import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { signIn } from './support/account.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { SPEECH, writeProgram } from './support/stand-ins.ts'
 import { startVoiceService, type VoiceService } from './support/voice-service.ts'
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 /** Set it to a folder to look at the pictures that this takes. */
 const pictures = process.env.PICTURES
 
@@ -33,18 +33,14 @@ let main: Page
 beforeAll(async () => {
   if (pictures) mkdirSync(pictures, { recursive: true })
   // Machines that run tests have no loudspeaker.
-  writeFileSync(
+  writeProgram(
     inFolder('espeak-ng'),
-    `#!/bin/sh
-cat > ${inFolder('text')}
+    `cat > ${inFolder('text')}
 cat ${inFolder('text')} >> ${inFolder('spoken')}; echo >> ${inFolder('spoken')}
-while [ -e ${breath} ]; do sleep 0.05; done
-`,
+while [ -e ${breath} ]; do sleep 0.05; done`,
   )
-  chmodSync(inFolder('espeak-ng'), 0o755)
   engine({ text: 'How high is the tower?' })
-  writeFileSync(inFolder('xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${inFolder('opened')}\n`)
-  chmodSync(inFolder('xdg-open'), 0o755)
+  writeProgram(inFolder('xdg-open'), `printf %s "$1" > ${inFolder('opened')}`)
   const certificate = makeCertificate()
   writeFileSync(inFolder('certificate'), certificate.cert)
   ;[models, cloud] = await Promise.all([startModelServer(), startBackend({ certificate })])

@@ -7,9 +7,9 @@ import { TIMING } from '../src/shared/constants.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { DICTATION_KEY, type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { SPEECH } from './support/stand-ins.ts'
 import { openTextWindow } from './support/text-window.ts'
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 /** Set it to a folder to look at the pictures that this takes. */
 const pictures = process.env.PICTURES
 

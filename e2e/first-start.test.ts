@@ -7,8 +7,8 @@ import { type ModelServer, startModelServer } from '../outside/model-server/serv
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { SPEECH } from './support/stand-ins.ts'
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 const folder = mkdtempSync(join(tmpdir(), 'vyra-first-'))
 const scriptFile = join(folder, 'engine.json')
 

@@ -9,8 +9,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { SPEECH } from './support/stand-ins.ts'
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 const folder = mkdtempSync(join(tmpdir(), 'vyra-window-'))
 const scriptFile = join(folder, 'engine.json')
 const hears = (text: string) => writeScript(scriptFile, { text })

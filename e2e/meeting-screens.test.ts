@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -8,8 +8,8 @@ import { type ModelServer, startModelServer } from '../outside/model-server/serv
 import { until } from './support/display.ts'
 import { writeMeetings } from './support/meetings.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 const MINUTES = '## Result\n\nThe budget grows [00:00].\n\n- [ ] Tell support\n'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-meeting-screens-'))
@@ -29,8 +29,7 @@ const start = async () => {
   await main.locator('nav').getByRole('button', { name: 'Meeting', exact: true }).click()
 }
 beforeAll(async () => {
-  mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
-  writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
+  pretendSpeechModel(dataFolder)
   writeFileSync(scriptFile, JSON.stringify({ text: 'The budget shrinks' }))
   models = await startModelServer()
   await start()

@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { MeetingLiveSession, MeetingSessionDetail } from '../src/shared/meetings/meetings.ts'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
-
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-meetings-'))
 const dataFolder = join(folder, 'data')
@@ -21,8 +20,7 @@ const start = () =>
   })
 
 beforeAll(async () => {
-  mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
-  writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
+  pretendSpeechModel(dataFolder)
   writeFileSync(scriptFile, JSON.stringify({ text: '예산을 늘립시다' }))
   program = await start()
 })

@@ -1,14 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -16,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { writeProgram } from './support/stand-ins.ts'
 import { openTextWindow, type TextWindow } from './support/text-window.ts'
 
 const LETTER = ['The meeting starts at nine in the morning.', '보고서를 꼭 가져와 주세요.', 'Thank you for your help.']
@@ -33,10 +25,7 @@ let program: Program
 let letter: TextWindow
 let overlay: Page
 
-const standIn = (name: string, script: string) => {
-  writeFileSync(inFolder(name), `#!/bin/sh\n${script}\n`)
-  chmodSync(inFolder(name), 0o755)
-}
+const standIn = (name: string, script: string) => writeProgram(inFolder(name), script)
 const start = () =>
   startProgram({
     display,

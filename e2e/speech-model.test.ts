@@ -5,8 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startModelHome } from '../speech-engine/model-home.ts'
 import { startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
-
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+import { SPEECH } from './support/stand-ins.ts'
 
 test('without a model English is understood at once, and one click brings the model that hears the next words', async () => {
   const home = await startModelHome()

@@ -1,13 +1,4 @@
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -16,8 +7,7 @@ import { DICTATION_KEY } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
-
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-updates-'))
 
@@ -37,8 +27,7 @@ afterAll(() => {
 })
 
 async function start(dataFolder: string): Promise<Program> {
-  mkdirSync(join(dataFolder, 'whisper-models/large-v3-turbo'), { recursive: true })
-  writeFileSync(join(dataFolder, 'whisper-models/large-v3-turbo/model.bin'), 'in place')
+  pretendSpeechModel(dataFolder)
   program = await startProgram({
     program: installed,
     dataFolder,

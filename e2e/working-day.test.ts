@@ -1,14 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -26,9 +17,9 @@ import { DICTATION_KEY } from './support/dictation.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
 import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { pretendSpeechModel, SPEECH, writeProgram } from './support/stand-ins.ts'
 import type { TextWindow } from './support/text-window.ts'
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
 const CAPTION_KEYS = `ctrl+shift+${DICTATION_KEY}`
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-day-'))
@@ -36,10 +27,7 @@ const inFolder = (name: string) => join(folder, name)
 const dataFolder = inFolder('data')
 const contentOf = (name: string) => (existsSync(inFolder(name)) ? readFileSync(inFolder(name), 'utf8') : '')
 const engine = (script: EngineScript) => writeScript(inFolder('engine.json'), script)
-const standIn = (name: string, script: string) => {
-  writeFileSync(inFolder(name), `#!/bin/sh\n${script}\n`)
-  chmodSync(inFolder(name), 0o755)
-}
+const standIn = (name: string, script: string) => writeProgram(inFolder(name), script)
 /** The voice goes on speaking while this file exists. */
 const breath = inFolder('breath')
 
@@ -59,8 +47,7 @@ beforeAll(async () => {
   standIn('espeak-ng', `cat >> ${inFolder('spoken')}; while [ -e ${breath} ]; do sleep 0.05; done`)
   const certificate = makeCertificate()
   writeFileSync(inFolder('certificate'), certificate.cert)
-  mkdirSync(join(dataFolder, 'whisper-models/tiny'), { recursive: true })
-  writeFileSync(join(dataFolder, 'whisper-models/tiny/model.bin'), 'in place')
+  pretendSpeechModel(dataFolder, 'tiny')
   engine({ text: 'We start on Monday.' })
   ;[cloud, models, feed, display] = await Promise.all([
     startBackend({ certificate }),

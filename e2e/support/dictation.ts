@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Display, openDisplay, until } from './display.ts'
 import { type Options, type Program, startProgram } from './program.ts'
+import { pretendSpeechModel } from './stand-ins.ts'
 import { openTextWindow, type TextWindow } from './text-window.ts'
 
 export interface Dictation {
@@ -29,14 +30,8 @@ interface DictationOptions extends Options {
 /** The program beside a text window, with a recording in the microphone's place. */
 export async function startDictation(recording: string, options: DictationOptions = {}): Promise<Dictation> {
   const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-dictation-'))
-  const models = join(dataFolder, 'whisper-models')
-  if (options.models) {
-    symlinkSync(options.models, models)
-  } else {
-    const model = join(models, String(options.settings?.sttModelId ?? 'large-v3-turbo'))
-    mkdirSync(model, { recursive: true })
-    writeFileSync(join(model, 'model.bin'), 'in place')
-  }
+  if (options.models) symlinkSync(options.models, join(dataFolder, 'whisper-models'))
+  else pretendSpeechModel(dataFolder, options.settings?.sttModelId as string | undefined)
   await using started = new AsyncDisposableStack()
   started.defer(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 }))
   const display = started.adopt(await openDisplay(), (display) => display.stop())

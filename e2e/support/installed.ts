@@ -1,14 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { writeProgram } from './stand-ins.ts'
 
 const root = join(import.meta.dirname, '../..')
-
-function writeProgram(path: string, text: string) {
-  mkdirSync(join(path, '..'), { recursive: true })
-  writeFileSync(path, text)
-  chmodSync(path, 0o755)
-}
 
 /**
  * Packs the program as for a release, with `settings` of its publisher, and answers the folder of the packed
@@ -46,11 +41,11 @@ export function installProgram(folder: string, settings: { updateFeed: string; u
 
   writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: vyra-voice-updater\n')
   writeFileSync(join(folder, 'packed/linux-unpacked/Uninstall vyra-voice.exe'), '')
-  writeProgram(join(resources, 'sox/sox'), `#!/bin/sh\nexec ${root}/resources/sox/sox "$@"\n`)
-  writeProgram(join(resources, 'ocr/ocr'), `#!/bin/sh\nexec ${root}/resources/ocr/ocr "$@"\n`)
+  writeProgram(join(resources, 'sox/sox'), `exec ${root}/resources/sox/sox "$@"`)
+  writeProgram(join(resources, 'ocr/ocr'), `exec ${root}/resources/ocr/ocr "$@"`)
   writeProgram(
     join(resources, 'sidecar/sidecar'),
-    `#!/bin/sh\nexec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"\n`,
+    `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"`,
   )
   writeFileSync(
     join(program, 'start.js'),
