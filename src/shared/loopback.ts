@@ -5,8 +5,8 @@
 export const LOOPBACK_HOST = '127.0.0.1'
 const LOOPBACK_HOSTNAMES: readonly string[] = ['localhost', 'localhost.']
 
-export function loopbackUrl(port: number): string {
-  return `http://${LOOPBACK_HOST}:${port}`
+export function loopbackUrl(port: number, protocol = 'http'): string {
+  return `${protocol}://${LOOPBACK_HOST}:${port}`
 }
 
 export function isOnThisMachine(url: string): boolean {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { callsOf, resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { setIsQuitting } from '../system/run-state.ts'
 import { bootstrap } from './bootstrap.ts'
 import { openStartupDatabase } from './startup-database.ts'
 
@@ -22,6 +23,16 @@ test('goes on without what it can spare, and ends with a message without the res
   expect(started).toEqual(['tray', 'database'])
   expect(callsOf('dialog.showErrorBox')).toEqual([['VYRA-ZARED 초기화 실패', 'database: disk full']])
   expect(callsOf('app.quit')).toHaveLength(1)
+})
+
+test('starts nothing more once the user has quit', async () => {
+  setIsQuitting(false)
+  const late = vi.fn()
+  await bootstrap([
+    { name: 'llm-polling', critical: false, start: async () => setIsQuitting(true) },
+    { name: 'auto-update', critical: false, start: late },
+  ])
+  expect(late).not.toHaveBeenCalled()
 })
 
 test('opens the account’s database, and the local one when that fails', () => {

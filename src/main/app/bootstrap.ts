@@ -1,6 +1,7 @@
 import { app, dialog } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
+import { getIsQuitting } from '../system/run-state.ts'
 import { setupLifecycle } from './lifecycle.ts'
 import { registerCoreShutdownSteps, STARTUP_STEPS, type StartupStep } from './startup-steps.ts'
 
@@ -11,6 +12,8 @@ export async function bootstrap(steps: readonly StartupStep[] = STARTUP_STEPS): 
   setupLifecycle()
   registerCoreShutdownSteps()
   for (const { name, critical, start } of steps) {
+    // What starts now would find its disposal already over.
+    if (getIsQuitting()) return
     try {
       await start()
       log.info(`[bootstrap] ${name} initialized`)

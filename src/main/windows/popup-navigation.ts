@@ -22,6 +22,9 @@ export interface PopupNavigationDeps {
   insertText(text: string): Promise<unknown>
   applyCommandSelection(choice: CommandChoice): void
   warn?(text: string): void
+  schedule?(run: () => void, delayMs: number): void
+  /** Answers how to stop it. */
+  startTimer?(run: () => void, delayMs: number): () => void
 }
 
 export const POPUP_NAV_KEYS: readonly (readonly [accelerator: string, key: PickerKey])[] = [
@@ -44,7 +47,7 @@ const INSERT_DELAY_MS = 200
 export class PopupNavigationController {
   #owner: PickerKind | undefined
   #areKeysRegistered = false
-  #idleTimer: NodeJS.Timeout | undefined
+  #stopIdleTimer: (() => void) | undefined
   readonly #deps: PopupNavigationDeps
 
   constructor(deps: PopupNavigationDeps) {
@@ -89,7 +92,8 @@ export class PopupNavigationController {
 
   selectHistoryItem(text: string): void {
     this.dismiss('history')
-    setTimeout(async () => {
+    const { schedule = setTimeout } = this.#deps
+    schedule(async () => {
       try {
         await this.#deps.insertText(text)
       } catch (thrown) {
@@ -119,9 +123,10 @@ export class PopupNavigationController {
   }
 
   #restartIdleTimer(): void {
-    clearTimeout(this.#idleTimer)
+    this.#stopIdleTimer?.()
     const { owner } = this
-    if (owner) this.#idleTimer = setTimeout(() => this.dismiss(owner), POPUP_IDLE_DISMISS_MS)
+    const { startTimer = startOneShotTimer } = this.#deps
+    this.#stopIdleTimer = owner && startTimer(() => this.dismiss(owner), POPUP_IDLE_DISMISS_MS)
   }
 
   #registerKeys(): void {
@@ -139,7 +144,8 @@ export class PopupNavigationController {
 
   #giveKeysBack(): void {
     this.#owner = undefined
-    clearTimeout(this.#idleTimer)
+    this.#stopIdleTimer?.()
+    this.#stopIdleTimer = undefined
     if (!this.#areKeysRegistered) return
     this.#areKeysRegistered = false
     for (const [accelerator] of POPUP_NAV_KEYS) {
@@ -154,4 +160,9 @@ export class PopupNavigationController {
   #warn(text: string): void {
     this.#deps.warn?.(text)
   }
+}
+
+function startOneShotTimer(run: () => void, delayMs: number): () => void {
+  const timer = setTimeout(run, delayMs)
+  return () => clearTimeout(timer)
 }

@@ -37,7 +37,7 @@ const log = getLogger('PopupWindow')
 const livePopups = new Set<BrowserWindow>()
 const lastPopupReloadAt = new WeakMap<BrowserWindow, number>()
 
-function buildPopupWindowOptions(
+export function buildPopupWindowOptions(
   spec: Pick<PopupWindowSpec, 'bounds' | 'transparent' | 'focusable' | 'backgroundThrottling'>,
   bridgeScript: string,
 ): BrowserWindowConstructorOptions {

@@ -1,4 +1,4 @@
-import { screen } from 'electron'
+import { type Screen, screen } from 'electron'
 import { asDipPoint, asDipRect, type Rectangle, type ScreenGeometryPort } from '../../shared/popups/placement.ts'
 
 /** The shell refuses fractions, which accessibility readings do have, and also the -0 that rounding makes of some. */
@@ -7,12 +7,23 @@ export function inWholePixels({ x, y, width, height }: Rectangle): Rectangle {
   return { x: whole(x), y: whole(y), width: whole(width), height: whole(height) }
 }
 
-export const screenGeometry: ScreenGeometryPort = {
-  /** Only Windows reports other programs' positions in physical pixels that need converting. */
-  toDip({ x, y, width, height }: Rectangle) {
-    const given = { x, y, width, height }
-    return asDipRect(process.platform === 'win32' ? screen.screenToDipRect(null, inWholePixels(given)) : given)
-  },
-  workAreaNear: (point) => asDipRect(screen.getDisplayNearestPoint(point).workArea),
-  cursor: () => asDipPoint(screen.getCursorScreenPoint()),
+type ScreenFacility = Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint'> &
+  Partial<Pick<Screen, 'screenToDipRect'>>
+
+export function createShellScreenGeometry(
+  facility: ScreenFacility,
+  platform: NodeJS.Platform = process.platform,
+): ScreenGeometryPort {
+  return {
+    /** Only Windows reports other programs' positions in physical pixels that need converting. */
+    toDip({ x, y, width, height }: Rectangle) {
+      const given = { x, y, width, height }
+      const converted = platform === 'win32' && facility.screenToDipRect?.(null, inWholePixels(given))
+      return asDipRect(converted || given)
+    },
+    workAreaNear: (point) => asDipRect(facility.getDisplayNearestPoint(point).workArea),
+    cursor: () => asDipPoint(facility.getCursorScreenPoint()),
+  }
 }
+
+export const screenGeometry = createShellScreenGeometry(screen)

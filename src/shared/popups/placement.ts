@@ -46,7 +46,7 @@ const ANCHOR_GAP = 6
 const CURSOR_GAP = 20
 
 /** Next to the caret like an input method's candidates, or under the cursor when nothing is known. */
-function anchorFloatingPanel(
+export function anchorFloatingPanel(
   anchor: Rectangle | null | undefined,
   anchorKind: AnchorKind,
   cursor: Point,
@@ -65,19 +65,19 @@ function anchorFloatingPanel(
   return clampInto({ x: reference.x, y }, size, workArea)
 }
 
-function anchorFloatingPanelInDips(
-  anchor: DipRect | null,
+export function anchorFloatingPanelInDips(
+  anchor: DipRect | null | undefined,
   anchorKind: AnchorKind,
   cursor: DipPoint,
   size: Size,
   workArea: DipRect,
-  gap: number,
+  gap = ANCHOR_GAP,
 ): DipPoint {
   return asDipPoint(anchorFloatingPanel(anchor, anchorKind, cursor, size, workArea, gap))
 }
 
 /** An element may be a field of many lines: the panel stays off it while any side has room. */
-function anchorOutsideElement(element: Rectangle, size: Size, workArea: Rectangle, gap: number): Point {
+export function anchorOutsideElement(element: Rectangle, size: Size, workArea: Rectangle, gap: number): Point {
   const right = element.x + element.width
   const bottom = element.y + element.height
   const sides = [
@@ -98,11 +98,12 @@ export function placeAnchoredPanel(
   physicalAnchor: Rectangle | null | undefined,
   anchorKind: AnchorKind,
   size: Size,
+  gap = ANCHOR_GAP,
 ): AnchoredPanelPlacement {
   const cursor = port.cursor()
   const anchor = isUsableRect(physicalAnchor) ? port.toDip(physicalAnchor) : null
   const workArea = port.workAreaNear(anchor ? asDipPoint({ x: anchor.x, y: anchor.y + anchor.height }) : cursor)
-  const { x, y } = anchorFloatingPanelInDips(anchor, anchorKind, cursor, size, workArea, ANCHOR_GAP)
+  const { x, y } = anchorFloatingPanelInDips(anchor, anchorKind, cursor, size, workArea, gap)
   const referenceTop = (anchor ?? cursor).y
   return {
     x,
@@ -124,10 +125,10 @@ export function fitAnchoredPanel(placement: AnchoredPanelPlacement, contentHeigh
 }
 
 /** Centred above the cursor, or below it where there is no room. */
-export function placeNearCursor(cursor: Point, size: Size, workArea: Rectangle): Point {
+export function placeNearCursor(cursor: Point, size: Size, workArea: Rectangle, gap = CURSOR_GAP): Point {
   const x = clamp(cursor.x - Math.round(size.width / 2), workArea.x, workArea.x + workArea.width - size.width)
-  const above = cursor.y - size.height - CURSOR_GAP
-  const y = above < workArea.y ? cursor.y + CURSOR_GAP : above
+  const above = cursor.y - size.height - gap
+  const y = above < workArea.y ? cursor.y + gap : above
   const lowest = workArea.y + workArea.height - size.height
   return { x, y: y > lowest ? Math.max(workArea.y, lowest) : y }
 }
