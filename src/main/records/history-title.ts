@@ -3,6 +3,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLogger } from '../system/logger.ts'
 
@@ -30,6 +31,9 @@ export async function generateTitle(id: string): Promise<string | undefined> {
   } catch (thrown) {
     log.warn(`Auto title generation failed: ${causeOf(thrown)}`)
     return undefined
+  } finally {
+    // Pages show the title, and that the model is free again.
+    safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
   }
 }
 

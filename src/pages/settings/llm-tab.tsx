@@ -53,7 +53,7 @@ type OllamaStatusSummary =
 
 function resolveOllamaStatusSummary(status: LlmServerStatus | null, count: number): OllamaStatusSummary {
   if (!status) return { kind: 'checking' }
-  if (status.connectionState === 'disconnected') return { kind: 'offline' }
+  if (status.connectionState !== 'connected') return { kind: 'offline' }
   const version = status.serverVersion
   return version ? { kind: 'connectedVersion', version, count } : { kind: 'connected', count }
 }
