@@ -3,7 +3,7 @@ import { type ModelServer, startModelServer } from '../../../outside/model-serve
 import { ErrorCode } from '../../shared/errors.ts'
 import type { CloudSyncCredentials } from '../data/cloud-access.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
-import { RoutedLlmGateway } from './llm-gateway.ts'
+import { createRoutedLlmGateway } from './llm-gateway.ts'
 import { LocalLLMService } from './local-llm-service.ts'
 import { PremiumLLMService } from './premium-llm-service.ts'
 
@@ -63,7 +63,7 @@ const callProxy = (body: unknown, signal?: AbortSignal) =>
   })
 
 const premium = new PremiumLLMService(credentials)
-const gateway = new RoutedLlmGateway({
+const gateway = createRoutedLlmGateway({
   getBackend: () => backend,
   loadPremium: async () => premium,
   getLocal: () => local,
@@ -170,7 +170,7 @@ test('refuses a text that the proxy would cut', async () => {
 
 test('a chat needs a local server where the cloud is not signed in', async () => {
   isSignedIn = false
-  const down = new RoutedLlmGateway({
+  const down = createRoutedLlmGateway({
     getBackend: () => 'online',
     loadPremium: async () => premium,
     getLocal: () => new LocalLLMService(),

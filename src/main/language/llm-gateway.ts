@@ -134,8 +134,12 @@ export class RoutedLlmGateway {
 let gateway: RoutedLlmGateway | undefined
 
 export function getLlmGateway(): RoutedLlmGateway {
-  gateway ??= new RoutedLlmGateway(defaultDeps())
+  gateway ??= createRoutedLlmGateway(defaultDeps())
   return gateway
+}
+
+export function createRoutedLlmGateway(dependencies: LlmGatewayDependencies): RoutedLlmGateway {
+  return new RoutedLlmGateway(dependencies)
 }
 
 function defaultDeps(): LlmGatewayDependencies {

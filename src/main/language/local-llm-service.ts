@@ -112,10 +112,10 @@ export class LocalLLMService extends LocalModelServer {
   }
 
   /** Frees the memory of the models that we had loaded; those of other programs stay. */
-  async unloadResidentModels(): Promise<void> {
+  async unloadResidentModels(timeoutMs = UNLOAD_TIMEOUT_MS): Promise<void> {
     const unload = async (model: string) => {
       try {
-        const response = await post('generate', AbortSignal.timeout(UNLOAD_TIMEOUT_MS), { model, keep_alive: 0 })
+        const response = await post('generate', AbortSignal.timeout(timeoutMs), { model, keep_alive: 0 })
         discard(response)
         this.residency.forget(model)
         log.info(`Ollama 모델 언로드 (model=${model}, status=${response.status})`)
@@ -146,7 +146,9 @@ export class LocalLLMService extends LocalModelServer {
         think: false,
         options: settings,
       })
-      if (!response.ok) throw await describeRefusal(response, model, GENERATE_TEXTS.refused(response.status))
+      if (!response.ok) {
+        throw await describeRefusal(response, model, GENERATE_TEXTS.refused(response.status), response.statusText)
+      }
       const reply = withoutError((await response.json()) as OllamaFrame)
       this.residency.noteRequest(model, keepAlive, Date.now())
       const result = describeResult(reply, textOf(reply.response), model)

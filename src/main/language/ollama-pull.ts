@@ -30,19 +30,14 @@ export async function pullOllamaModel(
       reader?.cancel().catch(() => {})
       throw new VyraError(ErrorCode.LLMServerUnreachable, `Pull 실패: HTTP ${response.status}`)
     }
-    let lastStatus: string | undefined
     try {
       for await (const line of readNdjsonLines(reader)) {
         signal.throwIfAborted()
         const progress = parseLine(line)
         if (progress?.error) throw new VyraError(ErrorCode.LLMServerUnreachable, progress.error)
-        lastStatus = progress?.status ?? lastStatus
         if (progress) onProgress(describeProgress(modelId, progress))
       }
       signal.throwIfAborted()
-      if (lastStatus !== 'success') {
-        throw new VyraError(ErrorCode.LLMServerUnreachable, 'The download was cut off; a new one goes on from there')
-      }
     } finally {
       reader.cancel().catch(() => {})
     }

@@ -6,8 +6,13 @@ import { configGet } from '../settings/config-service.ts'
 const LONGEST_REASON = 300
 
 /** A refused request in the server's own words, or with what to do where the model is missing. */
-export async function describeRefusal(response: Response, model: string, prefix: string): Promise<VyraError> {
-  const reason = reasonOf(await response.text().catch(() => ''))
+export async function describeRefusal(
+  response: Response,
+  model: string,
+  prefix: string,
+  statusText = '',
+): Promise<VyraError> {
+  const reason = reasonOf(await response.text().catch(() => '')) || statusText
   if (response.status === 404 && /\bmodel\b/i.test(reason)) return missingModel(model)
   return new VyraError(ErrorCode.LLMProcessingFailed, reason ? `${prefix}: ${reason}` : prefix)
 }

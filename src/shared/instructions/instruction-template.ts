@@ -35,20 +35,20 @@ export function renderInstruction(prompt: string, variables: InstructionVariable
     : { system: filled, user: variables.text, userSlot, unresolved }
 }
 
-function detectUserSlot(prompt: string): InstructionUserSlot {
+export function detectUserSlot(prompt: string): InstructionUserSlot {
   if (prompt.includes(INSTRUCTION_TEXT_PLACEHOLDER)) return 'text'
   return prompt.includes(INSTRUCTION_USER_PROMPT_PLACEHOLDER) ? 'userPrompt' : null
 }
 
 /** One pass: what a value contains is never interpreted. */
-function fillInstructionPlaceholders(prompt: string, variables: InstructionVariables): string {
+export function fillInstructionPlaceholders(prompt: string, variables: InstructionVariables): string {
   return prompt.replace(PLACEHOLDER_PATTERN, (placeholder, name: string) => {
     if (name === 'text' || name === 'userPrompt') return variables.text
     return name === 'targetLanguage' ? (variables.targetLanguage ?? 'English') : placeholder
   })
 }
 
-function findUnresolvedPlaceholders(prompt: string): string[] {
+export function findUnresolvedPlaceholders(prompt: string): string[] {
   const names = Array.from(prompt.matchAll(PLACEHOLDER_PATTERN), (match) => match[1] ?? '')
   return [...new Set(names)].filter((name) => !KNOWN_PLACEHOLDERS.includes(name))
 }

@@ -66,12 +66,12 @@ export function fitChatRequest(request: ChatRequest, limits: ChatLimits): ChatRe
 }
 
 /** A single-turn input is refused, not cut: its result would look complete and cover only the beginning. */
-export function singleTurnLimitViolation(input: {
-  system?: string
-  message: string
-}): 'system' | 'message' | undefined {
-  if ((input.system?.trim().length ?? 0) > LLM_PROXY_CHAT_LIMITS.maxSystemChars) return 'system'
-  return input.message.trim().length > LLM_PROXY_CHAT_LIMITS.maxMessageChars ? 'message' : undefined
+export function singleTurnLimitViolation(
+  input: { system?: string; message: string },
+  limits: Pick<ChatLimits, 'maxSystemChars' | 'maxMessageChars'> = LLM_PROXY_CHAT_LIMITS,
+): 'system' | 'message' | undefined {
+  if ((input.system?.trim().length ?? 0) > limits.maxSystemChars) return 'system'
+  return input.message.trim().length > limits.maxMessageChars ? 'message' : undefined
 }
 
 function truncate(text: string, limit: number): string {
