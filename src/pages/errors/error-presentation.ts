@@ -34,7 +34,7 @@ export function presentError({
   return { category: 'processing', messageKey: null, recoveries: [] }
 }
 
-function normalizeErrorCode(code: number | string | null | undefined): number | null {
+export function normalizeErrorCode(code: number | string | null | undefined): number | null {
   if (code === null || code === undefined || code === '') return null
   const number = Number(code)
   return Number.isInteger(number) ? number : null
@@ -52,7 +52,7 @@ const STT_ENGINE_CODES: readonly number[] = [
 ]
 const COLLISION_CODES: readonly number[] = [ErrorCode.MeetingAlreadyRecording, ErrorCode.CaptionAlreadyActive]
 
-function presentZaredError(code: number | null, severity: 'error' | 'warning'): ErrorPresentation {
+export function presentZaredError(code: number | null, severity: 'error' | 'warning'): ErrorPresentation {
   if (code === ErrorCode.STTModelNotFound) {
     return { category: 'sttModelMissing', messageKey: MESSAGE_KEY.modelMissing, recoveries: [OPEN_STT_SETTINGS] }
   }
@@ -72,12 +72,12 @@ function presentZaredError(code: number | null, severity: 'error' | 'warning'): 
 
 type StartCategory = 'processing' | 'collision' | 'stt' | 'audio' | 'general'
 
-function presentMeetingStartError(code: number | null, message: string): ErrorPresentation {
+export function presentMeetingStartError(code: number | null, message: string): ErrorPresentation {
   const category = classifyStartCode(code) ?? classifyStartMessage(message)
   return { category, messageKey: null, recoveries: startRecoveries(category) }
 }
 
-function classifyStartCode(code: number | null): StartCategory | null {
+export function classifyStartCode(code: number | null): StartCategory | null {
   if (code === null) return null
   if (code === ErrorCode.MeetingProcessingFailed) return 'processing'
   if (COLLISION_CODES.includes(code)) return 'collision'
@@ -92,12 +92,12 @@ const START_WORDS: readonly (readonly [StartCategory, readonly string[]])[] = [
   ['audio', ['audio', 'mic', '장치', 'sox']],
 ]
 
-function classifyStartMessage(message: string): StartCategory {
+export function classifyStartMessage(message: string): StartCategory {
   const text = message.toLowerCase()
   return START_WORDS.find(([, words]) => words.some((word) => text.includes(word)))?.[0] ?? 'general'
 }
 
-function startRecoveries(category: StartCategory): readonly Recovery[] {
+export function startRecoveries(category: StartCategory): readonly Recovery[] {
   if (category === 'stt') return [OPEN_STT_SETTINGS, FORCE_RESTART]
   if (category === 'audio') return [OPEN_AUDIO_SETTINGS, FORCE_RESTART]
   return category === 'processing' ? [] : [FORCE_RESTART]

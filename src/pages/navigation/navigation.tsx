@@ -33,8 +33,14 @@ export interface AppNavigation {
 
 const NavigationContext = createContext<AppNavigation | null>(null)
 
-export function AppNavigationProvider({ children }: { children: ReactNode }) {
-  const [state, step] = useReducer(navigationReducer, { route: 'home', params: {}, seq: 0, backStack: [] })
+export function AppNavigationProvider({
+  initialRoute = 'home',
+  children,
+}: {
+  initialRoute?: AppRoute
+  children: ReactNode
+}) {
+  const [state, step] = useReducer(navigationReducer, { route: initialRoute, params: {}, seq: 0, backStack: [] })
   const { route, params, seq } = state
   const navigation = useMemo<AppNavigation>(
     () => ({
