@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { app } from 'electron'
@@ -16,6 +17,7 @@ import {
   onConfigChanged,
 } from './config-service.ts'
 
+const original = fs.readFileSync
 let folder: string
 let file: string
 
@@ -135,6 +137,21 @@ test('a file that cannot be written is still read; a refused change is not half 
   expect(configGet('theme')).toBe('dark')
   expect(heard).not.toHaveBeenCalled()
   expect(stored()).toEqual({ theme: 'dark' })
+})
+
+test('a file that is held for a moment is waited for', async () => {
+  store({ theme: 'dark' })
+  const read = vi.spyOn(fs, 'readFileSync')
+  const held = performance.now() + 300
+  read.mockImplementation((...given) => {
+    if (given[0] === file && performance.now() < held) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    return original(...given)
+  })
+  syncBuiltinESMExports()
+  await initConfigService()
+  read.mockRestore()
+  syncBuiltinESMExports()
+  expect(configGet('theme')).toBe('dark')
 })
 
 test('a file that cannot be read is never overwritten', async () => {

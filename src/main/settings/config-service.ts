@@ -1,7 +1,9 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf } from '../../shared/errors.ts'
 import type { KeyBindingMap } from '../../shared/keys/actions.ts'
 import { decodeKeyBindingMap } from '../../shared/keys/stored-map.ts'
 import type { ConfigChangedEvent, ConfigValue, ConfigValues } from '../../shared/settings/config.ts'
+import { isBusy } from '../system/atomic-file.ts'
 import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { openConfigDocument } from './config-document.ts'
@@ -10,6 +12,10 @@ import { migrateKeyBindings, migrateSuggestionTuning } from './migrations.ts'
 import { withUsableValues } from './usable-values.ts'
 
 const log = getLogger('ConfigService')
+
+const OPENING_TRIES = 10
+const OPENING_PAUSE_MS = 200
+
 /** The value is stored by then: a subscriber that fails must not hide that. */
 const subscribers = new Listeners<ConfigChangedEvent>((thrown, { key }) =>
   log.error(`A subscriber failed on the change of "${key}": ${causeOf(thrown)}`),
@@ -18,7 +24,7 @@ let activeStore: ConfigStore | undefined
 
 /** Loads the stored settings and brings them up to date before anyone can read them. */
 export async function initConfigService(): Promise<void> {
-  const { document, save } = openConfigDocument()
+  const { document, save } = await openPatiently()
   const migrated = createConfigStore(document)
   migrateKeyBindings(migrated)
   migrateSuggestionTuning(migrated)
@@ -33,6 +39,21 @@ export async function initConfigService(): Promise<void> {
   }
   activeStore = createConfigStore(settings, save)
   log.info('ConfigService initialized')
+}
+
+/**
+ * A scanner may hold the file for longer right after the login. Without it the whole run would have the
+ * default language, hotkeys and login item.
+ */
+async function openPatiently(): Promise<ReturnType<typeof openConfigDocument>> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return openConfigDocument()
+    } catch (thrown) {
+      if (attempt === OPENING_TRIES || !isBusy(thrown)) throw thrown
+      await pause(OPENING_PAUSE_MS)
+    }
+  }
 }
 
 /** Makes a document that is never written to disk the active one. */

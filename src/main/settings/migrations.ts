@@ -1,5 +1,6 @@
+import { isRecord } from '../../shared/is-record.ts'
 import { findActionSpec, type KeyBindingActionId, type KeyBindingMap } from '../../shared/keys/actions.ts'
-import { bindingsEqual, type KeyBinding, kb, normalizeBinding, VK } from '../../shared/keys/binding.ts'
+import { bindingsEqual, type KeyBinding, kb, MODIFIER_FLAGS, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { decodeKeyBindingMap } from '../../shared/keys/stored-map.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ConfigStore } from './config-store.ts'
@@ -117,11 +118,10 @@ interface LegacyShortcut {
 }
 
 function isLegacyShortcut(value: unknown): value is LegacyShortcut {
-  if (typeof value !== 'object' || value === null) return false
-  const record = value as Record<string, unknown>
   return (
-    typeof record.keyCode === 'number' &&
-    ['ctrl', 'alt', 'shift', 'meta'].every((flag) => typeof record[flag] === 'boolean')
+    isRecord(value) &&
+    typeof value.keyCode === 'number' &&
+    MODIFIER_FLAGS.every((flag) => typeof value[flag] === 'boolean')
   )
 }
 

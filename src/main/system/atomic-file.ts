@@ -60,9 +60,12 @@ export function whileBusy<Result>(operation: () => Result): Result {
     try {
       return operation()
     } catch (thrown) {
-      const { code = '' } = thrown as NodeJS.ErrnoException
-      if (attempt === TRIES || !['EBUSY', 'EPERM', 'EACCES'].includes(code)) throw thrown
+      if (attempt === TRIES || !isBusy(thrown)) throw thrown
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
     }
   }
+}
+
+export function isBusy(thrown: unknown): boolean {
+  return ['EBUSY', 'EPERM', 'EACCES'].includes((thrown as NodeJS.ErrnoException)?.code ?? '')
 }

@@ -1,6 +1,7 @@
 import { clipboard } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
 import { causeOf } from '../../shared/errors.ts'
+import { isRecord } from '../../shared/is-record.ts'
 import type { PanelSize } from '../../shared/popups/payloads.ts'
 import type { DipPoint } from '../../shared/popups/placement.ts'
 import { listen } from '../ipc/handle.ts'
@@ -69,9 +70,7 @@ function revealResult(size?: PanelSize): void {
 }
 
 function isPanelSize(value: unknown): value is PanelSize {
-  if (typeof value !== 'object' || value === null) return false
-  const { width, height } = value as Partial<PanelSize>
-  return [width, height].every((side) => Number.isFinite(side) && (side as number) > 0)
+  return isRecord(value) && [value.width, value.height].every((side) => Number.isFinite(side) && Number(side) > 0)
 }
 
 listen('result:measured', (size: unknown, { sender }) => {
