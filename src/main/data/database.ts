@@ -73,7 +73,13 @@ export function onDatabaseSetAside(tell: (path: string) => void): void {
 export function emptyWriteAheadLog(): void {
   const { $client } = getDatabase()
   // Whoever deletes within a larger transaction empties it afterwards.
-  if (!$client.inTransaction) $client.pragma('wal_checkpoint(TRUNCATE)')
+  if ($client.inTransaction) return
+  try {
+    $client.pragma('wal_checkpoint(TRUNCATE)')
+  } catch (thrown) {
+    // It needs room that a full disk lacks, and what follows a deletion, such as removing its files, makes some.
+    log.warn(`Deleted texts stay in the write-ahead log for now: ${causeOf(thrown)}`)
+  }
 }
 
 export function getUserDbPath(userId: string): string {

@@ -5,6 +5,9 @@ function escapeLikePattern(text: string): string {
   return text.replace(/[\\%_]/g, '\\$&')
 }
 
+/** In bytes. The database refuses longer patterns, as a pasted transcript would make. */
+const PATTERN_LIMIT = 50_000
+
 function containsPattern(text: string): string {
   return `%${escapeLikePattern(text)}%`
 }
@@ -12,5 +15,10 @@ function containsPattern(text: string): string {
 /** The one "contains" match of the local data, on any of the columns; case is ignored for ASCII letters. */
 export function anyContains(text: string, columns: Column[]): SQL | undefined {
   const pattern = containsPattern(text)
-  return or(...columns.map((column) => sql`${column} LIKE ${pattern} ESCAPE '\\'`))
+  const isTooLong = new TextEncoder().encode(pattern).length > PATTERN_LIMIT
+  return or(
+    ...columns.map((column) =>
+      isTooLong ? sql`instr(lower(${column}), lower(${text})) > 0` : sql`${column} LIKE ${pattern} ESCAPE '\\'`,
+    ),
+  )
 }

@@ -62,6 +62,16 @@ test('a deleted text is in no file of the database any more', () => {
   }
 })
 
+test('a deletion goes all the way on a full disk', async () => {
+  const path = join(recordingsDir(), 'a.wav')
+  const id = addRecorded(path)
+  vi.spyOn(getDatabase().$client, 'pragma').mockImplementation(() => {
+    throw new Error('database or disk is full')
+  })
+  expect(service.delete(id)).toBe(true)
+  await gone(path)
+})
+
 test('a recording that could not be removed goes at the next start', async () => {
   const path = join(recordingsDir(), 'a.wav')
   const id = addRecorded(path)

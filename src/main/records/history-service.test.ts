@@ -65,6 +65,12 @@ test('what a user types is looked for as it stands', () => {
     expect(textsOf(service.list({ search: ` ${search} ` })), search).toEqual(found)
     expect(textsOf(service.search({ query: search, page: 0, pageSize: 9 })), search).toEqual(found)
   }
+
+  // As when the whole text of a long record is pasted.
+  const long = 'A 값_'.repeat(10_000)
+  add(long)
+  expect(service.list({ search: long.toLowerCase() }).total).toBe(1)
+  expect(service.list({ search: long.replaceAll('_', 'x') }).total).toBe(0)
 })
 
 test('pages and filters', () => {
