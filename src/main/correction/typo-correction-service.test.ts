@@ -120,12 +120,12 @@ test('a key pressed after the decision stops the correction, and the next readin
 })
 
 test('a word that the user puts back is never corrected again', async () => {
-  handle(reading('so dkssud '))
+  handle(reading('see dkssud '))
   await settle()
   vi.advanceTimersByTime(300)
-  handle(reading('so dkssud '))
+  handle(reading('see dkssud '))
   expect(configGet('typoIgnoredWords')).toEqual(['dkssud'])
-  expect(handle(reading('so dkssud dkssud ', { idleMs: 700 }))).toBe('pass')
+  expect(handle(reading('see dkssud dkssud ', { idleMs: 700 }))).toBe('pass')
 
   configSet('typoIgnoredWords', [])
   handle(reading('dhsmf '))

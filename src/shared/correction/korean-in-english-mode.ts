@@ -32,7 +32,7 @@ const ENGLISH_TEXT_LETTERS = 6
 const CERTAIN_SYLLABLES: readonly string[] = ['wkf', 'dho', 'anj', 'Tmf']
 
 /** English words, codes and commands that nobody writes into a text without any other Latin letter. */
-const KOREAN_IN_KOREAN_TEXT = wordPairs('go=해 to=새 en=두 rm=그 god=행')
+const KOREAN_IN_KOREAN_TEXT = wordPairs('go=해 to=새 en=두 rm=그 god=행 so=내 ahem=모드 Eh=또')
 /** Before Korean as likely what they say: "go 언어", "sms 보냈어". */
 const ENGLISH_BEFORE_KOREAN: readonly string[] = ['go', 'sms', 'dms']
 
@@ -68,7 +68,7 @@ export function detectLatinTypedHangul(
   const isFrequentKorean = PARTICLE_KEYS.has(word) || CORE_KOREAN_WORDS.has(latinToHangul(word).text)
   if (!isFrequentKorean && isWrittenEnglish(word)) return null
   const split = splitMixedWord(word, createMixedWordHelpers(vocabulary))
-  if (!isFrequentKorean && !isAmongKorean && /^[A-Z][a-z]+$/.test(word)) {
+  if (!isFrequentKorean && !isAmongKorean && !beforeKoreanWord && /^[A-Z][a-z]+$/.test(word)) {
     // Far likelier names, such as Herodotus and Roth, than "Hero애션" and "깨소".
     const [tail = ''] = /[가-힣]+$/.exec(split ?? '') ?? []
     if (split) return PARTICLE_KEYS.has(hangulToLatin(tail)) ? split : null

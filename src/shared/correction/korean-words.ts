@@ -45,12 +45,20 @@ export const KOREAN_WORDS_LIKE_ACRONYMS: ReadonlySet<string> = new Set([
     빨라 빨라는 빨랑 뿔나 삼가 상가 생가 성가 송가 신나 신라 신라는 신랑 앳된 앳될 앳되어 양가 연가 염가 음가 응가 이과 이과는 이은 이을 인가 일가 입가 잠가 장가
     전가 정가 종가 증가 진가 짤랑 찬가 참가 창가 첨가 출가 촌가 친가 통가 틔다 평가 향가 흉가
   `),
-  ...Array.from('있했갔왔봤났샀탔썼컸됐졌섰줬잤찼껐켰쳤폈뒀텄떴였겠', (past) => [`${past}나`, `${past}는`]).flat(),
+  ...withEndings('있했갔왔봤났샀탔썼컸됐졌섰줬잤찼껐켰쳤폈뒀텄떴였겠', '나 는'),
+  ...withEndings('깎깔꺾꼽꽂꿇끊끌끓땋떨뚫뜯빨빻뺏뻗뽑뿜신쌓썰쏟쓸씹씻쫓찢찧틔', '나 는 라 라고 란'),
+  ...withEndings('까깨꼬꾀끼떼뜨싸쏘쓰짜쪼', '이나 이라 이라고 이란'),
 ])
 
 /** Words of one syllable that are certain enough beside other Korean. Those whose keys are a command or a code (그, 두) are not. */
 export const SHORT_KOREAN_WORDS: ReadonlySet<string> = wordList(`
-  및 첫 각 맨 옛 큰 빈 찬 본 준 쓸 갈 볼 쓴 온 둘 셋 넷 열 백 천 억 표 선 줄 끈 장 행 중 점 후 끝 키 위 쪽 창 원 역 당
-  연 총 값 웹 색 맵 등 책 틀 또 앞 뿐 즉 밑 손 꽃 뒤 외 말 집 방 물 불 길 밥 술 옷 몸 입 귀 발 팔 땅 꿈 돈 곡 글 답
-  뜻 맛 문 반 병 봄 빛 산 상 세 셀 속 숨 쌀 안 양 옆 왕 잔 잠 점 정 짐 짝 칸 탭 편 품 향 힘 몇 데 듯 좋 쭉 주 축 알 식 흰 끌 팁 폭 휠 홈 큼 곱 합 변 통 간 전 달 둔 올 클 뺄
+  및 첫 각 맨 옛 큰 빈 찬 본 준 쓸 갈 볼 쓴 온 둘 셋 넷 열 백 천 억 표 선 줄 끈 장 행 중 점 후 끝 키 위 쪽 창 원 역 당 연 총 값 웹 색
+  맵 등 책 틀 또 앞 뿐 즉 밑 손 꽃 뒤 외 말 집 방 물 불 길 밥 술 옷 몸 입 귀 발 팔 땅 꿈 돈 곡 글 답 뜻 맛 반 병 봄 빛 산 상 세 셀 속
+  숨 쌀 양 옆 왕 잔 잠 정 짐 짝 칸 탭 편 품 향 힘 몇 데 듯 좋 쭉 주 축 알 식 흰 끌 팁 폭 휠 홈 큼 곱 합 변 통 간 전 달 둔 올 클 뺄 줘
+  봐 돼 야 응 음 팀 차 게 넌 난 널 날 니 제 저 지 얘 걔 쟤 뭘 헐 넵 앗 엇 아 오 우 흠 엉 밤 비 별 배 코 목 막 푹 확 딴 싹 됨 함 임 줌
+  감 왔 봤 줬 했 갔 잤 샀 살 컵 앱 빵 폰 톡 짱 쫌 님 씨 형 넘 젤 울 딸 쯤 밖 뭔
 `)
+
+function withEndings(stems: string, endings: string): string[] {
+  return Array.from(stems).flatMap((stem) => endings.split(' ').map((ending) => stem + ending))
+}

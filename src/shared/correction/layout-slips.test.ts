@@ -111,6 +111,9 @@ test.each<[typed: string, meant: string | null, options?: HangulWordSurroundings
   ['ㅑㅜㄴㅅ미ㅣ', 'install'],
   ['녀ㅠ약ㄷㅊ새교', 'subdirectory', {}, AMONG_ENGLISH],
   ['평가', null],
+  ['끊는', null],
+  ['씻나', null],
+  ['쓰이나', null],
   ['ㅏㅕㅠㄷㅊ시', null],
   ['ㅏㅕㅠㄷㅊ시', 'kubectl', {}, AMONG_ENGLISH],
 ])('%s typed in Korean mode is %s', (typed, meant, options = {}, context = ALONE) => {
