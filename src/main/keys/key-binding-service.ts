@@ -7,6 +7,7 @@ import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-
 import { acquireGlobalInputHook, type HookKeyEvent, onGlobalInput } from '../system/global-input-hook.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
+import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
@@ -253,9 +254,7 @@ function readBindings(): ChordBinding[] {
   )
 }
 
-type Modifiers = Pick<HookKeyEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>
-
-function keyOf(device: BindingDevice, code: number, event: Modifiers): string {
+function keyOf(device: BindingDevice, code: number, event: ModifierFlags): string {
   return bindingKey({
     device,
     code,

@@ -1,19 +1,16 @@
 import { createRequire } from 'node:module'
-import { systemPreferences } from 'electron'
+import { powerMonitor, systemPreferences } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
 import { Listeners } from './listeners.ts'
 import { getLogger } from './logger.ts'
+import { ModifierDoubt, type ModifierFlags } from './modifier-flags.ts'
 
 /** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
-export interface HookKeyEvent {
+export interface HookKeyEvent extends ModifierFlags {
   keycode: number
   /** Milliseconds on the system's event clock, not since the epoch. */
   time: number
-  ctrlKey: boolean
-  altKey: boolean
-  shiftKey: boolean
-  metaKey: boolean
 }
 
 interface HookMouseEvent extends Omit<HookKeyEvent, 'keycode'> {
@@ -119,8 +116,15 @@ function stopHook(): void {
 
 function loadLibrary(): HookLibrary {
   const { uIOhook } = require('uiohook-napi') as { uIOhook: HookLibrary }
-  for (const name of Object.keys(listeners) as HookEventName[])
-    uIOhook.on(name, (event) => listeners[name].tell(event as never))
+  const modifiers = new ModifierDoubt()
+  powerMonitor.on('lock-screen', () => modifiers.doubtAll())
+  powerMonitor.on('suspend', () => modifiers.doubtAll())
+  for (const name of Object.keys(listeners) as HookEventName[]) {
+    uIOhook.on(name, (event) => {
+      const pressed = name === 'keydown' ? (event as HookKeyEvent).keycode : undefined
+      listeners[name].tell(modifiers.correct(event, pressed) as never)
+    })
+  }
   // Its thread reads the next key with what an ending process has already freed, and crashes.
   process.once('exit', () => running && stopHook())
   return uIOhook

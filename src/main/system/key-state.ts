@@ -3,13 +3,12 @@ import { causeOf } from '../../shared/errors.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
 import { onGlobalInput, tryAcquireGlobalInputHook } from './global-input-hook.ts'
 import { getLogger } from './logger.ts'
+import { MODIFIER_KEYCODES } from './modifier-flags.ts'
 
 /** Shift, Ctrl and Alt of either side, left and right Win. */
 const MODIFIER_VKS = [16, 17, 18, 91, 92]
 /** Enter and Space end the suggestion shortcuts; held on, they would repeat into the application. */
 const CHORD_KEY_VKS = [13, 32]
-/** The hook's codes of the left and right Ctrl, Alt, Shift and Meta keys. */
-const MODIFIER_KEYCODES: ReadonlySet<number> = new Set([29, 3613, 56, 3640, 42, 54, 3675, 3676])
 export const PASTE_RELEASE_WAIT_MS = 5000
 const DEFAULT_WAIT_MS = 1500
 const POLL_STEP_MS = 15
