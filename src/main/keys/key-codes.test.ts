@@ -30,11 +30,13 @@ test('numbers the keys as the hook library does', async () => {
   for (const { code } of bindable) expect(uiohookCodeToVk(VK_TO_UIOHOOK.get(code) ?? -1)).toBe(code)
 
   const hangulKey = 0x70
+  const hanjaKey = 0x79
   const pause = 0xe45
-  expect([UiohookKey.NumpadEnter, UiohookKey.NumpadArrowUp, hangulKey, pause].map(uiohookCodeToVk)).toEqual([
+  expect([UiohookKey.NumpadEnter, UiohookKey.NumpadArrowUp, hangulKey, hanjaKey, pause].map(uiohookCodeToVk)).toEqual([
     VK.Enter,
     VK.ArrowUp,
     VK.AltRight,
+    VK.CtrlRight,
     null,
   ])
 })

@@ -63,12 +63,14 @@ export const VK_TO_UIOHOOK: ReadonlyMap<number, number> = new Map([
   [VK.NumLock, 0x45],
 ])
 
-/** With a Korean layout, Windows reports the right Alt key as the Hangul key, under this code. */
+/** With a Korean layout, Windows reports the right Alt and Ctrl keys as these, under codes of their own. */
 const HANGUL_KEY = 0x70
+const HANJA_KEY = 0x79
 
 const UIOHOOK_TO_VK: ReadonlyMap<number, number> = new Map([
   ...[...VK_TO_UIOHOOK].map(([vk, code]): [number, number] => [code, vk]),
   [HANGUL_KEY, VK.AltRight],
+  [HANJA_KEY, VK.CtrlRight],
   // Keys of the keypad that have a code of their own act as the main ones.
   [0xe1c, VK.Enter],
   [0xee4b, VK.ArrowLeft],

@@ -5,6 +5,7 @@ import {
   type ModifierFlag,
   MouseButton,
   normalizeBinding,
+  VK,
 } from '../../shared/keys/binding.ts'
 
 const MODIFIER_COMMIT_DELAY_MS = 500
@@ -27,7 +28,20 @@ const PAIRED_KEYS: Record<number, readonly [left: number, right: number]> = {
 }
 const RIGHT_HAND_KEY = 2
 
-function resolveKeyCode(event: Pick<KeyboardEvent, 'keyCode' | 'which' | 'location'>): number {
+/**
+ * A Korean layout makes the right Alt and Ctrl keys the Hangul and Hanja keys, others the first one AltGr,
+ * all under codes that no shortcut has. Keyboards that have the Korean keys beside them count them as the same.
+ */
+const RENAMED_KEYS: Record<string, number> = {
+  AltRight: VK.AltRight,
+  ControlRight: VK.CtrlRight,
+  Lang1: VK.AltRight,
+  Lang2: VK.CtrlRight,
+}
+
+function resolveKeyCode(event: KeyboardEvent): number {
+  const renamed = RENAMED_KEYS[event.code]
+  if (renamed) return renamed
   const code = event.keyCode || event.which
   return PAIRED_KEYS[code]?.[event.location === RIGHT_HAND_KEY ? 1 : 0] ?? code
 }
