@@ -3,6 +3,7 @@ import { IconEye, IconEyeOff } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { RuntimeComponentStatus, STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
+import { RUNTIME_FEED_URL } from '../../shared/updates/update-feed.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
@@ -170,9 +171,8 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
         onChange={(id) => updateConfig('captionSttModelId', id)}
       />
 
-      {engine.components.map((status) => (
-        <ComponentRow key={status.component} status={status} engine={engine} />
-      ))}
+      {RUNTIME_FEED_URL &&
+        engine.components.map((status) => <ComponentRow key={status.component} status={status} engine={engine} />)}
     </>
   )
 }
