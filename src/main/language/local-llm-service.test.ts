@@ -157,6 +157,8 @@ test('two requests for one model share one download', async () => {
     quantization: 'Q4_K_M',
   })
 
+  server.plan('/api/pull', { omitLastFrame: true })
+  await local.pullModel('without a last word')
   server.plan('/api/pull', { errorAfter: 1 })
   await expect(local.pullModel('bad')).rejects.toEqual(failure(ErrorCode.LLMServerUnreachable, 'the model failed'))
 })

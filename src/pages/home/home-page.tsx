@@ -76,7 +76,9 @@ export function HomePage() {
         </Section>
       </div>
       <Section title={t('home.fileTranscription')}>
-        <FileDropZone />
+        <div className={classes.files}>
+          <FileDropZone />
+        </div>
       </Section>
     </Page>
   )
