@@ -25,6 +25,8 @@ const CONNECTION_SETTINGS = [
   'temp_store = MEMORY',
   'cache_size = -16000',
   'mmap_size = 67108864',
+  // A megabyte at a time: what is written meanwhile, hotkeys included, waits for the copying into the file.
+  'wal_autocheckpoint = 250',
 ]
 
 /**
