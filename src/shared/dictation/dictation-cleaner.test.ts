@@ -29,12 +29,13 @@ test.each([
 })
 
 test.each([
-  ['en', 'quero café'],
-  ['en_us', 'quero café'],
-  ['english', 'quero café'],
-  ['Korean', 'quero café'],
-  ['pt', 'quero um café'],
-  ['portuguese', 'quero um café'],
-])('"um" in the language %s', (language, cleaned) => {
-  expect(cleanDictatedText('quero um café', language)).toBe(cleaned)
+  ['en', 'quero café', 'nous allons'],
+  ['en_us', 'quero café', 'nous allons'],
+  ['english', 'quero café', 'nous allons'],
+  ['Korean', 'quero café', 'nous allons'],
+  ['pt', 'quero um café', 'nous nous allons'],
+  ['portuguese', 'quero um café', 'nous nous allons'],
+])('"um" and a doubled word in the language %s', (language, withoutFiller, withoutDouble) => {
+  expect(cleanDictatedText('quero um café', language)).toBe(withoutFiller)
+  expect(cleanDictatedText('nous nous allons', language)).toBe(withoutDouble)
 })

@@ -12,11 +12,15 @@ export function cleanDictatedText(text: string, language = 'ko'): string {
     .replace(FILLER_PAIR, '')
     .replace(FILLER, '')
     .replace(LONE_AH, '')
-  // "um" is a word of its own in other languages, German and Portuguese among them.
-  if (WITH_ENGLISH_FILLERS.test(language)) cleaned = cleaned.replace(ENGLISH_FILLER, '')
-  cleaned = dropLoneGeu(cleaned).replace(REPETITION, (match, word: string) =>
-    INTENTIONAL_REDUPLICATIONS.has(word) || /^\d+$/.test(word) ? match : word,
-  )
+  // In other languages "um" is a word, and one may rightly follow itself: "quero um café", "nous nous voyons".
+  const isKnown = KOREAN_OR_ENGLISH.test(language)
+  if (isKnown) cleaned = cleaned.replace(ENGLISH_FILLER, '')
+  cleaned = dropLoneGeu(cleaned)
+  if (isKnown) {
+    cleaned = cleaned.replace(REPETITION, (match, word: string) =>
+      INTENTIONAL_REDUPLICATIONS.has(word) || /^\d+$/.test(word) ? match : word,
+    )
+  }
   for (const [pattern, written] of SPOKEN_FORMS) cleaned = cleaned.replace(pattern, written)
   if (PC_CONTEXT.some((word) => cleaned.includes(word))) cleaned = cleaned.replace(MISHEARD_PC, 'PC$1')
   // The test spares long texts without spaces a search that backtracks at every character.
@@ -53,7 +57,7 @@ const REPAIR_WITH_INTERJECTION =
 const FILLER_PAIR = /(?:^|(?<=\s))(?:어|음|흠|아|에)\s+(?:그|어|음|흠|아)(?=\s)/g
 const FILLER = /(?:^|(?<=\s))(?:어+|음+|흠+|에+|저기)(?:[,.…]+)?(?=\s)/g
 const LONE_AH = /(?<=[가-힣]\s)아(?=\s+[가-힣A-Za-z0-9])/g
-const WITH_ENGLISH_FILLERS = /^(?:ko|kor|korean|en|eng|english)(?![a-z])/i
+const KOREAN_OR_ENGLISH = /^(?:ko|kor|korean|en|eng|english)(?![a-z])/i
 const ENGLISH_FILLER = /\b(?:uh+|um+|erm+|hmm+)\b[,.]?\s*/gi
 const REPETITION = /(?:^|(?<=\s))([가-힣A-Za-z0-9]{1,10})\s+\1(?=\s|$|[,.?!])/g
 
