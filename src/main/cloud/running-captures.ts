@@ -15,10 +15,10 @@ export async function stopActiveCapture(tag: string): Promise<void> {
       log.warn(`[${tag}] ${name} failed: ${causeOf(thrown)}`)
     }
   }
-  await attempt('ZaredMode cancel', () => {
+  await attempt('ZaredMode cancel', async () => {
     const dictation = getZaredModeService()
     if (!dictation.isActive) return
-    dictation.cancelSession()
+    await dictation.interruptSession()
     log.info(`[${tag}] ZaredMode active session cancelled`)
   })
   await attempt('MeetingMode stop', async () => {

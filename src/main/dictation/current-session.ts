@@ -127,15 +127,20 @@ export class CurrentSession {
     this.#end(run)
   }
 
-  /** Resolves once the words of a session that was going on are kept: its speaker didn't cancel it. */
-  async destroy(): Promise<void> {
+  /** Ends a session that its speaker didn't cancel; resolves once their words are kept. */
+  async interrupt(): Promise<void> {
     const kept =
       this.#run && this.#session
         ? this.#keepSpeech(this.#run, { ...this.#session }, ErrorCode.STTTranscriptionCancelled)
         : undefined
     this.cancel('user')
-    this.setRecognitionState(RecognitionState.DESTROYED)
     await kept
+  }
+
+  async destroy(): Promise<void> {
+    const interrupted = this.interrupt()
+    this.setRecognitionState(RecognitionState.DESTROYED)
+    await interrupted
   }
 
   setRecognitionState(current: RecognitionState): void {

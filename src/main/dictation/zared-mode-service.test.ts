@@ -219,13 +219,17 @@ test.each([
   expect(ports.output.insert).not.toHaveBeenCalled()
 })
 
-test.each(['recording', 'thinking'])('what was said is kept when the program quits while %s', async (state) => {
+test.each([
+  ['program quits', 'recording', () => service.dispose()],
+  ['program quits', 'thinking', () => service.dispose()],
+  ['account changes', 'recording', () => service.interruptSession()],
+])('what was said is kept when the %s while %s', async (_what, state, end) => {
   ports.speech.transcribe = () => new Promise(() => {})
   await press('dictation', 'pressed')
   microphone.speak(1000)
   await vi.advanceTimersByTimeAsync(1000)
   if (state === 'thinking') await press('dictation', 'released')
-  await service.dispose()
+  await end()
   expect(vi.mocked(ports.recordings.save).mock.calls[0]?.[1]).toHaveLength(32_000)
   expect(ports.keepFailedDictation).toHaveBeenCalledOnce()
   expect(ports.output.insert).not.toHaveBeenCalled()

@@ -142,7 +142,12 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     this.#current.cancel('user')
   }
 
-  /** Resolves once the words of a dictation that was going on are kept: its speaker didn't cancel it. */
+  /** For what can't go on although its speaker didn't cancel it: resolves once their words are kept. */
+  interruptSession(): Promise<void> {
+    return this.#current.interrupt()
+  }
+
+  /** Keeps the words of a dictation that is going on, too. */
   async dispose(): Promise<void> {
     this.#isDisposed = true
     this.#gestures.clear()
