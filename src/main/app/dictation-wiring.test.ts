@@ -18,6 +18,7 @@ const dictation = getZaredModeService()
 const session = { id: 'one', transcription: 'hello', startedAt: Date.now() } as ZaredSession
 const play = vi.spyOn(getSoundEffectService(), 'play')
 const endTip = vi.spyOn(RecordingTipPresenter.prototype, 'onSessionEnded')
+const offer = vi.spyOn(RecordingTipPresenter.prototype, 'onInsertFailed')
 const showError = vi.spyOn(RecordingTipPresenter.prototype, 'onError')
 
 beforeAll(() => {
@@ -43,6 +44,7 @@ test('a warning is silent; a history that cannot be written is heard and shown l
   dictation.emit('session-completed', { session, finalText: 'hello', audioPath: null, willInsert: false })
   await vi.waitFor(() => expect(play.mock.calls).toEqual([['recording-stop'], ['error']]))
   expect(showError).toHaveBeenLastCalledWith(expect.any(String), undefined, ErrorCode.DBOpenFailed)
+  expect(offer).toHaveBeenCalledExactlyOnceWith('hello')
 })
 
 test('captions that can’t start say why; a meeting tells of its own', () => {

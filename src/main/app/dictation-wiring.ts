@@ -5,6 +5,7 @@ import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
+import { isZaredSessionClaimed } from '../dictation-templates/voice-text-routing.ts'
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
@@ -45,7 +46,13 @@ export function initZaredMode(): void {
     tip.onSessionCompleted(willInsert)
     sounds.play('recording-stop')
     await persistCompletedZaredSessionSafe(
-      (error) => dictation.emit('error', { error, session }),
+      (error) => {
+        dictation.emit('error', { error, session })
+        // Neither in the records nor on its way into a window, the text would be gone.
+        if (!finalText || willInsert || isZaredSessionClaimed(session.id)) return
+        tip.onSessionEnded()
+        tip.onInsertFailed(finalText)
+      },
       session,
       finalText,
       audioPath,

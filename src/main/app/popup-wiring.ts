@@ -2,7 +2,7 @@ import { globalShortcut, nativeTheme } from 'electron'
 import { inUserLanguage } from '../../shared/instructions/builtin-instructions.ts'
 import type { CommandChoice } from '../../shared/popups/payloads.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
-import { getTextInsertService } from '../insertion/text-insert-service.ts'
+import { insertOrOffer } from '../insertion/insert-or-offer.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { listen } from '../ipc/handle.ts'
@@ -16,15 +16,12 @@ import { commandPicker, historyPicker, onPickerLost, showCommandPicker, showHist
 import { PopupNavigationController } from '../windows/popup-navigation.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
-import { showResultPopup } from '../windows/result-popup.ts'
 import { screenGeometry } from '../windows/screen-geometry.ts'
 import { isScreenOcrOverlayVisible } from '../windows/screen-ocr-overlay.ts'
 
 const HISTORY_PICKER_ENTRIES = 10
 /** So many are looked through for them. */
 const HISTORY_PICKER_SEARCHED = 100
-/** Long enough to copy it. */
-const OFFERED_MS = 10_000
 
 const log = getLogger('bootstrap')
 
@@ -101,20 +98,10 @@ function createPopupNavigationController(): PopupNavigationController {
       },
     },
     shortcuts: globalShortcut,
-    insertText,
+    insertText: insertOrOffer,
     applyCommandSelection,
     warn: (text) => log.warn(text),
   })
-}
-
-/** What didn't arrive is offered, like a dictation: the picker has gone, and nothing else would tell. */
-async function insertText(text: string): Promise<void> {
-  try {
-    await getTextInsertService().insertText(text)
-  } catch (thrown) {
-    showResultPopup(text, OFFERED_MS)
-    throw thrown
-  }
 }
 
 /** A dictation whose recognition failed has a record without words: nothing that could be inserted. */

@@ -15,7 +15,7 @@ import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { readLegacyList } from '../data/legacy-list.ts'
 import { PresetList } from '../data/preset-list.ts'
 import { syncQueue } from '../data/sync-queue.ts'
-import { getTextInsertService } from '../insertion/text-insert-service.ts'
+import { insertOrOffer } from '../insertion/insert-or-offer.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -39,7 +39,7 @@ interface TemplateOutput {
 /** A filled form is inserted the way a finished dictation is. */
 const textInsertTemplateOutputPort: TemplateOutput = {
   async deliver(text) {
-    if (text && configGet('autoInsert')) await getTextInsertService().insertText(text, configGet('insertMethod'))
+    if (text && configGet('autoInsert')) await insertOrOffer(text, configGet('insertMethod'))
   },
 }
 
