@@ -52,6 +52,8 @@ test.each<[typed: string, meant: string | null, context?: typeof ALONE, options?
   ['Notionfmf', 'Notion를', AMONG_ENGLISH],
   ['turns', null, AMONG_ENGLISH],
   ['openTextWindow', null],
+  ['dPansdmf', '예문을'],
+  ['dPans', '예문', AMONG_KOREAN],
   ['API', null],
 ])('%s typed in English mode is %s', (typed, meant, context = ALONE, options = {}) => {
   expect(detectLatinTypedHangul(typed, context, options)).toBe(meant)

@@ -40,7 +40,7 @@ export const PROPER_NAMES: ReadonlySet<string> = wordList(`
   shanghai shannon sharon shawn sheridan sherman shetland shirley shrek sidney siemens simmons simon singapore sofia
   sophia sophie spain spanish spotify stacy stan stanley starbucks stella stephanie stephen steve steven stewart
   stockholm stuart susan suzanne sven sweden swedish swiss switzerland sydney sylvia syrian syrians taiwan tara taylor
-  tennessee teresa tesla texas thai thailand thomas thompson tiffany tiktok tim timothy tina todd togo tokyo tommy
+  tennessee teresa tesla texas thai thailand thomas thompson tiffany tiktok tim timothy tina todd tokyo tommy
   toni torah toronto tory toto toyota tracy travis trevor turkish turks tyler uber ukraine valerie vancouver vanessa
   veronica vicki victoria vienna vietnam vietnamese vincent virginia vivian walmart walter wanda warwick washington
   watson wayne wendy wesley whatsapp wikipedia william williams willie wilson wisconsin xavier york yvonne zachary zoe
