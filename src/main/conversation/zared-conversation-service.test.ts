@@ -188,6 +188,12 @@ test('a missing or lost microphone is reported once, and tried again', async () 
   expect(told('error')).toHaveLength(2)
   await service.finishListening()
   expect(microphone.acquire).toHaveBeenCalledTimes(3)
+
+  microphone.hear(SECOND)
+  microphone.emit('stopped', { reason: 'device-lost' })
+  expect(service.getSessionInfo()).not.toHaveProperty('lacksMicrophone')
+  void service.finishListening()
+  expect(transcribe).toHaveBeenCalledOnce()
 })
 
 test('only the last five minutes are kept', async () => {

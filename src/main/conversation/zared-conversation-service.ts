@@ -83,7 +83,9 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
 
   getSessionInfo(): ConversationSessionInfo {
     const info = { state: this.#state, messages: this.getHistory(), isActive: this.#isActive }
-    const lacksMicrophone = this.#state === 'listening' && !this.#listening.hasMicrophone
+    const { hasMicrophone, hasHeard } = this.#listening
+    // What was heard before it went away can still be sent.
+    const lacksMicrophone = this.#state === 'listening' && !hasMicrophone && !hasHeard
     return lacksMicrophone ? { ...info, lacksMicrophone } : info
   }
 
