@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { FileFilter, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron'
 import { app } from './app.ts'
@@ -93,7 +93,9 @@ async function askForFile(
   problemOf: (path: string) => string | undefined,
 ): Promise<string | undefined> {
   const { title = '', message = '', defaultPath = '', buttonLabel = label, filters } = options
-  const proposal = fullPath(defaultPath)
+  const wanted = fullPath(defaultPath)
+  // Not every machine has the folder for documents that programs propose.
+  const proposal = isFolder(dirname(wanted)) ? wanted : join(homedir(), basename(wanted))
   const question = {
     title,
     message: message || title || label,
