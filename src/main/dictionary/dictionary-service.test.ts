@@ -44,6 +44,8 @@ test('writes the user’s terms as the user does', () => {
     ['리액트', '리액트 제이에스, 액트'],
   ] as const
   for (const [word, pronunciation] of terms) service.add({ word, pronunciation })
+  // From before words were checked: it must not swallow what was said.
+  getDatabase().$client.exec("INSERT INTO dictionary VALUES ('blank', ' ', 'rapid', 'user', 0, NULL, 1, 1)")
   const cases = {
     '깃허브에 올려 줘': 'GitHub에 올려 줘',
     'rapid api call, Api': 'rapid API call, API',

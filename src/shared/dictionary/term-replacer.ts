@@ -19,6 +19,7 @@ export function replaceTerms<Term extends HeardTerm>(
   let folded = text.toUpperCase()
   for (const term of terms) {
     const { word, variants } = term
+    if (!word) continue
     // Longest first, so that a short variant doesn't break up a longer one.
     for (const heard of [...variants.toSorted((one, other) => other.length - one.length), word]) {
       if (!heard || !folded.includes(heard.toUpperCase())) continue
