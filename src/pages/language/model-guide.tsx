@@ -5,6 +5,7 @@ import { modelFailureReason } from '../../shared/language/server-off.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { useOpenAddress } from '../navigation/use-open-address.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { CopyLine } from '../ui/copy-line.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -22,6 +23,7 @@ import { type ModelServer, useModelServer } from './use-model-server.ts'
 /** Walks the user through setting up the local model server. */
 export function OllamaGuideModal({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
+  const openAddress = useOpenAddress()
   const server = useModelServer()
   useFocusBefore()
   const detail = t('ollamaGuide.status.detail', {
@@ -41,10 +43,7 @@ export function OllamaGuideModal({ onClose }: { onClose: () => void }) {
       <Step title={t('ollamaGuide.step1.title')}>
         <div className={classes.textWithButton}>
           <p>{t('ollamaGuide.step1.desc')}</p>
-          <PhysicalButton
-            size="sm"
-            onClick={() => void desktopApi.system.openExternal({ url: SERVICE_ADDRESSES.modelServerDownload })}
-          >
+          <PhysicalButton size="sm" onClick={() => openAddress(SERVICE_ADDRESSES.modelServerDownload)}>
             {t('ollamaGuide.step1.download')}
           </PhysicalButton>
         </div>

@@ -1,10 +1,10 @@
 import { IconCircleCheck } from '@tabler/icons-react'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
-import { desktopApi } from '../desktop-api.ts'
 import { PullProgress, usePullError } from '../language/pull-progress.tsx'
 import { ServerStatus } from '../language/server-status.tsx'
 import type { useOllamaModelPull } from '../language/use-model-pull.ts'
 import type { ModelServer } from '../language/use-model-server.ts'
+import { useOpenAddress } from '../navigation/use-open-address.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { Footer } from './footer.tsx'
@@ -21,6 +21,7 @@ interface LocalSetupProps {
 
 export function LocalSetup({ server, pull, model, onBack, onSkip, onFinish }: LocalSetupProps) {
   const { t } = useI18n()
+  const openAddress = useOpenAddress()
   const { isConnected, models, activeModel } = server
   const detail = isConnected
     ? t('onboarding.local.connectedDetail', { count: models.length, model: activeModel })
@@ -33,10 +34,7 @@ export function LocalSetup({ server, pull, model, onBack, onSkip, onFinish }: Lo
           <h3>{t('onboarding.local.installTitle')}</h3>
           <p>{t('onboarding.local.installStep1')}</p>
           <p>{t('onboarding.local.installStep2')}</p>
-          <PhysicalButton
-            size="sm"
-            onClick={() => void desktopApi.system.openExternal({ url: SERVICE_ADDRESSES.modelServerDownload })}
-          >
+          <PhysicalButton size="sm" onClick={() => openAddress(SERVICE_ADDRESSES.modelServerDownload)}>
             {t('onboarding.local.openDownload')}
           </PhysicalButton>
         </section>

@@ -1,8 +1,8 @@
 import { Group, Modal } from '@mantine/core'
 import { type ReactNode, useState } from 'react'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
-import { desktopApi } from '../desktop-api.ts'
 import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
+import { useOpenAddress } from '../navigation/use-open-address.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { CopyLine } from '../ui/copy-line.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -18,8 +18,6 @@ const PROVIDERS = [
 ]
 const DEVICE_AUTH_COMMAND = 'codex login --device-auth'
 const TABS = ['apiKey', 'codex', 'providers'] as const
-
-const openPage = (url: string) => void desktopApi.system.openExternal({ url }).catch(() => undefined)
 
 interface KeyGuideProps {
   open: boolean
@@ -84,6 +82,7 @@ function Step({ title, action, children }: { title: string; action?: ReactNode; 
 
 function ApiKeySteps({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
   const { t } = useI18n()
+  const openAddress = useOpenAddress()
   const settingsPlace = useSettingsPlace()
   return (
     <>
@@ -91,7 +90,7 @@ function ApiKeySteps({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
       <Step
         title={t('codexGuide.apiKey.step1.title')}
         action={
-          <PhysicalButton size="sm" onClick={() => openPage(keyPages.openai)}>
+          <PhysicalButton size="sm" onClick={() => openAddress(keyPages.openai)}>
             {t('codexGuide.apiKey.step1.action')}
           </PhysicalButton>
         }
@@ -135,6 +134,7 @@ function CodexSteps() {
 
 function Providers({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
   const { t } = useI18n()
+  const openAddress = useOpenAddress()
   const settingsPlace = useSettingsPlace()
   return (
     <>
@@ -146,7 +146,7 @@ function Providers({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
           key={name}
           title={name}
           action={
-            <PhysicalButton size="sm" onClick={() => openPage(page)}>
+            <PhysicalButton size="sm" onClick={() => openAddress(page)}>
               {t('codexGuide.providers.open', { name: name.split(' ')[0] ?? name })}
             </PhysicalButton>
           }
