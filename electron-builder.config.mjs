@@ -13,6 +13,7 @@ export default {
     'package.json',
     // The speech engine's own.
     '!node_modules/{@fugood,@jellybrick,sherpa-onnx*}/**',
+    '!node_modules/@picovoice/*/lib/raspberry-pi/**',
   ],
   extraResources: [
     { from: 'resources/sounds', to: 'sounds' },

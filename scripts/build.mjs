@@ -8,13 +8,15 @@ const root = join(import.meta.dirname, '..')
 const outside = [...builtinModules, /^node:/, 'electron']
 const common = { configFile: false, root, logLevel: 'warn' }
 
-/** The main process, and beside it the script of each thread that it starts. */
+/** The main process, and beside it the script of each thread and process that it starts. */
 async function buildMain(folder) {
   await buildScript(folder, 'index.ts', 'index')
   await buildScript(folder, 'knowledge/extraction-thread.ts', 'extraction-thread')
+  // Electron runs a script from inside its archive as a plain process only in this format.
+  await buildScript(folder, 'audio/microphone-recorder.ts', 'microphone-recorder', 'cjs')
 }
 
-function buildScript(folder, source, name) {
+function buildScript(folder, source, name, format = 'esm') {
   return build({
     ...common,
     // Loaded file by file drizzle-orm costs seconds and 100 MB: each of its files has the whole package description
@@ -27,7 +29,7 @@ function buildScript(folder, source, name) {
       target: 'node24',
       rolldownOptions: {
         input: join(root, 'src/main', source),
-        output: { format: 'esm', entryFileNames: `${name}.js`, codeSplitting: false },
+        output: { format, entryFileNames: `${name}.${format === 'cjs' ? 'cjs' : 'js'}`, codeSplitting: false },
       },
     },
   })

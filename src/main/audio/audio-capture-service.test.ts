@@ -1,10 +1,11 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import { AudioCaptureService } from './audio-capture-service.ts'
+import { recorderCommand } from './recorder-command.ts'
 import { pcmToWav } from './wav.ts'
 
 const RECORDER = join(import.meta.dirname, '../../../resources/sox/sox')
@@ -116,6 +117,15 @@ test('a recorder that is missing or can’t run is reported, and holds nothing',
   expect(capture.state).toBe('error')
   await capture.stop()
   expect(events.at(-1)).not.toContain('manual')
+})
+
+test('a machine without SoX records with a script of the program', () => {
+  vi.stubEnv('PATH', folder)
+  writeFileSync(join(folder, 'sox'), '')
+  expect(recorderCommand('sox', 'default').program).toBe('sox')
+  rmSync(join(folder, 'sox'))
+  const { program, args } = recorderCommand('sox', 'default')
+  expect([program, existsSync(args[0] ?? '')]).toEqual([process.execPath, true])
 })
 
 test('a disposal during a stop leaves nothing behind', async () => {

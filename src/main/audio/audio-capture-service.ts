@@ -11,7 +11,7 @@ import { getLogger } from '../system/logger.ts'
 import { getSoxPath } from '../system/paths.ts'
 import { listAudioDevices } from './audio-devices.ts'
 import { calculateRMS, displayLevel } from './audio-level.ts'
-import { buildSoxRecordArgs } from './recorder-command.ts'
+import { recorderCommand } from './recorder-command.ts'
 import { secureWipeAudioChunks, secureZeroBuffer } from './secure-memory.ts'
 
 /** 60 ms of audio. */
@@ -185,8 +185,10 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   testCapture(durationMs: number): Promise<AudioTestAnswer> {
     return new Promise((resolve, reject) => {
       const device = configGet('selectedDeviceId') || 'default'
-      const child = spawn(this.#recorderPath(), buildSoxRecordArgs(device, process.platform), {
+      const { program, args, env } = recorderCommand(this.#recorderPath(), device)
+      const child = spawn(program, args, {
         stdio: ['ignore', 'pipe', 'ignore'],
+        env,
         windowsHide: true,
       })
       const chunks: Buffer[] = []
@@ -216,11 +218,11 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     const format = `${AUDIO_FORMAT.SAMPLE_RATE}Hz ${AUDIO_FORMAT.CHANNELS}ch ${AUDIO_FORMAT.BIT_DEPTH}bit`
     log.info(`Starting audio capture (device: ${deviceId || 'default'}, format: ${format})`)
     const path = this.#recorderPath()
-    log.info(`Using SoX: ${path}`)
     if (path !== 'sox' && !existsSync(path)) throw new Error(`SoX 실행 파일을 찾을 수 없습니다: ${path}`)
-    const args = buildSoxRecordArgs(deviceId || 'default', process.platform)
+    const { program, args, env } = recorderCommand(path, deviceId || 'default')
+    log.info(`Using SoX: ${program}`)
     log.info(`SoX args: ${args.join(' ')}`)
-    const child = spawn(path, args, { stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true })
+    const child = spawn(program, args, { stdio: ['pipe', 'pipe', 'pipe'], env, windowsHide: true })
     this.#recorder = child
     this.#recorderExited = false
     this.#generation++
@@ -241,7 +243,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
       if (this.#recorder === child) this.#onRecorderClosed(code)
     })
     child.on('error', (error) => {
-      if (this.#recorder === child) this.#onSpawnError(error, path)
+      if (this.#recorder === child) this.#onSpawnError(error)
     })
 
     this.#device = {
@@ -313,17 +315,10 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     this.#fail(new VyraError(ErrorCode.AudioCaptureFailed, `SoX process exited with code ${code}`), 'device-lost')
   }
 
-  #onSpawnError(error: Error, path: string): void {
+  #onSpawnError(error: Error): void {
     this.#recorderExited = true
     log.error(`SoX process spawn error: ${error.message}`)
-    const missing = path === 'sox' && (error as NodeJS.ErrnoException).code === 'ENOENT'
-    const hint = missing
-      ? ' resources/sox/sox.exe도, 시스템 경로의 sox도 없습니다. SoX를 설치하거나 resources/sox 폴더에 넣으세요.'
-      : ''
-    this.#fail(
-      new VyraError(ErrorCode.AudioCaptureStartFailed, `SoX 프로세스 시작 실패: ${error.message}.${hint}`),
-      'error',
-    )
+    this.#fail(new VyraError(ErrorCode.AudioCaptureStartFailed, `SoX 프로세스 시작 실패: ${error.message}.`), 'error')
   }
 
   #fail(error: VyraError, reason: CaptureStopReason): void {

@@ -1,4 +1,7 @@
+import { extname } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { AUDIO_FORMAT } from '../../shared/constants.ts'
+import { isOnSearchPath } from '../system/paths.ts'
 
 /** The recorder's own output buffer, 32 ms of audio. Its default of 256 ms would lose the end of a recording. */
 const SOX_BUFFER_BYTES = 1_024
@@ -16,4 +19,18 @@ export function buildSoxRecordArgs(device: string, platform: string): string[] {
     ...['-e', 'signed-integer'],
     ...['-t', 'raw', '-'],
   ]
+}
+
+const ownRecorder = `./microphone-recorder${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`
+
+/** How to start SoX, or what takes its place on a machine without it. */
+export function recorderCommand(sox: string, device: string) {
+  const args = buildSoxRecordArgs(device, process.platform)
+  if (sox !== 'sox' || isOnSearchPath(sox)) return { program: sox, args, env: process.env }
+  return {
+    program: process.execPath,
+    args: [fileURLToPath(new URL(ownRecorder, import.meta.url)), ...args],
+    // Or the executable would start the whole program once more.
+    env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
+  }
 }
