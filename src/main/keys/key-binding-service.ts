@@ -2,12 +2,13 @@ import { EventEmitter } from 'node:events'
 import { powerMonitor } from 'electron'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
-import { type BindingDevice, bindingKey, normalizeBinding } from '../../shared/keys/binding.ts'
+import { type BindingDevice, bindingKey, type KeyBinding, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
 import { acquireGlobalInputHook, type HookKeyEvent, onGlobalInput } from '../system/global-input-hook.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
+import { sendWin32IdleKey } from '../system/send-input.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
@@ -226,7 +227,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 
   #publish(event: KeyBindingTriggerEvent): void {
-    if (event.type === 'pressed') this.#accelerators.notePressed(event.actionId)
+    if (event.type === 'pressed') {
+      this.#accelerators.notePressed(event.actionId)
+      keepMenuClosed(event.binding)
+    }
     for (const listener of this.rawListeners('triggered')) {
       try {
         listener.call(this, event)
@@ -252,6 +256,21 @@ function readBindings(): ChordBinding[] {
       })
       .map((binding) => ({ actionId: id, holdMode, doublePress, binding })),
   )
+}
+
+const MENU_KEYS: readonly number[] = [VK.AltLeft, VK.AltRight, VK.MetaLeft, VK.MetaRight]
+
+/**
+ * On Windows an Alt or Win key that is pressed and released alone opens a menu, which then takes the
+ * dictated text. With another key in between it doesn't.
+ */
+function keepMenuClosed({ device, code }: KeyBinding): void {
+  if (process.platform !== 'win32' || device !== 'keyboard' || !MENU_KEYS.includes(code)) return
+  try {
+    sendWin32IdleKey()
+  } catch (thrown) {
+    log.warn(`The menu key may open a menu: ${causeOf(thrown)}`)
+  }
 }
 
 function keyOf(device: BindingDevice, code: number, event: ModifierFlags): string {

@@ -65,7 +65,7 @@ export const VK_TO_UIOHOOK: ReadonlyMap<number, number> = new Map([
 
 /** With a Korean layout, Windows reports the right Alt and Ctrl keys as these, under codes of their own. */
 const HANGUL_KEY = 0x70
-const HANJA_KEY = 0x79
+export const HANJA_KEY = 0x79
 
 const UIOHOOK_TO_VK: ReadonlyMap<number, number> = new Map([
   ...[...VK_TO_UIOHOOK].map(([vk, code]): [number, number] => [code, vk]),

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import {
   sendWin32Backspaces,
+  sendWin32IdleKey,
   sendWin32PasteChord,
   sendWin32UnicodeReplacement,
   sendWin32UnicodeText,
@@ -58,6 +59,7 @@ beforeEach(() => {
 
 test.each([
   [() => sendWin32PasteChord(), '17↓ 86↓ 86↑ 17↑'],
+  [() => sendWin32IdleKey(), '232↓ 232↑'],
   [() => sendWin32UnicodeText('a😀한'), 'a↓ a↑ d83d↓ d83d↑ de00↓ de00↑ 한↓ 한↑'],
   [() => sendWin32UnicodeText('a\r\nb\n'), 'a↓ a↑ \r↓ \r↑ b↓ b↑ \r↓ \r↑'],
   [() => sendWin32Backspaces(2.7), '8↓ 8↑ 8↓ 8↑'],

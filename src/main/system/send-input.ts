@@ -12,6 +12,7 @@ const VK_CONTROL = 17
 const VK_SPACE = 32
 const VK_C = 67
 const VK_V = 86
+const VK_UNASSIGNED = 0xe8
 
 /** The `INPUT` structure of a 64-bit or 32-bit Windows: its size, and where its union begins. */
 const INPUT_LAYOUT = process.arch === 'ia32' ? { size: 28, union: 4 } : { size: 40, union: 8 }
@@ -46,6 +47,11 @@ export function sendWin32CopyChord(): boolean {
 
 export function sendWin32SpaceKey(): boolean {
   return send('space', () => keyPair(VK_SPACE))
+}
+
+/** Means nothing to any program, and still counts as a key that was pressed. */
+export function sendWin32IdleKey(): boolean {
+  return send('idle key', () => keyPair(VK_UNASSIGNED))
 }
 
 export function sendWin32Backspaces(count: number): boolean {

@@ -7,7 +7,7 @@ import {
   writesCharacter,
 } from '../../shared/typing/key-kinds.ts'
 import { HANGUL_TOGGLE_KEYCODE, type TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
-import { uiohookCodeToVk } from '../keys/key-codes.ts'
+import { HANJA_KEY, uiohookCodeToVk } from '../keys/key-codes.ts'
 import { type HookKeyEvent, onGlobalInput } from '../system/global-input-hook.ts'
 import type { ActivityCounter } from './activity-counter.ts'
 import type { AnnouncedKeys } from './announced-keys.ts'
@@ -93,8 +93,8 @@ export class InputWatch {
       meta: event.metaKey === true,
     }
     const now = Date.now()
-    // Elsewhere the Korean/English key counts as the right Alt key that it is on the keyboard.
-    const vk = keycode === HANGUL_TOGGLE_KEYCODE ? null : uiohookCodeToVk(keycode)
+    // Elsewhere the keys of the Korean input method count as the right Alt and Ctrl keys that they are on the keyboard.
+    const vk = keycode === HANGUL_TOGGLE_KEYCODE || keycode === HANJA_KEY ? null : uiohookCodeToVk(keycode)
     if (announcedKeys.take(vk, held.ctrl, now)) {
       hands.revision += 1
       if (!announcedKeys.isWaiting(now)) schedule.afterKey(foreground.current.appName)
