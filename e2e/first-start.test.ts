@@ -42,7 +42,7 @@ const setting = (key: string) =>
 const focusMainWindow = () =>
   dictation.display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vyra Zared$', 'windowfocus', '--sync')
 
-test('the first start leads past a dead server and a cut download to a first dictation', async () => {
+test('the first start leads past a dead server and a failed download to a first dictation', async () => {
   await button('Start online').click()
   await main.getByLabel('Email').fill('ann@example.com')
   await main.getByLabel('Password').fill('secret')
@@ -54,9 +54,9 @@ test('the first start leads past a dead server and a cut download to a first dic
   await main.reload()
   await button('Start locally').click()
   await main.getByText('Connected to Ollama').waitFor()
-  models.plan('/api/pull', { omitLastFrame: true })
+  models.plan('/api/pull', { errorAfter: 1 })
   await button('Download gemma4:e4b').click()
-  await main.getByText(/Download failed: .*cut off/).waitFor()
+  await main.getByText(/Download failed: .*the model failed/).waitFor()
   models.plan('/api/pull', { tokenDelayMs: 300 })
   // A busy machine would look too late for any single moment of it.
   await main.evaluate(() => {
