@@ -35,7 +35,6 @@ test('a development run finds its root, the engine’s script and a recorder', a
   expect(paths.getAppRoot()).toBe(folder)
   expect(paths.getSoxPath()).toBe(sox)
   expect(paths.getSidecarCommand()).toEqual({ command: 'python3', args: [script], source: 'python' })
-  vi.stubEnv('PATH', folder)
   const node = place('node_modules', 'node', 'bin', 'node')
   const engine = place('speech-engine', 'main.ts')
   expect(paths.getSidecarCommand()).toEqual({ command: node, args: [engine], source: 'venv' })

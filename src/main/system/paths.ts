@@ -53,11 +53,13 @@ export function getSidecarCommand(): SidecarLaunch {
   const interpreter = isWindows ? ['Scripts', 'pythonw.exe'] : ['bin', 'python3']
   const ownPython = ifPresent(join(getAppRoot(), 'sidecar', '.venv', ...interpreter))
   if (ownPython) return { command: ownPython, args: [script], source: 'venv' }
-  const python = isWindows ? 'pythonw' : 'python3'
-  return (!isOnSearchPath(python) && launchOnOwnNode()) || { command: python, args: [script], source: 'python' }
+  return launchOnOwnNode() ?? { command: isWindows ? 'pythonw' : 'python3', args: [script], source: 'python' }
 }
 
-/** The script only starts the engine on this very Node, and few Windows machines have a Python. */
+/**
+ * The script does no more than this, and a machine's Python may be missing, or, as on macOS, only an
+ * offer to install one.
+ */
 function launchOnOwnNode(): SidecarLaunch | undefined {
   const command = ifPresent(join(getAppRoot(), 'node_modules', 'node', 'bin', `node${EXE_SUFFIX}`))
   const engine = ifPresent(join(getAppRoot(), 'speech-engine', 'main.ts'))
