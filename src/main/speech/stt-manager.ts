@@ -180,7 +180,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   }
 }
 
-function isRecoverableByLocalFallback(failure: unknown): boolean {
+export function isRecoverableByLocalFallback(failure: unknown): boolean {
   return !(failure instanceof VyraError && NON_RECOVERABLE_CODES.includes(failure.code))
 }
 

@@ -22,11 +22,11 @@ const trackedChordKeys = new Set<number>()
 let trackingAttached = false
 let getAsyncKeyState: ((vk: number) => number) | null | undefined
 
-function isAnyModifierPhysicallyDown(): boolean | null {
+export function isAnyModifierPhysicallyDown(): boolean | null {
   return isAnyKeyDown(MODIFIER_VKS)
 }
 
-function isAnyChordKeyPhysicallyDown(): boolean | null {
+export function isAnyChordKeyPhysicallyDown(): boolean | null {
   return isAnyKeyDown([...MODIFIER_VKS, ...CHORD_KEY_VKS]) ?? (trackedChordKeys.size > 0 || null)
 }
 
