@@ -85,6 +85,19 @@ test('the other picker takes over, and a click elsewhere closes it', async () =>
   await expectKeysBack('0')
 })
 
+test('the command picker marks what is done with a dictation', async () => {
+  for (const [marked, next] of [
+    [[], '0'],
+    [['0'], '2'],
+    [['2'], 'Escape'],
+  ] as const) {
+    const picker = await openPicker('ctrl+shift+c', 'command-popup')
+    expect(await picker.locator('.row:has(.active-dot) .key').allTextContents()).toEqual(marked)
+    await program.display.press(next)
+    await until('the picker to close', async () => (await isShown(picker)) === 0)
+  }
+})
+
 test('a crashed picker gives the keys back and comes again', async () => {
   const picker = await openPicker('ctrl+shift+v', 'history-popup')
   const session = await picker.context().newCDPSession(picker)

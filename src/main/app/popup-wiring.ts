@@ -92,7 +92,7 @@ function createPopupNavigationController(): PopupNavigationController {
           const commands = getCustomInstructionService().getAll()
           showCommandPicker(
             commands.map((command) => inUserLanguage(command, t)),
-            configGet('activeInstructionId') || null,
+            commandsInUse(),
           )
         },
       },
@@ -110,6 +110,13 @@ function newestTexts() {
   return entries
     .filter(({ polishedText, originalText }) => polishedText || originalText)
     .slice(0, HISTORY_PICKER_ENTRIES)
+}
+
+/** An action such as "refine" is none of the picker's rows: its name marks none, and not "no command" either. */
+function commandsInUse(): string | null {
+  const action = configGet('defaultLLMAction')
+  if (action === 'none') return null
+  return action === 'custom' ? configGet('activeInstructionId') || null : action
 }
 
 function applyCommandSelection({ id }: CommandChoice): void {

@@ -31,7 +31,7 @@ export interface PickerCommand {
 }
 export type CommandPickerPayload = Translated & {
   commands: PickerCommand[]
-  /** Ids of the commands in use, separated by commas; `null` when there is none. */
+  /** Ids of the commands in use, separated by commas; `null` when the text is inserted as it was said. */
   activeId: string | null
 }
 /** Both empty for the row that clears the command. */
