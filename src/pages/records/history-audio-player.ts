@@ -16,7 +16,7 @@ export interface HistoryAudioPort {
   createAudio(src: string, events: { onEnded: () => void; onError: () => void }): Playable
 }
 
-const browserHistoryAudioPort: HistoryAudioPort = {
+export const browserHistoryAudioPort: HistoryAudioPort = {
   fetchAudio: (id) => desktopApi.history.getAudio({ id }),
   createObjectUrl: (bytes, type) => URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type })),
   revokeObjectUrl: (url) => URL.revokeObjectURL(url),
@@ -37,7 +37,7 @@ export class HistoryAudioPlayer {
   #objectUrl: string | null = null
   #isDisposed = false
 
-  constructor(onState: (state: HistoryAudioPlayerState) => void, port: HistoryAudioPort = browserHistoryAudioPort) {
+  constructor(port: HistoryAudioPort, onState: (state: HistoryAudioPlayerState) => void) {
     this.#onState = onState
     this.#port = port
   }

@@ -22,7 +22,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useCopied } from '../ui/use-copied.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
-import { HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
+import { browserHistoryAudioPort, HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
 import { RecordTags } from './record-tags.tsx'
 import { recordFailure, recordOriginalText, recordPrimaryText } from './record-text.ts'
 import classes from './records.module.css'
@@ -166,7 +166,7 @@ function PlayButton({ historyId }: { historyId: string }) {
     [],
   )
   const toggle = () => {
-    player.current ??= new HistoryAudioPlayer(setState)
+    player.current ??= new HistoryAudioPlayer(browserHistoryAudioPort, setState)
     if (state === 'playing') player.current.stop()
     else void player.current.play(historyId)
   }

@@ -185,10 +185,10 @@ function ListFooter({ state, onLoadMore }: { state: RecordsListState; onLoadMore
   const footer = useRef<HTMLDivElement>(null)
   const latest = useRef(onLoadMore)
   latest.current = onLoadMore
-  const { loadingMore, loadMoreFailed, loadedPages } = state
+  const { loadingMore, loadMoreFailed, entries } = state
   const hasMore = hasMoreRecords(state)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: watched anew after each page, so that pages keep coming
+  // biome-ignore lint/correctness/useExhaustiveDependencies: watched anew with each answer, so that pages keep coming
   useEffect(() => {
     if (!footer.current || !hasMore || loadingMore || loadMoreFailed) return
     const observer = new IntersectionObserver(
@@ -198,7 +198,7 @@ function ListFooter({ state, onLoadMore }: { state: RecordsListState; onLoadMore
     )
     observer.observe(footer.current)
     return () => observer.disconnect()
-  }, [hasMore, loadingMore, loadMoreFailed, loadedPages])
+  }, [hasMore, loadingMore, loadMoreFailed, entries])
 
   if (!hasMore && !loadMoreFailed) return null
   const label = loadingMore ? 'records.loadingMore' : loadMoreFailed ? 'common.retry' : 'records.loadMore'
@@ -208,9 +208,7 @@ function ListFooter({ state, onLoadMore }: { state: RecordsListState; onLoadMore
       <SmallButton busy={loadingMore} onClick={onLoadMore}>
         {t(label)}
       </SmallButton>
-      <PhosphorText variant="meta">
-        {t('records.shown', { shown: state.entries.length, total: state.total })}
-      </PhosphorText>
+      <PhosphorText variant="meta">{t('records.shown', { shown: entries.length, total: state.total })}</PhosphorText>
     </div>
   )
 }

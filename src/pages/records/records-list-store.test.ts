@@ -35,6 +35,23 @@ test('no record is skipped when one is deleted between two pages', async () => {
   expect(ids(store)).toEqual([25, 24, 23, 22, 21, ...Array.from({ length: 19 }, (_, index) => 19 - index)])
 })
 
+test('a record that moved up into the last loaded page is fetched', async () => {
+  const { store, delete: deleteOnServer } = server(11)
+  await store.setSource({ kind: 'all' })
+  deleteOnServer('r5')
+  store.remove('r5')
+  await vi.waitFor(() => expect(ids(store)).toEqual([11, 10, 9, 8, 7, 6, 4, 3, 2, 1]))
+})
+
+test("the next page never counts on from another source's", async () => {
+  const { store } = server(50)
+  await store.setSource({ kind: 'all' })
+  await store.loadMore()
+  await Promise.all([store.setSource({ kind: 'tag', tag: 'x' }), store.loadMore()])
+  expect(store.getState()).toMatchObject({ loadedPages: 1, loadingMore: false })
+  expect(ids(store).at(-1)).toBe(41)
+})
+
 test("a late answer never replaces the newer question's", async () => {
   const { port, store } = server(5)
   let answerOld = (_page: HistoryListPage | null) => {}

@@ -45,8 +45,11 @@ export class RecordsListStore {
   #generation = 0
   /** Fetched one by one, so that a reload must not drop them. */
   #pinned: readonly HistoryEntry[] = []
-  /** Records left the list, so that the pages on the server no longer begin where ours end. */
-  #pagesShifted = false
+  /** The source that the loaded pages are from. */
+  #loadedSource: RecordsSource | null = null
+  #removals = 0
+  /** When the range was last read whole: with each removal since, the pages on the server begin one record earlier. */
+  #removalsInRange = 0
 
   constructor(port: RecordsPort, onChange: (state: RecordsListState) => void = () => undefined, pageSize = PAGE_SIZE) {
     this.#port = port
@@ -65,9 +68,10 @@ export class RecordsListStore {
     const generation = this.#nextGeneration()
     const status = this.#state.status === 'ready' ? 'ready' : 'loading'
     this.#publish({ status, loadingMore: false, loadMoreFailed: false })
+    const removals = this.#removals
     const page = await this.#fetchPage(source, 0, this.#pageSize)
     if (generation !== this.#generation) return
-    if (page) this.#publishRange(page, 1)
+    if (page) this.#publishRange(page, 1, removals)
     else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
   }
 
@@ -77,18 +81,22 @@ export class RecordsListStore {
     const generation = this.#nextGeneration()
     const pages = Math.max(1, this.#state.loadedPages)
     if (this.#state.status === 'error') this.#publish({ status: 'loading' })
+    const removals = this.#removals
     const page = await this.#fetchPage(this.#source, 0, pages * this.#pageSize)
     if (generation !== this.#generation) return
-    if (page) this.#publishRange(page, pages)
+    if (page) this.#publishRange(page, pages, removals)
     else if (this.#state.status === 'ready') this.#publish({ loadingMore: false })
     else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
   }
 
   async loadMore(): Promise<void> {
     if (!this.#source || this.#state.loadingMore || !hasMoreRecords(this.#state, this.#pageSize)) return
+    // The pages still on screen are another source's, and say nothing of which comes next.
+    if (this.#source !== this.#loadedSource) return
     const generation = this.#generation
     const next = this.#state.loadedPages
-    const readsWholeRange = this.#pagesShifted
+    const removals = this.#removals
+    const readsWholeRange = removals !== this.#removalsInRange
     this.#publish({ loadingMore: true, loadMoreFailed: false })
     const page = readsWholeRange
       ? await this.#fetchPage(this.#source, 0, (next + 1) * this.#pageSize)
@@ -98,7 +106,7 @@ export class RecordsListStore {
       this.#publish({ loadingMore: false, loadMoreFailed: true })
       return
     }
-    if (readsWholeRange) this.#pagesShifted = false
+    if (readsWholeRange) this.#removalsInRange = removals
     this.#publish({
       entries: mergeRecords(this.#state.entries, page.entries),
       total: page.total,
@@ -131,8 +139,11 @@ export class RecordsListStore {
     this.#pinned = this.#pinned.filter((entry) => entry.id !== id)
     const entries = this.#state.entries.filter((entry) => entry.id !== id)
     if (entries.length === this.#state.entries.length) return
-    this.#pagesShifted = true
-    this.#publish({ entries, total: Math.max(0, this.#state.total - 1) })
+    this.#removals += 1
+    const total = Math.max(0, this.#state.total - 1)
+    this.#publish({ entries, total })
+    // The last page may have moved up whole into the range that counts as loaded.
+    if (entries.length < total && !hasMoreRecords(this.#state, this.#pageSize)) void this.reload()
   }
 
   /** Every record was deleted: nothing that was fetched by itself may come back. */
@@ -149,8 +160,9 @@ export class RecordsListStore {
     return this.#port.fetchPage(source, page, pageSize).catch(() => null)
   }
 
-  #publishRange(page: HistoryListPage, loadedPages: number): void {
-    this.#pagesShifted = false
+  #publishRange(page: HistoryListPage, loadedPages: number, removals: number): void {
+    this.#loadedSource = this.#source
+    this.#removalsInRange = removals
     const entries = keepUnchanged(this.#state.entries, mergeRecords(this.#pinned, page.entries))
     this.#publish({
       entries,
