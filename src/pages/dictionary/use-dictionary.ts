@@ -34,12 +34,15 @@ export function useDictionary(searchText: string) {
     hasFailed: false,
   })
   const latest = useRef(0)
+  /** A deletion reloads the list when its notice ends, and the user may search for something else by then. */
+  const latestQuery = useRef(query)
+  latestQuery.current = query
 
   const reload = useCallback(async () => {
     latest.current += 1
     const number = latest.current
     setState((before) => ({ ...before, isLoading: true }))
-    const answer = await fetchPage(query, 0).catch(() => null)
+    const answer = await fetchPage(latestQuery.current, 0).catch(() => null)
     if (number !== latest.current) return
     setState((before) => ({
       ...before,
@@ -52,9 +55,10 @@ export function useDictionary(searchText: string) {
       hasFailed: !answer?.success,
       isLoading: false,
     }))
-  }, [query])
+  }, [])
 
-  useEffect(() => void reload(), [reload])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another search is another list
+  useEffect(() => void reload(), [reload, query])
   useEffect(
     () => () => {
       latest.current += 1

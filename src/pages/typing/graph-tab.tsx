@@ -1,6 +1,10 @@
 import { TextInput } from '@mantine/core'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import type { PersonalGraphQueryResult, PersonalGraphStats } from '../../shared/typing/input-telemetry.ts'
+import type {
+  PersonalGraphQueryResult,
+  PersonalGraphStats,
+  PersonalPhraseEntry,
+} from '../../shared/typing/input-telemetry.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -11,13 +15,13 @@ import classes from './insights.module.css'
 const NEIGHBOURS_SHOWN = 4
 const RECENT_SHOWN = 8
 
-/** How the learned sentences hang together. Read anew when a phrase comes or goes. */
-export function GraphTab({ phraseCount }: { phraseCount: number }) {
+/** How the learned sentences hang together. Read anew whenever the phrases are. */
+export function GraphTab({ phrases }: { phrases: readonly PersonalPhraseEntry[] }) {
   const { t } = useI18n()
   const [stats, setStats] = useState<PersonalGraphStats | null>(null)
   const kindText = (kind: string) => t(kind === 'follows' ? 'input.graph.kindFollows' : 'input.graph.kindShares')
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the count says that there is something new to read
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they may hang together in another way now
   useEffect(() => {
     let isOvertaken = false
     whenAnswered(desktopApi.inputTelemetry.getGraph(), (answer) => {
@@ -26,7 +30,7 @@ export function GraphTab({ phraseCount }: { phraseCount: number }) {
     return () => {
       isOvertaken = true
     }
-  }, [phraseCount])
+  }, [phrases])
 
   return (
     <>

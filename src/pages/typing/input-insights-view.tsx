@@ -45,7 +45,7 @@ export function InputInsightsView() {
     mouse: () => <MouseTab summary={summary} days={days} />,
     apps: () => <AppsTab summary={summary} />,
     phrases: () => <PhrasesTab insights={insights} />,
-    graph: () => <GraphTab phraseCount={insights.phrases.length} />,
+    graph: () => <GraphTab phrases={insights.phrases} />,
   }
   return (
     <>

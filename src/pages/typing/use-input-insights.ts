@@ -33,36 +33,36 @@ export function useInputInsights(days = 7) {
     loading: true,
   })
   const latest = useRef(0)
+  /** A deletion refreshes when its notice ends, and another range may be chosen by then. */
+  const latestDays = useRef(days)
+  latestDays.current = days
 
-  const refresh = useCallback(
-    async (range = days): Promise<void> => {
-      latest.current += 1
-      const number = latest.current
-      setInsights((before) => ({ ...before, loading: true }))
-      const { inputTelemetry, suggestion } = desktopApi
-      const [telemetry, suggestions, summary, phrases, receipt] = await Promise.all([
-        dataOf(inputTelemetry.getState()),
-        dataOf(suggestion.getState()),
-        dataOf(inputTelemetry.getSummary({ days: range })),
-        dataOf(inputTelemetry.getPhrases({ limit: PHRASES_SHOWN })),
-        dataOf(inputTelemetry.getPrivacyReceipt()),
-      ])
-      // Another range was chosen meanwhile, or the view is gone.
-      if (number !== latest.current) return
-      setInsights((before) => ({
-        telemetry: telemetry ?? before.telemetry,
-        suggestion: suggestions ?? before.suggestion,
-        summary: summary ?? before.summary,
-        phrases: phrases ?? before.phrases,
-        receipt,
-        receiptUnavailable: receipt === null,
-        loading: false,
-      }))
-    },
-    [days],
-  )
+  const refresh = useCallback(async (range = latestDays.current): Promise<void> => {
+    latest.current += 1
+    const number = latest.current
+    setInsights((before) => ({ ...before, loading: true }))
+    const { inputTelemetry, suggestion } = desktopApi
+    const [telemetry, suggestions, summary, phrases, receipt] = await Promise.all([
+      dataOf(inputTelemetry.getState()),
+      dataOf(suggestion.getState()),
+      dataOf(inputTelemetry.getSummary({ days: range })),
+      dataOf(inputTelemetry.getPhrases({ limit: PHRASES_SHOWN })),
+      dataOf(inputTelemetry.getPrivacyReceipt()),
+    ])
+    // Another range was chosen meanwhile, or the view is gone.
+    if (number !== latest.current) return
+    setInsights((before) => ({
+      telemetry: telemetry ?? before.telemetry,
+      suggestion: suggestions ?? before.suggestion,
+      summary: summary ?? before.summary,
+      phrases: phrases ?? before.phrases,
+      receipt,
+      receiptUnavailable: receipt === null,
+      loading: false,
+    }))
+  }, [])
 
-  useEffect(() => void refresh(), [refresh])
+  useEffect(() => void refresh(days), [refresh, days])
   useEffect(() => {
     const subscriptions = [
       desktopApi.inputTelemetry.onStateChanged((telemetry) => setInsights((before) => ({ ...before, telemetry }))),
