@@ -86,13 +86,14 @@ export function HomePage() {
 
 function CaptionToggle({ captionState, meetingRecording }: HomeData) {
   const { t } = useI18n()
-  const active = captionState === 'active'
+  // The captions of a meeting are not the user's to stop here.
+  const active = captionState === 'active' && !meetingRecording
   const toggle = () => {
-    if (meetingRecording) return
     if (active) desktopApi.caption.stop().catch(() => undefined)
     else if (captionState === 'inactive') desktopApi.caption.start().catch(() => undefined)
   }
-  const label = active ? 'captionStop' : captionState === 'inactive' ? 'captionStart' : 'captionStarting'
+  const isOff = captionState === 'inactive' || meetingRecording
+  const label = active ? 'captionStop' : isOff ? 'captionStart' : 'captionStarting'
   return (
     <Tooltip label={t('home.action.captionBlocked')} disabled={!meetingRecording}>
       <span>

@@ -1,5 +1,6 @@
 import { IconCopy, IconMessageCircleQuestion, IconTrash } from '@tabler/icons-react'
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { modelFailureReason } from '../../../shared/language/server-off.ts'
 import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { desktopApi } from '../../desktop-api.ts'
@@ -273,6 +274,8 @@ function useFailureNotices() {
     () => ({
       onFailed: (message: string) => notify({ message, severity: 'error' }),
       onPolishFailed: () => notify({ message: t('meeting.polishFailed'), severity: 'error' }),
+      onDiarizeFailed: (message: string) =>
+        notify({ message: `${t('meeting.diarize')}: ${modelFailureReason(message, t)}`, severity: 'error' }),
       onSaveFailed: (message: string, retry: () => void) =>
         notify({ message, severity: 'error', ...offerRetry(t, retry) }),
     }),

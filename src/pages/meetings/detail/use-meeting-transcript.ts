@@ -16,6 +16,7 @@ import {
 export interface TranscriptFailures {
   onSaveFailed: (message: string, retry: () => void) => void
   onPolishFailed: () => void
+  onDiarizeFailed: (message: string) => void
 }
 
 export function saveViaUpdateTranscript(
@@ -27,7 +28,7 @@ export function saveViaUpdateTranscript(
 
 export function useMeetingTranscript(
   detail: MeetingSessionDetail,
-  { onSaveFailed, onPolishFailed }: TranscriptFailures,
+  { onSaveFailed, onPolishFailed, onDiarizeFailed }: TranscriptFailures,
 ) {
   const { id: sessionId } = detail
   const [model] = useState(
@@ -62,7 +63,10 @@ export function useMeetingTranscript(
   const diarize = (onDone: (detail: MeetingSessionDetail) => void) =>
     diarizing.exclusively(async () => {
       const answer = await answerOf(desktopApi.meetingMode.diarize({ sessionId }))
-      if (!answer.success) return
+      if (!answer.success) {
+        onDiarizeFailed(answer.error.message)
+        return
+      }
       const fresh = await answerOf(desktopApi.meetingMode.getSession({ sessionId }))
       if (!fresh.success) return
       model.replaceTranscript(fresh.data.rawTranscript, fresh.data.editedTranscript)
