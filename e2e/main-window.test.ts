@@ -136,6 +136,27 @@ test('a deletion can be undone until its notice ends, whatever ends it', async (
   await recent.getByText('Second to go').waitFor()
 })
 
+test('a deletion that ends late leaves the search that was made since', async () => {
+  await main.evaluate(async () => {
+    const { desktopApi } = globalThis as unknown as {
+      desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi
+    }
+    for (const word of ['apple', 'apple pie', 'banana']) await desktopApi.dictionary.add({ word })
+  })
+  await main.locator('nav').getByRole('button', { name: 'Dictionary' }).click()
+  const words = main.getByRole('list', { name: 'Dictionary' }).getByRole('listitem')
+  const search = main.getByPlaceholder('Search words')
+  await search.fill('apple')
+  await button('Delete apple').click()
+  await search.fill('banana')
+  await words.filter({ hasText: 'banana' }).waitFor()
+  await words.filter({ hasText: 'apple' }).waitFor({ state: 'detached' })
+  await button('Close').and(main.locator('[aria-live] *')).click()
+  // Long enough for the list to be read again.
+  await main.waitForTimeout(500)
+  expect(await words.allInnerTexts()).toEqual([expect.stringContaining('banana')])
+})
+
 test('another dictation key is recorded with the real key and works at once', async () => {
   const { display, window } = dictation
   await button('Settings').click()
