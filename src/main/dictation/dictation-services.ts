@@ -12,6 +12,7 @@ import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getScreenContextService } from '../screen-context/screen-context-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
+import { LONGEST_HOLD_MS } from '../system/key-state.ts'
 import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings } from './interrupted-dictations.ts'
@@ -49,7 +50,8 @@ function createPorts(): DictationPorts {
     },
     output: {
       isAutomatic: () => configGet('autoInsert'),
-      insert: (text) => getTextInsertService().insertText(text, configGet('insertMethod')),
+      insert: (text) =>
+        getTextInsertService().insertText(text, configGet('insertMethod'), { longestHoldMs: LONGEST_HOLD_MS }),
       isClaimed: isZaredSessionClaimed,
     },
     captions: getCaptionService(),

@@ -160,6 +160,32 @@ describe('into a text field', () => {
     expect(await value()).toBe('held')
   })
 
+  test('waits for a key that goes down just before the paste, as that of the next dictation does', async () => {
+    let isPressed = false
+    const interrupted = new TextInsertService({
+      async wait(milliseconds) {
+        await pause(milliseconds)
+        if (isPressed) return
+        isPressed = true
+        await xdotool('keydown', '108')
+        setTimeout(() => void xdotool('keyup', '108'), 700)
+      },
+    })
+    await interrupted.insertText('one sentence')
+    expect(await value()).toBe('one sentence')
+  })
+
+  test('types on when a key that was held meanwhile is up again', async () => {
+    const text = 'abc '.repeat(500)
+    const typing = service.insertText(text, 'keyboard')
+    await pause(150)
+    await xdotool('keydown', '37')
+    await pause(700)
+    await xdotool('keyup', '37')
+    await typing
+    await until('all of it', async () => (await value()).length === text.length || undefined)
+  })
+
   test('types any text with keys, and replaces before the caret', async () => {
     await service.insertText(MIXED, 'keyboard')
     await until('all of it', async () => (await value())?.length === MIXED.length || undefined)

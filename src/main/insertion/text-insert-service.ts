@@ -51,7 +51,7 @@ export interface TextInsertPorts {
   caughtUp(): Promise<void>
   watchPaste(window: number | null, source: PasteSource): PasteWatch | null
   /** False when the user doesn't let them go. */
-  modifiersReleased(): Promise<boolean>
+  modifiersReleased(limitMs: number): Promise<boolean>
 }
 
 type InsertEvents = {
@@ -87,7 +87,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       focusedWindow: getFocusedWindow,
       caughtUp: focusedWindowCaughtUp,
       watchPaste,
-      modifiersReleased: () => waitForModifiersReleased(PASTE_RELEASE_WAIT_MS),
+      modifiersReleased: waitForModifiersReleased,
       ...ports,
     }
   }
@@ -96,8 +96,12 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
    * The text goes to whatever has the focus when its turn comes. Rejects with a `VyraError`; nothing was
    * inserted then, or only a part that must not be repeated.
    */
-  insertText(text: string, method: InsertMethod = 'clipboard'): Promise<InsertResult> {
-    return this.runExclusive(() => this.#insert(text, method))
+  insertText(
+    text: string,
+    method: InsertMethod = 'clipboard',
+    options: Pick<Place, 'longestHoldMs'> = {},
+  ): Promise<InsertResult> {
+    return this.runExclusive(() => this.#insert(text, method, options))
   }
 
   /** Deletes characters before the caret and inserts the text there. */
@@ -136,23 +140,18 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     log.info('TextInsertService disposed')
   }
 
-  async #insert(
-    text: string,
-    method: InsertMethod,
-    meantFor?: number | null,
-    makeRoom: MakeRoom = async () => ({ deleteCount: 0 }),
-  ): Promise<InsertResult> {
+  async #insert(text: string, method: InsertMethod, place: Place = {}): Promise<InsertResult> {
     const startedAt = performance.now()
     this.emit('insert-started', { text, method })
     try {
-      // A shortcut still held would make another one of the paste, which then pastes nothing.
-      if (!(await this.#ports.modifiersReleased())) {
-        throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: a modifier key is still held')
+      let used: InsertMethod | undefined
+      while (!used) {
+        used = await this.#put(text, method, place).catch((thrown) => {
+          // Held down just before the keys were to go, by someone who goes on dictating. Nothing has been sent.
+          if (!place.makeRoom && thrown instanceof UserIsTyping) return undefined
+          throw thrown
+        })
       }
-      const target = meantFor ?? this.#ports.focusedWindow()
-      const source = this.#ports.keyboard.pasteSource?.() ?? 'clipboard'
-      const pastes = method === 'clipboard' || source === 'selection'
-      const used = pastes ? await this.#paste(text, target, source, makeRoom) : await this.#type(text, target, makeRoom)
       return this.#complete(text, used, startedAt, (milliseconds) => {
         log.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
       })
@@ -162,6 +161,21 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       this.emit('insert-failed', { error, method })
       throw error
     }
+  }
+
+  async #put(
+    text: string,
+    method: InsertMethod,
+    { meantFor, makeRoom = async () => ({ deleteCount: 0 }), longestHoldMs = PASTE_RELEASE_WAIT_MS }: Place,
+  ): Promise<InsertMethod> {
+    // A shortcut still held would make another one of the paste, which then pastes nothing.
+    if (!(await this.#ports.modifiersReleased(longestHoldMs))) {
+      throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: a modifier key is still held')
+    }
+    const target = meantFor ?? this.#ports.focusedWindow()
+    const source = this.#ports.keyboard.pasteSource?.() ?? 'clipboard'
+    const pastes = method === 'clipboard' || source === 'selection'
+    return pastes ? this.#paste(text, target, source, makeRoom) : this.#type(text, target, makeRoom)
   }
 
   async #type(text: string, target: number | null, makeRoom: MakeRoom): Promise<InsertMethod> {
@@ -247,7 +261,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const mayApply = () => this.#hasFocus(target) && (options.canApply?.() ?? true)
     const { commitComposition = false } = options
     // Ctrl would make each deletion take a whole word.
-    if (!(await this.#ports.modifiersReleased())) return skipped
+    if (!(await this.#ports.modifiersReleased(PASTE_RELEASE_WAIT_MS))) return skipped
     const unlessTypedSince = options.unlessTyping ? performance.now() : undefined
     if (!mayApply()) return skipped
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
@@ -273,7 +287,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
     try {
       await keyboard.warmUp?.()
-      if (method === 'clipboard') return await this.#insert(text, method, target, makeRoom)
+      if (method === 'clipboard') return await this.#insert(text, method, { meantFor: target, makeRoom })
       const room = await makeRoom()
       await keyboard.backspace(room.deleteCount, { unlessTypedSince: room.unlessTypedSince })
     } catch (thrown) {
@@ -281,7 +295,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
     }
     await wait(Math.min(90, Math.max(20, 2 * deleteCount)))
-    return this.#insert(text, method, target)
+    return this.#insert(text, method, { meantFor: target })
   }
 
   #complete(
@@ -310,6 +324,14 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */
 type MakeRoom = () => Promise<{ deleteCount: number; unlessTypedSince?: number }>
+
+interface Place {
+  /** The window; by default the one that has the focus when the keys are free. */
+  meantFor?: number | null
+  makeRoom?: MakeRoom
+  /** How long the user may go on holding a modifier, with which nothing can be pasted. */
+  longestHoldMs?: number
+}
 
 function withLineFeeds(text: string): string {
   return text.replaceAll('\r\n', '\n')

@@ -4,12 +4,15 @@ import { loadForeignFunctions } from './foreign-functions.ts'
 import { onGlobalInput, tryAcquireGlobalInputHook } from './global-input-hook.ts'
 import { getLogger } from './logger.ts'
 import { MODIFIER_KEYCODES } from './modifier-flags.ts'
+import { isModifierDownOnX11 } from './x11-keys.ts'
 
 /** Shift, Ctrl and Alt of either side, left and right Win. */
 const MODIFIER_VKS = [16, 17, 18, 91, 92]
 /** Enter and Space end the suggestion shortcuts; held on, they would repeat into the application. */
 const CHORD_KEY_VKS = [13, 32]
 export const PASTE_RELEASE_WAIT_MS = 5000
+/** For a dictated text: its speaker may hold the key of the next dictation already. */
+export const LONGEST_HOLD_MS = 300_000
 const DEFAULT_WAIT_MS = 1500
 const POLL_STEP_MS = 15
 
@@ -23,7 +26,7 @@ let trackingAttached = false
 let getAsyncKeyState: ((vk: number) => number) | null | undefined
 
 export function isAnyModifierPhysicallyDown(): boolean | null {
-  return isAnyKeyDown(MODIFIER_VKS)
+  return process.platform === 'linux' ? isModifierDownOnX11() : isAnyKeyDown(MODIFIER_VKS)
 }
 
 export function isAnyChordKeyPhysicallyDown(): boolean | null {

@@ -11,7 +11,8 @@ import {
 import { NutKeyboardPort } from './synthetic-keys.ts'
 
 const sendInput = vi.hoisted(() => vi.fn<(count: number, events: Buffer, size: number) => number>())
-vi.mock('./foreign-functions.ts', () => ({ loadForeignFunctions: () => ({ load: () => ({ func: () => sendInput }) }) }))
+const bind = (declaration: string) => (declaration.includes('SendInput') ? sendInput : () => 0)
+vi.mock('./foreign-functions.ts', () => ({ loadForeignFunctions: () => ({ load: () => ({ func: bind }) }) }))
 
 Object.defineProperty(process, 'platform', { value: 'win32' })
 

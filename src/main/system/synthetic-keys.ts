@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { isAnyModifierPhysicallyDown } from './key-state.ts'
 import { getLogger } from './logger.ts'
 import {
   isWin32SendInputAvailable,
@@ -10,7 +11,7 @@ import {
   sendWin32UnicodeText,
 } from './send-input.ts'
 import { isX11TerminalFocused } from './x11-focus.ts'
-import { type PressOptions, pressOnX11 } from './x11-keys.ts'
+import { type PressOptions, pressOnX11, UserIsTyping } from './x11-keys.ts'
 import { typeOnX11 } from './x11-typing.ts'
 
 /** Which clipboard the focused application pastes from. */
@@ -18,7 +19,10 @@ export type PasteSource = 'clipboard' | 'selection'
 
 /** Synthetic keys for whatever application has the focus. Only an X display can tell whether the user is typing. */
 export interface KeyboardPort {
-  /** Deletes so many characters before the caret first, if possible in the same batch. */
+  /**
+   * Deletes so many characters before the caret first, if possible in the same batch. Throws `UserIsTyping`
+   * while a modifier is held.
+   */
   paste(source?: PasteSource, deleteCount?: number, options?: PressOptions): Promise<void>
   type(text: string): Promise<void>
   backspace(count: number, options?: PressOptions): Promise<void>
@@ -52,6 +56,7 @@ export class NutKeyboardPort implements KeyboardPort {
   async paste(source: PasteSource = 'clipboard', deleteCount = 0, options?: PressOptions): Promise<void> {
     const shortcut = source === 'selection' ? (['Shift', 'Insert'] as const) : (['Control', 'v'] as const)
     if (this.#platform === 'linux' && pressOnX11([...backspaces(deleteCount), shortcut], options)) return
+    if (isAnyModifierPhysicallyDown()) throw new UserIsTyping()
     await this.backspace(deleteCount, options)
     if (this.#platform === 'win32' && sendWin32PasteChord()) return
     const { keyboard, Key } = await this.#library()

@@ -3,6 +3,8 @@ import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions
 const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76, space: 0x20 }
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
+/** Shift, Lock, Control and five more, each with the keys that stand for it. */
+const MODIFIERS = 8
 export type X11Key = keyof typeof KEYSYMS
 
 export interface PressOptions {
@@ -10,7 +12,7 @@ export interface PressOptions {
   unlessTypedSince?: number
 }
 
-/** Nothing was pressed. */
+/** Nothing was pressed: the keys of the user and of the program would have mixed. */
 export class UserIsTyping extends Error {}
 
 let keyboard: ReturnType<typeof open> | undefined
@@ -19,10 +21,17 @@ let keyboard: ReturnType<typeof open> | undefined
  * Presses shortcuts, such as `['Control', 'v']`, one after the other. All of them reach the display at once: a key
  * that the user presses meanwhile comes before or after them, and is never one more key of the shortcut.
  * False when there is no such display, or its keyboard has no such key; nothing was pressed then.
+ * Throws `UserIsTyping` while a modifier is held, which would make other shortcuts of them.
  */
 export function pressOnX11(shortcuts: readonly (readonly X11Key[])[], options: PressOptions = {}): boolean {
   keyboard ??= open()
   return keyboard?.press(shortcuts, options) ?? false
+}
+
+/** Null when there is no such display. */
+export function isModifierDownOnX11(): boolean | null {
+  keyboard ??= open()
+  return keyboard?.isModifierDown() ?? null
 }
 
 function open() {
@@ -64,19 +73,36 @@ function open() {
     // Both clocks are read in whole milliseconds.
     return idle !== null && idle + 1 < performance.now() - moment
   }
-  const isAnyKeyDown = () => {
+  const readKeysDown = () => {
     const keys = Buffer.alloc(32)
     queryKeys(display, keys)
-    return keys.some((eight) => eight !== 0)
+    return keys
+  }
+  const getModifiers = x11.func('void *XGetModifierMapping(void *display)')
+  const freeModifiers = x11.func('int XFreeModifiermap(void *modifiers)')
+  const modifierMap = foreign.struct({ width: 'int', keys: 'void *' })
+  const readModifiers = (): number[] => {
+    const modifiers = getModifiers(display)
+    const { width, keys } = foreign.decode(modifiers, modifierMap)
+    const codes = Array.from<number>(foreign.decode(keys, foreign.array('uint8_t', MODIFIERS * width)))
+    freeModifiers(modifiers)
+    return codes.filter((code) => code !== 0)
+  }
+  const isAnyDown = (codes: readonly number[]) => {
+    const keys = readKeysDown()
+    return codes.some((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0)
   }
 
   return {
+    isModifierDown: () => isAnyDown(readModifiers()),
     press(shortcuts: readonly (readonly X11Key[])[], { unlessTypedSince }: PressOptions): boolean {
       const codeOf = readKeys()
       const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
       if (codes.flat().includes(0)) return false
+      const modifiers = readModifiers()
       // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
-      if (unlessTypedSince !== undefined && (isTouchedSince(unlessTypedSince) || isAnyKeyDown())) {
+      if (isAnyDown(modifiers)) throw new UserIsTyping()
+      if (unlessTypedSince !== undefined && (isTouchedSince(unlessTypedSince) || readKeysDown().some(Boolean))) {
         throw new UserIsTyping()
       }
       for (const shortcut of codes) {

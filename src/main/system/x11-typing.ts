@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { loadForeignFunctions } from './foreign-functions.ts'
+import { LONGEST_HOLD_MS, waitForModifiersReleased } from './key-state.ts'
 import { openX11Display } from './x11-display.ts'
 
 /**
@@ -40,6 +41,8 @@ export async function typeOnX11(text: string): Promise<void> {
       keys.set('\n', keyboard.returnKey)
       await catchUp()
       for (let typed = 0; typed < group.length; typed += KEYS_AT_ONCE) {
+        // Whoever dictates may hold the key for the next sentence by now.
+        if (!(await waitForModifiersReleased(LONGEST_HOLD_MS))) throw new Error('a modifier key is still held')
         if (display && display.focusedWindow() !== target) throw new Error('another window has taken the focus')
         for (const character of group.slice(typed, typed + KEYS_AT_ONCE)) keyboard.press(keys.get(character) ?? 0)
         await catchUp()
