@@ -60,6 +60,7 @@ export function useCloudAccount() {
       setError(causeOf(thrown))
     } finally {
       setIsBusy(false)
+      reload()
     }
   }
 
@@ -78,9 +79,9 @@ export function useCloudAccount() {
       }),
     signOut: () =>
       whileBusy(async () => {
-        await desktopApi.cloudSync.signOut().catch(() => undefined)
-        setInfo(t('cloudSync.signedOut'))
-        reload()
+        const answer = await desktopApi.cloudSync.signOut()
+        if (answer.success) setInfo(t('cloudSync.signedOut'))
+        else setError(answer.error.message)
       }),
     syncNow: () =>
       whileBusy(async () => {
@@ -92,7 +93,6 @@ export function useCloudAccount() {
         const count = runs.reduce((sum, run) => sum + (run.success ? run.data.pushed : 0), 0)
         const errors = runs.reduce((sum, run) => sum + (run.success ? run.data.errors.length : 1), 0)
         setInfo(errors > 0 ? t('cloudSync.doneWithErrors', { count, errors }) : t('cloudSync.done', { count }))
-        reload()
       }),
     setSyncsAudio(value: boolean) {
       setSyncsAudio(value)
