@@ -15,7 +15,7 @@ import { useExclusive } from '../ui/use-exclusive.ts'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
 import classes from './model-guide.module.css'
 import { PullProgress, usePullError } from './pull-progress.tsx'
-import { findInstalledVariant, isSameModelFamily, RECOMMENDED_MODELS } from './recommended-models.ts'
+import { findInstalledVariant, isInstalled, isSameModelFamily, RECOMMENDED_MODELS } from './recommended-models.ts'
 import { ServerStatus } from './server-status.tsx'
 import { useOllamaModelPull } from './use-model-pull.ts'
 import { type ModelServer, useModelServer } from './use-model-server.ts'
@@ -92,7 +92,7 @@ function Models({ server }: { server: ModelServer }) {
         </PhysicalButton>
       )
     }
-    if (isSameModelFamily(activeModel, id)) {
+    if (isSameModelFamily(activeModel, id) && isInstalled(activeModel, models)) {
       return <TactileBadge tone="success">{t('ollamaGuide.model.inUse')}</TactileBadge>
     }
     return (

@@ -54,12 +54,19 @@ export class OllamaModelPullController extends Observable<ModelPullSnapshot> {
     this.#onPulled = onPulled
   }
 
+  readonly getSnapshot = this.getState
+
+  readonly handleProgress = ({ modelId, status, percent, completed, total }: ModelPullProgress): void => {
+    if (modelId !== this.#inFlightModelId) return
+    this.publish({ progress: { status, percent: clampPercent(percent), completed, total } })
+  }
+
   /** Follows the progress until the answered function is called. */
-  readonly attach = (): (() => void) =>
-    this.#port.onPullProgress(({ modelId, status, percent, completed, total }) => {
-      if (modelId !== this.#inFlightModelId) return
-      this.publish({ progress: { status, percent: clampPercent(percent), completed, total } })
-    })
+  readonly attach = (): (() => void) => this.#port.onPullProgress(this.handleProgress)
+
+  readonly clearError = (): void => {
+    if (this.getState().error !== null) this.publish({ error: null })
+  }
 
   readonly pull = async (modelId: string): Promise<ModelPullOutcome> => {
     if (this.getState().pullingModelId !== null) return 'busy'
@@ -87,7 +94,7 @@ export class OllamaModelPullController extends Observable<ModelPullSnapshot> {
       (await failureOf(() => this.#port.setModel(modelId))) ??
       (await failureOf(() => this.#port.persistModelId(modelId)))
     if (failure !== null) this.publish({ error: { modelId, stage: 'select', message: failure } })
-    else if (this.getState().error?.modelId === modelId) this.publish({ error: null })
+    else if (this.getState().error?.modelId === modelId) this.clearError()
     return failure === null
   }
 }
@@ -102,6 +109,6 @@ async function failureOf(request: () => Promise<IPCResult<unknown>>): Promise<st
   }
 }
 
-function clampPercent(percent: number): number {
+export function clampPercent(percent: number): number {
   return Number.isFinite(percent) ? Math.min(100, Math.max(0, Math.floor(percent))) : 0
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findInstalledVariant } from './recommended-models.ts'
+import { findInstalledVariant, isInstalled } from './recommended-models.ts'
 
 test.each([
   ['phi4', ['phi4-mini:latest'], undefined],
@@ -13,4 +13,12 @@ test.each([
       names.map((name) => ({ name })),
     ),
   ).toBe(found)
+})
+
+test.each([
+  ['phi4', true],
+  ['gemma4:e4b', false],
+  ['gemma4:27b', true],
+])('%s is installed: %s', (name, expected) => {
+  expect(isInstalled(name, [{ name: 'phi4:latest' }, { name: 'gemma4:27b' }])).toBe(expected)
 })

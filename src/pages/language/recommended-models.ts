@@ -22,6 +22,11 @@ export function isSameModelFamily(one: string, other: string): boolean {
   return familyOf(one) === familyOf(other)
 }
 
+/** A model that is named without a tag is its "latest". */
+export function isInstalled(modelName: string, installed: readonly Pick<LlmModelInfo, 'name'>[]): boolean {
+  return installed.some(({ name }) => name === modelName || name === `${modelName}:latest`)
+}
+
 /** The installed model that stands for a recommended one: itself, or else another variant of it. */
 export function findInstalledVariant(id: string, installed: readonly Pick<LlmModelInfo, 'name'>[]): string | undefined {
   const names = installed.map(({ name }) => name)

@@ -42,11 +42,15 @@ export function useModelServer() {
   useEffect(() => {
     live.current = true
     void refresh()
-    const unsubscribe = desktopApi.llm.onStatusChanged((event) => setStatus(event.status))
+    const subscriptions = [
+      desktopApi.llm.onStatusChanged((event) => setStatus(event.status)),
+      // Whichever view has asked for the download.
+      desktopApi.llm.onPullProgress((progress) => progress.status === 'success' && void refresh()),
+    ]
     return () => {
       live.current = false
       clearTimeout(recheck.current)
-      unsubscribe()
+      for (const unsubscribe of subscriptions) unsubscribe()
     }
   }, [refresh])
 

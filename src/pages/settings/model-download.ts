@@ -27,7 +27,7 @@ export async function runModelDownload(
   return outcome
 }
 
-function classifyModelDownloadResult(result: IPCResult<unknown> | { thrown: unknown }): ModelDownloadOutcome {
+export function classifyModelDownloadResult(result: IPCResult<unknown> | { thrown: unknown }): ModelDownloadOutcome {
   if ('thrown' in result) return { kind: 'failed', message: causeOf(result.thrown) }
   if (result.success) return { kind: 'succeeded' }
   const { code, message } = result.error
