@@ -1,9 +1,11 @@
 import { app, systemPreferences } from 'electron'
 import { handle } from '../ipc/handle.ts'
+import { getHasTray } from './run-state.ts'
 
 export function registerSystemHandlers(): void {
   handle('system:getPlatform', () => process.platform)
   handle('system:getVersion', () => app.getVersion())
+  handle('system:hasTray', getHasTray)
   handle('system:checkMicPermission', () => {
     // Elsewhere the system asks nobody, or only when the microphone is opened.
     if (process.platform !== 'darwin') return 'granted'

@@ -36,6 +36,7 @@ interface GeneralSettingsTabProps {
   config: ConfigValues
   /** Null until the map has arrived. */
   bindings: KeyBindingMap | null
+  hasTray: boolean
   keybindingEnabled: boolean
   onToggleKeybinding: (enabled: boolean) => void
   onLanguageChange: (locale: LocaleCode) => void
@@ -43,7 +44,7 @@ interface GeneralSettingsTabProps {
 }
 
 export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
-  const { config, bindings, keybindingEnabled, onToggleKeybinding, onLanguageChange, onUpdateConfig } = props
+  const { config, bindings, hasTray, keybindingEnabled, onToggleKeybinding, onLanguageChange, onUpdateConfig } = props
   const { t, locale } = useI18n()
   const switchLabelId = useId()
   const issues = useMemo(() => (bindings ? auditKeyBindingMap(bindings) : []), [bindings])
@@ -101,7 +102,7 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
       </SettingsSection>
       <SettingsSection title={t('settings.appBehavior')}>
         <SwitchRow
-          label={t('settings.closeToTray')}
+          label={t(hasTray ? 'settings.closeToTray' : 'settings.closeToTray.withoutTray')}
           description={t('settings.closeToTray.desc')}
           checked={config.closeToTray}
           onChange={(value) => onUpdateConfig('closeToTray', value)}

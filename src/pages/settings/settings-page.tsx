@@ -60,6 +60,7 @@ export function SettingsModal({ open, initialTab = 'general', onClose }: Setting
       <GeneralSettingsTab
         config={config}
         bindings={bindings ?? null}
+        hasTray={settings.hasTray}
         keybindingEnabled={settings.keybindingEnabled}
         onToggleKeybinding={settings.toggleKeybinding}
         onLanguageChange={(language) => {

@@ -1,5 +1,6 @@
 import { TextInput } from '@mantine/core'
 import { useEffect, useRef, useState } from 'react'
+import type { SuggestionSkipReason } from '../../shared/suggestions/policy.ts'
 import type { SuggestionConfigPatch, SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
@@ -14,6 +15,28 @@ const NUMBER_FIELDS = {
   minPrefixChars: 'input.suggestion.minPrefix',
   requestTimeoutMs: 'input.suggestion.timeout',
 } as const
+
+/** What the user can make sense of; why a suggestion was closed or accepted, they know. */
+const SKIP_REASONS: Partial<Record<string, string>> = {
+  'password-field': 'password',
+  'selection-active': 'selection',
+  'not-editable': 'noField',
+  'excluded-app': 'excludedApp',
+  'caret-unknown': 'caret',
+  'not-typing': 'notTyping',
+  'address-input': 'address',
+  'empty-prefix': 'tooShort',
+  'prefix-too-short': 'tooShort',
+  composing: 'stillTyping',
+  debounce: 'stillTyping',
+  'model-unavailable': 'modelOff',
+  'rate-limited': 'rateLimit',
+  'budget-exhausted': 'budget',
+  stale: 'changed',
+  unchanged: 'unchanged',
+  cooldown: 'pause',
+  'generation-failed': 'failed',
+} satisfies Partial<Record<SuggestionSkipReason, string>>
 type NumberField = keyof typeof NUMBER_FIELDS
 
 interface SuggestionSettingsProps {
@@ -29,6 +52,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
   const [models, setModels] = useState<readonly string[]>([])
   useEffect(() => whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name))), [])
   const isOn = state?.enabled === true
+  const skipReason = SKIP_REASONS[state?.lastSkipReason ?? '']
   return (
     <>
       <SwitchRow
@@ -84,8 +108,10 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
             ` · ${t('input.suggestion.latency', { ms: state.lastLatencyMs })}`}
         </SettingNote>
       </div>
-      {state?.lastSkipReason && (
-        <SettingNote>{t('input.suggestion.lastSkip', { reason: state.lastSkipReason })}</SettingNote>
+      {skipReason && (
+        <SettingNote>
+          {t('input.suggestion.lastSkip', { reason: t(`input.suggestion.skip.${skipReason}`) })}
+        </SettingNote>
       )}
     </>
   )

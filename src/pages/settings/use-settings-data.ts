@@ -10,8 +10,10 @@ export function useSettingsData() {
   const [isLoading, setIsLoading] = useState(true)
   const [config, setConfig] = useState<ConfigValues>(CONFIG_DEFAULTS)
   const [keybindingEnabled, setKeybindingEnabled] = useState(true)
+  const [hasTray, setHasTray] = useState(true)
   const [appVersion, setAppVersion] = useState<string | null>(null)
   const [audioDevices, setAudioDevices] = useState<readonly AudioDeviceInfo[]>([])
+  const writing = useRef<string[]>([])
   const [selectedDeviceId, setSelectedDeviceId] = useState('default')
   const [downloadedSttModels, setDownloadedSttModels] = useState<readonly WhisperModelInfo[]>([])
 
@@ -29,12 +31,27 @@ export function useSettingsData() {
       setDownloadedSttModels(models.filter(({ downloaded }) => downloaded)),
     )
     whenAnswered(desktopApi.system.getVersion(), setAppVersion)
+    whenAnswered(desktopApi.system.hasTray(), setHasTray)
   }, [])
+
+  /** A dialog over this page, or another device, may change a setting that is shown here. */
+  useEffect(
+    () =>
+      desktopApi.config.onChanged(({ key, value }) => {
+        // The echo of an earlier key stroke must not replace what has been typed since.
+        if (!writing.current.includes(key)) setConfig((before) => ({ ...before, [key]: value }))
+      }),
+    [],
+  )
 
   /** Each change is written at once; the main process logs a write that fails. */
   const updateConfig = useCallback<UpdateConfig>((key, value) => {
     setConfig((before) => ({ ...before, [key]: value }))
-    desktopApi.config.set({ key, value }).catch(() => undefined)
+    writing.current.push(key)
+    desktopApi.config
+      .set({ key, value })
+      .catch(() => undefined)
+      .finally(() => writing.current.splice(writing.current.indexOf(key), 1))
   }, [])
 
   return {
@@ -52,6 +69,7 @@ export function useSettingsData() {
         () => undefined,
       )
     },
+    hasTray,
     appVersion,
     audioDevices,
     selectedDeviceId,

@@ -25,6 +25,7 @@ export const appChannels = {
   SYSTEM: {
     'system:getPlatform': request<void, string>(),
     'system:getVersion': request<void, string>(),
+    'system:hasTray': request<void, boolean>(),
     'system:checkMicPermission': request<void, 'granted' | 'denied' | 'unknown'>(),
     'system:openExternal': request<{ url: string }>(),
   },
