@@ -75,7 +75,7 @@ function TagChips({ tags, selected, onToggle }: TagChipsProps) {
           <TagName tag={tag} /> <span className={classes.chipCount}>{count}</span>
         </FilterChip>
       ))}
-      {tags.length > VISIBLE_TAGS && (
+      {(shown.length < tags.length || (showsAll && tags.length > VISIBLE_TAGS)) && (
         <LinkButton onClick={() => setShowsAll((before) => !before)}>
           {showsAll ? t('records.tags.showLess') : t('records.tags.showAll', { count: tags.length - shown.length })}
         </LinkButton>
