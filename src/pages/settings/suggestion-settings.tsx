@@ -52,7 +52,11 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
   const [models, setModels] = useState<readonly string[]>([])
   useEffect(() => whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name))), [])
   const isOn = state?.enabled === true
-  const skipReason = SKIP_REASONS[state?.lastSkipReason ?? '']
+  const [refusal, setRefusal] = useState<string | null>(null)
+  const skipReason = SKIP_REASONS[refusal ?? state?.lastSkipReason ?? '']
+  /** Pressed here, it often finds no text to go on with: a button that then does nothing would seem broken. */
+  const suggestNow = () =>
+    whenAnswered(desktopApi.suggestion.requestNow(), (outcome) => setRefusal(outcome.ok ? null : outcome.reason))
   return (
     <>
       <SwitchRow
@@ -99,7 +103,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
         )}
       />
       <div className={classes.feedbackLine}>
-        <PhysicalButton disabled={!isOn} onClick={() => void desktopApi.suggestion.requestNow().catch(() => undefined)}>
+        <PhysicalButton disabled={!isOn} onClick={suggestNow}>
           {t('input.suggestion.requestNow')}
         </PhysicalButton>
         <SettingNote>
