@@ -28,6 +28,13 @@ test('without a model English is understood at once, and one click brings the mo
   home.delayMs = 1_500
   await program.main.getByRole('button', { name: 'Download model' }).click()
   await program.main.getByText(/Downloading \d+%/).waitFor()
+
+  // The settings follow a download that began elsewhere, to its end too.
+  await program.main.evaluate(`dispatchEvent(new CustomEvent('vyra:open-settings', { detail: { tab: 'stt' } }))`)
+  const settings = program.main.getByRole('tabpanel')
+  await settings.getByRole('button', { name: /Downloading \d+%/ }).waitFor()
+  await program.main.getByRole('button', { name: 'Cancel' }).click()
+  await settings.getByRole('button', { name: 'Download model' }).click()
   await program.main.getByText('The speech model is ready.').waitFor()
   await window.clear()
   await window.focus()

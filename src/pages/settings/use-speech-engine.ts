@@ -9,6 +9,9 @@ interface Progress<Id> {
   percent: number
 }
 
+/** Progress reaches every view of a download, but its end only the one that has asked for it: it tells the others. */
+const endListeners = new Set<(modelId: string) => void>()
+
 /** The local engine's models and programs, with whatever is being downloaded, whoever started it. */
 export function useSpeechEngine() {
   const { t } = useI18n()
@@ -40,8 +43,15 @@ export function useSpeechEngine() {
     }
   }, [loadModels, loadComponents])
 
-  const release = (modelId: string) =>
-    setDownload((before) => (releaseIfCurrent(before?.id ?? null, modelId) === null ? null : before))
+  useEffect(() => {
+    const release = (modelId: string) =>
+      setDownload((before) => (releaseIfCurrent(before?.id ?? null, modelId) === null ? null : before))
+    endListeners.add(release)
+    return () => void endListeners.delete(release)
+  }, [])
+  const release = (modelId: string) => {
+    for (const listener of endListeners) listener(modelId)
+  }
 
   const downloadModel = (modelId: string) =>
     void runModelDownload(
