@@ -13,7 +13,6 @@ export function useSettingsData() {
   const [hasTray, setHasTray] = useState(true)
   const [appVersion, setAppVersion] = useState<string | null>(null)
   const [audioDevices, setAudioDevices] = useState<readonly AudioDeviceInfo[]>([])
-  const writing = useRef<string[]>([])
   const [selectedDeviceId, setSelectedDeviceId] = useState('default')
   const [downloadedSttModels, setDownloadedSttModels] = useState<readonly WhisperModelInfo[]>([])
 
@@ -34,12 +33,11 @@ export function useSettingsData() {
     whenAnswered(desktopApi.system.hasTray(), setHasTray)
   }, [])
 
-  /** A dialog over this page, or another device, may change a setting that is shown here. */
+  /** The guide opens over this page. Nothing else is followed: an echo would replace what has been typed since. */
   useEffect(
     () =>
       desktopApi.config.onChanged(({ key, value }) => {
-        // The echo of an earlier key stroke must not replace what has been typed since.
-        if (!writing.current.includes(key)) setConfig((before) => ({ ...before, [key]: value }))
+        if (key === 'llmModelId') setConfig((before) => ({ ...before, llmModelId: String(value) }))
       }),
     [],
   )
@@ -47,11 +45,7 @@ export function useSettingsData() {
   /** Each change is written at once; the main process logs a write that fails. */
   const updateConfig = useCallback<UpdateConfig>((key, value) => {
     setConfig((before) => ({ ...before, [key]: value }))
-    writing.current.push(key)
-    desktopApi.config
-      .set({ key, value })
-      .catch(() => undefined)
-      .finally(() => writing.current.splice(writing.current.indexOf(key), 1))
+    desktopApi.config.set({ key, value }).catch(() => undefined)
   }, [])
 
   return {
