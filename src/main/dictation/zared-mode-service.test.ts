@@ -288,9 +288,10 @@ test('the recording waits for an engine that is late, but not for ever', async (
 })
 
 test.each([
-  [2000, 'session-completed'],
-  [500, 'error'],
-])('a microphone lost after %i ms of speech ends in "%s"', async (ms, ending) => {
+  [2000, 'session-completed', undefined],
+  [500, 'error', ErrorCode.AudioCaptureFailed],
+  [0, 'error', ErrorCode.AudioCaptureStartFailed],
+])('a microphone lost after %i ms of speech ends in "%s" %s', async (ms, ending, code) => {
   await press('dictation', 'pressed')
   microphone.speak(ms)
   await vi.advanceTimersByTimeAsync(ms)
@@ -298,6 +299,7 @@ test.each([
   microphone.emit('stopped', { reason: 'device-lost' })
   await settle()
   expect(names()).toContain(ending)
+  expect((payloadOf('error')?.error as VyraError | undefined)?.code).toBe(code)
   expect(microphone.holders).toBe(0)
 })
 

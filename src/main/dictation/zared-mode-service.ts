@@ -251,8 +251,13 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       this.stopSession().catch((thrown) => log.error(`Stop after a lost microphone failed: ${causeOf(thrown)}`))
       return
     }
-    const message = `Microphone capture stopped unexpectedly (${reason}). Check the selected microphone.`
-    this.#current.fail(run, new VyraError(ErrorCode.AudioCaptureFailed, message))
+    // The recorder starts even where no microphone is plugged in, and ends at once.
+    const neverOpened = run.audio.bytes === 0
+    const message = neverOpened
+      ? `Audio capture failed: the microphone could not be opened (${reason})`
+      : `Microphone capture stopped unexpectedly (${reason}). Check the selected microphone.`
+    const code = neverOpened ? ErrorCode.AudioCaptureStartFailed : ErrorCode.AudioCaptureFailed
+    this.#current.fail(run, new VyraError(code, message))
   }
 
   #elapsed(): number {
