@@ -22,6 +22,7 @@ test.each([
   ['스시가 맛있어', '스시가 맛있어'],
   ['키보드로 치면 스시가 멈춰', '키보드로 치면 PC가 멈춰'],
   ['um, I think so', 'I think so'],
+  ['Uh-huh, uh, mm-hmm', 'Uh-huh, mm-hmm'],
   ['안녕이라고 영어로 타이핑을 했을 때 안녕이라고 타이핑하면', '안녕이라고 영어로 타이핑하면'],
   ['첫 줄\n둘째 줄', '첫 줄 둘째 줄'],
 ])('%j becomes %j', (dictated, cleaned) => {

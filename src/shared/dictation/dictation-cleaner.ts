@@ -58,7 +58,8 @@ const FILLER_PAIR = /(?:^|(?<=\s))(?:어|음|흠|아|에)\s+(?:그|어|음|흠|�
 const FILLER = /(?:^|(?<=\s))(?:어+|음+|흠+|에+|저기)(?:[,.…]+)?(?=\s)/g
 const LONE_AH = /(?<=[가-힣]\s)아(?=\s+[가-힣A-Za-z0-9])/g
 const KOREAN_OR_ENGLISH = /^(?:ko|kor|korean|en|eng|english)(?![a-z])/i
-const ENGLISH_FILLER = /\b(?:uh+|um+|erm+|hmm+)\b[,.]?\s*/gi
+/** Not the parts of "uh-huh" and "mm-hmm". */
+const ENGLISH_FILLER = /(?<!\w-)\b(?:uh+|um+|erm+|hmm+)\b(?!-\w)[,.]?\s*/gi
 const REPETITION = /(?:^|(?<=\s))([가-힣A-Za-z0-9]{1,10})\s+\1(?=\s|$|[,.?!])/g
 
 const SPOKEN_FORMS: readonly (readonly [RegExp, string])[] = [
