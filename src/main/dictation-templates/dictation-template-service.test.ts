@@ -113,6 +113,6 @@ test('a list that could not be read is not written over with the presets', () =>
   const made = templates.create(draft('{{b}}', 'b'))
   expect(documents.get('_local')).toBe(stored)
   isReadable = true
-  templates.update(made.id, { name: 'Named' })
+  templates.update({ id: made.id, name: 'Named' })
   expect(documents.get('_local')?.map(({ id }) => id)).toEqual(expect.arrayContaining([mine.id, made.id]))
 })

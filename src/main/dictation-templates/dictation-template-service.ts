@@ -99,7 +99,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     return created
   }
 
-  update(id: string, changes: Partial<DictationTemplateDraft>): DictationTemplate {
+  update({ id, ...changes }: { id: string } & Partial<DictationTemplateDraft>): DictationTemplate {
     if (changes.fields) assertValidFieldIds(changes.fields)
     const template = this.#templates.find(id)
     if (!template) throw notFound(id)
@@ -229,7 +229,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
   }
 }
 
-function assertValidFieldIds(fields: readonly TemplateField[]): void {
+export function assertValidFieldIds(fields: readonly TemplateField[]): void {
   const found = findTemplateFieldIdProblem(fields)
   if (!found) return
   throw new VyraError(

@@ -12,7 +12,7 @@ export function registerTemplateHandlers(): void {
   handle('dictationTemplate:create', (draft) => logged('Template create failed:', () => templates().create(draft)), {
     code: ErrorCode.TemplateInvalidFormat,
   })
-  handle('dictationTemplate:update', ({ id, ...changes }) => templates().update(id, changes), {
+  handle('dictationTemplate:update', (changes) => templates().update(changes), {
     code: ErrorCode.TemplateNotFound,
   })
   handle('dictationTemplate:delete', ({ id }) => templates().delete(id), { code: ErrorCode.TemplateNotFound })

@@ -99,7 +99,7 @@ export class RecordedAudio {
   }
 }
 
-function tailAudio(chunks: readonly Uint8Array[], limit: number): Uint8Array {
+export function tailAudio(chunks: readonly Uint8Array[], limit: number): Uint8Array {
   let first = chunks.length
   let total = 0
   while (first > 0 && total < limit) {

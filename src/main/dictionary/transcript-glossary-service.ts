@@ -34,15 +34,17 @@ export interface GlossarySources {
 /** The user's own vocabulary, for better recognition and for mending what was recognised. */
 export class TranscriptGlossaryService {
   readonly #sources: GlossarySources
+  readonly #ttlMs: number
   #cached: { glossary: TranscriptGlossary; builtAt: number } | undefined
 
-  constructor(sources: GlossarySources) {
+  constructor(sources: GlossarySources, ttlMs = GLOSSARY_TTL_MS) {
     this.#sources = sources
+    this.#ttlMs = ttlMs
   }
 
   get(): TranscriptGlossary {
     const now = this.#sources.now?.() ?? Date.now()
-    if (!this.#cached || now - this.#cached.builtAt >= GLOSSARY_TTL_MS) {
+    if (!this.#cached || now - this.#cached.builtAt >= this.#ttlMs) {
       this.#cached = { glossary: this.#build(), builtAt: now }
     }
     return this.#cached.glossary
@@ -92,8 +94,11 @@ export function getTranscriptGlossaryService(): TranscriptGlossaryService {
   return service ?? initTranscriptGlossaryService()
 }
 
-export function initTranscriptGlossaryService(sources: GlossarySources = defaultSources()): TranscriptGlossaryService {
-  service = new TranscriptGlossaryService(sources)
+export function initTranscriptGlossaryService(
+  sources: GlossarySources = defaultSources(),
+  ttlMs?: number,
+): TranscriptGlossaryService {
+  service = new TranscriptGlossaryService(sources, ttlMs)
   return service
 }
 

@@ -31,7 +31,7 @@ export type ClipboardRestorePlan =
 
 const STANDARD_FORMATS: ReadonlySet<string> = new Set(['text/html', 'text/rtf', 'image/png', 'image/bmp', 'image/jpeg'])
 
-function isStandardClipboardFormat(format: string): boolean {
+export function isStandardClipboardFormat(format: string): boolean {
   const name = format.toLowerCase()
   return name.startsWith('text/plain') || STANDARD_FORMATS.has(name)
 }

@@ -167,7 +167,7 @@ export function getCustomInstructionService(): CustomInstructionService {
   return service
 }
 
-function assertValidDraft(draft: Partial<InstructionDraft>): void {
+export function assertValidDraft(draft: Partial<InstructionDraft>): void {
   const problem = validateInstructionDraft(draft)
   if (!problem) return
   const { field, reason, max } = problem

@@ -32,7 +32,7 @@ export function isWin32SendInputAvailable(): boolean {
 }
 
 /** In one batch, so that the modifier is never held while the program waits. */
-function sendWin32KeyChord(modifierVk: number, vk: number): boolean {
+export function sendWin32KeyChord(modifierVk: number, vk: number): boolean {
   const [modifierDown, modifierUp] = keyPair(modifierVk)
   return send('chord', () => [modifierDown, ...keyPair(vk), modifierUp])
 }

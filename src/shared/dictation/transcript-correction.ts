@@ -48,7 +48,7 @@ export function replaceDictionaryTerms(
 }
 
 /** The most frequent identifier that is one slip away; none where two are equally frequent. */
-function bestCandidate(token: string, index: VocabularyIndex): VocabularyCandidate | undefined {
+export function bestCandidate(token: string, index: VocabularyIndex): VocabularyCandidate | undefined {
   const lower = token.toLowerCase()
   const chars = [...lower]
   let best: VocabularyCandidate | undefined
@@ -87,7 +87,7 @@ export function correctLearnedTerms(text: string, glossary: TranscriptGlossary):
 const indexes = new WeakMap<TranscriptGlossary, VocabularyIndex>()
 
 /** Made once for each glossary. */
-function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
+export function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
   const known = indexes.get(glossary)
   if (known) return known
   const index: VocabularyIndex = { byLength: new Map(), known: new Set() }

@@ -96,7 +96,7 @@ export function buildDefaultRules(createId: () => string): ZaredCommandRule[] {
   }))
 }
 
-function isUntouchedLegacyDefault({ instructionId, keywords }: ZaredCommandRule): boolean {
+export function isUntouchedLegacyDefault({ instructionId, keywords }: ZaredCommandRule): boolean {
   const legacy = Object.hasOwn(LEGACY_DEFAULT_KEYWORDS, instructionId) && LEGACY_DEFAULT_KEYWORDS[instructionId]
   if (!legacy || keywords.length !== legacy.length) return false
   return keywords.every(({ keyword, matchMode }, index) => keyword === legacy[index] && matchMode === 'prefix')

@@ -37,9 +37,13 @@ export function replaceTerms<Term extends HeardTerm>(
  * meant: 민수 must not double 김민수, while "react js" is one whole way of hearing React.
  */
 function patternOf(word: string, heard: string): RegExp {
-  if (heard === word) return new RegExp(sourceOf(word), 'gi')
+  if (heard === word) return buildTokenRegex(word)
   const sources = [`(${sourceOf(heard)})`, sourceOf(word)]
   return new RegExp((heard.length > word.length ? sources : sources.reverse()).join('|'), 'gi')
+}
+
+export function buildTokenRegex(token: string): RegExp {
+  return new RegExp(sourceOf(token), 'gi')
 }
 
 /**
