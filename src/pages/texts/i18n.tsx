@@ -9,6 +9,7 @@ import {
   resolveTranslationWithFallback,
   type TextParameters,
 } from '../../shared/texts/lookup.ts'
+import { withSingular } from '../../shared/texts/singular.ts'
 import { relativeDateText } from './relative-date.ts'
 
 export { isValidLocale }
@@ -90,14 +91,6 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
   }, [language, show, storage])
 
   return i18n && <I18nContext.Provider value={i18n}>{children}</I18nContext.Provider>
-}
-
-/** The catalogues have no plural forms, and English ones read wrongly for one thing: "1 notes". */
-function withSingular(text: string): string {
-  return text.replace(
-    /(?<![\d.,:/])1 ((?:[a-z]+ )??[a-z]{3,}?)(ies|s)\b/g,
-    (_, stem: string, end) => `1 ${stem}${end === 's' ? '' : 'y'}`,
-  )
 }
 
 export function useI18n(): I18n {

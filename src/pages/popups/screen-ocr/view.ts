@@ -1,6 +1,7 @@
 import type { Rectangle } from '../../../shared/popups/placement.ts'
 import type { OverlayStrings } from '../../../shared/screen-reading/overlay-messages.ts'
 import { detectLinks, selectionHighlightRects } from '../../../shared/screen-reading/text-selection.ts'
+import { withSingular } from '../../../shared/texts/singular.ts'
 import { element, make } from '../page.ts'
 import { capture, exportRegion, selectedText, toWindow } from './capture.ts'
 
@@ -19,7 +20,9 @@ const button = (id: string) => element<HTMLButtonElement>(id)
 
 export function textOf(name: keyof OverlayStrings, count?: number): string {
   const text = capture.texts[name] ?? ''
-  return count === undefined ? text : text.replaceAll('{{count}}', () => String(count))
+  if (count === undefined) return text
+  const filled = text.replaceAll('{{count}}', () => String(count))
+  return count === 1 && document.documentElement.lang === 'en' ? withSingular(filled) : filled
 }
 
 /** Every element names the text that it shows. */
