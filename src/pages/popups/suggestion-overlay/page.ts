@@ -91,6 +91,7 @@ function drawCandidates() {
   const shown = candidates.slice(start, start + PAGE_SIZE)
   const rows = shown.map(({ text }, offset) => candidateRow(text, start + offset, start + offset === active))
   candidateArea.replaceChildren(...(correction ? [correctionRow(correction)] : []), ...rows)
+  candidateArea.querySelector('.active')?.scrollIntoView({ block: 'nearest' })
   drawProgress(start + 1, start + shown.length, count)
   drawKeyHints()
 }
