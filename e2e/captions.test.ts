@@ -64,7 +64,7 @@ test('speech appears over other windows and leaves them the keyboard, also when 
   expect((await newestRecord('caption')).originalText).toMatch(/^\S+ might even have been made/)
 })
 
-test('the strip goes where its handle is dragged, and lets clicks through to what is under it', async () => {
+test('the strip goes where its handle is dragged, lets clicks through, and goes back by a double click', async () => {
   const { display, program, window, logged } = started
   engine({ text: 'Over the letter.' })
   await window.clear()
@@ -94,6 +94,13 @@ test('the strip goes where its handle is dragged, and lets clicks through to wha
   await display.run('xdotool', 'click', '1')
   await display.type('clicked')
   await until('the typed text', async () => (await window.text()) === 'clicked')
+
+  await moveTo(moved.x, moved.y + 12)
+  await until('the handle', () => overlay.locator('#handle.is-shown:hover').count())
+  await pause(300)
+  // The pointer rests between the two clicks.
+  await display.run('xdotool', 'click', '--repeat', '2', '--delay', '150', '1')
+  await until('the strip to go back', async () => Math.abs((await place()).y - before.y) < 3, 5000)
   await display.press(CAPTION_KEYS)
   await logged(/CaptionState: stopping -> inactive/)
 })

@@ -21,6 +21,14 @@ let lines: Line[] = []
 let partial: HTMLElement | undefined
 let status: HTMLElement | undefined
 
+/** Of the older lines, one that fits only in part would be a sliver at the edge. */
+function hideCutLines() {
+  for (const line of block.querySelectorAll<HTMLElement>('.line')) {
+    line.style.visibility = line.offsetTop < 0 && line !== block.lastElementChild ? 'hidden' : ''
+  }
+}
+new MutationObserver(hideCutLines).observe(block, { childList: true, subtree: true })
+
 export function showLine({ id, text }: CaptionSegment) {
   if (typeof text !== 'string') return
   removePartial()
@@ -59,7 +67,7 @@ export function rewriteLine({ id, text }: CaptionSegmentUpdate) {
 
 /** Only while there is no line to look at. */
 export function showStatus(text: string) {
-  if (!text || lines.length > 0) return
+  if (!text || lines.length > 0 || partial) return
   status ??= place(make('p', 'line is-status'))
   status.style.fontSize = `${config.fontSize}px`
   status.textContent = text
@@ -73,6 +81,7 @@ export function configureLines({ fontSize, opacity, maxLines, autoClearMs }: Par
   for (const line of [...lines.map(({ shown }) => shown), partial]) {
     if (line) line.style.fontSize = `${config.fontSize}px`
   }
+  hideCutLines()
 }
 
 export function clearLines() {

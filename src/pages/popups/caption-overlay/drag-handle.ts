@@ -45,4 +45,6 @@ function endDrag() {
   isDragging = false
   handle.classList.remove('is-dragging')
   send('captionPopup:dragEnd')
+  // The end of a drag lets clicks through, and the second one of a double click comes without a move.
+  if (handle.matches(':hover')) send('captionPopup:setInteractive', true)
 }
