@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { desc, getTableColumns, sql } from 'drizzle-orm'
-import { app, dialog, type FileFilter, type SaveDialogOptions } from 'electron'
+import { app, dialog, type FileFilter } from 'electron'
 import {
   type DictionaryImportRow,
   type DictionaryRecord,
@@ -21,9 +21,9 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
-import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
+import { askWhereToSave } from '../windows/file-dialogs.ts'
 import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 const log = getLogger('DictionaryService')
@@ -32,7 +32,7 @@ let isSaveDialogOpen = false
 export async function exportDictionary({ format }: { format: DictionaryFormat }): Promise<string> {
   const entries = getDatabase().select().from(dictionary).orderBy(desc(dictionary.createdAt)).all()
   const text = serializeDictionary(entries, format)
-  const path = await askWhereToSave(format)
+  const path = await askWhereToExport(format)
   if (!path) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export cancelled')
   try {
     writeUserFileAtomically(path, text)
@@ -70,20 +70,15 @@ export async function askWhatToImport(format: DictionaryFormat): Promise<string 
   return canceled ? undefined : filePaths[0]
 }
 
-async function askWhereToSave(format: DictionaryFormat): Promise<string | undefined> {
+async function askWhereToExport(format: DictionaryFormat): Promise<string | undefined> {
   if (isSaveDialogOpen) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export dialog already active')
   isSaveDialogOpen = true
   try {
     const name = `vyra-dictionary-${new Date().toISOString().slice(0, 10)}.${format}`
-    const options: SaveDialogOptions = {
+    return await askWhereToSave({
       defaultPath: join(app.getPath('documents'), name),
       filters: [filterOf(format)],
-    }
-    const window = getMainWindow()
-    const { canceled, filePath } = await (window
-      ? dialog.showSaveDialog(window, options)
-      : dialog.showSaveDialog(options))
-    return canceled ? undefined : filePath
+    })
   } finally {
     isSaveDialogOpen = false
   }

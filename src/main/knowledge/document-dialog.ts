@@ -1,11 +1,5 @@
-import { dialog, type OpenDialogOptions } from 'electron'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { getMainWindow } from '../ipc/main-window-reference.ts'
-
-const OPTIONS: OpenDialogOptions = {
-  properties: ['openFile'],
-  filters: [{ name: 'Documents', extensions: ['txt', 'md', 'pdf', 'docx'] }],
-}
+import { askForFileToOpen } from '../windows/file-dialogs.ts'
 
 let isShowingRagDialog = false
 
@@ -13,11 +7,10 @@ export async function askForDocument(): Promise<string> {
   if (isShowingRagDialog) throw cancelled('File selection dialog already active', 'dialog_active')
   isShowingRagDialog = true
   try {
-    const window = getMainWindow()
-    const { canceled, filePaths } = await (window
-      ? dialog.showOpenDialog(window, OPTIONS)
-      : dialog.showOpenDialog(OPTIONS))
-    const [path] = canceled ? [] : filePaths
+    const path = await askForFileToOpen({
+      properties: ['openFile'],
+      filters: [{ name: 'Documents', extensions: ['txt', 'md', 'pdf', 'docx'] }],
+    })
     if (!path) throw cancelled('File selection cancelled', 'dialog_cancelled')
     return path
   } finally {

@@ -5,9 +5,9 @@ import {
   type MeetingDocument,
   type MeetingDocumentFormat,
 } from '../../shared/meetings/documents.ts'
-import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
+import { askWhereToSave } from '../windows/file-dialogs.ts'
 import {
   buildExportMarkdown,
   durationInMinutes,
@@ -107,22 +107,18 @@ async function askForDocumentPath({ title, createdAt }: MeetingDocument, format:
   if (isDocumentDialogOpen) return ''
   isDocumentDialogOpen = true
   try {
-    const options: SaveDialogOptions = {
+    const path = await askWhereToSave({
       title: '문서 내보내기',
       defaultPath: `${titleForFile(title)}_${formatDateFile(createdAt)}.${format}`,
       filters: [FILTERS[format]],
-    }
-    const window = getMainWindow()
-    return pathOf(await (window ? dialog.showSaveDialog(window, options) : dialog.showSaveDialog(options)))
+    })
+    return path ?? ''
   } finally {
     isDocumentDialogOpen = false
   }
 }
 
 async function askForPath(options: SaveDialogOptions): Promise<string> {
-  return pathOf(await dialog.showSaveDialog(options))
-}
-
-function pathOf({ canceled, filePath }: Electron.SaveDialogReturnValue): string {
+  const { canceled, filePath } = await dialog.showSaveDialog(options)
   return canceled ? '' : filePath
 }

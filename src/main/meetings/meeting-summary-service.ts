@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { eq } from 'drizzle-orm'
-import { app, dialog, type SaveDialogOptions } from 'electron'
+import { app } from 'electron'
 import type { CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
@@ -10,10 +10,10 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
-import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
+import { askWhereToSave } from '../windows/file-dialogs.ts'
 import { createMeetingModel } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
 import { condenseTranscriptToBudget } from './transcript-condenser.ts'
@@ -105,16 +105,12 @@ export class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [Meet
     if (this.#isDialogOpen) throw new VyraError(ErrorCode.MeetingSummaryExportFailed, 'Export dialog already active')
     this.#isDialogOpen = true
     try {
-      const options: SaveDialogOptions = {
+      const path = await askWhereToSave({
         defaultPath: join(app.getPath('documents'), name),
         filters: [{ name: 'Markdown', extensions: ['md'] }],
-      }
-      const window = getMainWindow()
-      const { canceled, filePath } = await (window
-        ? dialog.showSaveDialog(window, options)
-        : dialog.showSaveDialog(options))
-      if (canceled || !filePath) throw new VyraError(ErrorCode.MeetingSummaryExportFailed, 'Export cancelled')
-      return filePath
+      })
+      if (!path) throw new VyraError(ErrorCode.MeetingSummaryExportFailed, 'Export cancelled')
+      return path
     } finally {
       this.#isDialogOpen = false
     }
