@@ -12,6 +12,7 @@ import {
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { historyPicker, showCommandPicker, showHistoryPicker } from './pickers.ts'
 import {
+  hideRecordingTip,
   sendAudioLevelToTip,
   showRecordingTip,
   showRecordingTipError,
@@ -130,9 +131,11 @@ test('the tip comes up for an error, and only then or for a recording', async ()
   const moves = callsOf('BrowserWindow.setBounds', window).length
   showRecordingTipError('Still none')
   expect(callsOf('BrowserWindow.setBounds', window)).toHaveLength(moves)
+  hideRecordingTip()
   expect(messagesTo(window).map(({ values }) => values[0])).toMatchObject([
     { state: 'error', errorMessage: 'No microphone' },
     { state: 'error', errorMessage: 'Still none' },
+    { state: 'idle' },
   ])
 })
 

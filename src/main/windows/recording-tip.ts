@@ -42,6 +42,8 @@ export function showRecordingTipError(errorMessage: string): void {
 
 export function hideRecordingTip(): void {
   recordingTip.peek()?.hide()
+  // Its page doesn't see that it is hidden, and would go on drawing.
+  updateRecordingTipState('idle')
 }
 
 export function sendAudioLevelToTip(level: number): void {

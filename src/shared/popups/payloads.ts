@@ -5,7 +5,8 @@ interface Translated {
   _i18n: PopupI18nStrings
 }
 
-export type TipState = 'recording' | 'thinking' | 'done' | 'error'
+/** "idle" while the tip is hidden. */
+export type TipState = 'idle' | 'recording' | 'thinking' | 'done' | 'error'
 export type TipStatePayload = Translated & { state: TipState; errorMessage?: string }
 
 export type ResultPreparePayload = Translated & { text: string }

@@ -22,6 +22,7 @@ let clockTimer = 0
 drawBars(bars.map(() => LOWEST_BAR))
 
 const ENTER: Record<TipState, (payload: TipStatePayload) => void> = {
+  idle() {},
   recording({ _i18n }) {
     const startedAt = Date.now()
     level = 0
