@@ -1,8 +1,7 @@
-import type { CaptionSegment } from '../../shared/captions/captions.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { MeetingLiveSession } from '../../shared/meetings/meetings.ts'
 import { getLogger } from '../system/logger.ts'
-import { LiveSegmentEditor, type LiveSegmentEditResult, normalizeSegmentText } from './live-segment-editor.ts'
+import { LiveSegmentEditor, type LiveSegmentEditResult } from './live-segment-editor.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import { updateTranscript } from './meeting-records.ts'
 
@@ -15,9 +14,6 @@ const EDIT_SEGMENT_FAILURES: Record<Exclude<LiveSegmentEditResult, 'ok'>, { code
 }
 
 let editor: LiveSegmentEditor | undefined
-
-/** The corrected lines as a reopened recording view shows them; the recording itself keeps what was heard. */
-let shown = { sessionId: '', texts: new Map<string, string>() }
 
 export function attachLiveSegmentEditor(meetings = getMeetingModeService()): LiveSegmentEditor {
   editor?.dispose()
@@ -44,18 +40,18 @@ export function attachLiveSegmentEditor(meetings = getMeetingModeService()): Liv
 
 export function editLiveSegment(sessionId: string, segmentId: string, text: string): void {
   const result = (editor ?? attachLiveSegmentEditor()).edit(sessionId, segmentId, text)
-  if (result !== 'ok') {
-    log.warn(`editSegment 거부(${result}): sessionId=${sessionId}, segmentId=${segmentId}`)
-    const { code, message } = EDIT_SEGMENT_FAILURES[result]
-    throw new VyraError(code, message)
-  }
-  if (shown.sessionId !== sessionId) shown = { sessionId, texts: new Map() }
-  shown.texts.set(segmentId, normalizeSegmentText(text))
+  if (result === 'ok') return
+  log.warn(`editSegment 거부(${result}): sessionId=${sessionId}, segmentId=${segmentId}`)
+  const { code, message } = EDIT_SEGMENT_FAILURES[result]
+  throw new VyraError(code, message)
 }
 
 export function liveSessionAsEdited(): MeetingLiveSession | null {
   const live = getMeetingModeService().getLiveSession()
-  if (live?.sessionId !== shown.sessionId) return live
-  const withEdit = (segment: CaptionSegment) => ({ ...segment, text: shown.texts.get(segment.id) ?? segment.text })
-  return { ...live, segments: live.segments.map(withEdit) }
+  if (!live) return null
+  const segments = live.segments.map((segment) => ({
+    ...segment,
+    text: editor?.editedText(live.sessionId, segment.id) ?? segment.text,
+  }))
+  return { ...live, segments }
 }

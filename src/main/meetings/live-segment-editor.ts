@@ -85,6 +85,11 @@ export class LiveSegmentEditor {
     return 'ok'
   }
 
+  /** The corrected text, for a recording view that is opened again: the recording itself keeps what was heard. */
+  editedText(meetingId: string, segmentId: string): string | undefined {
+    return meetingId === this.#meetingId ? this.#edits.get(segmentId) : undefined
+  }
+
   dispose(): void {
     for (const release of this.#release) release()
     this.#follow(null)
