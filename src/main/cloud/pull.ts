@@ -13,7 +13,7 @@ import { pendingOp, pendingOps } from './outbox.ts'
 import { applyRemoteSettings, fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 import { passAbort } from './sync-errors.ts'
 import type { RemoteRow } from './sync-remote.ts'
-import { markChanged, ROWS_AT_ONCE, type SyncRun } from './sync-run.ts'
+import { LAST_PULL_AT, markChanged, ROWS_AT_ONCE, type SyncRun } from './sync-run.ts'
 import type { ApplyAnswer, TableAdapter } from './sync-types.ts'
 import { pullTombstones } from './tombstones.ts'
 
@@ -22,8 +22,6 @@ const log = getLogger('SyncEngine')
 const PULL_PAGE_SIZE = 500
 const DEFERRED_RETRY_BATCH = 50
 const MOST_RETRIES = 5
-/** The end of the last run without any error. */
-export const LAST_PULL_AT = 'lastPullAt'
 
 /** Takes over what other devices changed. A step that fails is told in the result, and the others still run. */
 export async function pullChanges(run: SyncRun): Promise<void> {

@@ -4,11 +4,11 @@ import { getSyncState } from '../data/sync-state.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { backfillIfNeeded, isReconciled } from './first-reconcile.ts'
 import { outboxCounts, releaseParkedEntries } from './outbox.ts'
-import { LAST_PULL_AT, pullChanges } from './pull.ts'
+import { pullChanges } from './pull.ts'
 import { pullTombstonesBeforePush, pushChanges } from './push.ts'
 import { assertCurrent } from './sync-errors.ts'
 import type { SyncRemote } from './sync-remote.ts'
-import type { SyncRun } from './sync-run.ts'
+import { LAST_PULL_AT, type SyncRun } from './sync-run.ts'
 import { emptyRunResult, type SyncEngineStatus, type SyncRunResult } from './sync-types.ts'
 
 export interface SyncProgress {
@@ -41,9 +41,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
 
   runFullSync(): Promise<SyncRunResult> {
     return this.#enqueue(async (run) => {
-      const deletionsRead = await pullTombstonesBeforePush(run)
-      if (deletionsRead) await backfillIfNeeded(run)
-      await pushChanges(run, deletionsRead)
+      await pushAll(run)
       await pullChanges(run)
     })
   }
@@ -51,10 +49,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
   flush({ releaseParked = false } = {}): Promise<SyncRunResult> {
     return this.#enqueue(async (run) => {
       if (releaseParked) releaseParkedEntries()
-      if (isReconciled()) return pushChanges(run)
-      const deletionsRead = await pullTombstonesBeforePush(run)
-      if (deletionsRead) await backfillIfNeeded(run)
-      await pushChanges(run, deletionsRead)
+      await (isReconciled() ? pushChanges(run) : pushAll(run))
     })
   }
 
@@ -118,4 +113,11 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
       reportProgress: (table, rows) => this.emit('progress', { current: rows, total: rows, table }),
     }
   }
+}
+
+/** Sends what waits, with what an account's first sync finds missing on the server. */
+async function pushAll(run: SyncRun): Promise<void> {
+  const deletionsRead = await pullTombstonesBeforePush(run)
+  if (deletionsRead) await backfillIfNeeded(run)
+  await pushChanges(run, deletionsRead)
 }

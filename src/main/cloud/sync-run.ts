@@ -3,6 +3,8 @@ import type { SyncContext, SyncRunResult } from './sync-types.ts'
 
 /** Written in one go; then whatever else the program does has its turn. */
 export const ROWS_AT_ONCE = 5
+/** Key of the time at which the last pull without any error ended. */
+export const LAST_PULL_AT = 'lastPullAt'
 
 /** One run of the engine, as its steps see it. */
 export interface SyncRun {

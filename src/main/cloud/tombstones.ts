@@ -21,7 +21,7 @@ import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
 import { readRemoteVersions } from './remote-versions.ts'
 import type { RemoteRow } from './sync-remote.ts'
-import { markChanged, type SyncRun } from './sync-run.ts'
+import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
 import {
   earliestDeletedAt,
@@ -151,7 +151,7 @@ async function findRestoredRows(
 }
 
 function lastTombstonePullAt(cursor: SyncCursor): number | null {
-  const times = [getSyncState(TOMBSTONES_PULLED_AT), getSyncState('lastPullAt')].map((text) =>
+  const times = [getSyncState(TOMBSTONES_PULLED_AT), getSyncState(LAST_PULL_AT)].map((text) =>
     Number(text ?? Number.NaN),
   )
   return [...times, Date.parse(cursor.ts)].find(Number.isFinite) ?? null
