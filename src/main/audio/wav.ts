@@ -1,6 +1,8 @@
 import { AUDIO_FORMAT } from '../../shared/constants.ts'
 
 export const PCM16_MONO_16K_BYTES_PER_SECOND = 32_000
+/** Of the same audio. */
+export const BYTES_PER_MS = PCM16_MONO_16K_BYTES_PER_SECOND / 1000
 
 export const WAV_HEADER_BYTES = 44
 /** The header counts the file's remaining bytes in 32 bits. */

@@ -7,9 +7,9 @@ import {
   splitCaptionWords,
 } from '../../shared/captions/caption-streaming.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { BYTES_PER_MS } from '../audio/wav.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
-const BYTES_PER_MS = 32
 const FLUSH_POLL_MS = 20
 /** For the last words, beside what a recogniser needs that is slow but works. */
 const FLUSH_PATIENCE_MS = 30_000

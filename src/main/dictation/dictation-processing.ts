@@ -25,8 +25,12 @@ export interface ProcessingTask {
 export class RunEnded extends Error {}
 
 /** From a released recording to the text to insert. Every failure is a VyraError with its final code. */
-export async function processRecording(task: ProcessingTask, ports: DictationPorts): Promise<string> {
-  const text = await transcribe(task, ports).catch((thrown) => {
+export async function processRecording(
+  audio: Uint8Array,
+  task: ProcessingTask,
+  ports: DictationPorts,
+): Promise<string> {
+  const text = await transcribe(audio, task, ports).catch((thrown) => {
     if (thrown instanceof RunEnded || hasNoWords(thrown)) throw thrown
     throw new VyraError(ErrorCode.STTTranscriptionFailed, `Transcription failed: ${causeOf(thrown)}`)
   })
@@ -53,11 +57,11 @@ export function hasNoWords(thrown: unknown): boolean {
 }
 
 async function transcribe(
+  audio: Uint8Array,
   task: ProcessingTask,
   ports: DictationPorts,
 ): Promise<{ cleaned: string; route: ZaredLlmRoute }> {
   const { run, session } = task
-  const audio = run.audio.merge()
   if (audio.length < MIN_TRANSCRIBED_BYTES) {
     throw new VyraError(ErrorCode.STTAudioTooShort, 'No speech detected. Please speak and try again.')
   }

@@ -1,8 +1,9 @@
 import { causeOf } from '../../shared/errors.ts'
+import { BYTES_PER_MS } from '../audio/wav.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import type { DictationSpeech } from './dictation-ports.ts'
-import { BYTES_PER_MS, type RecordedAudio } from './session-run.ts'
+import type { RecordedAudio } from './session-run.ts'
 
 const PARTIAL_INTERVAL_MS = 1500
 const PARTIAL_MIN_AUDIO_MS = 1200

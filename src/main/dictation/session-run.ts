@@ -1,9 +1,6 @@
 import type { DictationAction, ScreenContext } from '../../shared/dictation/session.ts'
 import { secureWipeAudioChunks, secureZeroBuffer } from '../audio/secure-memory.ts'
 
-/** 16 kHz, 16-bit, mono. */
-export const BYTES_PER_MS = 32
-
 /**
  * The private side of one session. A new session always gets a new run, so that whatever arrives
  * late for an old one is recognised and dropped.

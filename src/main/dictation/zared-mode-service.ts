@@ -10,6 +10,7 @@ import type {
 } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { hasSound } from '../audio/audio-level.ts'
+import { BYTES_PER_MS } from '../audio/wav.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getLogger } from '../system/logger.ts'
 import { toggleCaptions } from './caption-toggle.ts'
@@ -21,7 +22,7 @@ import { deriveZaredIntentPhase, resolveZaredIntent, type ZaredGestureKind } fro
 import { PartialPreviews } from './partial-previews.ts'
 import { RunCapture } from './run-capture.ts'
 import { SerialQueue } from './serial-queue.ts'
-import { BYTES_PER_MS, createSessionRun, type SessionRun } from './session-run.ts'
+import { createSessionRun, type SessionRun } from './session-run.ts'
 import type { ZaredEvents } from './zared-events.ts'
 
 type QueuedGesture = (ZaredGestureKind & { actionId: DictationAction }) | { type: 'escape' }
@@ -334,9 +335,9 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       captureSelection: () => this.#captureSelection(run),
     }
     try {
-      const processing = processRecording(task, this.#ports)
-      run.savedRecording = this.#ports.recordings.save(run.id, run.audio.merged)
-      const finalText = await processing
+      const audio = run.audio.merge()
+      run.savedRecording = this.#ports.recordings.save(run.id, audio)
+      const finalText = await processRecording(audio, task, this.#ports)
       const willInsert = await this.#current.complete(run, session, finalText)
       if (willInsert) void this.#insert(run, finalText)
     } catch (thrown) {

@@ -1,9 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { AUDIO_FORMAT } from '../../shared/constants.ts'
+import { PCM16_MONO_16K_BYTES_PER_SECOND, WAV_HEADER_BYTES } from '../audio/wav.ts'
 
 export const CHUNK_DURATION_SEC = 30
-const WAV_HEADER_BYTES = 44
-const BYTES_PER_SECOND = AUDIO_FORMAT.SAMPLE_RATE * AUDIO_FORMAT.BYTES_PER_SAMPLE
 /** Of the text that a long run prints, only the newest matters. */
 const DIAGNOSTICS_LIMIT = 1_000_000
 
@@ -29,7 +28,7 @@ export function parseFfmpegDuration(diagnostics: string): number | null {
 }
 
 export function estimateWavDurationSec(fileBytes: number): number {
-  return Math.max(0, (fileBytes - WAV_HEADER_BYTES) / BYTES_PER_SECOND)
+  return Math.max(0, (fileBytes - WAV_HEADER_BYTES) / PCM16_MONO_16K_BYTES_PER_SECOND)
 }
 
 export function countChunks(durationSec: number): number {

@@ -184,6 +184,7 @@ test.each([
   captions.say('맞는 말', 'b')
   hear(7)
   expect(editor.edit(sessionId, 'a', '옳은\n  말')).toBe('ok')
+  expect(['a', 'b'].map((line) => editor.editedText(sessionId, line))).toEqual(['옳은 말', undefined])
   // Nobody may have to wait for the recogniser's last words.
   captions.stop.mockImplementationOnce(() => new Promise((resolve) => setTimeout(() => resolve(null), 50)))
   const ended = end()
