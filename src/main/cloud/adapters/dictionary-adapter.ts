@@ -8,8 +8,8 @@ import { dropEntry, pendingOp } from '../outbox.ts'
 import { assertCurrent, type SyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { SyncContext, TableAdapter } from '../sync-types.ts'
-import { deleteRow, hasRow, readRows, storeRemoteRow } from './local-rows.ts'
-import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
+import { deleteRow, hasRow, listVersions, readRows, storeRemoteRow } from './local-rows.ts'
+import { deleteRemote, outcomeOf, pushRows } from './upload.ts'
 import { int, iso, isUuid, ms, nullableIso, nullableMs, oneOf, str } from './values.ts'
 
 const ALREADY_THERE = '23505'
@@ -19,19 +19,12 @@ type Term = typeof dictionary.$inferSelect
 export const dictionaryAdapter: TableAdapter = {
   entity: 'dictionary',
   pull: {},
-  listLocalVersions: () =>
-    getDatabase().select({ id: dictionary.id, updatedAt: dictionary.updatedAt }).from(dictionary).all(),
+  listLocalVersions: () => listVersions(dictionary),
   hasLocal: (id) => hasRow(dictionary, id),
-  async push(context, ids) {
-    const payloads = readRows(dictionary, ids).map((term) => ({
-      id: term.id,
-      row: dictionaryToRemote(term, context.userId),
-    }))
-    const outcomes = await upsertIsolated(context, 'dictionary', payloads, (id, error) =>
-      error.code === ALREADY_THERE ? adoptRemoteDictionaryRow(context, id, error) : Promise.resolve(error),
-    )
-    return [...outcomes, ...missingAsDone(ids, payloads)]
-  },
+  push: (context, ids) =>
+    pushRows(context, 'dictionary', { table: dictionary, ids }, dictionaryToRemote, async (id, error) =>
+      error.code === ALREADY_THERE ? adoptRemoteDictionaryRow(context, id, error) : error,
+    ),
   pushDeletes: (context, ids) => deleteRemote(context, 'dictionary', ids),
   applyRemote(row) {
     const { id } = row

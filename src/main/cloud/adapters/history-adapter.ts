@@ -1,26 +1,19 @@
 import { HISTORY_MODES, HISTORY_STATUSES } from '../../../shared/records/types.ts'
-import { getDatabase } from '../../data/database.ts'
 import { history } from '../../data/tables.ts'
 import { deleteHistoryLocally } from '../../records/history-deletion.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { hasRow, readRows, storeRemoteRow } from './local-rows.ts'
-import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
+import { hasRow, listVersions, storeRemoteRow } from './local-rows.ts'
+import { deleteRemote, pushRows } from './upload.ts'
 import { int, iso, isUuid, ms, num, oneOf, str } from './values.ts'
 
 export const historyAdapter: TableAdapter = {
   entity: 'history',
   pull: {},
-  listLocalVersions: () => getDatabase().select({ id: history.id, updatedAt: history.updatedAt }).from(history).all(),
+  listLocalVersions: () => listVersions(history),
   hasLocal: (id) => hasRow(history, id),
-  async push(context, ids) {
-    const payloads = readRows(history, ids).map((entry) => ({
-      id: entry.id,
-      row: historyToRemote(entry, context.userId),
-    }))
-    return [...(await upsertIsolated(context, 'history', payloads)), ...missingAsDone(ids, payloads)]
-  },
+  push: (context, ids) => pushRows(context, 'history', { table: history, ids }, historyToRemote),
   async pushDeletes(context, ids) {
     await purgeRemoteAudio(context, 'history_id', ids)
     return deleteRemote(context, 'history', ids)

@@ -1,8 +1,9 @@
 import { eq, inArray, sql } from 'drizzle-orm'
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
 import { getDatabase } from '../../data/database.ts'
+import type { LocalVersion } from '../sync-types.ts'
 
-type TableWithId = SQLiteTable & { id: SQLiteColumn }
+export type TableWithId = SQLiteTable & { id: SQLiteColumn }
 
 /** The rows that there still are, as one parameter, because a statement takes only so many. */
 export function readRows<Table extends TableWithId>(table: Table, ids: readonly string[]): Table['$inferSelect'][] {
@@ -34,6 +35,10 @@ export function storeRemoteRow<Table extends TableWithId>(
     .where(eq(table.id, id))
     .run()
   return changes.some(([column]) => column !== 'updatedAt')
+}
+
+export function listVersions(table: TableWithId & { updatedAt: SQLiteColumn }): LocalVersion[] {
+  return getDatabase().select({ id: table.id, updatedAt: table.updatedAt }).from(table).all() as LocalVersion[]
 }
 
 export function hasRow(table: TableWithId, id: string): boolean {

@@ -2,8 +2,8 @@ import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { deleteRow, hasRow, readRows, storeRemoteRow } from './local-rows.ts'
-import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
+import { deleteRow, hasRow, listVersions, readRows, storeRemoteRow } from './local-rows.ts'
+import { deleteRemote, pushRows } from './upload.ts'
 import { int, iso, isUuid, ms, oneOf, str } from './values.ts'
 
 const DOCUMENT_TYPES = ['minutes', 'report', 'idea-note', 'custom', 'mindmap'] as const
@@ -18,13 +18,7 @@ export const meetingMemosAdapter: TableAdapter = {
       .all()
       .map(({ id, updatedAt, createdAt }) => ({ id, updatedAt: updatedAt ?? createdAt })),
   hasLocal: (id) => hasRow(meetingMemos, id),
-  async push(context, ids) {
-    const payloads = readRows(meetingMemos, ids).map((memo) => ({
-      id: memo.id,
-      row: meetingMemoToRemote(memo, context.userId),
-    }))
-    return [...(await upsertIsolated(context, 'meeting_memos', payloads)), ...missingAsDone(ids, payloads)]
-  },
+  push: (context, ids) => pushRows(context, 'meeting_memos', { table: meetingMemos, ids }, meetingMemoToRemote),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_memos', ids),
   applyRemote(row) {
     const { id, meeting_id: sessionId } = row
@@ -51,19 +45,10 @@ export const meetingMemosAdapter: TableAdapter = {
 export const meetingDocumentsAdapter: TableAdapter = {
   entity: 'meeting_documents',
   pull: {},
-  listLocalVersions: () =>
-    getDatabase()
-      .select({ id: meetingDocuments.id, updatedAt: meetingDocuments.updatedAt })
-      .from(meetingDocuments)
-      .all(),
+  listLocalVersions: () => listVersions(meetingDocuments),
   hasLocal: (id) => hasRow(meetingDocuments, id),
-  async push(context, ids) {
-    const payloads = readRows(meetingDocuments, ids).map((document) => ({
-      id: document.id,
-      row: meetingDocumentToRemote(document, context.userId),
-    }))
-    return [...(await upsertIsolated(context, 'meeting_documents', payloads)), ...missingAsDone(ids, payloads)]
-  },
+  push: (context, ids) =>
+    pushRows(context, 'meeting_documents', { table: meetingDocuments, ids }, meetingDocumentToRemote),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_documents', ids),
   applyRemote(row) {
     const { id, meeting_id: sessionId } = row

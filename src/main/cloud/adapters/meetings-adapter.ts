@@ -7,7 +7,7 @@ import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
 import { pushMeetingSegments } from '../transcript-sync.ts'
-import { hasRow, readRows, storeRemoteRow } from './local-rows.ts'
+import { hasRow, listVersions, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, missingAsDone, outcomeOf, upsertIsolated } from './upload.ts'
 import { int, iso, isUuid, ms, nullableIso, nullableMs, oneOf, parseJsonOrNull, str } from './values.ts'
 
@@ -16,8 +16,7 @@ const MEETING_STATUSES = ['recording', 'processing', 'completed', 'error'] as co
 export const meetingsAdapter: TableAdapter = {
   entity: 'meetings',
   pull: {},
-  listLocalVersions: () =>
-    getDatabase().select({ id: meetingSessions.id, updatedAt: meetingSessions.updatedAt }).from(meetingSessions).all(),
+  listLocalVersions: () => listVersions(meetingSessions),
   hasLocal: (id) => hasRow(meetingSessions, id),
   isInProgress: (id) => syncStateRecordingLedger.isLocal(id),
   async push(context, ids) {

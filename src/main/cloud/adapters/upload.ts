@@ -2,6 +2,7 @@ import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
 import { passAbort, type SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, SyncContext } from '../sync-types.ts'
+import { readRows, type TableWithId } from './local-rows.ts'
 import { isUuid } from './values.ts'
 
 const BATCH_SIZE = 100
@@ -15,6 +16,18 @@ export interface Payload {
 
 /** Answers what to report for a row that the server refuses, null when that is settled. */
 export type OnRowConflict = (id: string, error: SyncRemoteError) => Promise<SyncRemoteError | null>
+
+/** Sends the local rows as the server keeps them. */
+export async function pushRows<Table extends TableWithId>(
+  context: SyncContext,
+  entity: SyncEntity,
+  { table, ids }: { table: Table; ids: readonly string[] },
+  toRemote: (row: Table['$inferSelect'], userId: string) => RemoteRow,
+  onRowConflict?: OnRowConflict,
+): Promise<PushOutcome[]> {
+  const payloads = readRows(table, ids).map((row) => ({ id: String(row.id), row: toRemote(row, context.userId) }))
+  return [...(await upsertIsolated(context, entity, payloads, onRowConflict)), ...missingAsDone(ids, payloads)]
+}
 
 /** In batches; a row that the server refuses is found by sending its batch one by one, and costs no other row. */
 export async function upsertIsolated(
