@@ -69,6 +69,8 @@ test('a pause brings suggestions, and keys put them in without touching anything
   await typeFor(' Then we', ' can start at once.')
   await isInserted(() => overlay.locator('.active').dispatchEvent('pointerdown', { button: 0 }))
   await typeFor(' And', ' nobody has to wait.')
+  // Nothing lies over it.
+  await overlay.locator('#close').click({ trial: true })
   await display.press('Escape')
   await overlay.locator('#panel:not(.visible)').waitFor({ state: 'attached' })
 
