@@ -12,6 +12,7 @@ import { PageHeader } from '../ui/page-header.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
+import { walkRows } from '../ui/tab-keys.ts'
 import type { LiveRecording } from './live-recording.ts'
 import { DeleteMeetingDialog, RenameMeetingDialog } from './meeting-dialogs.tsx'
 import { filterMeetingsByTitle, hasMoreMeetings, MeetingListStore } from './meeting-list-store.ts'
@@ -53,7 +54,7 @@ export function MeetingListView(props: MeetingListViewProps) {
   }
 
   return (
-    <Page>
+    <Page onKeyDown={walkRows}>
       <PageHeader
         title={t('nav.meeting')}
         count={total > 0 ? t('meeting.sessions', { count: total }) : null}

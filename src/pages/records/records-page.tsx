@@ -1,6 +1,6 @@
 import { Menu, Tooltip } from '@mantine/core'
 import { IconDots, IconTrash } from '@tabler/icons-react'
-import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { MemoTagCount } from '../../shared/records/types.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useRouteRequest } from '../navigation/navigation.tsx'
@@ -10,6 +10,7 @@ import { useNotify } from '../ui/notices.tsx'
 import { Page } from '../ui/page.tsx'
 import { PageHeader } from '../ui/page-header.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { walkRows } from '../ui/tab-keys.ts'
 import { ClearAllHistoryDialog, useClearAllHistory } from './clear-all-history.tsx'
 import { RecordsBody } from './records-body.tsx'
 import {
@@ -114,7 +115,7 @@ export function HistoryPage() {
   const records = useRecordsExport(filter)
 
   return (
-    <Page onKeyDown={moveBetweenRows}>
+    <Page onKeyDown={walkRows}>
       <PageHeader
         title={t('nav.records')}
         count={totalAll === null ? null : t('history.entries', { count: totalAll })}
@@ -210,13 +211,4 @@ function useRecordInView({ targetId, isShown, isMissing, ...actions }: RecordInV
       })
     }
   }, [targetId, isShown, isMissing])
-}
-
-function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-record-id]')]
-  const index = rows.indexOf(event.target as HTMLElement)
-  if (index < 0) return
-  event.preventDefault()
-  rows[index + (event.key === 'ArrowDown' ? 1 : -1)]?.focus()
 }

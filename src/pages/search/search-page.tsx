@@ -19,6 +19,7 @@ import { PageHeader } from '../ui/page-header.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
+import { walkRows } from '../ui/tab-keys.ts'
 import classes from './search.module.css'
 import { type SearchState, useSearch } from './use-search.ts'
 
@@ -33,8 +34,9 @@ export function UnifiedSearchPage() {
   const results = state.name === 'ready' ? withoutHidden(state.reply.results, hidden) : []
   const count = state.name === 'ready' && state.reply.total - (state.reply.results.length - results.length)
   const countText = count === false ? '' : t('unifiedSearch.resultCount', { count })
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Escape' && !query.trim()) back()
+    walkRows(event)
   }
 
   return (

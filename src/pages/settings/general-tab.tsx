@@ -65,7 +65,7 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
           const actions = KEYBINDING_ACTIONS.filter((action) => action.group === group && hasAction(action.id))
           if (actions.length === 0) return null
           return (
-            <div key={group}>
+            <div key={group} className={classes.shortcuts}>
               <PhosphorText variant="label" component="h4" className={classes.groupHead}>
                 {t(label)}
               </PhosphorText>

@@ -18,3 +18,13 @@ export function walkTabs(event: KeyboardEvent<HTMLElement>): void {
   tabs[next]?.focus()
   tabs[next]?.click()
 }
+
+/** For a list below a search field: the arrow keys go from the field to the rows and between them. */
+export function walkRows(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input[type="search"], li > button:first-child')]
+  const index = stops.indexOf(event.target as HTMLElement)
+  if (index < 0) return
+  event.preventDefault()
+  stops[index + (event.key === 'ArrowDown' ? 1 : -1)]?.focus()
+}

@@ -61,6 +61,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
     <>
       <div className={classes.bar}>
         <Switch
+          withThumbIndicator={false}
           checked={view === 'edited'}
           label={t(view === 'edited' ? 'meeting.editedText' : 'meeting.originalText')}
           onChange={(event) => props.onViewChange(event.currentTarget.checked ? 'edited' : 'raw')}
