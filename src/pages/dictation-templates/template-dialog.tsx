@@ -6,8 +6,7 @@ import {
   type TemplateField,
   templateFieldIdProblems,
 } from '../../shared/dictation/templates.ts'
-import { causeOf } from '../../shared/errors.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
@@ -51,20 +50,13 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
       fields: fields.map(({ row: _row, ...field }) => field),
       outputFormat,
     }
-    let reason: string
-    try {
-      const answer = await (template
+    const answer = await answerOf(
+      template
         ? desktopApi.dictationTemplate.update({ id: template.id, ...draft })
-        : desktopApi.dictationTemplate.create(draft))
-      if (answer.success) {
-        onSaved()
-        return
-      }
-      reason = answer.error.message
-    } catch (thrown) {
-      reason = causeOf(thrown)
-    }
-    notify({ message: t('tools.templates.saveFailed', { reason }), severity: 'error' })
+        : desktopApi.dictationTemplate.create(draft),
+    )
+    if (answer.success) onSaved()
+    else notify({ message: t('tools.templates.saveFailed', { reason: answer.error.message }), severity: 'error' })
   }
   const change = (row: number, changes: Partial<TemplateField>) =>
     setFields((before) => before.map((field) => (field.row === row ? { ...field, ...changes } : field)))

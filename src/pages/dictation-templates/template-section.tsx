@@ -1,8 +1,7 @@
 import { IconPencil, IconPlayerPlay, IconPlus, IconTrash } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { DictationTemplate, TemplateSessionState } from '../../shared/dictation/templates.ts'
-import { causeOf } from '../../shared/errors.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ToolRow } from '../tools/tool-list.tsx'
 import toolClasses from '../tools/tools.module.css'
@@ -30,10 +29,9 @@ export function TemplateSection() {
 
   const start = async (templateId: string) => {
     forgetOutput()
-    const reason = await desktopApi.dictationTemplate
-      .startSession({ templateId })
-      .then((answer) => (answer.success ? null : answer.error.message), causeOf)
-    if (reason !== null) notify({ message: t('tools.templates.startFailed', { reason }), severity: 'error' })
+    const answer = await answerOf(desktopApi.dictationTemplate.startSession({ templateId }))
+    if (answer.success) return
+    notify({ message: t('tools.templates.startFailed', { reason: answer.error.message }), severity: 'error' })
   }
   const deleteTemplate = ({ id, name }: DictationTemplate) =>
     remove({

@@ -1,8 +1,7 @@
 import { Textarea, TextInput } from '@mantine/core'
 import { useState } from 'react'
-import { causeOf } from '../../shared/errors.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
 import { commandSaveError } from './pipeline-model.ts'
@@ -35,19 +34,17 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
     const problem = commandSaveError(trimmed)
     setError(problem && t(problem))
     if (problem) return
-    try {
-      const answer = await (instruction
+    const answer = await answerOf(
+      instruction
         ? desktopApi.instruction.update({ id: instruction.id, ...trimmed })
-        : desktopApi.instruction.create(trimmed))
-      if (answer.success) {
-        onSaved()
-        return
-      }
-      const refusal = commandSaveError(answer.error)
-      setError(refusal ? t(refusal) : answer.error.message)
-    } catch (thrown) {
-      setError(causeOf(thrown))
+        : desktopApi.instruction.create(trimmed),
+    )
+    if (answer.success) {
+      onSaved()
+      return
     }
+    const refusal = commandSaveError(answer.error)
+    setError(refusal ? t(refusal) : answer.error.message)
   }
   const field = (key: keyof typeof draft) => ({
     value: draft[key],

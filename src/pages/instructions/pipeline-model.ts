@@ -1,4 +1,4 @@
-import { ErrorCode, type SerializedError } from '../../shared/errors.ts'
+import { ErrorCode } from '../../shared/errors.ts'
 import {
   type CustomInstruction,
   type InstructionDraft,
@@ -115,7 +115,7 @@ export function commandTestRequest(pipeline: CommandPipeline, input: string): Co
 const VALIDATION_MESSAGE = 'mobile.commands.syncError.validation'
 
 /** The message for a draft that breaks the limits, found before or by saving it; null for any other failure. */
-export function commandSaveError(attempt: InstructionDraft | Pick<SerializedError, 'code' | 'message'>): string | null {
+export function commandSaveError(attempt: InstructionDraft | { code: number | null; message: string }): string | null {
   const breaksLimits =
     'prompt' in attempt
       ? validateInstructionDraft(attempt) !== null

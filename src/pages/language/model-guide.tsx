@@ -1,10 +1,9 @@
 import { Group, Modal, TextInput } from '@mantine/core'
 import { type FormEvent, type ReactNode, useState } from 'react'
-import { causeOf } from '../../shared/errors.ts'
 import { modelFailureReason } from '../../shared/language/server-off.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useOpenAddress } from '../navigation/use-open-address.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { CopyLine } from '../ui/copy-line.tsx'
@@ -142,20 +141,15 @@ function TryModel({ isConnected, model }: { isConnected: boolean; model: string 
 
   const run = async () => {
     setResult(null)
-    const failed = (message: string) => ({
-      text: t('ollamaGuide.test.error', { message: modelFailureReason(message, t) }),
-      hasFailed: true,
-    })
-    const answer = await desktopApi.llm.process({ text: sentence, action: 'refine' }).then(
-      (reply) => {
-        if (!reply.success) return failed(reply.error.message)
-        return reply.data
-          ? { text: reply.data.processedText, hasFailed: false }
-          : { text: t('ollamaGuide.test.noResponse'), hasFailed: true }
-      },
-      (thrown) => failed(causeOf(thrown)),
-    )
-    setResult(answer)
+    const answer = await answerOf(desktopApi.llm.process({ text: sentence, action: 'refine' }))
+    if (answer.success && answer.data) {
+      setResult({ text: answer.data.processedText, hasFailed: false })
+      return
+    }
+    const text = answer.success
+      ? t('ollamaGuide.test.noResponse')
+      : t('ollamaGuide.test.error', { message: modelFailureReason(answer.error.message, t) })
+    setResult({ text, hasFailed: true })
   }
   const onSubmit = (event: FormEvent) => {
     event.preventDefault()

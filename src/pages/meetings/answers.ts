@@ -1,12 +1,5 @@
-import { causeOf, type IPCResult } from '../../shared/errors.ts'
-
-/** An answer of the main process; a request that never reached it is a failure without a code. */
-export type Answer<Data> =
-  { success: true; data: Data } | { success: false; error: { code: number | null; message: string } }
-
-export function answerOf<Data>(request: Promise<IPCResult<Data>>): Promise<Answer<Data>> {
-  return request.catch((thrown: unknown) => ({ success: false, error: { code: null, message: causeOf(thrown) } }))
-}
+import type { IPCResult } from '../../shared/errors.ts'
+import { answerOf } from '../desktop-api.ts'
 
 export type SaveOutcome = { ok: true } | { ok: false; message: string }
 

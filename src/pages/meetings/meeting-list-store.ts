@@ -1,7 +1,6 @@
 import type { MeetingSessionListItem, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { type Answer, answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
-import { type Answer, answerOf } from './answers.ts'
 
 const PAGE_SIZE = 20
 

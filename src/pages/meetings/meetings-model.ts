@@ -6,9 +6,9 @@ import type {
   MeetingSessionDetail,
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
-import { answerOf, type Report } from './answers.ts'
+import type { Report } from './answers.ts'
 import type { MeetingFailure } from './error-info.ts'
 import { isActiveMeetingState, LiveRecording } from './live-recording.ts'
 

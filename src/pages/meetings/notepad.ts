@@ -1,6 +1,5 @@
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
-import { desktopApi } from '../desktop-api.ts'
-import { answerOf } from './answers.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { type DraftStorage, fieldStorageKey, loadDraft, saveDraft } from './drafts.ts'
 
 export function notepadStorageKey(meetingId: string): string {

@@ -1,7 +1,7 @@
+import type { Answer } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { useExclusive } from '../ui/use-exclusive.ts'
-import type { Answer } from './answers.ts'
 import { fieldStorageKey } from './drafts.ts'
 import { useDraft } from './use-draft.ts'
 

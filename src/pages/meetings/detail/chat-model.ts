@@ -1,7 +1,6 @@
 import type { MeetingChatTurn } from '../../../shared/meetings/chat.ts'
-import { desktopApi } from '../../desktop-api.ts'
+import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { Observable } from '../../observable.ts'
-import { answerOf } from '../answers.ts'
 
 interface MeetingChatMessage extends MeetingChatTurn {
   /** The place in the conversation for what is remembered, without a time, from an earlier visit. */

@@ -1,10 +1,9 @@
 import { modelFailureReason } from '../../../shared/language/server-off.ts'
 import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
-import { desktopApi } from '../../desktop-api.ts'
+import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { useNotify } from '../../ui/notices.tsx'
 import { useExclusive } from '../../ui/use-exclusive.ts'
-import { answerOf } from '../answers.ts'
 
 /** Has one document written at a time. A failure is told; a document is handed on. */
 export function useDocumentGeneration(onDocument: (document: MeetingDocument) => void) {

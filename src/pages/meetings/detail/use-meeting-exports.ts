@@ -1,10 +1,9 @@
 import type { IPCResult } from '../../../shared/errors.ts'
 import type { MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
-import { desktopApi } from '../../desktop-api.ts'
+import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { useNotify } from '../../ui/notices.tsx'
 import { useExclusive } from '../../ui/use-exclusive.ts'
-import { answerOf } from '../answers.ts'
 import { EXPORT_FORMAT_LABEL_KEYS, EXPORT_FORMATS, type ExportMenuGroup } from './export-menu.tsx'
 import type { SummarySource } from './summary-source.ts'
 

@@ -1,9 +1,9 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
-import { desktopApi } from '../../desktop-api.ts'
+import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useSnapshot } from '../../observable.ts'
 import { useExclusive } from '../../ui/use-exclusive.ts'
-import { answerOf, outcomeOf } from '../answers.ts'
+import { outcomeOf } from '../answers.ts'
 import type { LineAsSeen } from '../editable-segment.tsx'
 import { MeetingTranscriptModel, type SaveTranscript } from './transcript-model.ts'
 import {
