@@ -1,5 +1,5 @@
 import type { MeetingSessionStatus } from '../../shared/meetings/meetings.ts'
-import { formatDurationClockFromMs } from '../texts/formatters.ts'
+import { formatDurationClockFromMs } from '../../shared/time/duration-clock.ts'
 
 export function formatElapsed(milliseconds: number): string {
   return formatDurationClockFromMs(milliseconds, { padMinutes: true, showHours: true })

@@ -1,5 +1,5 @@
 import { localDayKey } from '../../shared/time/day-key.ts'
-import { type DurationClockOptions, formatDurationClockFromSeconds } from '../../shared/time/duration-clock.ts'
+import { formatDurationClockFromSeconds } from '../../shared/time/duration-clock.ts'
 
 function dateOf(timestamp: number): Date | null {
   const date = new Date(timestamp)
@@ -45,10 +45,6 @@ export function getDateKey(timestamp: number): string {
 
 export function formatDuration(seconds: number): string {
   return formatDurationClockFromSeconds(seconds, { rounding: 'round' })
-}
-
-export function formatDurationClockFromMs(ms: number, options?: DurationClockOptions): string {
-  return formatDurationClockFromSeconds((Number.isFinite(ms) ? Math.max(0, ms) : 0) / 1000, options)
 }
 
 const RECORD_MODE_LABEL: Record<string, string> = {

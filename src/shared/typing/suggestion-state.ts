@@ -1,5 +1,6 @@
 import type { SuggestionCorrection } from '../popups/payloads.ts'
-import type { AnchorKind, ScreenRectangle } from './typed-context.ts'
+import type { AnchorKind } from '../popups/placement.ts'
+import type { ScreenRectangle } from './typed-context.ts'
 
 export interface SuggestionCandidate {
   text: string
@@ -35,7 +36,7 @@ export interface SuggestionState {
   visible: boolean
   targetTotal: number
   anchor: ScreenRectangle | null
-  anchorKind: AnchorKind | null
+  anchorKind: AnchorKind
   appName: string | null
   updatedAt: number
   lastSkipReason: string | null

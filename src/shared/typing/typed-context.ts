@@ -1,3 +1,5 @@
+import type { AnchorKind } from '../popups/placement.ts'
+
 /** In physical screen pixels, as other programs report it. */
 export interface ScreenRectangle {
   x: number
@@ -6,8 +8,6 @@ export interface ScreenRectangle {
   height: number
 }
 
-export type AnchorKind = 'caret' | 'element'
-
 /** One reading of the text field that has the focus, whichever program it belongs to. */
 export interface TypedContext {
   /** The text before the caret that typing is continuing. */
@@ -15,7 +15,7 @@ export interface TypedContext {
   fullText: string
   caretOffset: number | null
   anchor: ScreenRectangle | null
-  anchorKind: AnchorKind | null
+  anchorKind: AnchorKind
   isPassword: boolean
   isEditable: boolean
   /** An input-method composition is open at the caret. */
