@@ -19,11 +19,11 @@ import {
   type HeldAccount,
   openAccountClient,
 } from './account-client.ts'
-import { AccountDatabase } from './account-database.ts'
 import { AccountSync } from './account-sync.ts'
 import { BackendAccess } from './backend-access.ts'
 import { cloudBackend, isCloudConfigured } from './backend-config.ts'
 import { ChangeRecorder } from './change-recorder.ts'
+import { DatabaseSwitch } from './database-switch.ts'
 import { unregisterDesktopDevice } from './device-registration.ts'
 import { classifySessionRestoreFailure, sessionRestoreRetryDelayMs } from './restore-policy.ts'
 import { stopActiveCapture } from './running-captures.ts'
@@ -56,7 +56,7 @@ type SessionAnswer = { data: { session: Session | null }; error: Error | null }
 export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   #isInitialized = false
   #account: SignedIn | null = null
-  readonly #database = new AccountDatabase(() => this.#announceAll())
+  readonly #database = new DatabaseSwitch(() => this.#announceAll())
   readonly #startedSignIn = new StartedSignIn()
   readonly backend = new BackendAccess(() => this.#account)
   readonly #changes = new ChangeRecorder({

@@ -8,8 +8,8 @@ import { stopActiveCapture } from './running-captures.ts'
 
 const log = getLogger('CloudSyncService')
 
-/** Which account's database is open. */
-export class AccountDatabase {
+/** Opens the database of whoever uses the program. */
+export class DatabaseSwitch {
   /** Whose changes are queued though no session is held: of the open account, until its session is restored. */
   offlineUserId: string | null = null
   readonly #onReplaced: () => void
