@@ -86,14 +86,13 @@ export function HomePage() {
 
 function CaptionToggle({ captionState, meetingRecording }: HomeData) {
   const { t } = useI18n()
-  // The captions of a meeting are not the user's to stop here.
-  const active = captionState === 'active' && !meetingRecording
+  const active = captionState === 'active'
   const toggle = () => {
+    if (meetingRecording) return
     if (active) desktopApi.caption.stop().catch(() => undefined)
     else if (captionState === 'inactive') desktopApi.caption.start().catch(() => undefined)
   }
-  const isOff = captionState === 'inactive' || meetingRecording
-  const label = active ? 'captionStop' : isOff ? 'captionStart' : 'captionStarting'
+  const label = active ? 'captionStop' : captionState === 'inactive' ? 'captionStart' : 'captionStarting'
   return (
     <Tooltip label={t('home.action.captionBlocked')} disabled={!meetingRecording}>
       <span>
