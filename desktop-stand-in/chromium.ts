@@ -1,3 +1,4 @@
+import { fork } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -15,11 +16,25 @@ let browser: Promise<{ context: BrowserContext; opener: Page }> | undefined
 
 /** One Chromium serves all windows. After it was lost, the next window starts a new one. */
 export function startChromium() {
-  browser ??= withoutTakingFocus(launch).catch((failure) => {
+  browser ??= launchGuarded().catch((failure) => {
     browser = undefined
     throw failure
   })
   return browser
+}
+
+const FIRST_WINDOWS_MS = 5000
+
+async function launchGuarded() {
+  const guard = display && fork(join(import.meta.dirname, 'x-window-guard.ts'), [app.getName()], { execArgv: [] })
+  guard?.unref()
+  guard?.channel?.unref()
+  try {
+    return await withoutTakingFocus(launch)
+  } finally {
+    // The windows that a program opens at its start follow at once.
+    setTimeout(() => guard?.kill(), FIRST_WINDOWS_MS).unref()
+  }
 }
 
 const END_PATIENCE_MS = 1500
