@@ -35,7 +35,8 @@ try {
   const { main } = program
   await main.getByRole('button', { name: 'AI chat' }).click()
   await main.getByRole('button', { name: 'Start conversation' }).click()
-  await logged(/STT 초기화 완료/)
+  // It may have been ready before anybody asked for it.
+  await until('the recogniser', () => program.output().includes('STT 초기화 완료'))
   for (let round = -3; round < ROUNDS; round++) {
     const finish = main.getByRole('button', { name: 'Stop talking and send' })
     await finish.waitFor()
