@@ -4,7 +4,7 @@ import type { Recovery } from '../errors/error-presentation.ts'
 import { openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import { buildMeetingErrorInfo, forceRestartLabel, type MeetingFailure } from './error-info.ts'
+import { buildMeetingErrorInfo, forceRestartLabel, type MeetingFailure, readableMessage } from './error-info.ts'
 import classes from './meetings.module.css'
 
 interface MeetingErrorDialogProps {
@@ -14,9 +14,9 @@ interface MeetingErrorDialogProps {
 }
 
 export function MeetingErrorDialog({ failure, onClose, onForceRestart }: MeetingErrorDialogProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   if (!failure) return null
-  const info = buildMeetingErrorInfo(failure, t)
+  const info = buildMeetingErrorInfo({ ...failure, message: readableMessage(failure.message, locale) }, t)
 
   const recoveryButton = (recovery: Recovery) => {
     if (recovery.kind === 'forceRestart') {

@@ -46,3 +46,8 @@ export function buildMeetingErrorInfo(failure: MeetingFailure, t: Translate = (k
 export function forceRestartLabel(category: string, t: Translate): string {
   return t(category === 'collision' ? 'meetings.error.forceStart' : 'meetings.error.forceRetry')
 }
+
+/** The main process words its failures in Korean: who reads another language gets the sentence for their kind. */
+export function readableMessage(message: string | null | undefined, locale: string): string {
+  return message && (locale === 'ko' || !/[가-힣]/.test(message)) ? message : ''
+}

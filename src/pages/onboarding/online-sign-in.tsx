@@ -69,6 +69,8 @@ export function OnlineSignIn({ isShown, onBack, onSkip, onSignedIn }: OnlineSign
         ref={emailField}
         type="email"
         required
+        // Else the browser shows a tooltip of its own, in its own language.
+        title=""
         autoComplete="email"
         label={t('onboarding.auth.email')}
         value={email}
@@ -77,6 +79,7 @@ export function OnlineSignIn({ isShown, onBack, onSkip, onSignedIn }: OnlineSign
       <TextInput
         type="password"
         required
+        title=""
         autoComplete={tab === 'login' ? 'current-password' : 'new-password'}
         label={t('onboarding.auth.password')}
         value={password}

@@ -9,6 +9,7 @@ import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
 import { defaultDraftStorage, fieldStorageKey, loadDraft } from '../drafts.ts'
+import { readableMessage } from '../error-info.ts'
 import { MeetingFacts, MeetingStatusBadge } from '../meeting-row.tsx'
 import { useTitleDraft } from '../use-title-draft.ts'
 import classes from './detail.module.css'
@@ -20,10 +21,11 @@ interface DetailHeaderProps {
 }
 
 export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const [isEditing, setIsEditing] = useState(
     () => loadDraft(defaultDraftStorage(), fieldStorageKey('title', detail.id)) !== '',
   )
+  const failure = detail.status === 'error' && readableMessage(detail.errorMessage, locale)
   return (
     <header>
       <PhysicalButton
@@ -56,7 +58,7 @@ export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
         <MeetingFacts {...detail} />
         <MeetingStatusBadge status={detail.status} />
       </div>
-      {detail.status === 'error' && detail.errorMessage && <p className={classes.error}>{detail.errorMessage}</p>}
+      {failure && <p className={classes.error}>{failure}</p>}
     </header>
   )
 }
