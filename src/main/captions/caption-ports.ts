@@ -33,9 +33,9 @@ export function createCaptionPorts(): CaptionPorts {
   return {
     engine: getLocalSTTService(),
     glossary: {
-      sttHint: (base) => getTranscriptGlossaryService().sttHint(base),
+      sttHint: (base) => getTranscriptGlossaryService().sttHint(base, true),
       correct: (text) => getTranscriptGlossaryService().correct(text),
-      promptSection: () => getTranscriptGlossaryService().promptSection(),
+      promptSection: () => getTranscriptGlossaryService().promptSection(true),
     },
     model: getLocalLLMService(),
     microphone: shareMicrophone,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { initInMemoryConfig } from '../settings/config-service.ts'
 import { initTranscriptGlossaryService, invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 test('reads the vocabulary again after a while, or when the dictionary changes', () => {
@@ -26,4 +27,20 @@ test('a source that fails costs no transcription', () => {
   }
   const glossary = initTranscriptGlossaryService({ listDictionary: fail, listPhrases: fail })
   expect(glossary.correct('text')).toEqual({ text: 'text', corrections: [] })
+})
+
+test('what was learned from typing goes to no server elsewhere', () => {
+  const glossary = initTranscriptGlossaryService({
+    listDictionary: () => [{ word: 'VSCode' }],
+    listPhrases: () => [{ text: 'meet Miyoung at noon', count: 9 }],
+  })
+  const told = () => [glossary.sttHint(''), glossary.promptSection()]
+  initInMemoryConfig({ sttProvider: 'local', llmBackend: 'local' })
+  for (const text of told()) expect(text).toMatch(/VSCode[\s\S]*miyoung/i)
+  initInMemoryConfig({ sttProvider: 'openai', llmBackend: 'online' })
+  for (const text of told()) {
+    expect(text).toContain('VSCode')
+    expect(text).not.toMatch(/miyoung|noon/i)
+  }
+  expect(glossary.sttHint('', true)).toContain('miyoung')
 })

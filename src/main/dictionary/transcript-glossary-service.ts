@@ -18,6 +18,7 @@ import {
 import { causeOf } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { dictionary, personalPhrases } from '../data/tables.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 
 /** Newly learned phrases reach the glossary after this; a change of the dictionary does at once. */
@@ -35,7 +36,7 @@ export interface GlossarySources {
 export class TranscriptGlossaryService {
   readonly #sources: GlossarySources
   readonly #ttlMs: number
-  #cached: { glossary: TranscriptGlossary; builtAt: number } | undefined
+  #cached: (Glossaries & { builtAt: number }) | undefined
 
   constructor(sources: GlossarySources, ttlMs = GLOSSARY_TTL_MS) {
     this.#sources = sources
@@ -43,23 +44,21 @@ export class TranscriptGlossaryService {
   }
 
   get(): TranscriptGlossary {
-    const now = this.#sources.now?.() ?? Date.now()
-    if (!this.#cached || now - this.#cached.builtAt >= this.#ttlMs) {
-      this.#cached = { glossary: this.#build(), builtAt: now }
-    }
-    return this.#cached.glossary
+    return this.#current().whole
   }
 
   invalidate(): void {
     this.#cached = undefined
   }
 
-  sttHint(base: string): string {
-    return appendGlossaryHint(base, this.get())
+  /** For the chosen recogniser, unless the caller knows that it is the local one. */
+  sttHint(base: string, staysHere = (configGet('sttProvider') || 'local') === 'local'): string {
+    return appendGlossaryHint(base, this.#glossaryFor(staysHere))
   }
 
-  promptSection(): string {
-    return buildGlossaryPromptSection(this.get())
+  /** For the chosen language model, unless the caller knows that it is the local one. */
+  promptSection(staysHere = configGet('llmBackend') !== 'online'): string {
+    return buildGlossaryPromptSection(this.#glossaryFor(staysHere))
   }
 
   correct(text: string): TranscriptCorrection {
@@ -75,17 +74,37 @@ export class TranscriptGlossaryService {
     return text.trim() ? correctLearnedTerms(text, this.get()) : { text, corrections: [] }
   }
 
-  #build(): TranscriptGlossary {
+  /** What was learned from the user's typing is promised to stay on this machine. */
+  #glossaryFor(staysHere: boolean): TranscriptGlossary {
+    const { whole, dictionaryOnly } = this.#current()
+    return staysHere ? whole : dictionaryOnly
+  }
+
+  #current(): Glossaries {
+    const now = this.#sources.now?.() ?? Date.now()
+    if (!this.#cached || now - this.#cached.builtAt >= this.#ttlMs) {
+      this.#cached = { ...this.#build(), builtAt: now }
+    }
+    return this.#cached
+  }
+
+  #build(): Glossaries {
     try {
-      return buildTranscriptGlossary({
-        dictionary: this.#sources.listDictionary(),
-        phrases: this.#sources.listPhrases(),
-      })
+      const dictionary = this.#sources.listDictionary()
+      return {
+        whole: buildTranscriptGlossary({ dictionary, phrases: this.#sources.listPhrases() }),
+        dictionaryOnly: buildTranscriptGlossary({ dictionary }),
+      }
     } catch (thrown) {
       log.warn(`학습 어휘 수집 실패 — 이번 전사는 어휘 없이 진행: ${causeOf(thrown)}`)
-      return EMPTY_GLOSSARY
+      return { whole: EMPTY_GLOSSARY, dictionaryOnly: EMPTY_GLOSSARY }
     }
   }
+}
+
+interface Glossaries {
+  whole: TranscriptGlossary
+  dictionaryOnly: TranscriptGlossary
 }
 
 let service: TranscriptGlossaryService | undefined
