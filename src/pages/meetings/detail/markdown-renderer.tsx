@@ -1,4 +1,4 @@
-import { type MouseEvent, memo, useMemo } from 'react'
+import { type MouseEvent, memo, type ReactNode, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { desktopApi } from '../../desktop-api.ts'
@@ -14,8 +14,8 @@ export function openLinkExternally(event: MouseEvent, href: string | undefined):
 const MIDDLE_BUTTON = 1
 const PLUGINS = [remarkGfm]
 
-const ELEMENTS: Components = {
-  a: ({ href, children }) => (
+function ExternalLink({ href, children }: { href?: string; children?: ReactNode }) {
+  return (
     <a
       href={href}
       onClick={(event) => openLinkExternally(event, href)}
@@ -23,7 +23,13 @@ const ELEMENTS: Components = {
     >
       {children}
     </a>
-  ),
+  )
+}
+
+const ELEMENTS: Components = {
+  a: ({ href, children }) => <ExternalLink href={href}>{children}</ExternalLink>,
+  // Never fetched by itself: words spoken in a meeting can make a model write an address that carries the minutes away.
+  img: ({ src, alt }) => <ExternalLink href={src}>{alt || src}</ExternalLink>,
   code: ({ className, children }) => (
     <code className={className?.startsWith('language-') ? classes.codeBlock : undefined}>{children}</code>
   ),

@@ -1,9 +1,12 @@
+import { createElement } from 'react'
+import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test, vi } from 'vitest'
 
 vi.stubGlobal('window', {})
 const { stripThinkTags } = await import('./chat-model.ts')
 const { bodyBesideActionItems, extractActionItems, withoutChecklistLines } = await import('./checklist.ts')
 const { parseCitationTimestampMs, splitTextWithCitations } = await import('./citations.tsx')
+const { MarkdownRenderer } = await import('./markdown-renderer.tsx')
 const { minutesToMarkdown, readMinutes, selectSummarySource } = await import('./summary-source.ts')
 
 test.each([
@@ -57,3 +60,10 @@ test.each([
   ['Yes. <think>still', 'Yes.'],
   ['no </think> tag', 'no </think> tag'],
 ])('reasoning is left out of %j', (text, shown) => expect(stripThinkTags(text)).toBe(shown))
+
+test('a picture that a model names is not fetched until the user asks for it', () => {
+  const content = '![plan](https://elsewhere.example/?minutes=secret) <img src="https://elsewhere.example/x">'
+  const html = renderToStaticMarkup(createElement(MarkdownRenderer, { content }))
+  expect(html).toContain('>plan</a>')
+  expect(html).not.toContain('<img')
+})
