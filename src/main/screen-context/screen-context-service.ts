@@ -91,9 +91,9 @@ export class ScreenContextService {
           return null
         })
       : null
-    const selection = selectedText === null ? 'none' : `${selectedText.length} chars`
+    const lengthOf = (text: string | null, otherwise: string) => (text === null ? otherwise : `${text.length} chars`)
     log.info(
-      `Context captured: app=${appName ?? 'unknown'}, title=${windowTitle?.slice(0, 40) ?? 'unknown'}, selectedText=${selection}`,
+      `Context captured: app=${appName ?? 'unknown'}, title=${lengthOf(windowTitle, 'unknown')}, selectedText=${lengthOf(selectedText, 'none')}`,
     )
     return { context: { appName, windowTitle, selectedText, capturedAt }, selectedTextAttempted: captureSelectedText }
   }
