@@ -12,6 +12,7 @@ import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/l
 import { removeUnfinishedImports } from '../meetings/media-import.ts'
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
+import { finishMeetingRemovals } from '../meetings/meeting-removal.ts'
 import { getMeetingSummaryService } from '../meetings/meeting-summary-service.ts'
 import { finishRemovals } from '../records/history-deletion.ts'
 import { initScreenOcr } from '../screen-reading/screen-ocr-wiring.ts'
@@ -74,6 +75,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('input-intelligence', initInputIntelligence),
   step('zared-mode', initZaredMode),
   step('recording-removals', finishRemovals),
+  step('meeting-removals', finishMeetingRemovals),
   step('document-removals', finishDocumentRemovals),
   step('interrupted-dictations', keepInterruptedDictations),
   step('stt-warmup', warmUpSpeechEngine),

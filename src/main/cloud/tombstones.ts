@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { isSyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { isUnwritable } from '../data/damage.ts'
+import { emptyWriteAheadLog } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
@@ -41,6 +42,7 @@ export async function pullTombstones(run: SyncRun): Promise<void> {
   const saved = parseCursor(getSyncState(CURSOR))
   if (saved && tombstoneWindowExpired(lastTombstonePullAt(saved), run.now())) await reconcileAfterPrunedTombstones(run)
 
+  const deletedBefore = run.result.deleted
   let newest: SyncCursor | null = saved
   const pages = readPages(run.context.remote, {
     table: 'sync_tombstones',
@@ -60,6 +62,7 @@ export async function pullTombstones(run: SyncRun): Promise<void> {
   }
 
   run.checkpoint()
+  if (run.result.deleted > deletedBefore) emptyWriteAheadLog()
   if (newest && newest !== saved) setSyncState(CURSOR, JSON.stringify(newest))
   setSyncState(TOMBSTONES_PULLED_AT, String(run.now()))
 }

@@ -99,11 +99,15 @@ function update({ id, ...changes }: DictionaryUpdate): DictionaryEntry | undefin
 }
 
 function deleteEntry(id: string): boolean {
-  const { changes } = getDatabase().delete(dictionary).where(eq(dictionary.id, id)).run()
-  if (changes === 0) return false
+  // In one transaction: a deletion that the cloud never hears of would come back.
+  const isDeleted = getDatabase().transaction((database) => {
+    if (database.delete(dictionary).where(eq(dictionary.id, id)).run().changes === 0) return false
+    syncQueue.pushDelete('dictionary', id)
+    return true
+  })
+  if (!isDeleted) return false
   emptyWriteAheadLog()
   invalidateTranscriptGlossary()
-  syncQueue.pushDelete('dictionary', id)
   return true
 }
 

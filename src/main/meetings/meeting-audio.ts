@@ -21,14 +21,17 @@ export function partPathOf(wavPath: string): string {
   return `${wavPath}.part`
 }
 
-/** At once: a program that ends right after a meeting was deleted must not leave its sound behind. */
-export function deleteMeetingAudio(meetingId: string): void {
+/** Answers whether none of it is left. */
+export function deleteMeetingAudio(meetingId: string): boolean {
+  let isGone = true
   const path = meetingAudioFilePathSync(meetingId)
   for (const file of [path, partPathOf(path)]) {
     try {
       rmSync(file, { force: true })
     } catch (thrown) {
+      isGone = false
       log.warn(`회의 오디오 삭제 실패: ${causeOf(thrown)}`)
     }
   }
+  return isGone
 }

@@ -125,10 +125,12 @@ export function updateDocument(id: string, content: string): void {
 }
 
 export function deleteDocument(id: string): void {
-  const { changes } = getDatabase().delete(meetingDocuments).where(eq(meetingDocuments.id, id)).run()
-  if (changes === 0) throw noDocument(id)
+  // In one transaction: a deletion that the cloud never hears of would come back.
+  getDatabase().transaction((database) => {
+    if (database.delete(meetingDocuments).where(eq(meetingDocuments.id, id)).run().changes === 0) throw noDocument(id)
+    syncQueue.pushDelete('meeting_documents', id)
+  })
   emptyWriteAheadLog()
-  syncQueue.pushDelete('meeting_documents', id)
   log.info(`문서 삭제: docId=${id}`)
 }
 

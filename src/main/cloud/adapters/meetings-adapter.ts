@@ -1,8 +1,6 @@
-import { eq } from 'drizzle-orm'
-import { getDatabase } from '../../data/database.ts'
-import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
+import { meetingSessions } from '../../data/tables.ts'
 import { syncStateRecordingLedger } from '../../meetings/local-recording-ledger.ts'
-import { deleteMeetingAudio } from '../../meetings/meeting-audio.ts'
+import { removeMeeting } from '../../meetings/meeting-removal.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { RemoteRow } from '../sync-remote.ts'
 import type { TableAdapter } from '../sync-types.ts'
@@ -64,15 +62,7 @@ export const meetingsAdapter: TableAdapter = {
       ? storeRemoteRow(meetingSessions, id, values, {})
       : storeRemoteRow(meetingSessions, id, { ...values, ...progress }, { createdAt })
   },
-  deleteLocal(id) {
-    const deleted = getDatabase().transaction((database) => {
-      database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
-      database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
-      return database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes > 0
-    })
-    if (deleted) deleteMeetingAudio(id)
-    return deleted
-  },
+  deleteLocal: (id) => removeMeeting(id),
 }
 
 function meetingToRemote(meeting: typeof meetingSessions.$inferSelect, userId: string): RemoteRow {

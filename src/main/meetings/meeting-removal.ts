@@ -1,0 +1,46 @@
+import { eq, like } from 'drizzle-orm'
+import { onAccountScopeChanged } from '../data/account-scope.ts'
+import { getDatabase } from '../data/database.ts'
+import { deleteSyncState, setSyncState } from '../data/sync-state.ts'
+import { meetingDocuments, meetingMemos, meetingSessions, syncState } from '../data/tables.ts'
+import { deleteMeetingAudio } from './meeting-audio.ts'
+
+/** Keys of the rows that name deleted meetings whose sound may still be there. */
+const REMOVAL = 'meetingAudioRemoval:'
+
+/**
+ * Removes a meeting with everything that belongs to it, its recording included, and answers whether it was
+ * there. `alongside` runs in the same transaction.
+ */
+export function removeMeeting(id: string, alongside?: () => void): boolean {
+  const isRemoved = getDatabase().transaction((database) => {
+    database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
+    database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
+    if (database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes === 0) return false
+    // Afterwards nothing else knows of the file.
+    setSyncState(REMOVAL + id, '')
+    alongside?.()
+    return true
+  })
+  if (isRemoved) removeSound(id)
+  return isRemoved
+}
+
+/** Removes the sound that a deletion left behind, because it was held or the program ended, now and for each account to come. */
+export function finishMeetingRemovals(): void {
+  const finish = () => {
+    const { key } = syncState
+    const noted = getDatabase()
+      .select({ key })
+      .from(syncState)
+      .where(like(key, `${REMOVAL}%`))
+      .all()
+    for (const row of noted) removeSound(row.key.slice(REMOVAL.length))
+  }
+  onAccountScopeChanged(finish)
+  finish()
+}
+
+function removeSound(id: string): void {
+  if (deleteMeetingAudio(id)) deleteSyncState(REMOVAL + id)
+}
