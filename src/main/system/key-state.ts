@@ -63,10 +63,14 @@ export async function waitForModifiersReleased(
   readPhysicalState: KeyStateReader = isAnyModifierPhysicallyDown,
 ): Promise<boolean> {
   const deadline = Date.now() + limitMs
-  while (isHeld(readPhysicalState) && Date.now() < deadline) await pause(POLL_STEP_MS)
-  if (!isHeld(readPhysicalState)) return true
-  forgetHeldModifiers()
-  return false
+  while (isHeld(readPhysicalState)) {
+    if (Date.now() >= deadline) {
+      forgetHeldModifiers()
+      return false
+    }
+    await pause(POLL_STEP_MS)
+  }
+  return true
 }
 
 export async function prepareModifiersForPaste(
