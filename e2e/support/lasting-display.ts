@@ -8,7 +8,8 @@ import type { Socket } from 'node:net'
  */
 export async function openLastingDisplay({ windowManager = false } = {}): Promise<string> {
   const manager = windowManager ? 'read number <&4; DISPLAY=":$number" openbox --sm-disable & ' : ''
-  const script = `Xvfb -displayfd 3 -screen 0 1280x900x24 -nolisten tcp & server=$!; ${manager}cat > /dev/null; kill $server`
+  // Without -noreset the display begins anew when its first client leaves, and refuses the next one meanwhile.
+  const script = `Xvfb -displayfd 3 -screen 0 1280x900x24 -nolisten tcp -noreset & server=$!; ${manager}cat > /dev/null; kill $server`
   const shell = spawn('sh', ['-c', script], { stdio: ['pipe', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const [stdin, answer, toManager] = [shell.stdin, shell.stdio[3], shell.stdio[4]] as Socket[]
   const [number] = await once(answer as Socket, 'data')
