@@ -28,6 +28,7 @@ import { getAutoLaunchService } from './auto-launch.ts'
 import { connectCloudAccount } from './cloud-wiring.ts'
 import { tellOfDamagedDatabase } from './damaged-database.ts'
 import { initZaredMode } from './dictation-wiring.ts'
+import { watchHands } from './free-hands.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
 import { initConfigEffects } from './settings-effects.ts'
@@ -92,6 +93,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('cloud-sync', restoreCloudSession),
   step('auto-update', () => {
     const updates = getUpdateService()
+    updates.untilHandsAreFree = watchHands()
     updates.on('status-changed', (status) => safeSendToRenderer('appUpdate:statusChanged', status))
     updates.initialize()
     disposeAtQuit('auto-update', () => updates.dispose())

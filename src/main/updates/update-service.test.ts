@@ -198,6 +198,17 @@ test('an offer during a download changes nothing, and a newer one after it is pu
   expect(updater.checkForUpdates).toHaveBeenCalledTimes(3)
 })
 
+test('asks nobody who is typing, nor about what was meanwhile agreed to in the window', async () => {
+  const free = Promise.withResolvers<void>()
+  service.untilHandsAreFree = () => free.promise
+  const checked = check()
+  await vi.waitFor(() => expect(service.getStatus().phase).toBe('available'))
+  await service.startDownload()
+  free.resolve()
+  await checked
+  expect(consent.ask).not.toHaveBeenCalled()
+})
+
 test('keeps one identity for rollouts, and takes over a channel that was chosen elsewhere', async () => {
   await check()
   const id = configGet('updateDeviceId')

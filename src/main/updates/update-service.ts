@@ -58,6 +58,9 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     error: null,
   }
 
+  /** Questions wait for it: their window takes the keyboard from whoever types. */
+  untilHandsAreFree: () => Promise<void> = async () => {}
+
   constructor(deps: Partial<UpdateServiceDeps> = {}) {
     super()
     this.#deps = withDefaultPorts(deps)
@@ -246,6 +249,10 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     this.#reduce({ type: 'consent-opened', version })
     let answer: Awaited<ReturnType<UpdatePrompter['askConsent']>>
     try {
+      await this.untilHandsAreFree()
+      // The main window offers it, too.
+      const { payload } = this.#session
+      if (payload?.phase === 'downloading' || payload?.version === version) return
       answer = await this.#deps.prompter.askConsent(version, releaseNotes, mandatory)
     } finally {
       this.#reduce({ type: 'consent-closed' })
@@ -319,6 +326,7 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     this.#isAskingForRestart = true
     let answer: Awaited<ReturnType<UpdatePrompter['askRestart']>>
     try {
+      await this.untilHandsAreFree()
       answer = await this.#deps.prompter.askRestart(version, mandatory)
     } finally {
       this.#isAskingForRestart = false
