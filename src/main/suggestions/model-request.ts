@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text.ts'
 import {
   type ExtractedContinuation,
   extractContinuation,
@@ -8,7 +9,7 @@ import {
 import { findUnsupportedFacts } from '../../shared/suggestions/facts.ts'
 import { splitSentences } from '../../shared/typing/personal/terms.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
-import { collapseBlanks, cutText } from '../../shared/typing/text/characters.ts'
+import { collapseBlanks } from '../../shared/typing/text/characters.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { SuggestionMemoryHints } from './memory-hints.ts'
 import { rawChatStopSequences, renderRawChatPrompt } from './raw-chat.ts'

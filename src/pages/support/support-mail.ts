@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 
 export const SUPPORT_CATEGORIES = ['audio', 'gpu', 'general'] as const
@@ -16,7 +17,6 @@ export interface SupportDiagnostics {
 
 /** Windows hands long links on cut. */
 const MAX_MAILTO_BODY_CHARS = 1500
-const HALF_A_CHARACTER = /[\uD800-\uDBFF]$/
 
 export function isSupportCategory(value: unknown): value is SupportCategory {
   return SUPPORT_CATEGORIES.includes(value as SupportCategory)
@@ -34,10 +34,7 @@ export function formatSupportDiagnostics({ appVersion, platform }: SupportDiagno
 /** A link that opens the draft in the user's mail program. Whoever reads the mail gets English labels. */
 export function buildSupportMailto(draft: SupportDraft, diagnostics: SupportDiagnostics): string {
   const details = draft.details.trim()
-  const shortened =
-    details.length > MAX_MAILTO_BODY_CHARS
-      ? `${details.slice(0, MAX_MAILTO_BODY_CHARS).replace(HALF_A_CHARACTER, '')}…`
-      : details
+  const shortened = details.length > MAX_MAILTO_BODY_CHARS ? `${cutText(details, MAX_MAILTO_BODY_CHARS)}…` : details
   const body = [
     shortened,
     '',

@@ -1,3 +1,4 @@
+import { cutText } from '../cut-text.ts'
 import { latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { tokenizeWords } from '../hangul/words.ts'
 
@@ -58,12 +59,7 @@ const STOP_WORDS =
 export function sanitizeGlossaryLine(value: string, maxChars = 120): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what this removes
   const line = value.replace(/[\u0000-\u001f\u007f\s]+/g, ' ').trim()
-  return line.length <= maxChars
-    ? line
-    : `${line
-        .slice(0, maxChars - 1)
-        .replace(/[\uD800-\uDBFF]$/, '')
-        .trimEnd()}…`
+  return line.length <= maxChars ? line : `${cutText(line, maxChars - 1).trimEnd()}…`
 }
 
 export function splitGlossaryVariants(pronunciation: string | null | undefined, canonical: string): string[] {

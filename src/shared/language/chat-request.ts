@@ -1,3 +1,4 @@
+import { cutText } from '../cut-text.ts'
 import type { RoleMessage } from './types.ts'
 
 export interface ChatTurn {
@@ -77,9 +78,6 @@ export function singleTurnLimitViolation(
 function truncate(text: string, limit: number): string {
   if (text.length <= limit) return text
   const marker = limit > CHAT_TRUNCATION_MARKER.length ? CHAT_TRUNCATION_MARKER : ''
-  const kept = text.slice(0, limit - marker.length).replace(HALF_A_CHARACTER, '')
+  const kept = cutText(text, limit - marker.length)
   return marker ? kept.trimEnd() + marker : kept
 }
-
-/** Strict JSON readers refuse a text that ends in one. */
-const HALF_A_CHARACTER = /[\uD800-\uDBFF]$/

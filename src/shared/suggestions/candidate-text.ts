@@ -1,4 +1,5 @@
-import { collapseBlanks, cutText, SENTENCE_TERMINATORS } from '../typing/text/characters.ts'
+import { cutText } from '../cut-text.ts'
+import { collapseBlanks, SENTENCE_TERMINATORS } from '../typing/text/characters.ts'
 import { normalizeRequestPrefix, type WritingMode } from '../typing/text/writing-context.ts'
 
 export const MAX_CANDIDATE_CHARS = 160

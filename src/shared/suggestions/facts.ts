@@ -1,4 +1,5 @@
-import { collapseBlanks, cutText } from '../typing/text/characters.ts'
+import { cutText } from '../cut-text.ts'
+import { collapseBlanks } from '../typing/text/characters.ts'
 import { splitKeepingTail } from '../typing/text/writing-context.ts'
 
 /** What the text that a prompt shows doesn't tell of a long document. */

@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text.ts'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
 import { bufferToBody, createProbeWav, pcmToWav } from '../../audio/wav.ts'
@@ -42,10 +43,7 @@ export class DeepgramDriver implements STTDriver {
       const language = chosenLanguage(options)
       if (language) query.append('language', language)
       else query.append('detect_language', 'true')
-      if (options.initialPrompt) {
-        // The cut may leave half a character at the end.
-        query.append('keywords', options.initialPrompt.slice(0, KEYWORDS_LIMIT).replace(/[\ud800-\udbff]$/, ''))
-      }
+      if (options.initialPrompt) query.append('keywords', cutText(options.initialPrompt, KEYWORDS_LIMIT))
       const response = await post(settings, String(query), pcmToWav(pcm), TIMEOUT_MS)
       if (!response.ok) {
         const { status } = response

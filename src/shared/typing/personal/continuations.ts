@@ -1,4 +1,5 @@
-import { collapseBlanks, cutText } from '../text/characters.ts'
+import { cutText } from '../../cut-text.ts'
+import { collapseBlanks } from '../text/characters.ts'
 import { normalizeWordStem } from './terms.ts'
 
 const MIN_TAIL = 4

@@ -1,4 +1,5 @@
-import { collapseBlanks, cutText, SENTENCE_BREAK } from './characters.ts'
+import { cutText } from '../../cut-text.ts'
+import { collapseBlanks, SENTENCE_BREAK } from './characters.ts'
 import { countLexicalWords } from './lexical-words.ts'
 
 /** Arrows, box drawing, symbols: the marks of terminal interfaces and status lines. */
