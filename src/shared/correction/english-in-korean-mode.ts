@@ -1,4 +1,4 @@
-import { isAllValidSyllables, splitSyllable } from '../hangul/jamo.ts'
+import { isAllValidSyllables, LOOSE_JAMO, splitSyllable } from '../hangul/jamo.ts'
 import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
 import type { ScriptCounts } from '../hangul/words.ts'
 import { isDictionaryEnglish, isEnglishWithApostrophe } from './english-dictionary.ts'
@@ -42,7 +42,6 @@ export interface HangulWordSurroundings {
   vocabulary?: Vocabulary
 }
 
-const LOOSE_JAMO = /[\u3131-\u318e]/
 /** Laughter, tears and the like. */
 const CHAT_JAMO = /^[ㅋㅎㅠㅜㅇ]+$/
 /** Initials of whole phrases whose keys are English words as well. */

@@ -1,4 +1,4 @@
-import { HANGUL_SYLLABLE } from '../hangul/jamo.ts'
+import { HANGUL_SYLLABLE, LOOSE_JAMO } from '../hangul/jamo.ts'
 import { tokenizeWords, type WordToken } from '../hangul/words.ts'
 import { isCommonEnglishWord } from './english-lexicon.ts'
 import { LOOSE_JAMO_TWO_LETTER_ENGLISH } from './english-readings.ts'
@@ -10,7 +10,6 @@ import type { TypoCorrection } from './typo-correction.ts'
 const COMPAT_JAMO = /[\u3131-\u3163]/
 const EMOTIVE_JAMO = /[ㅋㅎㅠㅜ]/
 const CHAT_JAMO = /^[ㅋㅎㅠㅜㅇ]+$/
-const LOOSE_JAMO = /[\u3131-\u318e]/
 
 /** The words of the text that may be corrected, with offsets into the whole text. */
 export function regionTokens(prefix: string): WordToken[] {

@@ -1,4 +1,4 @@
-import { decomposeHangul, HANGUL_ANY, HANGUL_SYLLABLE } from '../hangul/jamo.ts'
+import { decomposeHangul, HANGUL_ANY, HANGUL_SYLLABLE, LOOSE_JAMO } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { editDistance, spellingDistance, tokenizeWords, type WordToken } from '../hangul/words.ts'
 import { isCommonEnglishWord } from './english-lexicon.ts'
@@ -15,7 +15,6 @@ export interface ModelTypoPair {
 }
 
 const MOST_HINTS = 6
-const LOOSE_JAMO = /[\u3131-\u318e]/
 const HANGUL_ONLY = /^[가-힣\u3131-\u318e]+$/
 const LATIN_ONLY = /^[A-Za-z']+$/
 

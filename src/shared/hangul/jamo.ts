@@ -6,6 +6,8 @@ export const JONG: readonly string[] = ['', ...'ㄱㄲㄳㄴㄵㄶㄷㄹㄺㄻ�
 export const HANGUL_SYLLABLE = /[\uac00-\ud7a3]/
 /** A syllable or a loose jamo. */
 export const HANGUL_ANY = /[\uac00-\ud7a3\u3131-\u318e]/
+/** A letter that no syllable has taken in. */
+export const LOOSE_JAMO = /[\u3131-\u318e]/
 export const LATIN_LETTER = /[A-Za-z]/
 
 const FIRST_SYLLABLE = 0xac00
