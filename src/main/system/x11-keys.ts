@@ -1,4 +1,5 @@
-import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
+import type { ForeignFunctions } from './foreign-functions.ts'
+import { openX11Keyboard } from './x11-keyboard.ts'
 
 const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76, space: 0x20 }
 /** Device 3 is every display's core keyboard, which all real ones feed. */
@@ -35,34 +36,16 @@ export function isModifierDownOnX11(): boolean | null {
 }
 
 function open() {
-  const foreign = loadForeignFunctions()
-  const x11 = foreign.load('libX11.so.6')
-  const display = x11.func('void *XOpenDisplay(const char *name)')(null)
-  if (!display) return undefined
-  const fakeKey = foreign
-    .load('libXtst.so.6')
-    .func('int XTestFakeKeyEvent(void *display, unsigned int key, int down, unsigned long delay)')
-  const synchronise = x11.func('int XSync(void *display, int discard)')
-  const getMapping = x11.func(
-    'void *XGetKeyboardMapping(void *display, unsigned char first, int count, _Out_ int *width)',
-  )
-  const free = x11.func('int XFree(void *data)')
+  const keys = openX11Keyboard()
+  if (!keys) return undefined
+  const { foreign, x11, display, firstKey } = keys
   const queryKeys = x11.func('int XQueryKeymap(void *display, _Out_ uint8_t *keys)')
-  const [first, last] = [[0], [0]]
-  x11.func('int XDisplayKeycodes(void *display, _Out_ int *first, _Out_ int *last)')(display, first, last)
-  const firstKey = first[0] ?? 0
-  const count = (last[0] ?? 0) - firstKey + 1
 
   /** Read each time: the user may have changed to another layout. */
   const readKeys = () => {
-    const widths = [0]
-    const mapping = getMapping(display, firstKey, count, widths)
-    const width = widths[0] ?? 0
-    const signs = foreign.decode(mapping, foreign.array('unsigned long', count * width))
-    free(mapping)
-    const numbers = Array.from<number | bigint, number>(signs, Number)
+    const { width, signs } = keys.readMapping()
     return (key: X11Key) => {
-      const place = numbers.indexOf(KEYSYMS[key])
+      const place = signs.indexOf(BigInt(KEYSYMS[key]))
       return place < 0 ? 0 : firstKey + Math.floor(place / width)
     }
   }
@@ -105,11 +88,8 @@ function open() {
       if (unlessTypedSince !== undefined && (isTouchedSince(unlessTypedSince) || readKeysDown().some(Boolean))) {
         throw new UserIsTyping()
       }
-      for (const shortcut of codes) {
-        for (const code of shortcut) fakeKey(display, code, 1, 0)
-        for (const code of shortcut.toReversed()) fakeKey(display, code, 0, 0)
-      }
-      synchronise(display, 1)
+      for (const shortcut of codes) keys.press(...shortcut)
+      keys.synchronise({ discardsEvents: true })
       return true
     },
   }

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { loadForeignFunctions } from './foreign-functions.ts'
 import { LONGEST_HOLD_MS, waitForModifiersReleased } from './key-state.ts'
 import { openX11Display } from './x11-display.ts'
+import { openX11Keyboard } from './x11-keyboard.ts'
 
 /**
  * From here to the last one come only media keys and free ones. All are written at once, with one notice:
@@ -83,39 +83,17 @@ function isCharacter(keysym: number): boolean {
 }
 
 function openKeyboard() {
-  const foreign = loadForeignFunctions()
-  const x11 = foreign.load('libX11.so.6')
-  const fakeKey = foreign
-    .load('libXtst.so.6')
-    .func('int XTestFakeKeyEvent(void *display, unsigned int key, int down, unsigned long delay)')
+  const keyboard = openX11Keyboard()
+  if (!keyboard) throw new Error('No X display can be opened')
+  const { x11, display, firstKey } = keyboard
   const changeMapping = x11.func(
     'int XChangeKeyboardMapping(void *display, int first, int width, void *syms, int count)',
   )
-  const synchronise = x11.func('int XSync(void *display, int discard)')
   const closeDisplay = x11.func('int XCloseDisplay(void *display)')
 
-  const display = x11.func('void *XOpenDisplay(const char *name)')(null)
-  if (!display) throw new Error('No X display can be opened')
-  const first = [0]
-  const last = [0]
-  x11.func('int XDisplayKeycodes(void *display, _Out_ int *first, _Out_ int *last)')(display, first, last)
-  const getMapping = x11.func(
-    'void *XGetKeyboardMapping(void *display, unsigned char first, int count, _Out_ int *width)',
-  )
-  const free = x11.func('int XFree(void *data)')
-  const readKeys = (from: number) => {
-    const count = (last[0] ?? 0) - from + 1
-    const widths = [0]
-    const mapping = getMapping(display, from, count, widths)
-    const width = widths[0] ?? 0
-    const signs: (number | bigint)[] = foreign.decode(mapping, foreign.array('unsigned long', count * width))
-    free(mapping)
-    return { count, width, signs: BigUint64Array.from(signs, BigInt) }
-  }
-  const firstKey = first[0] ?? 0
-  const all = readKeys(firstKey)
+  const all = keyboard.readMapping()
   const returnKey = firstKey + Math.floor(all.signs.indexOf(BigInt(RETURN_KEYSYM)) / all.width)
-  const { count, width, signs } = readKeys(FIRST_KEY)
+  const { count, width, signs } = keyboard.readMapping(FIRST_KEY)
   const freeKeys: number[] = []
   for (let index = 0; index < count; index += 1) {
     const key = signs.subarray(index * width, (index + 1) * width)
@@ -136,11 +114,8 @@ function openKeyboard() {
       }
       changeMapping(display, FIRST_KEY, width, changed, count)
     },
-    press(key: number): void {
-      fakeKey(display, key, 1, 0)
-      fakeKey(display, key, 0, 0)
-    },
-    flush: () => synchronise(display, 0),
+    press: keyboard.press,
+    flush: () => keyboard.synchronise(),
     close: () => closeDisplay(display),
   }
 }
