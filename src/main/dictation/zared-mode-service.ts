@@ -8,7 +8,7 @@ import type {
   ZaredSession,
   ZaredStateSnapshot,
 } from '../../shared/dictation/session.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { hasSound } from '../audio/audio-level.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
@@ -342,10 +342,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       if (willInsert) void this.#insert(run, finalText)
     } catch (thrown) {
       if (thrown instanceof RunEnded) return
-      const error =
-        thrown instanceof VyraError
-          ? thrown
-          : new VyraError(ErrorCode.STTTranscriptionFailed, `Transcription failed: ${causeOf(thrown)}`)
+      const error = wrapError(thrown, ErrorCode.STTTranscriptionFailed, 'Transcription failed')
       this.#current.fail(run, error, { keepsSpeech: !hasNoWords(error) || hasSound(run.audio.merged) })
     }
   }

@@ -4,9 +4,9 @@ import { loopbackUrl } from '../../shared/loopback.ts'
 import type { DiarizationSegment } from '../../shared/meetings/transcript-lines.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
+import { SIDECAR_BASE_PORT } from '../speech-engine/sidecar-supervisor.ts'
 import { makeForm, patientFetch } from '../system/http-client.ts'
 
-const SIDECAR_BASE_PORT = 18_765
 const HEALTH_TIMEOUT_MS = 3000
 const DIARIZE_FLOOR_MS = 10 * 60_000
 /** An engine on the processor alone can be slower than the recording was. */

@@ -1,4 +1,4 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import type { STTStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { getLogger } from '../system/logger.ts'
 import type { SidecarSupervisor } from './sidecar-supervisor.ts'
@@ -220,10 +220,7 @@ export class EngineModels {
       this.#armIdleTimer()
       log.info(`STT 초기화 완료: 모델=${modelId}`)
     } catch (thrown) {
-      const error =
-        thrown instanceof VyraError
-          ? thrown
-          : new VyraError(ErrorCode.STTModelLoadFailed, `STT 초기화 실패: ${causeOf(thrown)}`)
+      const error = wrapError(thrown, ErrorCode.STTModelLoadFailed, 'STT 초기화 실패')
       this.#setState('error')
       this.#report(error)
       throw error
