@@ -40,6 +40,7 @@ interface ChordTrigger {
   key: string
   isDoublePress: boolean
   pressedAt: number
+  struckAt: number
   status: 'emitted' | 'pending' | 'cancelled'
   cancelTimer?: () => void
 }
@@ -63,7 +64,7 @@ export class ChordStateMachine {
   #entries = new Map<string, ChordEntry[]>()
   /** Presses that have had no release yet. */
   readonly #held = new Map<string, Press>()
-  /** When a press began that may be the first half of a double press. */
+  /** When a key was struck for what may be the first half of a double press. */
   readonly #lastPresses = new Map<string, number>()
   readonly #pending = new Set<ChordTrigger>()
 
@@ -110,17 +111,23 @@ export class ChordStateMachine {
     for (const trigger of this.#pending) this.#cancel(trigger)
   }
 
-  keyDown(eventKey: string, { altGr = false }: { altGr?: boolean } = {}): void {
+  /** `struckAt` is the keyboard's own time: after a standstill, old presses arrive all at once. */
+  keyDown(
+    eventKey: string,
+    { altGr = false, struckAt = this.#clock.now() }: { altGr?: boolean; struckAt?: number } = {},
+  ): void {
     const entries = this.#entries.get(eventKey)
     // A held key repeats its press; only the first one counts.
     if (!entries || this.#held.has(eventKey)) return
     const now = this.#clock.now()
     for (const trigger of this.#pending) if (trigger.key !== eventKey) this.#cancel(trigger)
 
-    const isDoublePress = this.#completesDoublePress(eventKey, entries, now)
+    const isDoublePress = this.#completesDoublePress(eventKey, entries, struckAt)
     const triggers = entries
       .filter((entry) => entry.doublePress === isDoublePress)
-      .map((entry): ChordTrigger => ({ entry, key: eventKey, isDoublePress, pressedAt: now, status: 'emitted' }))
+      .map(
+        (entry): ChordTrigger => ({ entry, key: eventKey, isDoublePress, pressedAt: now, struckAt, status: 'emitted' }),
+      )
     this.#held.set(eventKey, { startedAt: now, triggers })
     for (const trigger of triggers) {
       this.#debug(`Key binding pressed: "${trigger.entry.actionId}" (double=${isDoublePress})`)
@@ -159,12 +166,12 @@ export class ChordStateMachine {
     this.#lastPresses.clear()
   }
 
-  #completesDoublePress(key: string, entries: readonly ChordEntry[], now: number): boolean {
+  #completesDoublePress(key: string, entries: readonly ChordEntry[], struckAt: number): boolean {
     if (!entries.some((entry) => entry.doublePress)) return false
     const last = this.#lastPresses.get(key)
-    const isDoublePress = last !== undefined && now - last < this.#doublePressWindowMs
+    const isDoublePress = last !== undefined && Math.abs(struckAt - last) < this.#doublePressWindowMs
     if (isDoublePress) this.#lastPresses.delete(key)
-    else this.#lastPresses.set(key, now)
+    else this.#lastPresses.set(key, struckAt)
     return isDoublePress
   }
 
@@ -182,7 +189,7 @@ export class ChordStateMachine {
   #cancel(trigger: ChordTrigger): void {
     this.#drop(trigger)
     // A press that typed a character can't be the first half of a double press.
-    if (this.#lastPresses.get(trigger.key) === trigger.pressedAt) this.#lastPresses.delete(trigger.key)
+    if (this.#lastPresses.get(trigger.key) === trigger.struckAt) this.#lastPresses.delete(trigger.key)
     this.#debug(`AltGr 형태 보류 트리거 취소 (다른 키가 이어짐): "${trigger.entry.actionId}"`)
   }
 

@@ -141,7 +141,8 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       keyup: onGlobalInput('keyup', (event) => this.#onKeyUp(event)),
       mousedown: onGlobalInput('mousedown', (event) => {
         const button = readMouseButton(event)
-        if (button !== null && this.#captures === 0) this.#machine.keyDown(keyOf('mouse', button, event))
+        if (button === null || this.#captures > 0) return
+        this.#machine.keyDown(keyOf('mouse', button, event), { struckAt: struckAt(event) })
       }),
       mouseup: onGlobalInput('mouseup', (event) => {
         const code = readMouseButton(event)
@@ -202,7 +203,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     if (vk !== null && this.#spentKeys.has(vk)) return
     this.#machine.noteKeyDown(vk)
     if (vk === null) return
-    this.#machine.keyDown(keyOf('keyboard', vk, altGr ? { ...event, ctrlKey: false } : event), { altGr })
+    this.#machine.keyDown(keyOf('keyboard', vk, altGr ? { ...event, ctrlKey: false } : event), {
+      altGr,
+      struckAt: struckAt(event),
+    })
   }
 
   #onKeyUp(event: HookKeyEvent): void {
@@ -271,6 +275,11 @@ function keepMenuClosed({ device, code }: KeyBinding): void {
   } catch (thrown) {
     log.warn(`The menu key may open a menu: ${causeOf(thrown)}`)
   }
+}
+
+/** In milliseconds; macOS counts in units that depend on the machine. */
+function struckAt({ time }: { time: number }): number | undefined {
+  return process.platform === 'darwin' ? undefined : time
 }
 
 function keyOf(device: BindingDevice, code: number, event: ModifierFlags): string {

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { promisify } from 'node:util'
 import { BrowserWindow } from 'electron'
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
@@ -76,6 +76,12 @@ describe('on a display', () => {
     await keys('key', RIGHT_ALT, 'sleep', '0.05', 'key', RIGHT_ALT)
     await heard(4)
     expect(summary().slice(2)).toEqual(['hands-free pressed true', 'hands-free released true'])
+  })
+
+  test('two slow presses that a standstill delivers at once are no double press', async () => {
+    execFileSync('xdotool', ['key', RIGHT_ALT, 'sleep', '0.5', 'key', RIGHT_ALT])
+    await heard(4)
+    expect(summary()).not.toContain('hands-free pressed true')
   })
 
   test('takes a right Alt key that writes Hangul for the dictation key', async () => {
