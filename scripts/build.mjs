@@ -11,8 +11,8 @@ const common = { configFile: false, root, logLevel: 'warn' }
 /** The main process, and beside it the script of each thread and process that it starts. */
 async function buildMain(folder) {
   await buildScript(folder, 'index.ts', 'index')
-  await buildScript(folder, 'knowledge/extraction-thread.ts', 'extraction-thread')
-  // Electron runs a script from inside its archive as a plain process only in this format.
+  // From inside its archive Electron is sure to run threads and plain processes only in this format.
+  await buildScript(folder, 'knowledge/extraction-thread.ts', 'extraction-thread', 'cjs')
   await buildScript(folder, 'audio/microphone-recorder.ts', 'microphone-recorder', 'cjs')
 }
 
@@ -27,6 +27,7 @@ function buildScript(folder, source, name, format = 'esm') {
       outDir: join(folder, 'main'),
       emptyOutDir: name === 'index',
       target: 'node24',
+      license: name === 'index',
       rolldownOptions: {
         input: join(root, 'src/main', source),
         output: { format, entryFileNames: `${name}.${format === 'cjs' ? 'cjs' : 'js'}`, codeSplitting: false },

@@ -16,7 +16,7 @@ const log = getLogger('RAGService')
 const TIME_LIMIT_MS = 15_000
 const MAX_HEAP_MB = 1024
 /** The build makes a script of its own of it. */
-const THREAD = new URL(`./extraction-thread${extname(import.meta.url)}`, import.meta.url)
+const THREAD = new URL(`./extraction-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
 
 /** The text of a file that the user picked. */
 export async function extractText(path: string, kind: KnowledgeFileType): Promise<string> {
