@@ -91,6 +91,8 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   await main.getByRole('searchbox').pressSequentially('monday', { delay: 20 })
   await until('only the match', async () => (await main.locator('[data-record-id]').count()) === 1)
   await row('Dentist').waitFor()
+  await main.keyboard.press('ArrowDown')
+  await main.locator('[data-record-id]:focus', { hasText: 'Dentist' }).waitFor()
   await button('Export as Markdown').click()
   const notice = await main.getByText('Saved as Markdown').textContent()
   const exported = readFileSync(notice?.split(': ')[1] ?? '', 'utf8')

@@ -75,11 +75,13 @@ export function HomePage() {
           </Rows>
         </Section>
       </div>
-      <Section title={t('home.fileTranscription')}>
-        <div className={classes.files}>
-          <FileDropZone />
-        </div>
-      </Section>
+      {data.records && data.meetings && (
+        <Section title={t('home.fileTranscription')}>
+          <div className={classes.files}>
+            <FileDropZone />
+          </div>
+        </Section>
+      )}
     </Page>
   )
 }
@@ -111,7 +113,8 @@ function CaptionToggle({ captionState, meetingRecording }: HomeData) {
 
 function TodaySummary({ stats }: Pick<HomeData, 'stats'>) {
   const { t, locale } = useI18n()
-  if (!stats) return null
+  // Keeps the place, so that what stands below doesn't jump.
+  if (!stats) return <div className={classes.summary}>&nbsp;</div>
   const number = (value: number) => value.toLocaleString(locale)
   const texts = [
     t('home.summary.sessions', { count: number(stats.todaySessionCount) }),

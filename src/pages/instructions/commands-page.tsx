@@ -47,6 +47,8 @@ export function CommandsPage() {
   // The model reads the names as they are stored, as in a dictation.
   const test = useCommandTest(settings && resolveCommandPipeline(settings, stored))
 
+  const isFirstLoad = isLoading && instructions.length === 0
+
   const deleteCommand = ({ id, name }: CustomInstruction) =>
     remove({
       id,
@@ -59,7 +61,7 @@ export function CommandsPage() {
     <Page>
       <PageHeader
         title={t('nav.commands')}
-        count={isLoading && instructions.length === 0 ? null : visible.length}
+        count={isFirstLoad ? null : visible.length}
         description={t('tools.commands.description')}
         action={
           <PhysicalButton tone="accent" leftSection={<IconPlus size={16} />} onClick={() => setEdited('new')}>
@@ -67,53 +69,55 @@ export function CommandsPage() {
           </PhysicalButton>
         }
       />
-      {pipeline && <PipelineSummary pipeline={pipeline} />}
-      <ToolSection title={t('tools.commands.listTitle')} description={t('tools.commands.listHint')}>
-        {hasFailed && <ToolLoadError message={t('tools.commands.loadFailed')} onRetry={() => void reload()} />}
-        {isLoading && instructions.length === 0 ? (
-          <ToolLoading />
-        ) : (
-          <ul aria-label={t('tools.commands.listTitle')} className={toolClasses.list}>
-            <ToolRow selected={isRaw}>
-              <Checkbox
-                className={toolClasses.grow}
-                checked={isRaw}
-                disabled={!settings}
-                label={t('tools.commands.none')}
-                description={t('tools.commands.noneHint')}
-                onChange={() => choose([])}
-              />
-            </ToolRow>
-            {visible.map((instruction) => (
-              <CommandRow
-                key={instruction.id}
-                instruction={instruction}
-                selected={selected}
-                disabled={!settings}
-                onChoose={choose}
-                onEdit={() => setEdited((open) => open ?? instruction)}
-                onDelete={() => deleteCommand(instruction)}
-              />
-            ))}
-          </ul>
-        )}
-        {!isLoading && !hasFailed && visible.length === 0 && (
-          <div className={toolClasses.emptyState}>
-            <EmptyStateCard message={t('tools.commands.empty')} description={t('tools.commands.emptyHint')} />
-          </div>
-        )}
-      </ToolSection>
-      <ToolSection
-        collapsible
-        defaultOpen={false}
-        title={t('tools.commands.test.title')}
-        description={t('tools.commands.test.description')}
-      >
-        <CommandTest {...test} />
-      </ToolSection>
-      <ToolSection collapsible defaultOpen={false} title={t('template.title')}>
-        <TemplateSection />
-      </ToolSection>
+      {isFirstLoad ? (
+        <ToolLoading />
+      ) : (
+        <>
+          {pipeline && <PipelineSummary pipeline={pipeline} />}
+          <ToolSection title={t('tools.commands.listTitle')} description={t('tools.commands.listHint')}>
+            {hasFailed && <ToolLoadError message={t('tools.commands.loadFailed')} onRetry={() => void reload()} />}
+            <ul aria-label={t('tools.commands.listTitle')} className={toolClasses.list}>
+              <ToolRow selected={isRaw}>
+                <Checkbox
+                  className={toolClasses.grow}
+                  checked={isRaw}
+                  disabled={!settings}
+                  label={t('tools.commands.none')}
+                  description={t('tools.commands.noneHint')}
+                  onChange={() => choose([])}
+                />
+              </ToolRow>
+              {visible.map((instruction) => (
+                <CommandRow
+                  key={instruction.id}
+                  instruction={instruction}
+                  selected={selected}
+                  disabled={!settings}
+                  onChoose={choose}
+                  onEdit={() => setEdited((open) => open ?? instruction)}
+                  onDelete={() => deleteCommand(instruction)}
+                />
+              ))}
+            </ul>
+            {!isLoading && !hasFailed && visible.length === 0 && (
+              <div className={toolClasses.emptyState}>
+                <EmptyStateCard message={t('tools.commands.empty')} description={t('tools.commands.emptyHint')} />
+              </div>
+            )}
+          </ToolSection>
+          <ToolSection
+            collapsible
+            defaultOpen={false}
+            title={t('tools.commands.test.title')}
+            description={t('tools.commands.test.description')}
+          >
+            <CommandTest {...test} />
+          </ToolSection>
+          <ToolSection collapsible defaultOpen={false} title={t('template.title')}>
+            <TemplateSection />
+          </ToolSection>
+        </>
+      )}
       {edited && (
         <CommandDialog
           instruction={edited === 'new' ? null : edited}

@@ -58,7 +58,7 @@ export function MeetingListView(props: MeetingListViewProps) {
       <PageHeader
         title={t('nav.meeting')}
         count={total > 0 ? t('meeting.sessions', { count: total }) : null}
-        description={props.equipment}
+        description={props.equipment || '\u00a0'}
         action={loadState === 'ready' && !isEmpty && actions}
       />
       {props.isImporting && <ImportStatus progress={props.importProgress} onCancel={props.onCancelImport} />}

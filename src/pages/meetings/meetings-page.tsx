@@ -78,11 +78,13 @@ function useEquipment(): string {
   useEffect(() => {
     let isGone = false
     const look = async () => {
-      const setting = await desktopApi.config.get({ key: 'sttProvider' })
+      const [setting, devices] = await Promise.all([
+        desktopApi.config.get({ key: 'sttProvider' }),
+        desktopApi.audio.getDevices(),
+      ])
       if (isGone) return
       if (setting.success && setting.data) setProvider(String(setting.data))
-      const devices = await desktopApi.audio.getDevices()
-      if (isGone || !devices.success) return
+      if (!devices.success) return
       const device = devices.data.find(({ isDefault }) => isDefault) ?? devices.data[0]
       if (device) setMicrophone(device.deviceId === 'default' ? '' : device.label)
     }

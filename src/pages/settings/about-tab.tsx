@@ -64,7 +64,7 @@ function UpdateSection() {
           </PhysicalButton>
         )}
       >
-        {message && <SettingNote tone={message.tone}>{text}</SettingNote>}
+        <SettingNote tone={message?.tone ?? 'normal'}>{message ? text : '\u00a0'}</SettingNote>
         {status?.phase === 'downloading' && (
           <Progress value={progressPercent(status)} size={6} mt={10} aria-label={text} />
         )}

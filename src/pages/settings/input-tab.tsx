@@ -38,6 +38,8 @@ export function InputConsentPanel() {
     flash(t('input.feedback.cleared'))
   }
 
+  // At once rather than piece by piece, which would push the switches away from under the pointer.
+  if (!receipt && !receiptUnavailable) return null
   return (
     <>
       <SettingsSection title={t('input.consent.title')} description={t('input.consent.description')}>
