@@ -16,6 +16,7 @@ const regionFrame = element('region')
 const status = element('status')
 const toolbar = element('toolbar')
 const actions = element('actions')
+const hint = element('hint')
 const button = (id: string) => element<HTMLButtonElement>(id)
 
 export function textOf(name: keyof OverlayStrings, count?: number): string {
@@ -127,6 +128,10 @@ function placeActions(): void {
   }
   actions.style.left = `${Math.round(Math.max(EDGE_MARGIN, left))}px`
   actions.style.top = `${Math.round(Math.max(EDGE_MARGIN, top))}px`
+  // Half a line would look out from behind the bar.
+  const [bar, line] = [actions.getBoundingClientRect(), hint.getBoundingClientRect()]
+  const isCovered = line.top < bar.bottom && line.bottom > bar.top && line.left < bar.right && line.right > bar.left
+  hint.style.visibility = isCovered ? 'hidden' : ''
 }
 
 /** Longer languages don't fit on small screens, and most mice scroll up and down only. */
