@@ -76,7 +76,8 @@ export function SettingNote({ tone = 'normal', children }: { tone?: NoteTone; ch
       variant="small"
       component="div"
       role="status"
-      style={{ color: NOTE_COLOURS[tone], marginTop: 6, fontVariantNumeric: 'tabular-nums' }}
+      className={classes.note}
+      style={{ color: NOTE_COLOURS[tone] }}
     >
       {children}
     </PhosphorText>
