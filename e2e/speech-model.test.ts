@@ -12,6 +12,7 @@ test('without a model English is understood at once, and one click brings the mo
   const models = mkdtempSync(join(tmpdir(), 'vyra-models-'))
   const dictation = await startDictation(SPEECH, {
     models,
+    settings: { onboardingCompleted: false },
     environment: { SPEECH_MODELS_URL: home.address, MICROPHONE_SPEED: '3' },
   })
   onTestFinished(async () => {
@@ -20,6 +21,9 @@ test('without a model English is understood at once, and one click brings the mo
     rmSync(models, { recursive: true })
   })
   const { program, window, logged } = dictation
+  await program.main.getByRole('button', { name: 'Set up later' }).click()
+  await program.main.getByText('Speech model is not installed.').waitFor()
+  await window.focus()
   await dictation.speak()
   await logged(/Recognised by PocketSphinx/)
   await logged(/Text inserted/)

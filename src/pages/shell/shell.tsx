@@ -101,8 +101,7 @@ export function Shell() {
           <Dialog onClose={() => setDialog(null)} />
         </Suspense>
       )}
-      {/* The first-run guide makes the same offer itself. */}
-      <SpeechModelOffer waits={dialog === 'onboarding'} />
+      <SpeechModelOffer isGuideOpen={dialog === 'onboarding'} />
       <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />
     </div>
   )

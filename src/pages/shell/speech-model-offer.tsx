@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useSpeechEngine } from '../settings/use-speech-engine.ts'
@@ -8,9 +8,27 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 
 type Reason = 'zared.error.modelMissing' | 'zared.warning.englishOnly'
 
-/** Offers the speech model as soon as a dictation has missed it, and shows its download; later where it has to wait. */
-export function SpeechModelOffer({ waits }: { waits: boolean }) {
+async function isModelMissing(): Promise<boolean> {
+  const { getActiveProvider, getActiveModel, getModels } = desktopApi.stt
+  const [provider, chosen, models] = await Promise.all([getActiveProvider(), getActiveModel(), getModels()])
+  if (!provider.success || !chosen.success || !models.success || provider.data !== 'local') return false
+  return models.data.find(({ id }) => id === chosen.data)?.downloaded === false
+}
+
+/** Offers the speech model after the first-run guide, or once a dictation has missed it, and shows its download. */
+export function SpeechModelOffer({ isGuideOpen }: { isGuideOpen: boolean }) {
   const [reason, setReason] = useState<Reason | null>(null)
+  const wasGuideOpen = useRef(false)
+  useEffect(() => {
+    // Whoever leaves the guide early hasn't seen its own offer.
+    if (wasGuideOpen.current && !isGuideOpen) {
+      isModelMissing().then(
+        (isMissing) => isMissing && setReason((before) => before ?? 'zared.error.modelMissing'),
+        () => {},
+      )
+    }
+    wasGuideOpen.current = isGuideOpen
+  }, [isGuideOpen])
   useEffect(
     () =>
       desktopApi.zared.onError(({ errorCode, severity }) => {
@@ -19,7 +37,7 @@ export function SpeechModelOffer({ waits }: { waits: boolean }) {
       }),
     [],
   )
-  return reason && !waits && <Offer reason={reason} onClose={() => setReason(null)} />
+  return reason && !isGuideOpen && <Offer reason={reason} onClose={() => setReason(null)} />
 }
 
 function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
