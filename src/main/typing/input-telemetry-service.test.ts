@@ -179,6 +179,12 @@ test('what the program writes is neither counted nor taken for typing', async ()
   expect(column('SELECT backspaces FROM input_activity')).toEqual([0])
 })
 
+test('a pause holds for what is dictated as well', () => {
+  configSet('inputTelemetryPaused', true)
+  observer.recordExternalText('send the numbers soon', { source: 'zared', appName: 'Mousepad' })
+  expect(samples()).toEqual([])
+})
+
 test('a reading that the user has overtaken is dropped', async () => {
   vi.mocked(getUiaContextService().getSnapshot).mockImplementationOnce(async () => {
     press()

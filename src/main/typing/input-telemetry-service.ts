@@ -228,7 +228,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
 
   /** Learns a text that didn't come from the keyboard: dictated, or accepted as a suggestion. */
   recordExternalText(text: string, { appName = null, windowTitle = null, source }: ExternalTextMeta): void {
-    if (mayLearn()) learnText(text, { appName, windowTitle, source })
+    if (mayLearn() && configGet('inputTelemetryPaused') !== true) learnText(text, { appName, windowTitle, source })
   }
 
   flushNow(): void {
