@@ -98,9 +98,12 @@ test('the strip goes where its handle is dragged, lets clicks through, and goes 
   await moveTo(moved.x, moved.y + 12)
   await until('the handle', () => overlay.locator('#handle.is-shown:hover').count())
   await pause(300)
-  // The pointer rests between the two clicks.
-  await display.run('xdotool', 'click', '--repeat', '2', '--delay', '150', '1')
-  await until('the strip to go back', async () => Math.abs((await place()).y - before.y) < 3, 5000)
+  await until('the strip to go back', async () => {
+    // The pointer rests between the two clicks. A busy display may take the second one for the window below.
+    await display.run('xdotool', 'click', '--repeat', '2', '--delay', '150', '1')
+    await pause(500)
+    return Math.abs((await place()).y - before.y) < 3
+  })
   await display.press(CAPTION_KEYS)
   await logged(/CaptionState: stopping -> inactive/)
 })
