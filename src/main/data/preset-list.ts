@@ -51,9 +51,9 @@ export class PresetList<Item extends ListItem> {
   }
 
   /** Calls back before the next account's list is loaded and after. Answers what ends it. */
-  followAccount(listener: { onLeaving: () => void; onLoaded?: () => void }): () => void {
+  followAccount(listener: { onLeaving?: () => void; onLoaded?: () => void } = {}): () => void {
     return onAccountScopeChanged(() => {
-      listener.onLeaving()
+      listener.onLeaving?.()
       this.#load()
       listener.onLoaded?.()
     })
@@ -68,6 +68,19 @@ export class PresetList<Item extends ListItem> {
 
   remove(id: string): void {
     this.replace(this.#items.filter((item) => item.id !== id))
+  }
+
+  /** For a change that came from another device, which never touches a preset. */
+  putRemote(item: Item): void {
+    if (!this.find(item.id)?.isBuiltin) this.put(item)
+  }
+
+  /** Answers whether there was such an item of the account's own. */
+  removeOwn(id: string): boolean {
+    const item = this.find(id)
+    if (!item || item.isBuiltin) return false
+    this.remove(id)
+    return true
   }
 
   replace(items: readonly Item[]): void {

@@ -120,19 +120,18 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     const template = this.#templates.find(id)
     if (!template) throw notFound(id)
     if (template.isBuiltin) throw new VyraError(ErrorCode.TemplateInvalidFormat, 'Cannot delete builtin template')
-    this.#remove(id)
+    this.removeRemote(id)
     syncQueue.pushDelete(SYNC_ENTITY, id)
   }
 
   /** A change that came from another device: stored, but not sent back. */
   applyRemote(template: DictationTemplate): void {
-    if (!this.#templates.find(template.id)?.isBuiltin) this.#templates.put(template)
+    this.#templates.putRemote(template)
   }
 
   removeRemote(id: string): boolean {
-    const template = this.#templates.find(id)
-    if (!template || template.isBuiltin) return false
-    this.#remove(id)
+    if (!this.#templates.removeOwn(id)) return false
+    if (this.#session?.state.templateId === id) this.cancelSession()
     return true
   }
 
@@ -221,11 +220,6 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     const state = this.getSessionState()
     safeSendToRenderer('dictationTemplate:sessionStateChanged', state)
     this.emit('session-state-changed', state)
-  }
-
-  #remove(id: string): void {
-    this.#templates.remove(id)
-    if (this.#session?.state.templateId === id) this.cancelSession()
   }
 }
 

@@ -115,7 +115,7 @@ export class CustomInstructionService {
   /** Changes that came from another device are stored, but not sent back. */
   applyRemote(instruction: CustomInstruction): void {
     this.initialize()
-    if (!this.getById(instruction.id)?.isBuiltin) this.#list?.put(instruction)
+    this.#list?.putRemote(instruction)
   }
 
   applyRemoteBuiltinPrompt(id: string, prompt: string): boolean {
@@ -126,10 +126,7 @@ export class CustomInstructionService {
   }
 
   removeRemote(id: string): boolean {
-    const instruction = this.getById(id)
-    if (!instruction || instruction.isBuiltin) return false
-    this.#list?.remove(id)
-    return true
+    return this.#list?.removeOwn(id) ?? false
   }
 
   dispose(): void {
@@ -152,7 +149,6 @@ export class CustomInstructionService {
     })
     this.#list = list
     list.followAccount({
-      onLeaving: () => {},
       onLoaded: () =>
         log.info(`CustomInstructionService reloaded for account scope (${list.items.length} instructions)`),
     })

@@ -26,7 +26,7 @@ export class MeetingDocTemplateService {
       factory,
       savesLoaded: 'completed',
     })
-    this.#leaveAccount = this.#templates.followAccount({ onLeaving: () => {} })
+    this.#leaveAccount = this.#templates.followAccount()
   }
 
   getAll(): MeetingDocTemplate[] {
@@ -81,14 +81,11 @@ export class MeetingDocTemplateService {
 
   /** A change that came from another device: stored, but not sent back. */
   applyRemote(template: MeetingDocTemplate): void {
-    if (!this.#templates.find(template.id)?.isBuiltin) this.#templates.put(template)
+    this.#templates.putRemote(template)
   }
 
   removeRemote(id: string): boolean {
-    const template = this.#templates.find(id)
-    if (!template || template.isBuiltin) return false
-    this.#templates.remove(id)
-    return true
+    return this.#templates.removeOwn(id)
   }
 
   dispose(): void {
