@@ -41,13 +41,17 @@ async function start(dataFolder: string): Promise<Program> {
   return program
 }
 
-async function answer({ main }: Program, name: string) {
-  const dialog = await until(name, async () => {
+function question({ main }: Program, name: string) {
+  return until(name, async () => {
     for (const page of main.context().pages()) {
       if (page.url().includes('dialog.html') && (await page.getByRole('button', { name }).count()) > 0) return page
     }
     return undefined
   })
+}
+
+async function answer(program: Program, name: string) {
+  const dialog = await question(program, name)
   await dialog.getByRole('button', { name }).click()
 }
 
@@ -78,13 +82,15 @@ test.each([
   // The installer notes which recordings it finds.
   const ran = join(folder, `ran-${running}`)
   feed.release('1.1.0', `#!/bin/sh\nls ${join(dataFolder, recordings)} > ${ran}\n`)
-  await begin(program)
 
   void main.evaluate('desktopApi.appUpdate.check()')
   await answer(program, 'Download Now')
   await main.getByRole('button', { name: /^Restart to update/ }).waitFor()
   chmodSync(join(folder, 'cache/vyra-voice-updater/pending/setup-1.1.0.exe'), 0o755)
   expect(existsSync(ran)).toBe(false)
+  // It is asked only while nobody dictates.
+  await question(program, 'Restart & Install Now')
+  await begin(program)
   await answer(program, 'Restart & Install Now')
   await until('the installer', () => existsSync(ran) && readFileSync(ran, 'utf8'))
   expect(readFileSync(ran, 'utf8')).toMatch(/^[\w-]+\.wav\n$/)
