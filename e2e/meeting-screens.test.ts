@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -156,6 +156,8 @@ test('typed text outlives a failed save and a quit', async () => {
   await button('Old line').click()
   await main.keyboard.type(' and more')
   await program.stop()
+  // No earlier form of a text is left to be read there.
+  expect(statSync(join(dataFolder, 'users/_local/vyra.db-wal')).size).toBe(0)
   database.exec('ALTER TABLE taken_away RENAME TO meeting_documents')
 
   await start()

@@ -1,7 +1,7 @@
 import { disposeAudioHandlers } from '../audio/requests.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
-import { onDatabaseSetAside, openForUser, openLocal } from '../data/database.ts'
+import { emptyWriteAheadLog, isDatabaseOpen, onDatabaseSetAside, openForUser, openLocal } from '../data/database.ts'
 import { keepInterruptedDictations } from '../dictation/interrupted-dictations.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
@@ -102,6 +102,8 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
 
 /** Before any step, so that they are disposed last. They never create a service that the run didn't need. */
 export function registerCoreShutdownSteps(): void {
+  // What was changed, and not only what was deleted, is readable there in its old form.
+  disposeAtQuit('database-log', () => isDatabaseOpen() && emptyWriteAheadLog())
   disposeAtQuit('audio-test', disposeAudioHandlers)
   disposeAtQuit('local-llm', disposeLocalLLMService)
   disposeAtQuit('local-stt', disposeLocalSTTServiceIfStarted)
