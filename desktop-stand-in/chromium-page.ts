@@ -105,7 +105,8 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
       windowsOnDisplay.set(window, owner)
       if (options.frame === false || options.titleBarStyle === 'hidden') display.removeFrame(window)
       display.placeWindow(window, owner.getBounds())
-      if (isShown) showNow(page, window, false)
+      // Earlier, its first document would take the keyboard from whoever types elsewhere.
+      if (isShown) page.once('load', () => isShown && current === opened && showNow(page, window, false))
     } else {
       await fitPage(page, owner.getBounds())
     }
