@@ -4,6 +4,7 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
+import { registerZaredTextSink } from '../dictation-templates/voice-text-routing.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { initZaredMode } from './dictation-wiring.ts'
@@ -45,6 +46,14 @@ test('a warning is silent; a history that cannot be written is heard and shown l
   await vi.waitFor(() => expect(play.mock.calls).toEqual([['recording-stop'], ['error']]))
   expect(showError).toHaveBeenLastCalledWith(expect.any(String), undefined, ErrorCode.DBOpenFailed)
   expect(offer).toHaveBeenCalledExactlyOnceWith('hello')
+})
+
+test('the tip goes at once when a form takes the text', () => {
+  const release = registerZaredTextSink(() => true)
+  const completed = { session: { ...session, id: 'two' }, finalText: 'hello', audioPath: null, willInsert: true }
+  dictation.emit('session-completed', completed)
+  expect(endTip).toHaveBeenCalledOnce()
+  release()
 })
 
 test('captions that can’t start say why; a meeting tells of its own', () => {

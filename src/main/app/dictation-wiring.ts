@@ -45,7 +45,7 @@ export function initZaredMode(): void {
   dictation.on('session-completed', async ({ session, finalText, audioPath, willInsert }) => {
     tip.onSessionCompleted(willInsert)
     sounds.play('recording-stop')
-    await persistCompletedZaredSessionSafe(
+    const kept = persistCompletedZaredSessionSafe(
       (error) => {
         dictation.emit('error', { error, session })
         // Neither in the records nor on its way into a window, the text would be gone.
@@ -57,6 +57,9 @@ export function initZaredMode(): void {
       finalText,
       audioPath,
     )
+    // A form has taken the text: the tip would wait for an insertion that never comes.
+    if (isZaredSessionClaimed(session.id)) tip.onSessionEnded()
+    await kept
     safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
   })
   dictation.on('session-cancelled', ({ reason }) => {
