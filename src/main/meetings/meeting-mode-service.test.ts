@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { eq } from 'drizzle-orm'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { callsOf } from '../../../desktop-stand-in/steering.ts'
+import { callsOf, messagesTo } from '../../../desktop-stand-in/steering.ts'
 import type { CaptionSegment, CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
@@ -11,6 +11,7 @@ import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/datab
 import { meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getUnifiedSearchService } from '../records/unified-search-service.ts'
+import { createMainWindow } from '../windows/main-window.ts'
 import { attachLiveSegmentEditor } from './live-edits.ts'
 import { syncStateRecordingLedger as ledger } from './local-recording-ledger.ts'
 import { meetingAudioFilePathSync, reservedRoomPath } from './meeting-audio.ts'
@@ -145,12 +146,15 @@ test('a start that fails after a stop or a reset leaves the saved meeting and a 
 })
 
 test('a failed start is over at once, and says why', async () => {
+  const window = createMainWindow()
   captions.start.mockRejectedValueOnce(new VyraError(ErrorCode.STTModelLoadFailed, 'no model'))
   await expect(meetings.startRecording()).rejects.toMatchObject({ code: ErrorCode.STTModelLoadFailed })
   const [row] = getDatabase().select().from(meetingSessions).all()
   expect(row).toMatchObject({ status: 'error', errorMessage: 'no model' })
   expect(ledger.isLocal(row?.id ?? '')).toBe(false)
   expect(meetings.isMeetingModeActive()).toBe(false)
+  const told = { channel: 'meetingMode:stateChanged', values: [expect.objectContaining({ state: 'idle' })] }
+  expect(messagesTo(window)).toContainEqual(told)
 
   getDatabase().$client.exec('ALTER TABLE meeting_sessions RENAME TO hidden')
   await expect(meetings.startRecording()).rejects.toThrow()

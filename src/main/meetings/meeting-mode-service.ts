@@ -265,6 +265,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#keeper.end()
     this.#keeper.saveFailure(session.id, causeOf(thrown))
     this.#setState('idle')
+    // A page that was opened while the speech model loaded shows a recording.
+    this.#sendState()
   }
 
   #checkpointTranscript(): void {
