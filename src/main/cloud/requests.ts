@@ -8,7 +8,7 @@ import { isApplyingRemoteSettings } from './settings-sync.ts'
 export function registerCloudSyncHandlers(): void {
   const service = getCloudSyncService()
   const failure = { code: ErrorCode.LLMProcessingFailed, keepsCode: true }
-  handle('cloudSync:getState', () => service.getState())
+  handle('cloudSync:getState', () => service.getState(), failure)
   handle(
     'cloudSync:signIn',
     async ({ provider }) => {
