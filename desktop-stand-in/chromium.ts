@@ -81,6 +81,8 @@ async function launch() {
       // The program's pages are files, and load their scripts as modules.
       '--allow-file-access-from-files',
       '--autoplay-policy=no-user-gesture-required',
+      // Electron's "disable-http-cache" under another name.
+      '--disk-cache-size=1',
       // The program answers for its own pages, so that nobody is asked.
       '--auto-accept-camera-and-microphone-capture',
       '--auto-accept-this-tab-capture',

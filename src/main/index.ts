@@ -17,6 +17,8 @@ closeDataFolder(app.getPath('userData'))
 initLoggerService()
 app.disableHardwareAcceleration()
 app.commandLine.appendSwitch('disable-gpu')
+// A recording that another device made and that was played here would stay in it after its deletion.
+app.commandLine.appendSwitch('disable-http-cache')
 
 const log = getLogger('deep-link')
 const isPreview = isUpdateDialogPreviewRequested()
