@@ -73,6 +73,8 @@ export class CaptionSession {
   }
 
   end(): Promise<void> {
+    this.#tracks.mic?.giveUp()
+    this.#tracks.system?.giveUp()
     return this.#sources.release()
   }
 

@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import {
   agreedCaptionPrefix,
   CAPTION_STREAMING_DEFAULTS,
@@ -10,7 +9,6 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
-const FLUSH_POLL_MS = 20
 /** For the last words, beside what a recogniser needs that is slow but works. */
 const FLUSH_PATIENCE_MS = 30_000
 const ANSWERS_TO_WAIT_FOR = 4
@@ -42,6 +40,8 @@ export class StreamingCaptionTrack {
   #chunks: Uint8Array[] = []
   #bytes = 0
   #busy = false
+  /** Settled when what the recogniser was asked last is done. */
+  #idle = Promise.resolve()
   /** 0 while no voice was heard since the last finished line. */
   #lastVoiceAt = 0
   /** Of the line in progress; 0 before it has any. */
@@ -129,8 +129,13 @@ export class StreamingCaptionTrack {
     })
   }
 
+  /** Nobody waits for its words any more: the recogniser isn't asked for them either. */
+  giveUp(): void {
+    this.#isGivenUp = true
+  }
+
   async #finishLastWords(): Promise<void> {
-    while (this.#busy && !this.#isGivenUp) await pause(FLUSH_POLL_MS)
+    while (this.#busy && !this.#isGivenUp) await this.#idle
     // A line that was being finished can have been the last, and recognisers hear words in the silence behind.
     if (this.#isGivenUp || this.#lastVoiceAt === 0) return
     await this.#run(() => this.#finalize())
@@ -140,6 +145,8 @@ export class StreamingCaptionTrack {
 
   async #run(job: () => Promise<void>): Promise<void> {
     this.#busy = true
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.#idle = promise
     try {
       await job()
       this.#failures = 0
@@ -149,6 +156,7 @@ export class StreamingCaptionTrack {
       this.#report(thrown)
     } finally {
       this.#busy = false
+      resolve()
     }
   }
 
