@@ -29,6 +29,8 @@ const overlay = definePopup(
   { onCreated: () => log.info('CaptionOverlay window created') },
 )
 
+/** The pointer is over the handle, as the page last said. */
+let isHandleUnderPointer = false
 let drag: { timer: NodeJS.Timeout; offset: Point; startedAt: number } | undefined
 
 /** At the bottom of the primary display. */
@@ -80,6 +82,7 @@ export function sendToCaptionOverlay<Name extends HeardByPopup>(channel: Name, d
 export function setCaptionOverlayInteractive(interactive: boolean): void {
   const window = overlay.peek()
   if (!window) return
+  isHandleUnderPointer = interactive
   if (interactive) window.setIgnoreMouseEvents(false)
   else if (!drag) letClicksThrough(window)
 }
@@ -99,6 +102,7 @@ export function startCaptionOverlayDrag(): void {
 function followCursor(): void {
   const window = overlay.peek()
   if (!window || !drag || Date.now() - drag.startedAt > CAPTION_DRAG_MAX_MS) {
+    isHandleUnderPointer = false
     endCaptionOverlayDrag()
     return
   }
@@ -114,7 +118,8 @@ export function endCaptionOverlayDrag(): void {
   if (!window) return
   const [x = 0, y = 0] = window.getPosition()
   configSet('captionOverlayPosition', { x, y })
-  letClicksThrough(window)
+  // The second press of a double click may come before the page could ask for the mouse again.
+  if (!isHandleUnderPointer) letClicksThrough(window)
 }
 
 export function resetCaptionOverlayPosition(): void {
@@ -126,5 +131,6 @@ export function resetCaptionOverlayPosition(): void {
 
 /** The page still sees the pointer move, so that its handle can show up. */
 function letClicksThrough(window: BrowserWindow): void {
+  isHandleUnderPointer = false
   window.setIgnoreMouseEvents(true, { forward: true })
 }

@@ -137,12 +137,18 @@ describe('caption overlay', () => {
     expect(configGet('captionOverlayPosition')).toEqual({ x: 292, y: 490 })
     expect(callsOf('BrowserWindow.setIgnoreMouseEvents', window).at(-1)).toEqual([true, { forward: true }])
 
+    setCaptionOverlayInteractive(true)
+    startCaptionOverlayDrag()
+    endCaptionOverlayDrag()
+    expect(callsOf('BrowserWindow.setIgnoreMouseEvents', window).at(-1)).toEqual([false])
+
     startCaptionOverlayDrag()
     moveCursor(0, 0)
     vi.advanceTimersByTime(30_100)
     moveCursor(900, 900)
     vi.advanceTimersByTime(100)
     expect(configGet('captionOverlayPosition')).toEqual({ x: -8, y: -10 })
+    expect(callsOf('BrowserWindow.setIgnoreMouseEvents', window).at(-1)).toEqual([true, { forward: true }])
     endCaptionOverlayDrag()
     resetCaptionOverlayPosition()
     expect(configGet('captionOverlayPosition')).toBeNull()

@@ -44,7 +44,7 @@ function endDrag() {
   if (!isDragging) return
   isDragging = false
   handle.classList.remove('is-dragging')
+  // The end of a drag lets clicks through unless the pointer is still here, as for the second one of a double click.
+  send('captionPopup:setInteractive', handle.matches(':hover'))
   send('captionPopup:dragEnd')
-  // The end of a drag lets clicks through, and the second one of a double click comes without a move.
-  if (handle.matches(':hover')) send('captionPopup:setInteractive', true)
 }
