@@ -9,8 +9,9 @@ export default defineConfig({
     setupFiles: ['scripts/patient-tests.ts'],
     include: ['{src,desktop-stand-in,outside,speech-engine,scripts}/**/*.test.{ts,tsx}'],
     // Many tests start real processes: a busy machine must not fail them.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
     silent: 'passed-only',
   },
 })

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -98,19 +98,17 @@ test('the strip goes where its handle is dragged, lets clicks through, and goes 
   await moveTo(moved.x, moved.y + 12)
   await until('the handle', () => overlay.locator('#handle.is-shown:hover').count())
   await pause(300)
-  await until('the strip to go back', async () => {
-    // The pointer rests between the two clicks. A busy display may take the second one for the window below.
-    await display.run('xdotool', 'click', '--repeat', '2', '--delay', '150', '1')
-    await pause(500)
-    return Math.abs((await place()).y - before.y) < 3
-  })
+  // The pointer rests between the two clicks.
+  await display.run('xdotool', 'click', '--repeat', '2', '--delay', '150', '1')
+  await until('the strip to go back', async () => Math.abs((await place()).y - before.y) < 3)
   await display.press(CAPTION_KEYS)
   await logged(/CaptionState: stopping -> inactive/)
 })
 
 test('a dropped file becomes a text and a record, also when its user looks at another page meanwhile', async () => {
   const { main } = started.program
-  engine({ text: 'What the file says.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 3000 }] })
+  const goOn = join(folder, 'go-on')
+  engine({ text: 'What the file says.', faults: [{ path: '/transcribe', kind: 'slow', until: goOn, stays: true }] })
   const zone = main.getByText('Drop audio/video file here')
   await zone.scrollIntoViewIfNeeded()
   const { x = 0, y = 0 } = (await zone.boundingBox()) ?? {}
@@ -125,6 +123,7 @@ test('a dropped file becomes a text and a record, also when its user looks at an
   await main.getByRole('heading', { name: 'Dictionary', level: 1 }).waitFor()
   await goTo('Home')
   await main.getByText('Converting...').waitFor()
+  writeFileSync(goOn, '')
   await main.getByText('What the file says.').first().waitFor()
   await picture('file')
   expect(await newestRecord('file-transcription')).toMatchObject({

@@ -68,7 +68,8 @@ afterAll(async () => {
 })
 
 const button = (name: string) => main.getByRole('button', { name, exact: true })
-const recordingFor = (seconds: number) => main.getByText(`0:0${seconds}`, { exact: true }).waitFor()
+/** Waits until a second of speech has been recorded. */
+const isRecorded = () => main.getByText(/^\d:(?!00)\d\d$/).waitFor()
 const picture = async (name: string) => {
   if (pictures) await main.screenshot({ path: join(pictures, `${name}.png`) })
 }
@@ -76,7 +77,9 @@ async function dictate(text: string) {
   engine({ text })
   await started.window.clear()
   await started.window.focus()
+  const before = started.program.output().length
   await started.display.run('xdotool', 'keydown', 'Alt_R')
+  await until('the recording', () => started.program.output().slice(before).includes('Audio capture started'))
   await new Promise((resolve) => setTimeout(resolve, 1000))
   await started.display.run('xdotool', 'keyup', 'Alt_R')
   await until('the dictated text', async () => (await started.window.text()) === text)
@@ -87,7 +90,7 @@ test('a spoken question gets a spoken answer, and the next turn begins by itself
   await button('AI chat').click()
   await picture('empty')
   await button('Start conversation').click()
-  await recordingFor(1)
+  await isRecorded()
   await picture('listening')
   writeFileSync(breath, '')
   await button('Stop talking and send').click()
@@ -105,11 +108,11 @@ test('a spoken question gets a spoken answer, and the next turn begins by itself
 test('whatever is interrupted leaves no open microphone and no voice, and dictation works', async () => {
   const { logged } = started
   writeFileSync(breath, '')
-  await recordingFor(1)
+  await isRecorded()
   await button('Stop talking and send').click()
   await until('the voice', () => spoken().includes('tower'))
   await button('Cancel response').click()
-  await recordingFor(1)
+  await isRecorded()
   await button('End').click()
   await logged(/Audio capture stopped[\s\S]*Audio capture stopped/)
   await button('Start conversation').click()

@@ -1,12 +1,14 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { TIMING } from '../src/shared/constants.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
-import { DICTATION_KEY, type Dictation, startDictation } from './support/dictation.ts'
+import { DICTATION_KEY, DICTATION_KEY_CODE, type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { pressTwice } from './support/double-press.ts'
 import { SPEECH } from './support/stand-ins.ts'
 import { openTextWindow } from './support/text-window.ts'
 
@@ -16,6 +18,12 @@ const pictures = process.env.PICTURES
 const folder = mkdtempSync(join(tmpdir(), 'vyra-script-'))
 const scriptFile = join(folder, 'engine.json')
 const engine = (script: EngineScript) => writeScript(scriptFile, script)
+const goOn = join(folder, 'go-on')
+/** Keeps the engine's answers back until there is the file `goOn`. */
+function engineHolds(text: string): void {
+  rmSync(goOn, { force: true })
+  engine({ text, faults: [{ path: '/transcribe', kind: 'slow', until: goOn, stays: true }] })
+}
 
 let dictation: Dictation
 beforeAll(async () => {
@@ -30,7 +38,7 @@ afterAll(async () => {
 beforeEach(async () => {
   engine({ text: 'These words were spoken.' })
   // A press soon after the last test's would make a double press of the two.
-  await new Promise((resolve) => setTimeout(resolve, TIMING.DOUBLE_PRESS_DURATION))
+  await pause(TIMING.DOUBLE_PRESS_DURATION)
   await dictation.window.focus()
   await dictation.window.clear()
 })
@@ -64,7 +72,7 @@ test('human speech becomes text where the cursor is, and a record with its recor
   await tipIs('thinking')
   await picture('thinking')
   // Real recognition, on a machine whose cores may all be busy.
-  const text = await until('the text', window.text, 90_000)
+  const text = await until('the text', window.text, 240_000)
   await tipIs('done')
   await picture('done')
 
@@ -74,11 +82,11 @@ test('human speech becomes text where the cursor is, and a record with its recor
   expect(existsSync(record.audioLocalPath ?? '')).toBe(true)
   await dictation.logged(/Text inserted/)
   expect(await display.run('xclip', '-selection', 'clipboard', '-o')).toBe('mine')
-}, 120_000)
+})
 
 test('a double press records without a held key, until the next press', async () => {
   const { window } = dictation
-  await press('key', '--delay', '40', DICTATION_KEY, DICTATION_KEY)
+  pressTwice(dictation.display.name, DICTATION_KEY_CODE)
   await dictation.logged(/mode: hands-free/)
   await dictation.logged(/The recording has been played/)
   expect(await tipState()).toBe('recording')
@@ -87,26 +95,28 @@ test('a double press records without a held key, until the next press', async ()
 })
 
 test.each(['recording', 'thinking'])('Escape while %s ends it without a word', async (state) => {
-  engine({ text: 'Never', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 2000 }] })
-  await press('key', '--delay', '40', DICTATION_KEY, DICTATION_KEY)
+  engineHolds('Never')
+  pressTwice(dictation.display.name, DICTATION_KEY_CODE)
   await dictation.logged(/The recording has been played/)
   if (state === 'thinking') await press('key', DICTATION_KEY)
   await tipIs(state)
   await press('key', 'Escape')
   await dictation.logged(/Session cancelled: user/)
-  await new Promise((resolve) => setTimeout(resolve, 2500))
+  writeFileSync(goOn, '')
+  await pause(1000)
   expect(await dictation.window.text()).toBe('')
   expect((await newestRecord()).originalText).not.toBe('Never')
 })
 
 test('Escape that closes a picker leaves the dictation alone', async () => {
-  engine({ text: 'Still here.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 3000 }] })
+  engineHolds('Still here.')
   await dictation.speak()
   await press('key', 'ctrl+shift+v')
   const picker = await dictation.program.popup('history-popup')
   await until('the picker', () => picker.locator('#picker.is-shown').count())
   await press('key', 'Escape')
   await until('the picker to close', async () => (await picker.locator('#picker.is-shown').count()) === 0)
+  writeFileSync(goOn, '')
   // The text window has pasted at the same keys.
   await until('the text', async () => (await dictation.window.text()).endsWith('Still here.'))
 })
@@ -130,10 +140,11 @@ test('when the engine dies, what was said is kept as a failed record, and the ne
 
 test('text goes to the window that has the focus when it is ready', async () => {
   const { display, window } = dictation
-  engine({ text: 'Only for the letter.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 3000 }] })
+  engineHolds('Only for the letter.')
   await dictation.speak()
   const other = await openTextWindow(display, 'Chat')
   await other.focus()
+  writeFileSync(goOn, '')
   await until('the text', other.text)
   expect([await window.text(), await other.text()]).toEqual(['', 'Only for the letter.'])
   await other.close()

@@ -113,6 +113,12 @@ test('a dictation without words says what failed on each page, can be heard, and
 })
 
 test('a deletion can be undone until its notice ends, whatever ends it', async () => {
+  await main.evaluate(() => {
+    // A busy machine would need longer for the next steps than a notice stays.
+    const { setTimeout } = globalThis
+    const keepNotices = (run: () => void, delay = 0) => setTimeout(run, delay === 5000 ? 300_000 : delay)
+    Object.assign(globalThis, { setTimeout: keepNotices })
+  })
   await dictate('First to go')
   await dictate('Second to go')
   const remove = async (text: string) => {
@@ -270,6 +276,7 @@ test('theme and language change everywhere at once', async () => {
     const seen = []
     desktopApi.config.onChanged(({ value }) => seen.push(value))
     for (const value of ['de', 'en']) void desktopApi.config.set({ key: 'language', value })
+    while (seen.length < 2) await new Promise((resolve) => setTimeout(resolve, 50))
     await new Promise((resolve) => setTimeout(resolve, 500))
     return seen
   })()`)

@@ -75,13 +75,13 @@ test('the other picker takes over, and a click elsewhere closes it', async () =>
   const history = await openPicker('ctrl+shift+v', 'history-popup')
   const commands = await openPicker('ctrl+shift+c', 'command-popup')
   expect(await commands.locator('.row').nth(2).textContent()).toContain('Translate')
-  expect(await isShown(history)).toBe(0)
+  await until('the first picker to close', async () => (await isShown(history)) === 0)
   const corner = await field.evaluate((area) => {
     const { left, bottom } = area.getBoundingClientRect()
     return [screenX + left + 20, screenY + bottom - 20].map(String)
   })
   await program.display.run('xdotool', 'mousemove', ...corner, 'click', '1')
-  await until('the picker to close', async () => (await isShown(commands)) === 0, 5000)
+  await until('the picker to close', async () => (await isShown(commands)) === 0)
   await expectKeysBack('0')
 })
 

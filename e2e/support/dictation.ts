@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { TIMING } from '../../src/shared/constants.ts'
 import { type Display, openDisplay, until } from './display.ts'
 import { type Options, type Program, startProgram } from './program.ts'
 import { pretendSpeechModel } from './stand-ins.ts'
@@ -21,6 +22,7 @@ export interface Dictation {
 
 /** The default key of dictation, as the X display names it. */
 export const DICTATION_KEY = 'Alt_R'
+export const DICTATION_KEY_CODE = 108
 
 interface DictationOptions extends Options {
   /** The engine as a user has it, with the models of this folder; by default a script, and a model that is pretended. */
@@ -72,10 +74,12 @@ export async function startDictation(recording: string, options: DictationOption
       // The failure of an earlier dictation isn't this one's.
       read = program.output().length
       await display.run('xdotool', 'keydown', DICTATION_KEY)
+      const begun = () => /Audio capture started|ZaredMode error/.test(program.output().slice(read))
+      await until('the recording', begun)
       const [[line]] = await Promise.all([
         logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
         // Anything shorter counts as a slip of the finger.
-        pause(1000),
+        pause(TIMING.MIN_AUDIO_DURATION),
       ])
       await display.run('xdotool', 'keyup', DICTATION_KEY)
       if (line.startsWith('ZaredMode error')) throw new Error(line)

@@ -10,7 +10,7 @@ const script = `
 test('a script that keeps running answers, and is started again when it has ended', async () => {
   const read = () => readWindowsField([process.execPath, '-e', script])
   expect(await read()).toEqual({ available: false, reason: 'starting' })
-  await vi.waitFor(async () => expect(await read()).toEqual({ text: '안녕 1' }), 10_000)
+  await vi.waitFor(async () => expect(await read()).toEqual({ text: '안녕 1' }))
   expect(await read()).toEqual({ text: '안녕 2' })
   expect(await read()).toMatchObject({ reason: 'reader-ended' })
   expect(await read()).toMatchObject({ reason: 'starting' })

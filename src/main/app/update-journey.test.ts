@@ -82,9 +82,7 @@ async function start(prompter = agreeing) {
 }
 
 const settled = () =>
-  vi.waitFor(() => expect(['downloaded', 'error', 'up-to-date']).toContain(service.getStatus().phase), {
-    timeout: 10_000,
-  })
+  vi.waitFor(() => expect(['downloaded', 'error', 'up-to-date']).toContain(service.getStatus().phase))
 
 /** Downloaded files can't be run here as they can on Windows. */
 function makeRunnable(version: string) {

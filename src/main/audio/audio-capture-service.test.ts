@@ -24,9 +24,6 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** A busy machine starts a recorder slowly. */
-const until = (condition: () => boolean) => vi.waitUntil(condition, 10_000)
-
 function observe(recorder: string): void {
   capture = new AudioCaptureService(() => recorder)
   events = []
@@ -59,10 +56,10 @@ test('several users share one recorder, which runs until the last one stops', as
   const levels: number[] = []
   capture.on('audio-level', ({ level }) => levels.push(level))
   await Promise.all([capture.start(), capture.start()])
-  await until(() => heard.length >= 4)
+  await vi.waitUntil(() => heard.length >= 4)
   await capture.stop()
   expect([capture.state, ...events]).toEqual(['capturing', 'started'])
-  await until(() => levels.some((level) => level > 0))
+  await vi.waitUntil(() => levels.some((level) => level > 0))
   await capture.stop()
   expect([capture.state, ...events]).toEqual(['idle', 'started', 'stopped manual'])
   expect(heard.slice(0, 4).map((frame) => frame.length)).toEqual([1920, 1920, 1920, 1920])
@@ -73,21 +70,21 @@ test('several users share one recorder, which runs until the last one stops', as
 test('a start while the last user is stopping keeps the recording going without a gap', async () => {
   observeMicrophone(Buffer.alloc(64_000, 1))
   await capture.start()
-  await until(() => heard.length > 0)
+  await vi.waitUntil(() => heard.length > 0)
   const stopping = capture.stop()
   await capture.start()
   await stopping
   const before = heard.length
-  await until(() => heard.length > before)
+  await vi.waitUntil(() => heard.length > before)
   expect([capture.state, ...events]).toEqual(['capturing', 'started'])
 })
 
 test('an unplugged microphone ends the capture for everybody, and the next start gets a new one', async () => {
   const file = observeMicrophone(Buffer.alloc(64_000, 1))
   const lease = await capture.acquire()
-  await until(() => heard.length > 0)
+  await vi.waitUntil(() => heard.length > 0)
   rmSync(file)
-  await until(() => events.length === 3)
+  await vi.waitUntil(() => events.length === 3)
   expect(events).toEqual(['started', `error ${ErrorCode.AudioCaptureFailed}`, 'stopped device-lost'])
   writeFileSync(file, pcmToWav(Buffer.alloc(64_000, 1)))
   await capture.start()
@@ -96,14 +93,14 @@ test('an unplugged microphone ends the capture for everybody, and the next start
 })
 
 test('what the recorder delivered last still arrives, in whole samples', async () => {
-  observeProgram('head -c 5001 /dev/zero; exec sleep 5')
+  observeProgram('head -c 5001 /dev/zero; exec sleep 600')
   await capture.start()
-  await until(() => heard.length === 2)
+  await vi.waitUntil(() => heard.length === 2)
   await capture.stop()
   expect(heard.map((frame) => frame.length)).toEqual([1920, 1920, 1160])
   observeProgram('head -c 1921 /dev/zero')
   await capture.start()
-  await until(() => capture.state === 'error')
+  await vi.waitUntil(() => capture.state === 'error')
   expect(heard.map((frame) => frame.length)).toEqual([1920])
 })
 
@@ -129,9 +126,9 @@ test('a machine without SoX records with a script of the program', () => {
 })
 
 test('a disposal during a stop leaves nothing behind', async () => {
-  observeProgram('cat /dev/zero | head -c 3840; exec sleep 5')
+  observeProgram('cat /dev/zero | head -c 3840; exec sleep 600')
   await capture.start()
-  await until(() => heard.length === 2)
+  await vi.waitUntil(() => heard.length === 2)
   const stopping = capture.stop()
   capture.dispose()
   await stopping

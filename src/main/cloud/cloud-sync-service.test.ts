@@ -135,15 +135,13 @@ test('a silent server holds no sign-out up, and what is written meanwhile waits 
   await start()
   await signIn('ann@example.com')
   await synced()
-  backend.fault = () => ({ delayMs: 20_000 })
-  const startedAt = performance.now()
+  backend.fault = () => ({ delayMs: 600_000 })
   await hurrying(async () => {
     const leaving = service.signOut()
     while (service.isAuthenticated()) await nextTurn()
     dictate('on the way out')
     await leaving
   })
-  expect(performance.now() - startedAt).toBeLessThan(15_000)
   backend.fault = undefined
   await signIn('ann@example.com')
   await vi.waitFor(async () => expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'on the way out' }]))

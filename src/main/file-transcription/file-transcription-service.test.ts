@@ -128,7 +128,7 @@ test('a cancelled job ends at once, leaves nothing, and the next may begin befor
   transcribe.mockReturnValueOnce(engine.promise)
   const first = service.startTranscription(speech, 'en', onlyText)
   const outcome = expect(first).rejects.toMatchObject({ code: ErrorCode.FileTranscriptionCancelled })
-  await vi.waitFor(() => expect(transcribe).toHaveBeenCalled(), 10_000)
+  await vi.waitFor(() => expect(transcribe).toHaveBeenCalled())
   await expect(service.startTranscription(speech)).rejects.toThrow('Transcription already in progress')
   service.cancel()
   expect(service.getStateInfo()).toEqual({ state: 'idle', jobId: null, progress: null })

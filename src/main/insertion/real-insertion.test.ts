@@ -15,8 +15,6 @@ import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
-
 const run = promisify(execFile)
 const xdotool = (...steps: string[]) => run('xdotool', steps)
 /** A machine that runs all tests at once is slower to paste than a desktop. */
@@ -54,6 +52,7 @@ describe('into a text field', () => {
   let browser: Browser
   let page: Page
   const value = () => page.inputValue('textarea')
+  const holds = (text: string) => vi.waitFor(async () => expect(await value()).toBe(text))
 
   beforeAll(async () => {
     browser = await chromium.launch({
@@ -86,7 +85,7 @@ describe('into a text field', () => {
       method: 'clipboard',
       textLength: text.length,
     })
-    expect(await value()).toBe(text)
+    await holds(text)
     const [item] = await clipboard.read()
     const after = await Promise.all(Object.keys(before).map(async (type) => (await item?.getType(type)) as Blob))
     expect(await Promise.all(after.map((blob) => blob.text()))).toEqual([
@@ -120,8 +119,7 @@ describe('into a text field', () => {
     process.kill(pid, 'SIGSTOP')
     setTimeout(() => process.kill(pid, 'SIGCONT'), 1500)
     await new TextInsertService().insertText('late')
-    await until('the paste', async () => (await value()) || undefined)
-    expect(await value()).toBe('late')
+    await holds('late')
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
@@ -134,7 +132,7 @@ describe('into a text field', () => {
       })
     })
     await new TextInsertService().insertText('late')
-    expect(await value()).toBe('late')
+    await holds('late')
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
@@ -147,7 +145,7 @@ describe('into a text field', () => {
     await until('the copy', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
     owner.kill('SIGSTOP')
     const result = await service.insertText('ours').finally(() => owner.kill('SIGCONT'))
-    await until('the text', async () => (await value()) === 'ours' || undefined)
+    await holds('ours')
     expect(result.method).toBe('keyboard')
     await until('its clipboard', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
   })
@@ -157,7 +155,7 @@ describe('into a text field', () => {
     await xdotool('keydown', '108')
     setTimeout(() => void xdotool('keyup', '108'), 500)
     await service.insertText('held')
-    expect(await value()).toBe('held')
+    await holds('held')
   })
 
   test('waits for a key that goes down just before the paste, as that of the next dictation does', async () => {
@@ -172,27 +170,26 @@ describe('into a text field', () => {
       },
     })
     await interrupted.insertText('one sentence')
-    expect(await value()).toBe('one sentence')
+    await holds('one sentence')
   })
 
   test('types on when a key that was held meanwhile is up again', async () => {
     const text = 'abc '.repeat(500)
     const typing = service.insertText(text, 'keyboard')
-    await pause(150)
+    await until('the first words', value)
     await xdotool('keydown', '37')
     await pause(700)
     await xdotool('keyup', '37')
     await typing
-    await until('all of it', async () => (await value()).length === text.length || undefined)
+    await holds(text)
   })
 
   test('types any text with keys, and replaces before the caret', async () => {
     await service.insertText(MIXED, 'keyboard')
-    await until('all of it', async () => (await value())?.length === MIXED.length || undefined)
-    expect(await value()).toBe(MIXED)
+    await holds(MIXED)
     await page.fill('textarea', '이건 teh')
     await service.replaceBeforeCaret(3, 'the')
-    await until('the replacement', async () => (await value()) === '이건 the' || undefined)
+    await holds('이건 the')
   })
 
   test('replaces nothing under a key that is just going down', async () => {
@@ -200,10 +197,11 @@ describe('into a text field', () => {
     const replace = () => service.replaceBeforeCaret(3, 'the', 'clipboard', { unlessTyping: true })
     await xdotool('keydown', 'w')
     const { success } = await replace().finally(() => xdotool('keyup', 'w'))
-    expect([success, await value()]).toEqual([false, expect.stringMatching(/^tehw+$/)])
+    expect(success).toBe(false)
+    await vi.waitFor(async () => expect(await value()).toMatch(/^tehw+$/))
     await page.fill('textarea', 'teh')
     await replace()
-    expect(await value()).toBe('the')
+    await holds('the')
   })
 
   test('loses no key of a long text to an application that is busy', async () => {
@@ -213,8 +211,7 @@ describe('into a text field', () => {
     // Each change of the keys' characters keeps the window manager busy, which the next test would wait for.
     const text = LONG.slice(0, 150) + 'abc '.repeat(100)
     await service.insertText(text, 'keyboard')
-    await until('all of it', async () => (await value()).length === text.length || undefined)
-    expect(await value()).toBe(text)
+    await holds(text)
   })
 
   test('types nothing into a window that takes the focus at the last moment', async () => {

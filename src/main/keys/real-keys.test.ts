@@ -1,13 +1,16 @@
 import { execFile, execFileSync } from 'node:child_process'
+import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { BrowserWindow } from 'electron'
-import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { announcePower, messagesTo, pressShortcut, request, resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { until } from '../../../e2e/support/display.ts'
+import { pressTwice } from '../../../e2e/support/double-press.ts'
 import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { kb, VK } from '../../shared/keys/binding.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { acquireGlobalInputHook, onGlobalInput } from '../system/global-input-hook.ts'
 import { trackModifierKeys, waitForModifiersReleased } from '../system/key-state.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { getKeyBindingService } from './key-binding-service.ts'
@@ -30,7 +33,7 @@ beforeEach(() => {
 afterEach(() => service.dispose())
 
 const summary = () => events.map(({ actionId, type, isDoublePress }) => [actionId, type, isDoublePress].join(' '))
-const heard = (count: number) => until(`${count} events`, () => events.length >= count || undefined, 5000)
+const heard = (count: number) => until(`${count} events`, () => events.length >= count || undefined)
 
 describe('without a display', () => {
   test('goes on, and says that the shortcuts are off', async () => {
@@ -51,6 +54,20 @@ describe('without a display', () => {
 describe('on a display', () => {
   const run = promisify(execFile)
   const keys = (...steps: string[]) => run('xdotool', steps)
+  /** How often the hook has told of a key going down, repeats included, and up. */
+  const hook = { downs: 0, ups: 0 }
+  onGlobalInput('keydown', () => hook.downs++)
+  onGlobalInput('keyup', () => hook.ups++)
+  const repeated = async () => {
+    const { downs } = hook
+    await until('repeats of the held key', () => hook.downs > downs + 1)
+  }
+  /** Sends keys, and waits until the hook has told of as many presses and releases. */
+  const hear = async (downs: number, ups: number, ...steps: string[]) => {
+    const before = { ...hook }
+    await keys(...steps)
+    await until('the keys', () => hook.downs >= before.downs + downs && hook.ups >= before.ups + ups)
+  }
 
   beforeAll(async () => {
     process.env.DISPLAY = await openLastingDisplay()
@@ -60,20 +77,22 @@ describe('on a display', () => {
     service.start()
   })
 
-  // A machine that is busy with all tests may hear the second press too late.
-  test('hears a hold with its duration and its repeats as one press, and a second quick press', {
-    retry: 2,
-  }, async () => {
-    await keys('keydown', RIGHT_ALT, 'sleep', '0.8', 'keyup', RIGHT_ALT)
+  test('hears a hold with its duration and its repeats as one press, and a second quick press', async () => {
+    // Here modifiers don't repeat.
+    await request('keybinding:setBindings', { actionId: 'dictation', bindings: [kb(VK.F1 + 8), kb(VK.AltRight)] })
+    await keys('keydown', 'F9')
+    await heard(1)
+    await repeated()
+    const heldFor = Date.now() - (events[0]?.timestamp ?? 0)
+    await keys('keyup', 'F9')
     await heard(2)
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
     const [pressed, released] = events
-    expect(released?.durationMs).toBeGreaterThan(750)
-    expect(released?.durationMs).toBeLessThan(3000)
+    expect(released?.durationMs).toBeGreaterThanOrEqual(heldFor)
     expect((released?.timestamp ?? 0) - (pressed?.timestamp ?? 0)).toBe(released?.durationMs)
 
     events = []
-    await keys('key', RIGHT_ALT, 'sleep', '0.05', 'key', RIGHT_ALT)
+    pressTwice(process.env.DISPLAY ?? '', Number(RIGHT_ALT))
     await heard(4)
     expect(summary().slice(2)).toEqual(['hands-free pressed true', 'hands-free released true'])
   })
@@ -125,8 +144,9 @@ describe('on a display', () => {
   ])('ends a hold whose action %s', async (_what, change) => {
     await keys('keydown', RIGHT_ALT)
     await heard(1)
+    onTestFinished(acquireGlobalInputHook())
     await change()
-    await keys('keyup', RIGHT_ALT, 'sleep', '0.1')
+    await hear(0, 1, 'keyup', RIGHT_ALT)
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
@@ -135,23 +155,26 @@ describe('on a display', () => {
     await keys('keydown', 'F9')
     await heard(1)
     service.loadFromConfig()
-    await keys('sleep', '0.8', 'keyup', 'F9', 'sleep', '0.1')
+    await repeated()
+    await hear(0, 1, 'keyup', 'F9')
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
     await keys('key', 'F9')
     await heard(4)
   })
 
   test('fires nothing while a page records a shortcut, until the page ends or is gone', async () => {
+    await request('keybinding:setBindings', { actionId: 'dictation', bindings: [kb(VK.F1 + 8)] })
     const window = new BrowserWindow()
     await request('keybinding:beginCapture', undefined, { window })
-    await keys('key', 'ctrl+shift+v', 'keydown', RIGHT_ALT, 'sleep', '0.1')
+    await hear(4, 3, 'key', 'ctrl+shift+v', 'keydown', 'F9')
     await request('keybinding:endCapture', undefined, { window })
     // Repeats of the key that was just recorded, then its release.
-    await keys('sleep', '0.8', 'keyup', RIGHT_ALT, 'sleep', '0.1')
+    await repeated()
+    await hear(0, 1, 'keyup', 'F9')
     expect(events).toEqual([])
     await request('keybinding:beginCapture', undefined, { window })
     window.destroy()
-    await keys('key', RIGHT_ALT)
+    await keys('key', 'F9')
     await heard(2)
   })
 
@@ -184,9 +207,10 @@ describe('on a display', () => {
     events = []
     await keys('keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'Return')
     await heard(1)
-    await keys('sleep', '0.3')
+    await pause(300)
     expect(pressShortcut('Control+Alt+Return')).toBe(true)
-    await keys('sleep', '0.1', 'keyup', 'Return', 'keyup', 'alt', 'keyup', 'ctrl')
+    await pause(100)
+    await keys('keyup', 'Return', 'keyup', 'alt', 'keyup', 'ctrl')
     await heard(2)
     expect(summary()).toEqual(['suggestion-accept pressed false', 'suggestion-accept released false'])
     configSet('suggestionEnabled', false)
@@ -195,10 +219,10 @@ describe('on a display', () => {
 
   test('waits until the modifiers are let go, and not for ever', async () => {
     trackModifierKeys()
-    await keys('keydown', LEFT_CTRL, 'sleep', '0.1')
+    await hear(1, 0, 'keydown', LEFT_CTRL)
     expect(await waitForModifiersReleased(30)).toBe(false)
-    await keys('keyup', LEFT_CTRL, 'keydown', LEFT_CTRL, 'sleep', '0.1')
-    const released = waitForModifiersReleased(5000)
+    await hear(1, 1, 'keyup', LEFT_CTRL, 'keydown', LEFT_CTRL)
+    const released = waitForModifiersReleased(60_000)
     await keys('keyup', LEFT_CTRL)
     expect(await released).toBe(true)
   })

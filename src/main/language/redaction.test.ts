@@ -59,9 +59,9 @@ test.each(['a.', 'a@', 'a@b-', '1234-', '0101234567', 'a@b.co ', '[REDACTED_EMAI
   'takes a megabyte of "%s" in its stride',
   (piece) => {
     const text = piece.repeat(1_000_000 / piece.length)
-    const started = performance.now()
+    const { user } = process.cpuUsage()
     const { redactedText, tokens } = redactPII(text, 'tokenize')
     expect(rehydrateText(redactedText, tokens)).toBe(text)
-    expect(performance.now() - started).toBeLessThan(30_000)
+    expect(process.cpuUsage().user - user).toBeLessThan(30_000_000)
   },
 )

@@ -1,5 +1,5 @@
 import { BrowserWindow } from 'electron'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { messagesTo } from '../../../desktop-stand-in/steering.ts'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { getDatabase } from '../data/database.ts'
@@ -61,9 +61,9 @@ test('an answer comes in pieces, and the next question knows it', async () => {
 })
 
 test('a newer question ends the one before it; a failed one leaves no trace but its message', async () => {
-  server.plan('/api/chat', { reply: 'slow slow slow', tokenDelayMs: 50 })
+  server.plan('/api/chat', { reply: 'slow slow slow', tokenDelayMs: 600_000 })
   const first = chatWithMeeting(id, 'first')
-  await new Promise((resolve) => setTimeout(resolve, 75))
+  await vi.waitUntil(() => sent('delta').length > 0)
   await Promise.all([first, chatWithMeeting(id, 'second')])
   expect(getMeetingChatHistory(id).map(({ content }) => content)).toEqual(['second', 'second'])
   server.plan('/api/chat', { omitLastFrame: true })

@@ -43,9 +43,15 @@ let meetings: MeetingModeService
 beforeEach(() => {
   captions = new Captions()
   meetings = new MeetingModeService({ captions: () => captions })
-  return () => meetings.shutdown()
+  // Transcripts and sound keep to it.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  return async () => {
+    await meetings.shutdown()
+    vi.useRealTimers()
+  }
 })
 
+const pass = (milliseconds: number) => void vi.setSystemTime(Date.now() + milliseconds)
 const pcm = (value: number) => Buffer.alloc(1920, value)
 const hear = (value: number) =>
   getAudioCaptureService().emit('audio-data', { buffer: pcm(value), timestamp: Date.now() })
@@ -95,14 +101,13 @@ test('a stop that waits for the last words has stored all that came before', asy
 })
 
 test('the sound begins when the transcript does, however long the speech model loads', async () => {
-  captions.start.mockImplementationOnce(() => new Promise<void>((resolve) => setTimeout(resolve, 100)))
+  captions.start.mockImplementationOnce(async () => pass(100))
   const { sessionId } = await meetings.startRecording()
   hear(1)
   await meetings.stopRecording()
   const sound = soundOf(meetingAudioFilePathSync(sessionId))
   const silence = sound.length - 1920
-  expect(sound.length).toBeGreaterThanOrEqual(0.09 * 32_000)
-  expect(silence % 2).toBe(0)
+  expect(sound.length).toBe(0.1 * 32_000)
   expect(sound.subarray(0, silence).every((byte) => byte === 0)).toBe(true)
 })
 
@@ -110,22 +115,21 @@ test('after a microphone that went away comes back, its sound stands where it wa
   const { sessionId } = await meetings.startRecording()
   hear(1)
   getAudioCaptureService().emit('error', { error: new VyraError(ErrorCode.AudioCaptureFailed, 'gone') })
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  pass(300)
   hear(2)
   hear(3)
   await meetings.stopRecording()
   const sound = soundOf(meetingAudioFilePathSync(sessionId))
-  expect(sound.indexOf(pcm(2)) - sound.indexOf(pcm(1))).toBeGreaterThan(0.2 * 32_000)
+  expect(sound.indexOf(pcm(2)) - sound.indexOf(pcm(1))).toBe(0.3 * 32_000 - 1920)
   expect(sound.subarray(-3840)).toEqual(Buffer.concat([pcm(2), pcm(3)]))
 })
 
 test('after the computer slept, the sound goes on where the transcript does', async () => {
   const { sessionId } = await meetings.startRecording()
   hear(1)
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  pass(60_000)
   hear(2)
   hear(3)
-  vi.useRealTimers()
   await meetings.stopRecording()
   const sound = soundOf(meetingAudioFilePathSync(sessionId))
   expect((sound.indexOf(pcm(2)) - sound.indexOf(pcm(1))) / 32_000).toBeCloseTo(60, 0)

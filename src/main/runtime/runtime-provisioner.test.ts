@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -23,6 +23,7 @@ interface Entry {
   content?: string
   linkpath?: string
 }
+const STALL_TIMEOUT_MS = 60_000
 const ENGINE: Entry[] = [
   { path: 'sidecar', content: 'new engine' },
   { path: '_internal/library', content: 'x'.repeat(3_000) },
@@ -64,15 +65,22 @@ beforeEach(async () => {
       ...(start && { 'Content-Range': `bytes ${start}-${part.length - 1}/${part.length}` }),
     })
     if (!mishap) return reply.end(rest)
-    reply.write(rest.subarray(0, 600), () => {
-      if (mishap === 'cut') setTimeout(() => reply.destroy(), 50)
-    })
+    reply.write(rest.subarray(0, 600))
+    const received = join(folder, 'runtime', '.download-sidecar', request.url?.slice(1) ?? '')
+    const breakOff = () => {
+      // What isn't on the disk yet would be fetched again.
+      if (statSync(received, { throwIfNoEntry: false })?.size !== start + 600) setImmediate(breakOff)
+      else if (mishap === 'cut') reply.destroy()
+      else vi.advanceTimersByTime(STALL_TIMEOUT_MS)
+    }
+    breakOff()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   feedUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   publish(ENGINE)
 })
 afterEach(() => {
+  vi.useRealTimers()
   disk.isFull = false
   server.close()
   server.closeAllConnections()
@@ -112,7 +120,8 @@ function publish(entries: Entry[], version = '1.16.0', rest: Record<string, unkn
 }
 
 const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex').toUpperCase()
-const provisioner = () => new RuntimeProvisioner({ userDataDir: () => folder, feedUrl, stallTimeoutMs: 200 })
+const provisioner = () =>
+  new RuntimeProvisioner({ userDataDir: () => folder, feedUrl, stallTimeoutMs: STALL_TIMEOUT_MS })
 const installed = () => readFileSync(join(folder, 'runtime', 'sidecar', 'sidecar'), 'utf8')
 
 function installOld(version: string): void {
@@ -142,6 +151,7 @@ test('an outdated engine is replaced once for everyone who asks, and a current o
 })
 
 test('a download that breaks off or stalls goes on from there', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   mishaps = ['cut', 'stall']
   await provisioner().ensure('sidecar')
   expect(ranges).toEqual([undefined, 'bytes=600-', 'bytes=1200-', undefined])

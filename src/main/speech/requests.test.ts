@@ -42,7 +42,7 @@ const levels = () =>
   messagesTo(window).flatMap(({ channel, values }) =>
     channel === 'audio:testLevel' ? (values as { level: number; done: boolean }[]) : [],
   )
-const until = (condition: () => boolean) => vi.waitUntil(condition, 10_000)
+const until = (condition: () => boolean) => vi.waitUntil(condition)
 
 test('the latest microphone test wins, shows the level, and holds the microphone no longer than it runs', async () => {
   const answers = await Promise.all([
