@@ -43,7 +43,11 @@ export default {
     target: ['dmg', 'zip'],
     icon: 'build/icon-mac.png',
     category: 'public.app-category.productivity',
-    extendInfo: { NSMicrophoneUsageDescription: 'Vyra Zared writes what you say.' },
+    extendInfo: {
+      NSMicrophoneUsageDescription: 'Vyra Zared writes what you say.',
+      NSAudioCaptureUsageDescription: 'Vyra Zared captions what your Mac plays.',
+      NSAppleEventsUsageDescription: 'Vyra Zared asks which window you speak into.',
+    },
   },
   linux: { files: filesFor('linux', 'linux'), target: 'AppImage', category: 'Utility' },
 }
