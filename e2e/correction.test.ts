@@ -35,7 +35,8 @@ test('an editor gets the Korean that was meant, a terminal keeps what was typed'
   await display.type('dkssud ')
   await until('the correction', () => corrections() === 1)
   await display.press('ctrl+a', 'ctrl+c')
-  expect(await display.run('xclip', '-o', '-selection', 'clipboard')).toBe('안녕')
+  const copied = () => display.run('xclip', '-o', '-selection', 'clipboard').catch(() => '')
+  await until('the copied text', async () => (await copied()) === '안녕')
 
   await desktop.open('Shell', 'xterm', '-T', 'Shell', '-e', 'cat')
   await display.type('dkssud ')
@@ -65,8 +66,8 @@ test('in a browser words put back, selections and passwords are left alone', asy
   await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
   expect(await fieldText()).toBe('rkskek ')
 
-  await display.type('dkssud')
-  await display.press('shift+Home')
+  // In one go: a pause would have the word corrected before it is selected.
+  await display.run('xdotool', 'type', '--delay', '10', '--args', '1', 'dkssud', 'key', 'shift+Home')
   await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
   expect(await fieldText()).toBe('rkskek dkssud')
 

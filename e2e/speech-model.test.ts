@@ -29,7 +29,7 @@ test('without a model English is understood at once, and one click brings the mo
   await logged(/Text inserted/)
   expect(await window.text()).toMatch(/\w+ \w+/)
 
-  home.delayMs = 1_500
+  home.mayGoOn = new Promise(() => {})
   await program.main.getByRole('button', { name: 'Download model' }).click()
   await program.main.getByText(/Downloading \d+%/).waitFor()
 
@@ -38,6 +38,7 @@ test('without a model English is understood at once, and one click brings the mo
   const settings = program.main.getByRole('tabpanel')
   await settings.getByRole('button', { name: /Downloading \d+%/ }).waitFor()
   await program.main.getByRole('button', { name: 'Cancel' }).click()
+  home.mayGoOn = Promise.resolve()
   await settings.getByRole('button', { name: 'Download model' }).click()
   await program.main.getByText('The speech model is ready.').waitFor()
   await window.clear()

@@ -13,8 +13,9 @@ import { type ReleaseFeed, startReleaseFeed } from '../outside/release-feed/feed
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
 import { signIn } from './support/account.ts'
-import { DICTATION_KEY } from './support/dictation.ts'
+import { DICTATION_KEY, DICTATION_KEY_CODE } from './support/dictation.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
+import { pressTwice } from './support/double-press.ts'
 import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { pretendSpeechModel, SPEECH, writeProgram } from './support/stand-ins.ts'
@@ -149,7 +150,7 @@ test('a day with everything at once', async () => {
   // A dictation that is still going when the meeting begins.
   await goTo('Meeting')
   await letter.focus()
-  await display.run('xdotool', 'key', '--delay', '40', DICTATION_KEY, DICTATION_KEY)
+  pressTwice(display.name, DICTATION_KEY_CODE)
   await until('the microphone', microphones)
   await pause(1000)
   await button('New Meeting').click()
@@ -235,6 +236,7 @@ test('a meeting outlives what dies around it, and stays with its account', async
   await letter.clear()
   await letter.focus()
   await display.run('xdotool', 'keydown', DICTATION_KEY)
+  await until('the microphone', microphones)
   await pause(1000)
   await display.run('xdotool', 'keyup', DICTATION_KEY)
   await until('the dictated text', async () => (await letter.text()) === 'From Bob.')

@@ -17,8 +17,8 @@ export interface ModelHome {
   troubles: ('break' | 'damage')[]
   /** Where the transfers so far began. */
   starts: number[]
-  /** How long a transfer takes. */
-  delayMs: number
+  /** What transfers wait for halfway. */
+  mayGoOn: Promise<unknown>
   stop(): void
 }
 
@@ -47,7 +47,7 @@ export async function startModelHome(): Promise<ModelHome> {
     const half = Math.floor(rest.length / 2)
     reply.write(rest.subarray(0, half), () => {
       if (trouble === 'break') reply.destroy()
-      else setTimeout(() => reply.end(rest.subarray(half)), home.delayMs)
+      else void home.mayGoOn.then(() => reply.end(rest.subarray(half)))
     })
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -57,7 +57,7 @@ export async function startModelHome(): Promise<ModelHome> {
     model,
     troubles: [],
     starts: [],
-    delayMs: 0,
+    mayGoOn: Promise.resolve(),
     stop: () => server.close(),
   }
   return home
