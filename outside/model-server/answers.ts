@@ -21,6 +21,8 @@ export interface AnswerPlan {
   isCut?: boolean
   /** Ends the stream without the frame that says that it is complete. */
   omitLastFrame?: boolean
+  /** Answers once this has settled. */
+  after?: Promise<unknown>
   /** Never answers. */
   hang?: boolean
   /** Sends a stream in chunks of this many bytes, so that characters are cut. */

@@ -51,6 +51,7 @@ export async function startModelServer(port = 0): Promise<ModelServer> {
     const plan = queued.get(path)?.shift() ?? standing.get(path) ?? {}
     if (plan.hang) return
     await wait(plan.firstTokenDelayMs ?? 0)
+    await plan.after
     if (plan.status && plan.status !== 200) {
       response.writeHead(plan.status, plan.headers).end(replyTo({ model: '', system: '', text: '' }, plan))
       return

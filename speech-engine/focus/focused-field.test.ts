@@ -22,14 +22,10 @@ afterAll(async () => {
 /** Programs tell their news a moment after the key stroke. */
 async function reads(expected: Record<string, unknown>) {
   let last: Record<string, unknown> = {}
-  await until(
-    'the reading',
-    async () => {
-      last = await readFocusedField()
-      return Object.entries(expected).every(([name, value]) => last[name] === value)
-    },
-    5_000,
-  ).catch(() => expect(last).toMatchObject(expected))
+  await until('the reading', async () => {
+    last = await readFocusedField()
+    return Object.entries(expected).every(([name, value]) => last[name] === value)
+  }).catch(() => expect(last).toMatchObject(expected))
   return last
 }
 

@@ -44,7 +44,7 @@ const GARDEN = 'Tomatoes want a warm and sunny bed in the garden. Water them ear
 const TRAINS = 'The night train to Vienna leaves at nine. Seats are booked at the station counter.'
 const RENT = '월세는 매달 다섯째 날까지 집주인의 계좌로 보내야 합니다. 늦으면 연체료가 붙습니다.'
 
-const idle = () => vi.waitFor(() => expect(service.state).toBe('idle'), { timeout: 5000 })
+const idle = () => vi.waitFor(() => expect(service.state).toBe('idle'))
 const write = (name: string, text: string) => {
   const path = folder.path(name)
   writeFileSync(path, text)
@@ -118,21 +118,23 @@ test('a removed document never comes back', async () => {
   expect(chunkCount()).toBe(0)
 
   // The same document arrives again while an embedding of its first copy is still on its way.
-  models.plan('/api/embed', { firstTokenDelayMs: 100 })
+  const [first, rent] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  models.plan('/api/embed', { after: first.promise })
   const long = [GARDEN, TRAINS]
   service.applyRemoteDocument(remote(long, id))
   await vi.waitFor(() => expect(models.requests.at(-1)?.path).toBe('/api/embed'))
   service.removeRemote(id)
-  models.plan('/api/embed', { firstTokenDelayMs: 200 })
   service.applyRemoteDocument(remote([RENT], id))
+  first.resolve()
   await idle()
   expect(service.getDocuments()).toMatchObject([{ id, indexed: true, chunkCount: 1 }])
   expect((await service.query('garden')).results.map(({ content }) => content)).toEqual([RENT])
 
-  models.plan('/api/embed', { firstTokenDelayMs: 100 })
+  models.plan('/api/embed', { after: rent.promise })
   const asking = service.query('rent')
   await vi.waitFor(() => expect(models.requests.at(-1)?.body.input).toBe('rent'))
   service.removeDocument(id)
+  rent.resolve()
   expect((await asking).results).toEqual([])
 })
 

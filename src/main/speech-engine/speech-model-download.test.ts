@@ -37,7 +37,7 @@ test('two models are downloaded one after the other, each reported as itself', a
 
 test('a model download goes on in the engine that takes the place of one that died', async () => {
   const { script, service, supervisor } = engine
-  script({ downloadMs: 1_500 })
+  script({ downloadMs: 60_000 })
   const seen = vi.fn()
   service.on('download-progress', seen)
   const download = service.downloadModel('tiny')
