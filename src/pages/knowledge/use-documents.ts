@@ -55,6 +55,10 @@ export function useDocuments() {
           setError(translate.current('mobile.knowledge.error.indexUnavailable'))
         }
       }),
+      // Nothing else tells of one that was deleted there, or that belongs to the account that was left.
+      desktopApi.app.onDataChanged((event) => {
+        if (event.type === 'cloud-sync' && event.entities.includes('knowledge_documents')) void reload()
+      }),
     ]
     return () => {
       latestLoad.current += 1
