@@ -24,7 +24,7 @@ beforeAll(async () => {
   base = `http://127.0.0.1:${port}`
   const { SPEECH_ENGINE_SCRIPT: _, ...environment } = process.env
   engine = spawn(process.execPath, [join(import.meta.dirname, 'main.ts'), '--port', port, '--models-dir', folder], {
-    env: { ...environment, SPEECH_MODELS_URL: home.address },
+    env: { ...environment, SPEECH_MODELS_URL: home.address, SPEECH_ENGINE_KEY: 'key' },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   await once(engine.stdout as NodeJS.ReadableStream, 'data')
@@ -131,12 +131,14 @@ test('a download goes on where it broke off, and a wrong file never becomes a mo
   expect(await post('/load', { model_id: 'large-v3', slot: 'aux' })).toMatchObject({ status: 200 })
 })
 
-test('a web page gets no answer', async () => {
+test('neither a web page nor another user reads what is typed', async () => {
   const statusWith = async (headers: Record<string, string>) =>
     await new Promise((resolve) => get(`${base}/uia/focus`, { headers }, (reply) => resolve(reply.resume().statusCode)))
-  expect(await statusWith({ Origin: 'https://example.org' })).toBe(403)
-  expect(await statusWith({ Host: 'example.org' })).toBe(403)
-  expect(await statusWith({})).toBe(200)
+  const key = { 'X-Engine-Key': 'key' }
+  expect(await statusWith({ ...key, Origin: 'https://example.org' })).toBe(403)
+  expect(await statusWith({ ...key, Host: 'example.org' })).toBe(403)
+  expect(await statusWith({})).toBe(403)
+  expect(await statusWith(key)).toBe(200)
 })
 
 test('two voices are told apart, with models that are fetched first', async () => {

@@ -113,12 +113,18 @@ function isFromWebPage({ headers }: IncomingMessage): boolean {
   return headers.origin !== undefined || !/^(127\.0\.0\.1|localhost)(:|$)/.test(headers.host ?? '')
 }
 
+/** Whoever else uses this machine reaches the port as well. Started by hand, without a key, the engine answers all. */
+function mayReadField({ headers }: IncomingMessage): boolean {
+  const key = process.env.SPEECH_ENGINE_KEY
+  return !key || headers['x-engine-key'] === key
+}
+
 const server = createServer(async (message, reply) => {
-  if (isFromWebPage(message)) {
+  const path = (message.url ?? '').split('?')[0] ?? ''
+  if (isFromWebPage(message) || (path === '/uia/focus' && !mayReadField(message))) {
     reply.writeHead(403).end()
     return
   }
-  const path = (message.url ?? '').split('?')[0] ?? ''
   const body = await readBody(message).catch(() => null)
   // The caller has given up.
   if (!body) return

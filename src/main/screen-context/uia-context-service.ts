@@ -1,6 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { emptyFocusSnapshot, type FocusSnapshot, type FocusTextSource } from '../../shared/typing/focus-snapshot.ts'
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
+import { ENGINE_KEY } from '../speech-engine/engine-key.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { PasswordFields } from './password-fields.ts'
@@ -68,7 +69,10 @@ export class UiaContextService {
     }
     let answer: Record<string, unknown>
     try {
-      const response = await fetch(new URL('/uia/focus', address), { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) })
+      const response = await fetch(new URL('/uia/focus', address), {
+        headers: { 'X-Engine-Key': ENGINE_KEY },
+        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      })
       if (!response.ok) return this.#fail(`http-${response.status}`, now)
       answer = asRecord(await response.json())
     } catch (thrown) {

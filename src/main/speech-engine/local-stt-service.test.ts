@@ -49,10 +49,10 @@ test('an engine that keeps crashing is given up, says so, and can be started aga
   service.on('error', ({ error }) => gaveUp((error as { code: number }).code))
   supervisor.on('crashed', ({ delayMs }) => crashes.push(delayMs))
   await service.ensureSidecar()
-  script({ faults: [{ path: '/uia/focus', kind: 'crash', stays: true }] })
+  script({ faults: [{ path: '/download/home', kind: 'crash', stays: true }] })
   for (const next of ['healthy', 'healthy', 'healthy', 'gave-up'] as const) {
     const reached = once(supervisor, next)
-    await fetch(`${service.sidecarBaseUrl}/uia/focus`).catch(() => {})
+    await fetch(`${service.sidecarBaseUrl}/download/home`).catch(() => {})
     await reached
   }
   expect(gaveUp.mock.calls).toEqual([[ErrorCode.STTSidecarCrashed]])

@@ -5,6 +5,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarBaseUrl, getWhisperModelsDir, type SidecarLaunch } from '../system/paths.ts'
+import { ENGINE_KEY } from './engine-key.ts'
 import { findFreeLoopbackPort } from './free-port.ts'
 import { pipeSidecarLogs, resolveSidecarLaunch, spawnFailureError } from './sidecar-launch.ts'
 
@@ -197,7 +198,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     log.info(`Sidecar 시작(${launch.source}): ${launch.command} ${args.join(' ')}`)
     const child = this.#options.spawnProcess(launch.command, args, {
       stdio: ['pipe', 'pipe', 'pipe'],
-      env: { ...process.env, PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1' },
+      env: { ...process.env, PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1', SPEECH_ENGINE_KEY: ENGINE_KEY },
       windowsHide: true,
     })
     this.#child = child
