@@ -57,21 +57,14 @@ test('the first start leads past a dead server and a failed download to a first 
   models.plan('/api/pull', { errorAfter: 1 })
   await button('Download gemma4:e4b').click()
   await main.getByText(/Download failed: .*the model failed/).waitFor()
-  models.plan('/api/pull', { tokenDelayMs: 300 })
-  // A busy machine would look too late for any single moment of it.
-  await main.evaluate(() => {
-    const shown = new Set<string>()
-    Object.assign(globalThis, { shown })
-    const look = () => {
-      for (const [percent] of document.body.textContent.matchAll(/\d+%/g)) shown.add(percent)
-    }
-    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true })
-  })
+  const download = Promise.withResolvers<void>()
+  models.plan('/api/pull', { after: download.promise, heldFrom: 3 })
   await button('Download gemma4:e4b').click()
   await button('Back').click()
   await button('Start locally').click()
+  await main.getByText('28%').waitFor()
+  download.resolve()
   await main.getByText('An AI model is already installed.').waitFor()
-  expect(await main.evaluate(() => [...(globalThis as unknown as { shown: Set<string> }).shown])).toContain('28%')
 
   await button('Finish setup').click()
   await main.getByText('Hold and speak to dictate').last().waitFor()

@@ -21,8 +21,9 @@ export interface AnswerPlan {
   isCut?: boolean
   /** Ends the stream without the frame that says that it is complete. */
   omitLastFrame?: boolean
-  /** Answers once this has settled. */
+  /** Answers once this has settled; with `heldFrom` only the pieces of a stream from that one on wait. */
   after?: Promise<unknown>
+  heldFrom?: number
   /** Never answers. */
   hang?: boolean
   /** Sends a stream in chunks of this many bytes, so that characters are cut. */

@@ -51,7 +51,7 @@ export async function startModelServer(port = 0): Promise<ModelServer> {
     const plan = queued.get(path)?.shift() ?? standing.get(path) ?? {}
     if (plan.hang) return
     await wait(plan.firstTokenDelayMs ?? 0)
-    await plan.after
+    if (plan.heldFrom === undefined) await plan.after
     if (plan.status && plan.status !== 200) {
       response.writeHead(plan.status, plan.headers).end(replyTo({ model: '', system: '', text: '' }, plan))
       return
@@ -200,6 +200,7 @@ async function sendLines({ response, plan }: Exchange, pieces: object[], last?: 
   response.writeHead(200, { 'Content-Type': prefix ? 'text/event-stream' : 'application/x-ndjson' })
   response.flushHeaders()
   for (const [index, piece] of pieces.entries()) {
+    if (index === plan.heldFrom) await plan.after
     if (response.destroyed) return
     if (index === plan.errorAfter) {
       const failure = { type: 'overloaded_error', message: 'the model failed' }
