@@ -178,7 +178,8 @@ test('a selection is translated, read again by the vision model, read aloud, and
   )
   await overlay.click('#link')
   await uncovered()
-  expect(readFileSync(opened, 'utf8')).toContain('Thank%20you%20for%20your%20help.')
+  const address = await until('the address', () => existsSync(opened) && readFileSync(opened, 'utf8'))
+  expect(address).toContain('Thank%20you%20for%20your%20help.')
 })
 
 test('the screen never stays covered', async () => {
