@@ -29,9 +29,10 @@ async function addFile(name: string, content: string | Buffer): Promise<void> {
   writeFileSync(join(folder, name), content)
   const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '')
   await main.bringToFront()
-  const before = await focused()
+  // The dialog before may still be closing.
+  await until('the main window', async () => (await focused()) === 'Vyra Zared')
   await main.getByRole('button', { name: 'Add Document' }).first().click()
-  await until('the file dialog', async () => ![before, ''].includes(await focused()))
+  await until('the file dialog', async () => !['Vyra Zared', ''].includes(await focused()))
   await display.press('ctrl+a')
   await display.type(join(folder, name))
   await display.press('Return')
