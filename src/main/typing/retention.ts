@@ -6,6 +6,7 @@ import { isLearnablePhrase, isLearnableTypedText } from '../../shared/typing/tex
 import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/database.ts'
 import { inputActivity, personalPhrases, phraseEdges, suggestions, typingSamples } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
+import { deleteOldInClosedDatabases } from './closed-databases.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
 import { getPersonalNgramIndex } from './personal-ngram-index.ts'
 
@@ -33,6 +34,7 @@ export async function pruneInputData(now = Date.now()): Promise<void> {
   if (!database.$client.open) return
   try {
     deleteOld(database, now - RETENTION_DAYS * DAY_MS)
+    deleteOldInClosedDatabases(now - RETENTION_DAYS * DAY_MS)
     log.info(`입력 데이터 보존 정리 완료 (${RETENTION_DAYS}일 초과)`)
   } catch (thrown) {
     log.warn(`보존 정리 실패: ${causeOf(thrown)}`)

@@ -1,0 +1,63 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import Connection from 'better-sqlite3'
+import { getCurrentUserId, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
+import { CLAIMED_BY } from '../data/local-mode-import.ts'
+import { columnsOf } from '../data/schema.ts'
+import { getSyncState } from '../data/sync-state.ts'
+
+/** What was collected and learned, each table with the column of its age. */
+const INPUT_TABLES = {
+  input_activity: 'updated_at',
+  typing_samples: 'created_at',
+  suggestions: 'created_at',
+  personal_phrases: null,
+  phrase_edges: null,
+}
+
+/** Whoever signs in for good never opens the local mode's database again, whose texts have their end all the same. */
+export function deleteOldInClosedDatabases(before: number): void {
+  const users = dirname(dirname(getUserDbPath(LOCAL_USER_ID)))
+  for (const userId of readdirSync(users)) {
+    inClosedDatabase(userId, (database) => {
+      for (const [table, age] of Object.entries(INPUT_TABLES)) {
+        if (age && hasTable(database, table)) database.prepare(`DELETE FROM ${table} WHERE ${age} < ?`).run(before)
+      }
+    })
+  }
+}
+
+/** The local mode and the account that took its records over are the same person's. */
+export function deleteFromOtherDatabaseOfSameUser(): void {
+  const isLocal = getCurrentUserId() === LOCAL_USER_ID
+  const other = isLocal ? getSyncState(CLAIMED_BY) : LOCAL_USER_ID
+  if (!other) return
+  inClosedDatabase(other, (database) => {
+    if (!isLocal && claimantOf(database) !== getCurrentUserId()) return
+    for (const table of Object.keys(INPUT_TABLES)) {
+      if (hasTable(database, table)) database.prepare(`DELETE FROM ${table}`).run()
+    }
+  })
+}
+
+function inClosedDatabase(userId: string, work: (database: Connection.Database) => void): void {
+  if (userId === getCurrentUserId() || !existsSync(getUserDbPath(userId))) return
+  // Closing it empties its log as well.
+  const database = new Connection(getUserDbPath(userId))
+  try {
+    database.pragma('secure_delete = ON')
+    database.transaction(() => work(database)).immediate()
+  } finally {
+    database.close()
+  }
+}
+
+function claimantOf(local: Connection.Database): unknown {
+  return hasTable(local, 'sync_state')
+    ? local.prepare('SELECT value FROM sync_state WHERE key = ?').pluck().get(CLAIMED_BY)
+    : undefined
+}
+
+function hasTable(database: Connection.Database, table: string): boolean {
+  return columnsOf(database, table).length > 0
+}
