@@ -173,14 +173,12 @@ describe('into a text field', () => {
     await holds('one sentence')
   })
 
-  test('types on when a key that was held meanwhile is up again', async () => {
+  test('loses nothing to keys that go down while it types, and types on when they are up again', async () => {
     const text = 'abc '.repeat(500)
-    const typing = service.insertText(text, 'keyboard')
-    await until('the first words', value)
-    await xdotool('keydown', '37')
-    await pause(700)
-    await xdotool('keyup', '37')
-    await typing
+    const taps = Array<string[]>(20).fill(['keydown', '37', 'sleep', '0.01', 'keyup', '37', 'sleep', '0.03'])
+    const pressing = xdotool(...taps.flat(), 'keydown', '37', 'sleep', '0.7', 'keyup', '37')
+    await service.insertText(text, 'keyboard')
+    await pressing
     await holds(text)
   })
 

@@ -1,5 +1,8 @@
 import { loadForeignFunctions } from './foreign-functions.ts'
 
+/** Shift, Lock, Control and five more, each with the keys that stand for it. */
+const MODIFIERS = 8
+
 /** A connection that presses keys of an X display and knows what they write; null where there is none. */
 export function openX11Keyboard() {
   const foreign = loadForeignFunctions()
@@ -14,9 +17,29 @@ export function openX11Keyboard() {
     'void *XGetKeyboardMapping(void *display, unsigned char first, int count, _Out_ int *width)',
   )
   const free = x11.func('int XFree(void *data)')
+  const queryKeys = x11.func('int XQueryKeymap(void *display, _Out_ uint8_t *keys)')
+  const getModifiers = x11.func('void *XGetModifierMapping(void *display)')
+  const freeModifiers = x11.func('int XFreeModifiermap(void *modifiers)')
+  const modifierMap = foreign.struct({ width: 'int', keys: 'void *' })
+  const getFocus = x11.func('int XGetInputFocus(void *display, _Out_ unsigned long *window, _Out_ int *revertsTo)')
+  const holdOthers = x11.func('int XGrabServer(void *display)')
+  const letOthersGoOn = x11.func('int XUngrabServer(void *display)')
   const [first, last] = [[0], [0]]
   x11.func('int XDisplayKeycodes(void *display, _Out_ int *first, _Out_ int *last)')(display, first, last)
   const firstKey = first[0] ?? 0
+
+  const readKeysDown = () => {
+    const keys = Buffer.alloc(32)
+    queryKeys(display, keys)
+    return keys
+  }
+  const readModifiers = (): number[] => {
+    const modifiers = getModifiers(display)
+    const { width, keys } = foreign.decode(modifiers, modifierMap)
+    const codes = Array.from<number>(foreign.decode(keys, foreign.array('uint8_t', MODIFIERS * width)))
+    freeModifiers(modifiers)
+    return codes.filter((code) => code !== 0)
+  }
 
   return {
     foreign,
@@ -32,6 +55,30 @@ export function openX11Keyboard() {
       const signs: (number | bigint)[] = foreign.decode(mapping, foreign.array('unsigned long', count * width))
       free(mapping)
       return { count, width, signs: BigUint64Array.from(signs, BigInt) }
+    },
+    readKeysDown,
+    isModifierDown(): boolean {
+      const modifiers = readModifiers()
+      const keys = readKeysDown()
+      return modifiers.some((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0)
+    },
+    focusedWindow(): number {
+      const window = [0]
+      getFocus(display, window, [0])
+      return Number(window[0])
+    },
+    /**
+     * No other program can press a key or move the focus between what `work` looks at and what it sends.
+     * It must ask nothing over another connection, which would wait for ever.
+     */
+    undisturbed<Result>(work: () => Result): Result {
+      holdOthers(display)
+      try {
+        return work()
+      } finally {
+        letOthersGoOn(display)
+        synchronise(display, 0)
+      }
     },
     /** Presses these keys one after the other, and lets them go in the opposite order. */
     press(...keys: readonly number[]): void {

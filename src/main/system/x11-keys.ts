@@ -4,8 +4,6 @@ import { openX11Keyboard } from './x11-keyboard.ts'
 const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76, space: 0x20 }
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
-/** Shift, Lock, Control and five more, each with the keys that stand for it. */
-const MODIFIERS = 8
 export type X11Key = keyof typeof KEYSYMS
 
 export interface PressOptions {
@@ -38,8 +36,7 @@ export function isModifierDownOnX11(): boolean | null {
 function open() {
   const keys = openX11Keyboard()
   if (!keys) return undefined
-  const { foreign, x11, display, firstKey } = keys
-  const queryKeys = x11.func('int XQueryKeymap(void *display, _Out_ uint8_t *keys)')
+  const { foreign, display, firstKey } = keys
 
   /** Read each time: the user may have changed to another layout. */
   const readKeys = () => {
@@ -56,39 +53,21 @@ function open() {
     // Both clocks are read in whole milliseconds.
     return idle !== null && idle + 1 < performance.now() - moment
   }
-  const readKeysDown = () => {
-    const keys = Buffer.alloc(32)
-    queryKeys(display, keys)
-    return keys
-  }
-  const getModifiers = x11.func('void *XGetModifierMapping(void *display)')
-  const freeModifiers = x11.func('int XFreeModifiermap(void *modifiers)')
-  const modifierMap = foreign.struct({ width: 'int', keys: 'void *' })
-  const readModifiers = (): number[] => {
-    const modifiers = getModifiers(display)
-    const { width, keys } = foreign.decode(modifiers, modifierMap)
-    const codes = Array.from<number>(foreign.decode(keys, foreign.array('uint8_t', MODIFIERS * width)))
-    freeModifiers(modifiers)
-    return codes.filter((code) => code !== 0)
-  }
-  const isAnyDown = (codes: readonly number[]) => {
-    const keys = readKeysDown()
-    return codes.some((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0)
-  }
 
   return {
-    isModifierDown: () => isAnyDown(readModifiers()),
+    isModifierDown: keys.isModifierDown,
     press(shortcuts: readonly (readonly X11Key[])[], { unlessTypedSince }: PressOptions): boolean {
       const codeOf = readKeys()
       const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
       if (codes.flat().includes(0)) return false
-      const modifiers = readModifiers()
-      // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
-      if (isAnyDown(modifiers)) throw new UserIsTyping()
-      if (unlessTypedSince !== undefined && (isTouchedSince(unlessTypedSince) || readKeysDown().some(Boolean))) {
-        throw new UserIsTyping()
-      }
-      for (const shortcut of codes) keys.press(...shortcut)
+      keys.undisturbed(() => {
+        // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
+        if (keys.isModifierDown()) throw new UserIsTyping()
+        if (unlessTypedSince !== undefined && (isTouchedSince(unlessTypedSince) || keys.readKeysDown().some(Boolean))) {
+          throw new UserIsTyping()
+        }
+        for (const shortcut of codes) keys.press(...shortcut)
+      })
       keys.synchronise({ discardsEvents: true })
       return true
     },

@@ -41,10 +41,14 @@ export async function typeOnX11(text: string): Promise<void> {
       keys.set('\n', keyboard.returnKey)
       await catchUp()
       for (let typed = 0; typed < group.length; typed += KEYS_AT_ONCE) {
-        // Whoever dictates may hold the key for the next sentence by now.
-        if (!(await waitForModifiersReleased(LONGEST_HOLD_MS))) throw new Error('a modifier key is still held')
-        if (display && display.focusedWindow() !== target) throw new Error('another window has taken the focus')
-        for (const character of group.slice(typed, typed + KEYS_AT_ONCE)) keyboard.press(keys.get(character) ?? 0)
+        const next = group.slice(typed, typed + KEYS_AT_ONCE).map((character) => keys.get(character) ?? 0)
+        let isSent = false
+        while (!isSent) {
+          // Whoever dictates may hold the key for the next sentence by now.
+          if (!(await waitForModifiersReleased(LONGEST_HOLD_MS))) throw new Error('a modifier key is still held')
+          if (display && display.focusedWindow() !== target) throw new Error('another window has taken the focus')
+          isSent = keyboard.pressIfFree(next, target)
+        }
         await catchUp()
       }
     }
@@ -114,7 +118,13 @@ function openKeyboard() {
       }
       changeMapping(display, FIRST_KEY, width, changed, count)
     },
-    press: keyboard.press,
+    /** False when a modifier went down or the focus went elsewhere at the last moment; nothing was pressed then. */
+    pressIfFree: (keys: readonly number[], target: number | null) =>
+      keyboard.undisturbed(() => {
+        if (keyboard.isModifierDown() || (target !== null && keyboard.focusedWindow() !== target)) return false
+        for (const key of keys) keyboard.press(key)
+        return true
+      }),
     flush: () => keyboard.synchronise(),
     close: () => closeDisplay(display),
   }
