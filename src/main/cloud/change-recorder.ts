@@ -7,6 +7,9 @@ import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { SYNCED_CONFIG_KEYS } from './settings-policy.ts'
 import { isApplyingRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 
+/** A full disk may have room again. */
+const RETRY_MS = 10_000
+
 const log = getLogger('CloudSyncService')
 
 interface ChangeRecorderOptions {
@@ -18,6 +21,8 @@ interface ChangeRecorderOptions {
 /** Notes in the outbox what is to go to the account's other devices. Whoever made the change never hears of a failure. */
 export class ChangeRecorder {
   readonly #options: ChangeRecorderOptions
+  /** Refused by the outbox: nothing else would ever send these. */
+  #refused: { accountId: string; entity: SyncEntity; id: string; op: ChangeOp }[] = []
 
   constructor(options: ChangeRecorderOptions) {
     this.#options = options
@@ -25,14 +30,31 @@ export class ChangeRecorder {
 
   /** What is written while nobody is signed in reaches the server with the import at the first sign-in. */
   record(entity: SyncEntity, id: string, op: ChangeOp): void {
-    const accountId = this.#options.accountId()
-    if (!accountId || getCurrentUserId() !== accountId) return
+    const accountId = this.#openAccount()
+    if (!accountId) return
     try {
       enqueueChange(entity, id, op)
       this.#options.onRecorded()
     } catch (thrown) {
       log.warn(`Sync enqueue ${entity}/${id} failed: ${causeOf(thrown)}`)
+      if (this.#refused.length === 0) this.#retryLater()
+      this.#refused.push({ accountId, entity, id, op })
     }
+  }
+
+  #openAccount(): string | null {
+    const accountId = this.#options.accountId()
+    return accountId && getCurrentUserId() === accountId ? accountId : null
+  }
+
+  #retryLater(): void {
+    setTimeout(() => {
+      const accountId = this.#openAccount()
+      const due = this.#refused.filter((change) => change.accountId === accountId)
+      this.#refused = this.#refused.filter((change) => change.accountId !== accountId)
+      if (this.#refused.length > 0) this.#retryLater()
+      for (const { entity, id, op } of due) this.record(entity, id, op)
+    }, RETRY_MS).unref()
   }
 
   recordSetting(key: string, value: unknown): void {

@@ -147,6 +147,20 @@ test('a silent server holds no sign-out up, and what is written meanwhile waits 
   await vi.waitFor(async () => expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'on the way out' }]))
 })
 
+test('a change that a full disk kept from being queued is sent once there is room', async () => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  const { $client } = getDatabase()
+  $client.exec(`CREATE TEMP TRIGGER full BEFORE INSERT ON sync_outbox
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`)
+  await hurrying(async () => {
+    dictate('on a full disk')
+    $client.exec('DROP TRIGGER full')
+    await vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 5000 })
+  })
+})
+
 test('a session outlives the program, encrypted, and its changes wait for a dead network', async () => {
   await start()
   await signIn('ann@example.com')
