@@ -92,7 +92,8 @@ test('a meeting from its first word to its deletion', async () => {
       .find((page) => page.url().includes('dialog.html')),
   )
   await dialog.locator('input').first().fill(file)
-  await dialog.keyboard.press('Enter')
+  // The dialog may be gone before the key is up again.
+  await dialog.keyboard.press('Enter').catch(() => {})
   await main.getByText(`Saved: ${file}`).waitFor()
   expect(readFileSync(file, 'utf8')).toBe('# Changed at once')
 

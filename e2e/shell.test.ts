@@ -91,7 +91,8 @@ test('an overlay stays above popups of a lower level', async () => {
   await popup('lower', '#0000ff', 'floating')
   await ask('kept.lower.setBounds({ x: 150, y: 100 }); kept.lower.moveTop()')
   await until('the popup', async () => (await colourAt(340, 150)) === '#0000ff')
-  expect(await colourAt(250, 150)).toBe('#ff0000')
+  // What a window uncovers is painted a moment later.
+  await until('the overlay above it', async () => (await colourAt(250, 150)) === '#ff0000')
 })
 
 test('a window that forwards the mouse hears its moves, and the clicks go to the window below', async () => {
