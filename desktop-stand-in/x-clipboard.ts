@@ -1,5 +1,4 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import koffi from 'koffi'
 import type { ClipboardStore } from './clipboard.ts'
@@ -33,8 +32,12 @@ const QUESTIONS_APART_MS = 50
 const WATCH_MS = 5
 const QUIET_WATCH_MS = 50
 const QUIET_AFTER_MS = 5000
-/** Chromium misses answers that come at once, before it waits for them. */
-const ANSWER_AFTER_MS = 1
+/**
+ * Chromium misses answers that come at once, before it waits for them. Timers know no less than a whole
+ * millisecond, and a paste asks nearly twenty questions.
+ */
+const ANSWER_AFTER_MS = 0.2
+const clock = new Int32Array(new SharedArrayBuffer(4))
 /**
  * Chromium may read an answer before it begins to wait for it, and then sleeps until the next event,
  * for so long that the text has left the clipboard: it is woken when no other question follows.
@@ -170,7 +173,7 @@ export class XClipboard implements ClipboardStore {
     this.#lastQuestion = performance.now()
     while (this.#own && performance.now() - this.#lastQuestion < QUESTIONS_APART_MS) {
       if (await hasNews(this.#display, WAKE_AFTER_MS)) {
-        await pause(ANSWER_AFTER_MS)
+        Atomics.wait(clock, 0, 0, ANSWER_AFTER_MS)
         this.#serve()
       } else this.#wakeAsker()
     }
