@@ -1,8 +1,9 @@
-import { IconPencil, IconPlayerPlay, IconPlus, IconTrash } from '@tabler/icons-react'
+import { IconPlayerPlay, IconPlus } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { DictationTemplate, TemplateSessionState } from '../../shared/dictation/templates.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { ItemButtons } from '../tools/item-buttons.tsx'
 import { ToolRow } from '../tools/tool-list.tsx'
 import toolClasses from '../tools/tools.module.css'
 import { useDeferredDelete, withoutHidden } from '../tools/use-deferred-delete.ts'
@@ -166,14 +167,7 @@ function TemplateRow({ template, canStart, onStart, onEdit, onDelete }: Template
         >
           <IconPlayerPlay size={16} />
         </IconButton>
-        <IconButton label={t('tools.editItem', { name })} hint={t('common.edit')} onClick={onEdit}>
-          <IconPencil size={16} />
-        </IconButton>
-        {!isBuiltin && (
-          <IconButton label={t('tools.deleteItem', { name })} hint={t('common.delete')} onClick={onDelete}>
-            <IconTrash size={16} />
-          </IconButton>
-        )}
+        <ItemButtons name={name} onEdit={onEdit} onDelete={isBuiltin ? undefined : onDelete} />
       </span>
     </ToolRow>
   )

@@ -1,15 +1,15 @@
 import { Menu } from '@mantine/core'
-import { IconChevronDown, IconPencil, IconPlus, IconTrash } from '@tabler/icons-react'
+import { IconChevronDown, IconPlus } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
 import type { DictionaryEntry, DictionaryFormat } from '../../shared/dictionary/types.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { ItemButtons } from '../tools/item-buttons.tsx'
 import { ToolLoadError, ToolLoading, ToolRow } from '../tools/tool-list.tsx'
 import classes from '../tools/tools.module.css'
 import { useDeferredDelete, withoutHidden } from '../tools/use-deferred-delete.ts'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
-import { IconButton } from '../ui/icon-button.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { Page } from '../ui/page.tsx'
 import { PageHeader } from '../ui/page-header.tsx'
@@ -148,12 +148,7 @@ function DictionaryRow({ entry, onEdit, onDelete }: DictionaryRowProps) {
       </span>
       <span className={classes.meta}>{t(`mobile.dictionary.category.${category}`)}</span>
       <span className={classes.rowActions}>
-        <IconButton label={t('tools.editItem', { name: word })} hint={t('common.edit')} onClick={onEdit}>
-          <IconPencil size={16} />
-        </IconButton>
-        <IconButton label={t('tools.deleteItem', { name: word })} hint={t('common.delete')} onClick={onDelete}>
-          <IconTrash size={16} />
-        </IconButton>
+        <ItemButtons name={word} onEdit={onEdit} onDelete={onDelete} />
       </span>
     </ToolRow>
   )

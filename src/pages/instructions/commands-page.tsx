@@ -1,10 +1,11 @@
 import { Checkbox } from '@mantine/core'
-import { IconArrowDown, IconArrowUp, IconPencil, IconPlus, IconTrash } from '@tabler/icons-react'
+import { IconArrowDown, IconArrowUp, IconPlus } from '@tabler/icons-react'
 import { useState } from 'react'
 import { inUserLanguage } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { TemplateSection } from '../dictation-templates/template-section.tsx'
 import { useI18n } from '../texts/i18n.tsx'
+import { ItemButtons } from '../tools/item-buttons.tsx'
 import { ToolLoadError, ToolLoading, ToolRow, ToolSection } from '../tools/tool-list.tsx'
 import toolClasses from '../tools/tools.module.css'
 import { useDeferredDelete, withoutHidden } from '../tools/use-deferred-delete.ts'
@@ -180,14 +181,7 @@ function CommandRow({ instruction, selected, disabled, onChoose, onEdit, onDelet
             </IconButton>
           </>
         )}
-        <IconButton label={t('tools.editItem', { name })} hint={t('common.edit')} onClick={onEdit}>
-          <IconPencil size={16} />
-        </IconButton>
-        {!isBuiltin && (
-          <IconButton label={t('tools.deleteItem', { name })} hint={t('common.delete')} onClick={onDelete}>
-            <IconTrash size={16} />
-          </IconButton>
-        )}
+        <ItemButtons name={name} onEdit={onEdit} onDelete={isBuiltin ? undefined : onDelete} />
       </span>
     </ToolRow>
   )
