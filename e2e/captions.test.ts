@@ -67,6 +67,8 @@ test('speech appears over other windows and leaves them the keyboard, also when 
 test('the strip goes where its handle is dragged, lets clicks through, and goes back by a double click', async () => {
   const { display, program, window, logged } = started
   engine({ text: 'Over the letter.' })
+  // Above the main window, which came up without the focus.
+  await window.focus()
   await window.clear()
   await display.press(CAPTION_KEYS)
   await logged(/CaptionState: starting -> active/)
@@ -74,14 +76,17 @@ test('the strip goes where its handle is dragged, lets clicks through, and goes 
   const place = () => overlay.evaluate(() => ({ x: screenX + innerWidth / 2, y: screenY, width: innerWidth }))
   const moveTo = (x: number, y: number) => display.run('xdotool', 'mousemove', `${Math.round(x)}`, `${Math.round(y)}`)
 
+  /** Longer than a busy program needs to hear where the pointer is; no page shows that it has. */
+  const handRests = () => pause(1000)
+
   const before = await place()
   await moveTo(before.x, before.y + 70)
   await moveTo(before.x, before.y + 12)
   await until('the handle', () => overlay.locator('#handle.is-shown:hover').count())
-  // As long as a hand takes; the window under the pointer changes meanwhile.
-  await pause(300)
+  await handRests()
   await display.run('xdotool', 'mousedown', '1')
   await until('the drag', () => overlay.locator('#handle.is-dragging').count())
+  await handRests()
   for (let step = 1; step <= 5; step++) await moveTo(before.x - 50 * step, before.y + 12 - 80 * step)
   await until('the strip to follow', async () => Math.abs((await place()).y - before.y + 400) < 3)
   await display.run('xdotool', 'mouseup', '1')
@@ -91,13 +96,14 @@ test('the strip goes where its handle is dragged, lets clicks through, and goes 
   await picture('dragged')
   const moved = await place()
   await moveTo(moved.x, moved.y + 100)
+  await handRests()
   await display.run('xdotool', 'click', '1')
   await display.type('clicked')
   await until('the typed text', async () => (await window.text()) === 'clicked')
 
   await moveTo(moved.x, moved.y + 12)
   await until('the handle', () => overlay.locator('#handle.is-shown:hover').count())
-  await pause(300)
+  await handRests()
   // The pointer rests between the two clicks.
   await display.run('xdotool', 'click', '--repeat', '2', '--delay', '150', '1')
   await until('the strip to go back', async () => Math.abs((await place()).y - before.y) < 3)
