@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
 
 const run = promisify(execFile)
@@ -25,7 +26,10 @@ export async function openDisplay(size = '1400x900'): Promise<Display> {
   const [number] = await once(server.stdio[3] as NodeJS.ReadableStream, 'data')
   const name = `:${String(number).trim()}`
   const environment = { ...process.env, DISPLAY: name }
-  const manager = spawn('openbox', ['--sm-disable'], { env: environment, stdio: 'ignore' })
+  const manager = spawn('openbox', ['--sm-disable', '--config-file', join(import.meta.dirname, 'openbox.xml')], {
+    env: environment,
+    stdio: 'ignore',
+  })
   const answer = async (program: string, ...values: string[]) =>
     (await run(program, values, { env: environment })).stdout.trim()
   const stop = async () => {
