@@ -16,7 +16,7 @@ import { getLogger } from '../system/logger.ts'
 import type { AnnouncedKeys } from './announced-keys.ts'
 import { FocusedField } from './focused-field.ts'
 import type { ForegroundWatch } from './foreground-watch.ts'
-import { type HandState, hasTypedRecently } from './hand-state.ts'
+import { type HandState, hasTypedRecently, mayChordHoldFocus } from './hand-state.ts'
 import { Readability } from './readability.ts'
 import type { TypedTextLearner } from './typed-text-learner.ts'
 
@@ -83,10 +83,14 @@ export class FieldReader {
       return null
     }
     if (foreground.isExcluded) return null
+    const isEditable = snapshot.available && snapshot.isEditable
+    // A terminal's line is known from its keys.
+    const isField = !isTerminalOrDeveloperSurface(foreground.current.appName)
+    if (isField && !isEditable && mayChordHoldFocus(hands, Date.now())) return null
 
     const context = this.#describe(snapshot, { inputRevision: before.revision, nativeInputTick: before.tick })
     const { appName, hwnd } = foreground.current
-    this.field.note(snapshot.available && snapshot.isEditable, hwnd)
+    this.field.note(isEditable, hwnd)
     this.readability.record(appName, snapshot)
     this.#summarize(snapshot, context)
     return context

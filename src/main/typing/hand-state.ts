@@ -9,6 +9,8 @@ export interface HandState {
   lastTypedAt: number
   lastTypedWindow: number | null
   lastClickAt: number
+  /** Of the keys that choose a suggestion, which count as nothing else. */
+  lastSuggestionChordAt: number
   /** Characters typed one after another since the last reading: they stand right before the caret. */
   unreadKeys: number
   /** A typing key was pressed since the last click or change of window. */
@@ -25,6 +27,7 @@ export function createHandState(): HandState {
     lastTypedAt: 0,
     lastTypedWindow: null,
     lastClickAt: 0,
+    lastSuggestionChordAt: 0,
     unreadKeys: 0,
     typedInFocus: false,
     mayBeComposing: false,
@@ -32,7 +35,13 @@ export function createHandState(): HandState {
 }
 
 const RECENT_TYPING_MS = 8000
+const CHORD_HOLD_MS = 1000
 
 export function hasTypedRecently({ lastTypedAt }: HandState, now: number): boolean {
   return lastTypedAt > 0 && now - lastTypedAt <= RECENT_TYPING_MS
+}
+
+/** Some desktops take the focus from every field while a program's shortcut is held. */
+export function mayChordHoldFocus({ lastSuggestionChordAt }: HandState, now: number): boolean {
+  return now - lastSuggestionChordAt < CHORD_HOLD_MS
 }

@@ -35,7 +35,7 @@ vi.mock('../system/foreground-window.ts', () => ({
 
 dataFolderPerTest()
 
-const [SPACE, BACKSPACE, ENTER, LETTER_A, ESCAPE] = [57, 14, 28, 30, 1]
+const [SPACE, BACKSPACE, ENTER, LETTER_A, ESCAPE, DOWN] = [57, 14, 28, 30, 1, 57424]
 let field: Partial<FocusSnapshot>
 let observer: InputTelemetryService
 let contexts: TypedContext[]
@@ -195,6 +195,19 @@ test('a reading that the user has overtaken is dropped', async () => {
   expect(contexts).toEqual([])
   await rest(390)
   expect(contexts).toHaveLength(1)
+})
+
+test('a field that loses its focus while a suggestion is chosen is read again later', async () => {
+  observer.setSuggestionPresentationActive(true)
+  await type('We meet')
+  await rest()
+  const known = contexts.length
+  press(DOWN, { ctrlKey: true, altKey: true })
+  field = { isEditable: false, text: '', textSource: 'none' }
+  await rest(900)
+  expect(contexts.slice(known)).toEqual([])
+  await rest(900)
+  expect(contexts.at(-1)).toMatchObject({ isEditable: false })
 })
 
 test('hours are summed, also over a write that fails', async () => {

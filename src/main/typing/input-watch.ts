@@ -100,7 +100,11 @@ export class InputWatch {
       if (!announcedKeys.isWaiting(now)) schedule.afterKey(foreground.current.appName)
       return
     }
-    if ((vk !== null && isModifierKey(vk)) || isSuggestionChord(vk, held)) return
+    if (vk !== null && isModifierKey(vk)) return
+    if (isSuggestionChord(vk, held)) {
+      hands.lastSuggestionChordAt = now
+      return
+    }
 
     hands.revision += 1
     this.#register(now, true)
