@@ -18,9 +18,10 @@ export async function followDisplay(display: typeof import('./x-display.ts')): P
   askPersonWith(() => import('./dialog-window.ts'))
   takeKeysFrom(await import('./x-shortcuts.ts'))
 
-  let focused = display.focusedWindow()
+  const { followFocus } = await import('./x-focus.ts')
+  let focused = followFocus()
   setInterval(() => {
-    const now = display.focusedWindow()
+    const now = followFocus()
     if (now === focused || !isFocusSettled()) return
     focused = now
     const window = windowsOnDisplay.get(now)
