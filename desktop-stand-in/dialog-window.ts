@@ -54,6 +54,8 @@ async function ask(question: Question, look?: (path: string, isChosen: boolean) 
           height,
         })
       place(300)
+      // Its fields stand ready before keys can reach them.
+      await page.evaluate(() => document.title)
       display.showWindow(window, { isActivated: true, isFree: false })
       display.keepAbove(window, true)
       place(await page.evaluate(() => document.forms[0]?.offsetHeight ?? 300))
