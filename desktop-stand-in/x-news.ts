@@ -1,16 +1,29 @@
 import koffi from 'koffi'
 
 const connectionNumber = koffi.load('libX11.so.6').func('int XConnectionNumber(void *display)')
-const poll = koffi.load('libc.so.6').func('int poll(void *files, unsigned long count, int timeout)')
+const library = koffi.load('libc.so.6')
+const poll = library.func('int poll(void *files, unsigned long count, int timeout)')
+const openPipe = library.func('int pipe2(_Inout_ int *ends, int flags)')
+const close = library.func('int close(int file)')
 
 const POLL_IN = 1
+const CLOSED_IN_CHILDREN = 0o2000000
+const FILE_SIZE = 8
+
+// The program's end waits for its threads, so a closed pipe calls them back.
+const ends = [-1, -1]
+openPipe(ends, CLOSED_IN_CHILDREN)
+const [readEnd = -1, writeEnd = -1] = ends
+process.once('exit', () => close(writeEnd))
 
 /** Waits on a thread of its own until the display sends something; false when the time is over. */
 export function hasNews(display: unknown, patienceMs: number): Promise<boolean> {
-  const file = Buffer.alloc(8)
-  file.writeInt32LE(connectionNumber(display), 0)
-  file.writeInt16LE(POLL_IN, 4)
+  const files = Buffer.alloc(2 * FILE_SIZE)
+  for (const [index, file] of [connectionNumber(display), readEnd].entries()) {
+    files.writeInt32LE(file, index * FILE_SIZE)
+    files.writeInt16LE(POLL_IN, index * FILE_SIZE + 4)
+  }
   return new Promise((resolve) => {
-    poll.async(file, 1, patienceMs, (_failure: unknown, ready: number) => resolve(ready > 0))
+    poll.async(files, 2, patienceMs, (_failure: unknown, ready: number) => resolve(ready > 0))
   })
 }

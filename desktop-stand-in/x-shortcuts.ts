@@ -1,6 +1,6 @@
 import koffi from 'koffi'
 import { countErrors } from './x-display.ts'
-import { hasNews } from './x-news.ts'
+import { display, displayEvents, hearSoon, root } from './x-events.ts'
 
 /** Takes keys from every program on the display, as global shortcuts do elsewhere. */
 const library = koffi.load('libX11.so.6')
@@ -13,12 +13,6 @@ const grabKey = library.func(
 const ungrabKey = library.func(
   'int XUngrabKey(void *display, int keycode, unsigned int modifiers, unsigned long window)',
 )
-const pending = library.func('int XPending(void *display)')
-const nextEvent = library.func('int XNextEvent(void *display, void *event)')
-
-// A connection of its own, because its events are nobody else's.
-const display = library.func('void *XOpenDisplay(const char *name)')(null)
-const root = library.func('unsigned long XDefaultRootWindow(void *display)')(display)
 
 const SHIFT = 1
 const CAPS_LOCK = 2
@@ -48,17 +42,9 @@ const KEYSYMS: Record<string, string> = {
   plus: 'plus',
 }
 
-/** A thread waits for keys, and notices after this time that none are wanted any more. */
-const LISTENING_MS = 250
-
 const ASYNCHRONOUS = 1
-const KEY_PRESS = 2
-const EVENT_SIZE = 192
-const STATE_OFFSET = 80
-const KEYCODE_OFFSET = 84
 
 const held = new Map<string, { keycode: number; modifiers: number; callback: () => void }>()
-let isListening = false
 
 /** Answers false for a key that another program holds, or that the keyboard hasn't got. */
 export function takeShortcut(accelerator: string, callback: () => void): boolean {
@@ -74,9 +60,7 @@ export function takeShortcut(accelerator: string, callback: () => void): boolean
   })
   held.set(accelerator, { keycode, modifiers, callback })
   if (refusals > 0) giveShortcutBack(accelerator)
-  else void listen()
-  // What came along with the display's answer is no news any more.
-  setImmediate(hearKeys)
+  hearSoon()
   return refusals === 0
 }
 
@@ -86,30 +70,12 @@ export function giveShortcutBack(accelerator: string): void {
   held.delete(accelerator)
   for (const lock of LOCKS) ungrabKey(display, shortcut.keycode, shortcut.modifiers | lock, root)
   sync(display, 0)
-  setImmediate(hearKeys)
+  hearSoon()
 }
 
-async function listen(): Promise<void> {
-  if (isListening) return
-  isListening = true
-  while (held.size > 0) {
-    await hasNews(display, LISTENING_MS)
-    // On its own, so that a listener that fails doesn't end this.
-    setImmediate(hearKeys)
-    await new Promise(setImmediate)
+displayEvents.on('key', (keycode, state) => {
+  const modifiers = state & (SHIFT | CONTROL | ALT | SUPER)
+  for (const shortcut of [...held.values()]) {
+    if (shortcut.keycode === keycode && shortcut.modifiers === modifiers) shortcut.callback()
   }
-  isListening = false
-}
-
-function hearKeys(): void {
-  const event = Buffer.alloc(EVENT_SIZE)
-  while (pending(display) > 0) {
-    nextEvent(display, event)
-    if (event.readInt32LE(0) !== KEY_PRESS) continue
-    const keycode = event.readUInt32LE(KEYCODE_OFFSET)
-    const modifiers = event.readUInt32LE(STATE_OFFSET) & (SHIFT | CONTROL | ALT | SUPER)
-    for (const shortcut of [...held.values()]) {
-      if (shortcut.keycode === keycode && shortcut.modifiers === modifiers) shortcut.callback()
-    }
-  }
-}
+})
