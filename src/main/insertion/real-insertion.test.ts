@@ -231,7 +231,9 @@ test.each([
 ] as const)('%s into a terminal', async (_, method, text) => {
   const folder = mkdtempSync(join(tmpdir(), 'terminal-'))
   const file = join(folder, 'typed')
-  const terminal = spawn('xterm', ['-u8', '-T', 'Terminal', '-e', `stty raw -echo; cat > ${file}`])
+  const terminal = spawn('xterm', ['-u8', '-T', 'Terminal', '-e', `stty raw -echo; cat > ${file}`], {
+    env: { ...process.env, LC_ALL: 'C.UTF-8' },
+  })
   await focus('Terminal')
   await until('the terminal', () => vi.waitFor(() => readFileSync(file, 'utf8') === ''))
   expect(await new ScreenContextService().captureSelectedText()).toBeNull()
