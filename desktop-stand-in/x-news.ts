@@ -9,6 +9,7 @@ const close = library.func('int close(int file)')
 const POLL_IN = 1
 const CLOSED_IN_CHILDREN = 0o2000000
 const FILE_SIZE = 8
+const ANSWER_OFFSET = 6
 
 // The program's end waits for its threads, so a closed pipe calls them back.
 const ends = [-1, -1]
@@ -24,6 +25,7 @@ export function hasNews(display: unknown, patienceMs: number): Promise<boolean> 
     files.writeInt16LE(POLL_IN, index * FILE_SIZE + 4)
   }
   return new Promise((resolve) => {
-    poll.async(files, 2, patienceMs, (_failure: unknown, ready: number) => resolve(ready > 0))
+    // The answer is read from the same memory, which has to live until then.
+    poll.async(files, 2, patienceMs, () => resolve(files.readInt16LE(ANSWER_OFFSET) !== 0))
   })
 }
