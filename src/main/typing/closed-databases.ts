@@ -1,10 +1,14 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import Connection from 'better-sqlite3'
+import { causeOf } from '../../shared/errors.ts'
 import { getCurrentUserId, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
 import { CLAIMED_BY } from '../data/local-mode-import.ts'
 import { columnsOf } from '../data/schema.ts'
 import { getSyncState } from '../data/sync-state.ts'
+import { getLogger } from '../system/logger.ts'
+
+const log = getLogger('InputTelemetryService')
 
 /** What was collected and learned, each table with the column of its age. */
 const INPUT_TABLES = {
@@ -19,11 +23,16 @@ const INPUT_TABLES = {
 export function deleteOldInClosedDatabases(before: number): void {
   const users = dirname(dirname(getUserDbPath(LOCAL_USER_ID)))
   for (const userId of readdirSync(users)) {
-    inClosedDatabase(userId, (database) => {
-      for (const [table, age] of Object.entries(INPUT_TABLES)) {
-        if (age && hasTable(database, table)) database.prepare(`DELETE FROM ${table} WHERE ${age} < ?`).run(before)
-      }
-    })
+    try {
+      inClosedDatabase(userId, (database) => {
+        for (const [table, age] of Object.entries(INPUT_TABLES)) {
+          if (age && hasTable(database, table)) database.prepare(`DELETE FROM ${table} WHERE ${age} < ?`).run(before)
+        }
+      })
+    } catch (thrown) {
+      // A damaged one must not keep the others' old texts.
+      log.warn(`닫힌 데이터베이스 보존 정리 실패: ${causeOf(thrown)}`)
+    }
   }
 }
 

@@ -1,5 +1,7 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { expect, test } from 'vitest'
-import { getDatabase, openForUser, openLocal } from '../data/database.ts'
+import { getDatabase, getUserDbPath, openForUser, openLocal } from '../data/database.ts'
 import { importLocalModeData } from '../data/local-mode-import.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { deleteInputData } from './input-data-deletion.ts'
@@ -50,6 +52,9 @@ test('what was typed before a sign-in has its end as well', async () => {
   type('today', Date.now())
   openForUser('first')
   await importLocalModeData()
+  const damaged = getUserDbPath('Damaged')
+  mkdirSync(dirname(damaged))
+  writeFileSync(damaged, 'no database '.repeat(100))
   await pruneInputData()
   expect(seen()).toEqual(['today'])
 
