@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { closeCurrent, getDatabase, openForUser, openLocal } from './database.ts'
 import { importLocalModeData } from './local-mode-import.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -49,6 +49,10 @@ test('years of records are copied in small steps, and a copy that is cut off goe
     WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000)
     SELECT i, 'the record with the number ' || i * 7919, 1, 1, 1 FROM n`)
   openForUser('ann')
+  // A row takes as long on every machine.
+  let time = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (time += 0.04))
+  onTestFinished(() => clock.mockRestore())
   const firstRun = importLocalModeData()
   let turns = 0
   while (ids().length < 1000) {
