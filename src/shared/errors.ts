@@ -1,19 +1,35 @@
 import { ErrorCode } from './error-codes.ts'
+import { reasonOfCode } from './errors/code-reasons.ts'
+import { reasonOfSystem } from './errors/system-reasons.ts'
+import type { TextParameters } from './texts/lookup.ts'
+import type { TextKey } from './texts/text-key.ts'
 
 export { ErrorCode }
 
 export type ErrorDetails = Record<string, unknown>
 
+/**
+ * What a person reads of a failure: a text, and with the key's "….next" beside it also what to do.
+ * Its values are things that people know, such as a file's name; never a path, a code or a raw cause.
+ */
+export interface Reason {
+  key: TextKey
+  values?: TextParameters
+}
+
 export interface SerializedError {
   code: number
+  /** For the log. Pages show what `errorText` makes of the error. */
   message: string
   details?: ErrorDetails
+  reason?: Reason
 }
 
 /** The one exception type for expected failures; its code survives every layer up to the page. */
 export class VyraError extends Error {
   readonly code: number
   readonly details?: ErrorDetails
+  reason?: Reason
 
   constructor(code: number, message: string, details?: ErrorDetails) {
     super(message)
@@ -22,12 +38,20 @@ export class VyraError extends Error {
     if (details !== undefined) this.details = details
   }
 
+  /** Says what the user reads, where the code's own text would be too vague. */
+  because(key: TextKey, values?: TextParameters): this {
+    this.reason = values === undefined ? { key } : { key, values }
+    return this
+  }
+
   toJSON(): SerializedError {
-    return serialize(this.code, this.message, this.details)
+    return serialize(this.code, this.message, this.details, this.reason)
   }
 
   static fromJSON(json: SerializedError): VyraError {
-    return new VyraError(json.code, json.message, json.details)
+    const error = new VyraError(json.code, json.message, json.details)
+    if (json.reason) error.reason = json.reason
+    return error
   }
 }
 
@@ -43,8 +67,8 @@ export function ipcSuccess(data?: unknown): IPCSuccess<unknown> {
   return data === undefined ? ({ success: true } as IPCSuccess<unknown>) : { success: true, data }
 }
 
-export function ipcError(code: number, message: string, details?: ErrorDetails): IPCFailure {
-  return { success: false, error: serialize(code, message, details) }
+export function ipcError(code: number, message: string, details?: ErrorDetails, reason?: Reason): IPCFailure {
+  return { success: false, error: serialize(code, message, details, reason) }
 }
 
 /** What a caught value says about its cause, whatever was thrown. */
@@ -56,11 +80,29 @@ export function causeOf(thrown: unknown): string {
   return cause instanceof Error ? `${own}: ${causeOf(cause)}` : own
 }
 
-/** Keeps a VyraError from below as it is; anything else becomes one of `code` with `prefix: cause`. */
-export function wrapError(thrown: unknown, code: number, prefix: string): VyraError {
-  return thrown instanceof VyraError ? thrown : new VyraError(code, `${prefix}: ${causeOf(thrown)}`)
+/** The closest reason that a failure has for the user, from whichever layer; none when nothing tells it. */
+export function reasonOf(failure: unknown): Reason | undefined {
+  if (typeof failure !== 'object' || failure === null) return undefined
+  const { reason, code, cause, errors } = failure as Partial<SerializedError> & { cause?: unknown; errors?: unknown }
+  if (typeof reason === 'object' && reason !== null) return reason
+  const key = reasonOfSystem(failure) ?? (typeof code === 'number' ? reasonOfCode(code) : undefined)
+  if (key && key !== 'error.general') return { key }
+  return reasonOf(cause ?? (Array.isArray(errors) ? errors[0] : undefined))
 }
 
-function serialize(code: number, message: string, details?: ErrorDetails): SerializedError {
-  return details === undefined ? { code, message } : { code, message, details }
+/** An error of `code` that says `prefix: cause`, and keeps the reason of what was caught. */
+export function errorFrom(thrown: unknown, code: number, prefix: string): VyraError {
+  const error = new VyraError(code, `${prefix}: ${causeOf(thrown)}`)
+  const reason = reasonOf(thrown)
+  if (reason) error.reason = reason
+  return error
+}
+
+/** Keeps a VyraError from below as it is; anything else becomes one of `code`. */
+export function wrapError(thrown: unknown, code: number, prefix: string): VyraError {
+  return thrown instanceof VyraError ? thrown : errorFrom(thrown, code, prefix)
+}
+
+function serialize(code: number, message: string, details?: ErrorDetails, reason?: Reason): SerializedError {
+  return { code, message, ...(details && { details }), ...(reason && { reason }) }
 }

@@ -6,6 +6,7 @@ import {
   type IPCResult,
   ipcError,
   ipcSuccess,
+  reasonOf,
   VyraError,
 } from '../../shared/errors.ts'
 import type { AnswerOf, ArgumentOf, OneWayName, PayloadOf, RequestName } from '../../shared/ipc/contract.ts'
@@ -61,7 +62,7 @@ export function listen<Name extends OneWayName>(
 
 function failureEnvelope<Argument>(thrown: unknown, argument: Argument, failure: FailureAnswer<Argument>): IPCFailure {
   if (failure.keepsCode && thrown instanceof VyraError) {
-    return ipcError(thrown.code, thrown.message, failure.keepsDetails ? thrown.details : undefined)
+    return ipcError(thrown.code, thrown.message, failure.keepsDetails ? thrown.details : undefined, thrown.reason)
   }
   const { message } = failure
   let operation: string | undefined
@@ -70,7 +71,8 @@ function failureEnvelope<Argument>(thrown: unknown, argument: Argument, failure:
   } catch {
     // A malformed argument must not turn the answer into a rejection.
   }
-  return ipcError(failure.code, operation ? `${operation}: ${causeOf(thrown)}` : causeOf(thrown))
+  const text = operation ? `${operation}: ${causeOf(thrown)}` : causeOf(thrown)
+  return ipcError(failure.code, text, undefined, reasonOf(thrown))
 }
 
 function isFailure(answer: unknown): answer is IPCFailure {

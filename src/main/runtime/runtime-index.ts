@@ -41,16 +41,19 @@ type RejectionReason = 'feed-outdated' | 'platform-mismatch'
 
 /** A well-formed index that is of no use here. */
 export class RuntimeIndexRejectedError extends VyraError {
-  readonly reason: RejectionReason
+  readonly rejection: RejectionReason
 
-  constructor(reason: RejectionReason, message: string) {
-    super(ErrorCode.ConfigReadFailed, message, { reason })
-    this.reason = reason
+  constructor(rejection: RejectionReason, message: string) {
+    super(ErrorCode.ConfigReadFailed, message, { reason: rejection })
+    this.rejection = rejection
   }
 }
 
-export function isRuntimeIndexRejected(error: unknown, reason?: RejectionReason): error is RuntimeIndexRejectedError {
-  return error instanceof RuntimeIndexRejectedError && (reason === undefined || error.reason === reason)
+export function isRuntimeIndexRejected(
+  error: unknown,
+  rejection?: RejectionReason,
+): error is RuntimeIndexRejectedError {
+  return error instanceof RuntimeIndexRejectedError && (rejection === undefined || error.rejection === rejection)
 }
 
 /** Picks one component out of the feed's index, or refuses the index. */

@@ -1,0 +1,23 @@
+import { reasonOf } from '../errors.ts'
+import type { TextKey, Translate } from '../texts/text-key.ts'
+
+export interface Explanation {
+  whatHappened: string
+  /** Empty where nothing can be done. */
+  whatNext: string
+}
+
+/** What a person reads of a failure, whatever was thrown or answered. */
+export function explainError(error: unknown, t: Translate): Explanation {
+  const { key, values } = reasonOf(error) ?? { key: 'error.general' }
+  const next = `${key}.next`
+  const whatNext = t(next as TextKey, values)
+  return { whatHappened: t(key, values), whatNext: whatNext === next ? '' : whatNext }
+}
+
+/** The same in one line, also for the end of "Couldn't export: …". */
+export function errorText(error: unknown, t: Translate): string {
+  const { whatHappened, whatNext } = explainError(error, t)
+  const isWithoutBlanks = whatHappened.endsWith('。')
+  return [whatHappened, whatNext].filter(Boolean).join(isWithoutBlanks ? '' : ' ')
+}

@@ -1,0 +1,36 @@
+import type { TextKey } from '../texts/text-key.ts'
+
+/** How the operating system, the database and the HTTP client name what a person can do something about. */
+const REASON_BY_CODE: Record<string, TextKey | undefined> = {
+  ENOSPC: 'error.diskFull',
+  EDQUOT: 'error.diskFull',
+  SQLITE_FULL: 'error.diskFull',
+  EACCES: 'error.noAccess',
+  EPERM: 'error.noAccess',
+  EROFS: 'error.noAccess',
+  SQLITE_READONLY: 'error.noAccess',
+  ENOENT: 'error.fileMissing',
+  EBUSY: 'error.fileBusy',
+  ETXTBSY: 'error.fileBusy',
+  ECONNREFUSED: 'error.offline',
+  ECONNRESET: 'error.offline',
+  ENOTFOUND: 'error.offline',
+  EAI_AGAIN: 'error.offline',
+  ENETDOWN: 'error.offline',
+  ENETUNREACH: 'error.offline',
+  EHOSTUNREACH: 'error.offline',
+  UND_ERR_SOCKET: 'error.offline',
+  ETIMEDOUT: 'error.timeout',
+  UND_ERR_CONNECT_TIMEOUT: 'error.timeout',
+  UND_ERR_HEADERS_TIMEOUT: 'error.timeout',
+  UND_ERR_BODY_TIMEOUT: 'error.timeout',
+}
+
+export function reasonOfSystem(error: object): TextKey | undefined {
+  const { code, name, syscall, address } = error as Record<string, unknown>
+  if (name === 'TimeoutError') return 'error.timeout'
+  // A program that doesn't start, or a server of this machine, is named by whoever needed it.
+  if (typeof syscall === 'string' && syscall.startsWith('spawn')) return undefined
+  const reason = typeof code === 'string' ? REASON_BY_CODE[code] : undefined
+  return reason === 'error.offline' && (address === '127.0.0.1' || address === '::1') ? undefined : reason
+}
