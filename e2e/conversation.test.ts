@@ -68,6 +68,7 @@ afterAll(async () => {
 })
 
 const button = (name: string) => main.getByRole('button', { name, exact: true })
+const inPage = (name: string) => main.getByRole('main').getByRole('button', { name, exact: true })
 /** Waits until a second of speech has been recorded. */
 const isRecorded = () => main.getByText(/^\d:(?!00)\d\d$/).waitFor()
 const picture = async (name: string) => {
@@ -113,10 +114,13 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
   await until('the voice', () => spoken().includes('tower'))
   await button('Cancel response').click()
   await isRecorded()
+  await button('Home').click()
+  // The sidebar ends it from every page.
   await button('End').click()
+  await button('AI chat').click()
   await logged(/Audio capture stopped[\s\S]*Audio capture stopped/)
   await button('Start conversation').click()
-  await button('End').click()
+  await inPage('End').click()
   await logged(/Audio capture started[\s\S]*Audio capture stopped/)
   await picture('ended')
 
@@ -136,7 +140,7 @@ test('the newest words of a long reply are in sight while it still comes', async
   const log = main.getByRole('log')
   await until('the newest words', () => log.evaluate((it) => it.scrollTop > 0 && it.textContent?.endsWith('▋')))
   await button('Cancel response').click()
-  await button('End').click()
+  await button('Start conversation').waitFor()
 })
 
 /** The machine has no microphone for pages; this one hums, and tells whether it is open. */
@@ -187,6 +191,5 @@ test('a realtime conversation runs in the page, and the local one takes over whe
   await picture('fallback')
   expect(await pageMicrophone()).toBe('ended')
   await until('the voice', () => spoken().includes('Still there?'))
-  await button('Stop talking and send').waitFor()
-  await button('End').click()
+  await button('Start conversation').waitFor()
 })

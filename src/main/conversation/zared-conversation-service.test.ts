@@ -52,6 +52,17 @@ let voice: Voice
 let transcribe: ReturnType<typeof vi.fn>
 let reply: (signal?: AbortSignal) => ChatStream
 let service: ZaredConversationService
+let isSeen: boolean
+let loseSight: (() => void) | undefined
+const sight = {
+  isSeen: () => isSeen,
+  onceLost: (listener: () => void) => {
+    loseSight = listener
+    return () => {
+      loseSight = undefined
+    }
+  },
+}
 
 async function* pieces(...texts: string[]): ChatStream {
   yield* texts
@@ -61,6 +72,7 @@ async function* pieces(...texts: string[]): ChatStream {
 beforeEach(() => {
   resetDesktop()
   initInMemoryConfig({})
+  isSeen = true
   window = new BrowserWindow()
   setMainWindow(window)
   microphone = new Microphone()
@@ -78,6 +90,7 @@ beforeEach(() => {
       }),
     },
     playSound: () => {},
+    sight,
   } as unknown as ConversationDependencies)
 })
 afterEach(() => service.dispose())
@@ -191,7 +204,7 @@ test('a missing or lost microphone is reported once, and tried again', async () 
 
   microphone.hear(SECOND)
   microphone.emit('stopped', { reason: 'device-lost' })
-  expect(service.getSessionInfo()).not.toHaveProperty('lacksMicrophone')
+  expect(service.getSessionInfo()).toMatchObject({ lacksMicrophone: true, hasHeard: true })
   void service.finishListening()
   expect(transcribe).toHaveBeenCalledOnce()
 })
@@ -207,28 +220,53 @@ test('one reply at a time, and a failed one leaves the question', async () => {
   reply = () => {
     throw new Error('no model')
   }
-  await expect(service.sendTextMessage('early')).rejects.toMatchObject({ code: ErrorCode.ConversationNoActiveSession })
-  await service.startSession()
   const first = service.sendTextMessage('one')
   await expect(service.sendTextMessage('two')).rejects.toMatchObject({ code: ErrorCode.ConversationLLMFailed })
   await first
   expect(told('error')).toEqual([{ phase: 'llm', message: 'no model' }])
-  expect([service.state, contents()]).toEqual(['listening', ['one']])
+  expect([service.state, contents()]).toEqual(['idle', ['one']])
 })
 
 test('without a voice the answer stays to be read, and the microphone is closed', async () => {
   voice.isAvailable = false
   await service.startSession()
-  await service.sendTextMessage('Hello')
+  microphone.hear(SECOND)
+  await service.finishListening()
   await turn()
   await turn()
   expect([service.state, microphone.held, voice.spoken]).toEqual(['idle', 0, []])
   expect(contents()).toHaveLength(2)
 })
 
+test.each([
+  ['typed question', () => service.sendTextMessage('Hello')],
+  [
+    'spoken one whose window was hidden meanwhile',
+    async () => {
+      await service.startSession()
+      microphone.hear(SECOND)
+      isSeen = false
+      await service.finishListening()
+    },
+  ],
+])('a %s is answered aloud, and nobody listens afterwards', async (_name, ask) => {
+  voice.whenQuiet.mockResolvedValue()
+  await ask()
+  await turn()
+  expect([service.state, service.isActive, microphone.held]).toEqual(['idle', false, 0])
+  expect(voice.spoken).toHaveLength(1)
+})
+
+test('listening ends with the sight of the window', async () => {
+  await service.startSession()
+  loseSight?.()
+  await turn()
+  await turn()
+  expect([service.isActive, microphone.held, loseSight]).toEqual([false, 0, undefined])
+})
+
 test('ten turns are remembered', async () => {
   reply = () => pieces('')
-  await service.startSession()
   for (let turns = 0; turns < 11; turns++) await service.sendTextMessage(`${turns}`)
   expect(contents().filter(Boolean)).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
   expect(service.getHistory()).toHaveLength(20)
@@ -238,7 +276,9 @@ test('a message is spoken again without a conversation, and a new one interrupts
   await expect(service.replayMessage('')).rejects.toThrow('not found')
   const replay = service.replayMessage({ messageId: 'unknown', text: 'The value is 3.5 percent. Done' })
   expect(voice.spoken).toEqual([['The value is 3.5 percent.', 'Done']])
-  expect(service.state).toBe('idle')
+  expect(service.state).toBe('speaking')
+  await service.replayMessage({ text: 'Twice' })
+  expect(voice.spoken).toHaveLength(1)
   await turn()
   await service.startSession()
   await replay
@@ -253,6 +293,7 @@ test('a session that ends while the recorder starts leaves the real microphone a
     voice,
     recogniser: { initialize: async () => {}, transcribe },
     playSound: () => {},
+    sight,
   } as unknown as ConversationDependencies)
   await capture.start()
   await real.startSession()

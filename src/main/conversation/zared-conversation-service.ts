@@ -22,6 +22,7 @@ import { trimHistory } from './history-limit.ts'
 import { Listening } from './listening.ts'
 import { textToReplay } from './replay-text.ts'
 import { SentenceCutter, splitFinishedText } from './spoken-sentences.ts'
+import { mainWindowSight, type WindowSight } from './window-sight.ts'
 
 const log = getLogger('ZaredConversationService')
 
@@ -38,6 +39,8 @@ export interface ConversationDependencies {
   models: Pick<RoutedLlmGateway, 'openChatStream'>
   voice: Pick<TTSPlaybackService, 'isAvailable' | 'speakSentences' | 'whenQuiet' | 'stop'>
   playSound(sound: SoundName): void
+  /** Nobody may be listened to by a window that they don't see. */
+  sight: WindowSight
 }
 
 interface ConversationEvents {
@@ -47,7 +50,8 @@ interface ConversationEvents {
 
 /**
  * Talks with the user: listens until the window says that they have finished, has a language model
- * answer, speaks the answer and listens again. Nothing of it is stored.
+ * answer, speaks the answer and listens again. After a typed question it doesn't listen: nobody asked
+ * for the microphone. Nothing of it is stored.
  */
 export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   readonly #deps: ConversationDependencies
@@ -56,6 +60,8 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   #messages: ConversationMessage[] = []
   #isActive = false
   #isReplaying = false
+  #wasTyped = false
+  #unwatch: (() => void) | undefined
   /** The reply being made or spoken. */
   #reply: AbortController | undefined
   /** Rises with every cancel and end, which a transcription can't be told of otherwise. */
@@ -85,8 +91,8 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     const info = { state: this.#state, messages: this.getHistory(), isActive: this.#isActive }
     const { hasMicrophone, hasHeard } = this.#listening
     // What was heard before it went away can still be sent.
-    const lacksMicrophone = this.#state === 'listening' && !hasMicrophone && !hasHeard
-    return lacksMicrophone ? { ...info, lacksMicrophone } : info
+    const lacksMicrophone = this.#state === 'listening' && !hasMicrophone
+    return lacksMicrophone ? { ...info, lacksMicrophone, hasHeard } : info
   }
 
   getHistory(): ConversationMessage[] {
@@ -100,6 +106,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     // The microphone would hear it.
     if (this.#isReplaying) this.#deps.voice.stop()
     this.#isActive = true
+    this.#wasTyped = false
     this.#resumeListening()
     this.#deps.recogniser
       .initialize()
@@ -118,7 +125,8 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
 
   cancelResponse(): void {
     this.#abandonTurn()
-    if (this.#state !== 'listening') this.#resumeListening()
+    if (!this.#isActive) this.#setState('idle')
+    else if (this.#state !== 'listening') this.#goOn()
   }
 
   clearHistory(): void {
@@ -126,9 +134,11 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     this.#tellState()
   }
 
-  /** Resolves when the whole turn is over, like `finishListening`. */
+  /** Resolves when the whole turn is over, like `finishListening`. Begins a conversation where there is none. */
   async sendTextMessage(text: string): Promise<void> {
-    if (!this.#isActive) throw new VyraError(ErrorCode.ConversationNoActiveSession, 'No active conversation session')
+    if (this.#isReplaying) this.#deps.voice.stop()
+    this.#isActive = true
+    this.#wasTyped = true
     await this.#answer(text)
   }
 
@@ -140,6 +150,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
       return
     }
     const turn = this.#turn
+    this.#wasTyped = false
     const audio = this.#listening.stop()
     this.#setState('thinking')
     this.#deps.playSound('recording-stop')
@@ -155,20 +166,20 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   async replayMessage(target?: ReplayTarget): Promise<void> {
     const sentences = splitFinishedText(textToReplay(this.#messages, target))
     const turn = this.#turn
+    if (this.#isReplaying) return
     const wasActive = this.#isActive
-    if (wasActive) {
-      this.#listening.stop()
-      this.#setState('speaking')
-    }
+    if (wasActive) this.#listening.stop()
+    this.#setState('speaking')
     this.#isReplaying = true
     try {
       await this.#speak(sentences)
     } finally {
       this.#isReplaying = false
     }
-    const isCurrent = this.#isActive && turn === this.#turn
-    if (!wasActive || isCurrent) safeSendToRenderer('zaredConversation:ttsFinished', {})
-    if (wasActive && isCurrent) this.#resumeListening()
+    if (turn !== this.#turn || this.#isActive !== wasActive) return
+    safeSendToRenderer('zaredConversation:ttsFinished', {})
+    if (wasActive) this.#goOn()
+    else this.#setState('idle')
   }
 
   dispose(): void {
@@ -215,7 +226,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     this.#reply = undefined
     // Who can't hear the answer needs time to read it, and the next turn would cover it.
     if (failure === undefined && !this.#deps.voice.isAvailable) return this.stopSession()
-    this.#resumeListening()
+    this.#goOn()
     if (failure !== undefined) this.#reportFailure('llm', failure)
   }
 
@@ -273,6 +284,12 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     return message
   }
 
+  /** After a turn. */
+  #goOn(): void {
+    if (this.#wasTyped || !this.#deps.sight.isSeen()) this.stopSession()
+    else this.#resumeListening()
+  }
+
   /** A reply that is on its way will listen again by itself. */
   #resumeListening(): void {
     if (!this.#isActive || this.#reply) return
@@ -282,7 +299,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   }
 
   #giveUpUtterance(message: string): void {
-    this.#resumeListening()
+    this.#goOn()
     this.#reportFailure('stt', message)
   }
 
@@ -294,6 +311,9 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
 
   #setState(state: ConversationState): void {
     this.#state = state
+    this.#unwatch?.()
+    // An answer that is being spoken is heard to its end.
+    this.#unwatch = state === 'listening' ? this.#deps.sight.onceLost(() => this.stopSession()) : undefined
     this.#tellState()
     this.emit('state-changed', state)
   }
@@ -313,6 +333,7 @@ export function getZaredConversationService(): ZaredConversationService {
       models: getLlmGateway(),
       voice: getTTSPlaybackService(),
       playSound: (sound) => getSoundEffectService().play(sound),
+      sight: mainWindowSight,
     })
     getShutdownRegistry().register({ name: 'conversation', dispose: () => created.dispose() })
     service = created

@@ -77,11 +77,12 @@ export function ZaredConversationPage() {
 /** Stays one element, so that someone at the keyboard can go on pressing it. */
 function MainButton({ conversation }: { conversation: Conversation }) {
   const { t } = useI18n()
-  const { isActive, isRealtime, lacksMicrophone, state, start, stop, finish, cancel } = conversation
+  const { isActive, isRealtime, lacksMicrophone, hasHeard, state, start, stop, finish, cancel } = conversation
   const [label, Icon, press] = (() => {
+    if (state === 'speaking') return ['tools.conversation.cancelResponse', IconCircleX, cancel] as const
     if (!isActive) return ['tools.conversation.start', IconMicrophone, () => void start()] as const
     // Tries again.
-    if (lacksMicrophone) return ['tools.conversation.start', IconMicrophone, finish] as const
+    if (lacksMicrophone && !hasHeard) return ['tools.conversation.start', IconMicrophone, finish] as const
     if (state === 'idle') return ['conversation.idle', IconMicrophone, undefined] as const
     if (state !== 'listening') return ['tools.conversation.cancelResponse', IconCircleX, cancel] as const
     return isRealtime

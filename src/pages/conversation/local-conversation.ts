@@ -21,7 +21,7 @@ export class LocalConversation extends Observable<LocalConversationState> {
     const take = (info: ConversationSessionInfo) => {
       // A reply that was cancelled never says that it ended.
       const isReplying = info.state === 'thinking' || info.state === 'speaking'
-      this.publish({ lacksMicrophone: false, ...info, ...(!isReplying && NOTHING_STREAMS) })
+      this.publish({ lacksMicrophone: false, hasHeard: false, ...info, ...(!isReplying && NOTHING_STREAMS) })
     }
     const append = (message: ConversationMessage) =>
       this.publish({ messages: [...this.getState().messages, message], ...NOTHING_STREAMS })

@@ -55,8 +55,8 @@ export function useConversation() {
   const fallBack = async (texts: string[]) => {
     setIsRealtime(false)
     reportFailure('llm', t('conversation.realtime.fallback'))
-    await local.startSession()
     if (texts.length > 0) await local.sendMessage({ text: texts.join('\n') })
+    else await local.startSession()
   }
 
   const start = () =>
@@ -67,10 +67,7 @@ export function useConversation() {
 
   /** Answers false when the conversation ended before it took the text. */
   const send = async (text: string): Promise<boolean> => {
-    if (!isRealtime) {
-      if (!localState.isActive) await local.startSession()
-      return (await local.sendMessage({ text })).success
-    }
+    if (!isRealtime) return (await local.sendMessage({ text })).success
     const outcome = realtime.isActive ? 'live' : await realtime.start()
     if (outcome === 'failed') await fallBack([text])
     if (outcome === 'live') realtime.sendText(text)
@@ -86,13 +83,15 @@ export function useConversation() {
     })
 
   const shown = isRealtime ? { ...realtime, state: realtime.conversationState } : localState
+  const isReadingAloud = isRealtime && localState.state === 'speaking'
   return {
     isRealtime,
     isConnecting: isRealtime && realtime.connectionState === 'connecting',
-    state: shown.state,
+    state: isReadingAloud ? 'speaking' : shown.state,
     messages: shown.messages,
     isActive: shown.isActive,
     lacksMicrophone: !isRealtime && localState.lacksMicrophone === true,
+    hasHeard: localState.hasHeard === true,
     streamingText: shown.streamingText,
     streamingMsgId: shown.streamingMsgId,
     isSending: sending.isBusy,
@@ -103,7 +102,7 @@ export function useConversation() {
       sending.exclusively(async () => {
         if (!(await send(text))) giveBack()
       }),
-    cancel: () => (isRealtime ? realtime.cancelResponse() : void local.cancelResponse()),
+    cancel: () => (isRealtime && !isReadingAloud ? realtime.cancelResponse() : void local.cancelResponse()),
     clear,
     replay: ({ id, content }: ConversationMessage) => void local.replayMessage({ messageId: id, text: content }),
   }
@@ -127,7 +126,13 @@ function useRealtimeConversation({ onError, createTransport = createWindowRealti
       if (latest && latest !== error) onError(latest)
       error = latest
     })
+    // Nobody may be listened to by a window that they don't see.
+    const onVisibility = () => {
+      if (document.hidden) controller.stop()
+    }
+    document.addEventListener('visibilitychange', onVisibility)
     return () => {
+      document.removeEventListener('visibilitychange', onVisibility)
       unsubscribe()
       controller.stop()
     }

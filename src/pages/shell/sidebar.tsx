@@ -11,6 +11,7 @@ import {
   IconUsersGroup,
 } from '@tabler/icons-react'
 import type { ReactNode } from 'react'
+import { desktopApi } from '../desktop-api.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -41,7 +42,7 @@ interface AppSidebarProps {
 export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps) {
   const { t } = useI18n()
   const { route, navigate } = useAppNavigation()
-  const { captionsActive, meetingRecording } = useLiveState()
+  const { captionsActive, meetingRecording, assistantListening } = useLiveState()
 
   const entry = (target: EntryRoute, extras: { shortcut?: string; trailing?: ReactNode } = {}) => {
     const { label, icon: Icon } = ROUTE_META[target]
@@ -75,6 +76,15 @@ export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps
         <div className={classes.live} data-meeting={meetingRecording || undefined}>
           <Led color={meetingRecording ? 'red' : 'blue'} pulse />
           {t(meetingRecording ? 'shell.live.meeting' : 'shell.live.caption')}
+        </div>
+      )}
+      {assistantListening && (
+        <div role="status" className={classes.live} data-meeting>
+          <Led color="red" pulse />
+          <span className={classes.navLabel}>{t('conversation.listening')}</span>
+          <LinkButton onClick={() => void desktopApi.zaredConversation.stopSession()}>
+            {t('conversation.end')}
+          </LinkButton>
         </div>
       )}
       <NavButton

@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react'
 import { desktopApi, follow } from '../desktop-api.ts'
 
 /** Whether something records or listens right now, whoever started it. */
-export function useLiveState(): { captionsActive: boolean; meetingRecording: boolean } {
+export function useLiveState(): { captionsActive: boolean; meetingRecording: boolean; assistantListening: boolean } {
+  const [assistantListening, setAssistantListening] = useState(false)
   const [captionsActive, setCaptionsActive] = useState(false)
   const [meetingRecording, setMeetingRecording] = useState(false)
   useEffect(() => {
@@ -19,7 +20,15 @@ export function useLiveState(): { captionsActive: boolean; meetingRecording: boo
       setMeetingRecording(state === 'recording'),
     )
   }, [])
-  return { captionsActive, meetingRecording }
+  useEffect(() => {
+    const { zaredConversation } = desktopApi
+    return follow(
+      zaredConversation.getState(),
+      zaredConversation.onStateChanged,
+      ({ state, lacksMicrophone = false }) => setAssistantListening(state === 'listening' && !lacksMicrophone),
+    )
+  }, [])
+  return { captionsActive, meetingRecording, assistantListening }
 }
 
 /** The local model server's connection state, or null before the first answer. */

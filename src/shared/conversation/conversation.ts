@@ -14,6 +14,8 @@ export interface ConversationSessionInfo {
   isActive: boolean
   /** It would listen, but there is nothing to listen with. */
   lacksMicrophone?: boolean
+  /** The microphone went away, but what was said before can still be sent. */
+  hasHeard?: boolean
 }
 
 export interface AssistantDelta {

@@ -7,7 +7,7 @@ import {
   wordsInRect,
 } from './recognised-text.ts'
 import { buildSearchablePdfHtml } from './searchable-pdf.ts'
-import { detectLinks, nearestWordIndex, selectionHighlightRects, selectionText } from './text-selection.ts'
+import { detectLinks, joiner, nearestWordIndex, selectionHighlightRects, selectionText } from './text-selection.ts'
 import { pickTranslationTarget } from './written-language.ts'
 
 type Word = [text: string, x: number, width: number]
@@ -112,6 +112,27 @@ describe('selecting', () => {
       { x: 73, y: 0, width: 30, height: 10 },
       { x: 0, y: 30, width: 20, height: 10 },
     ])
+  })
+
+  test.each([
+    ['report.', 'Thank', ' '],
+    ['안녕하세요.', '오늘', ' '],
+    ['paid', '$5', ' '],
+    ['$5', '& left.', ' '],
+    ['left.', 'We', ' '],
+    ['etc.', 'and', ' '],
+    ['Note:', 'this', ' '],
+    ['tea', '- or coffee', ' '],
+    ['https:', '//a.org', ''],
+    ['docs.', 'example.com/a', ''],
+    ['me', '@example.org', ''],
+    ['C:', '\\Users', ''],
+    ['src/', 'main', ''],
+    ['minutes', '.docx', ''],
+    ['12', ':30', ''],
+    ['3.', '5', ''],
+  ])('between "%s" and "%s" an ordinary gap is "%s"', (before, after, expected) => {
+    expect(joiner(before, after, 0.3)).toBe(expected)
   })
 
   test.each([

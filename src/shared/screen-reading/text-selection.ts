@@ -82,6 +82,17 @@ export function isUnspacedScript(character: string): boolean {
   return UNSPACED.test(character)
 }
 
+/** Pieces that belong together though a recogniser parted them; whatever follows a sentence does not. */
+const ONE_PIECE = [
+  /^(?:https?:|www\.)\S*$/i,
+  /^[\w.+-]+@[\w.-]*$/,
+  /^\S*[\w-]\.(?:com|org|net|edu|gov|io|kr|jp|cn|de|fr|es|uk|eu|dev|app|pdf|docx?|xlsx?|pptx?|hwpx?|txt|md|csv|json|xml|html?|js|ts|py|zip|exe|png|jpe?g|gif|svg|mp[34]|wav)(?:[/?#:]\S*)?$/,
+  /^(?:[a-z]:\\|[a-z]:$|~?\/|\.{1,2}\/|\\\\)\S*$/i,
+  /^[\w.-]+(?:[/\\][\w.-]*)+$/,
+  /^[([]?[$€£¥₩]?[+-]?\d[\d.,:/%~-]*$/,
+  /^\w+_\w*$/,
+]
+
 /** What stands between two pieces of text: nothing or a blank. */
 export function joiner(before: string, after: string, gapRatio?: number): '' | ' ' {
   // The last code unit of a pair is no unspaced script, and neither is any character beyond the first plane.
@@ -89,7 +100,9 @@ export function joiner(before: string, after: string, gapRatio?: number): '' | '
   if (isUnspacedScript(last) && isUnspacedScript(first)) return ''
   if (gapRatio === undefined || gapRatio > SEPARATE_GAP) return ' '
   if (gapRatio <= JOINED_GAP) return ''
-  return /[./:\\]$/.test(before) || /^[:/?#@.&=+_~$-]/.test(after) ? '' : ' '
+  if (!/[./:\\@_-]$/.test(before) && !/^[:/?#@.&=+_~%-]/.test(after)) return ' '
+  const whole = (/\S*$/.exec(before)?.[0] ?? '') + (/^\S*/.exec(after)?.[0] ?? '')
+  return ONE_PIECE.some((pattern) => pattern.test(whole)) ? '' : ' '
 }
 
 /** In reading order, each word once. */
