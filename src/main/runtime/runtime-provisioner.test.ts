@@ -203,13 +203,13 @@ test('an entry that climbs out of the archive is skipped', async () => {
 
 test('a feed that is too old leaves an installed engine in use, unless a fresh one was asked for', async () => {
   publish(ENGINE, '1.15.9')
-  await expect(provisioner().ensure('sidecar')).rejects.toMatchObject({ reason: 'feed-outdated' })
+  await expect(provisioner().ensure('sidecar')).rejects.toMatchObject({ rejection: 'feed-outdated' })
   installOld('1.15.0')
   expect(await provisioner().ensure('sidecar')).toContain('sidecar')
-  await expect(provisioner().ensure('sidecar', { force: true })).rejects.toMatchObject({ reason: 'feed-outdated' })
+  await expect(provisioner().ensure('sidecar', { force: true })).rejects.toMatchObject({ rejection: 'feed-outdated' })
   index.platform = 'another'
   index.arch = 'x64'
-  await expect(provisioner().ensure('sidecar')).rejects.toMatchObject({ reason: 'platform-mismatch' })
+  await expect(provisioner().ensure('sidecar')).rejects.toMatchObject({ rejection: 'platform-mismatch' })
 })
 
 test('running users let go of the files for the swap and take them up again, in the opposite order', async () => {
