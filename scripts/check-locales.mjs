@@ -1,6 +1,6 @@
-// Fails when the catalogues differ in keys, their order or their slots, or when the program asks for a text that none holds.
-import { globSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+// Fails when the catalogues differ in keys, their order or their slots. That the program asks for no other key, the compiler sees.
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { LOCALE_CODES } from '../src/shared/texts/lookup.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -34,15 +34,6 @@ for (const [locale, { keys, texts }] of catalogs) {
     if (typeof texts[key] !== 'string') faults.push(`${locale}: ${key} is no text`)
     else if (key !== SHOWN_AS_WRITTEN && known.has(key) && slotsOf(texts[key]) !== slotsOf(english.texts[key])) {
       faults.push(`${locale}: ${key} has other slots than in en`)
-    }
-  }
-}
-
-const files = globSync('src/**/*.{ts,tsx}', { cwd: root }).filter((file) => !basename(file).includes('.test.'))
-for (const file of files) {
-  for (const [call] of readFileSync(join(root, file), 'utf8').matchAll(/\bt\([^()]*/g)) {
-    for (const [, key] of call.matchAll(/'([\w-]+(?:\.[\w-]+)+)'/g)) {
-      if (!known.has(key)) faults.push(`${file} asks for "${key}", which no catalogue holds`)
     }
   }
 }

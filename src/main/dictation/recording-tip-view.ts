@@ -1,4 +1,5 @@
 import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
+import type { Translate } from '../../shared/texts/text-key.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import {
   hideRecordingTip,
@@ -14,7 +15,7 @@ import type { RecordingTipView } from './recording-tip-presenter.ts'
 export function resolveRecordingTipErrorMessage(
   code: number | undefined,
   fallbackMessage: string,
-  t: (key: string) => string,
+  t: Translate,
 ): string {
   const id = classifyZaredError(code)
   return id ? t(MESSAGE_KEY[id]) : fallbackMessage

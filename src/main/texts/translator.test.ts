@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { resolveTranslationWithFallback } from '../../shared/texts/lookup.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { getI18n } from './translator.ts'
 
 test.each([
@@ -16,8 +17,8 @@ test('slots are filled when a value is given and stay when none is', () => {
   expect(t('history.entries', { count: 3 })).toBe('3 entries')
   expect(t('history.entries', { total: 3 })).toBe('{{count}} entries')
   expect(t('commands.defaultPrompt')).toContain('{{text}}')
-  expect(t('no.such.key')).toBe('no.such.key')
-  expect(t('toString')).toBe('toString')
+  expect(t('no.such.key' as TextKey)).toBe('no.such.key')
+  expect(t('toString' as TextKey)).toBe('toString')
 })
 
 test.each([

@@ -6,11 +6,11 @@ import {
   type LocaleCatalog,
   type LocaleCode,
   resolveTranslationWithFallback,
-  type TextParameters,
 } from '../../shared/texts/lookup.ts'
+import type { Translate } from '../../shared/texts/text-key.ts'
 
 export interface Translator {
-  t(key: string, params?: TextParameters): string
+  t: Translate
   /** The locale in use, which is the default one when the wanted one is unknown. */
   locale: LocaleCode
 }

@@ -1,7 +1,8 @@
 import type { ConversationState } from '../../shared/conversation/conversation.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 
 interface ConversationBadge {
-  label: string
+  label: TextKey
   tone: 'accent' | 'default'
   pulse: boolean
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { ConversationMessage } from '../../shared/conversation/conversation.ts'
+import type { ConversationFailure, ConversationMessage } from '../../shared/conversation/conversation.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -20,7 +20,7 @@ export function useConversation() {
   const [isRealtime, setIsRealtime] = useState(false)
   const [mirror] = useState(() => new LocalConversation())
   const localState = useSnapshot(mirror)
-  const reportFailure = (phase: string, message: string) =>
+  const reportFailure = (phase: ConversationFailure['phase'], message: string) =>
     notify({
       severity: 'warning',
       message:

@@ -1,18 +1,19 @@
 import type { DictationTemplate } from '../../shared/dictation/templates.ts'
+import type { TextKey, Translate } from '../../shared/texts/text-key.ts'
 
 /** A preset as the user reads it, unless it was changed: then the words are the user's own. */
-export function inUserLanguage(template: DictationTemplate, t: (key: string) => string): DictationTemplate {
+export function inUserLanguage(template: DictationTemplate, t: Translate): DictationTemplate {
   const { id, isBuiltin, createdAt, updatedAt } = template
   if (!isBuiltin || updatedAt !== createdAt) return template
-  const key = `template.${id}`
+  const text = (name: string) => t(`template.${id}${name}` as TextKey)
   return {
     ...template,
-    name: t(key),
-    description: t(`${key}.desc`),
+    name: text(''),
+    description: text('.desc'),
     fields: template.fields.map((field) => ({
       ...field,
-      label: t(`${key}.${field.id}`),
-      promptText: t(`${key}.${field.id}.prompt`),
+      label: text(`.${field.id}`),
+      promptText: text(`.${field.id}.prompt`),
     })),
   }
 }

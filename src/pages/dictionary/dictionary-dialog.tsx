@@ -3,18 +3,19 @@ import { useState } from 'react'
 import { DICTIONARY_LIMITS } from '../../shared/dictionary/policy.ts'
 import type { DictionaryEntry } from '../../shared/dictionary/types.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
 
-const SAVE_ERRORS: Record<number, string> = {
-  [ErrorCode.DictionaryDuplicate]: 'duplicate',
-  [ErrorCode.DictionaryNotFound]: 'notFound',
-  [ErrorCode.DictionaryImportInvalidFormat]: 'validation',
+const SAVE_ERRORS: Record<number, TextKey> = {
+  [ErrorCode.DictionaryDuplicate]: 'mobile.dictionary.error.duplicate',
+  [ErrorCode.DictionaryNotFound]: 'mobile.dictionary.error.notFound',
+  [ErrorCode.DictionaryImportInvalidFormat]: 'mobile.dictionary.error.validation',
 }
 
-function dictionarySaveErrorKey(code: number | undefined): string {
-  return `mobile.dictionary.error.${SAVE_ERRORS[code ?? 0] ?? 'server'}`
+function dictionarySaveErrorKey(code: number | undefined): TextKey {
+  return SAVE_ERRORS[code ?? 0] ?? 'mobile.dictionary.error.server'
 }
 
 interface DictionaryDialogProps {

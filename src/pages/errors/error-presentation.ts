@@ -1,5 +1,6 @@
 import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 
 export const OPEN_STT_SETTINGS = { kind: 'openSettings', tab: 'stt' } as const
 export const OPEN_AUDIO_SETTINGS = { kind: 'openSettings', tab: 'audio' } as const
@@ -10,7 +11,7 @@ export type Recovery = typeof OPEN_STT_SETTINGS | typeof OPEN_AUDIO_SETTINGS | t
 export interface ErrorPresentation {
   category: string
   /** The sentence to show; without one the raw message is shown. */
-  messageKey: string | null
+  messageKey: TextKey | null
   recoveries: readonly Recovery[]
 }
 

@@ -10,6 +10,7 @@ import {
 } from '../../shared/instructions/instruction-template.ts'
 import type { LlmAction, LlmProcessRequest } from '../../shared/language/types.ts'
 import type { ConfigValues } from '../../shared/settings/config.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 
 export type PipelineSettings = Pick<ConfigValues, 'activeInstructionId'> & {
   /** Older settings may name an action that is no longer offered, such as "expand" or "chain". */
@@ -54,8 +55,10 @@ export function isInstructionInUse(settings: PipelineSettings | null, id: string
   return settings?.defaultLLMAction === 'custom' && parseActiveInstructionIds(settings.activeInstructionId).includes(id)
 }
 
-export function llmActionLabelKey(action: string): string {
-  return action === 'expand' || action === 'chain' ? `tools.commands.action.${action}` : `settings.action.${action}`
+export function llmActionLabelKey(action: string): TextKey {
+  return action === 'expand' || action === 'chain'
+    ? `tools.commands.action.${action}`
+    : `settings.action.${action as 'none' | 'refine'}`
 }
 
 export function serializeActiveInstructionIds(ids: readonly string[]): string {
@@ -115,7 +118,7 @@ export function commandTestRequest(pipeline: CommandPipeline, input: string): Co
 const VALIDATION_MESSAGE = 'mobile.commands.syncError.validation'
 
 /** The message for a draft that breaks the limits, found before or by saving it; null for any other failure. */
-export function commandSaveError(attempt: InstructionDraft | { code: number | null; message: string }): string | null {
+export function commandSaveError(attempt: InstructionDraft | { code: number | null; message: string }): TextKey | null {
   const breaksLimits =
     'prompt' in attempt
       ? validateInstructionDraft(attempt) !== null

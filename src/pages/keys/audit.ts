@@ -6,13 +6,14 @@ import {
 } from '../../shared/keys/actions.ts'
 import { bindingKey, type KeyBinding } from '../../shared/keys/binding.ts'
 import { validateBinding } from '../../shared/keys/validation.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 
 export interface KeyBindingIssue {
   kind: 'invalid' | 'conflict'
   actionId: KeyBindingActionId
   bindingIndex: number
   binding: KeyBinding
-  reasonKey?: string | null
+  reasonKey?: TextKey | null
   conflictActionIds: KeyBindingActionId[]
 }
 

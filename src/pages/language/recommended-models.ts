@@ -1,11 +1,12 @@
 import type { LlmModelInfo } from '../../shared/language/types.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 
 interface RecommendedModel {
   id: string
   name: string
   /** As the server's own library states it. */
   size: string
-  description: string
+  description: TextKey
 }
 
 /** The first one is what the program is set to use. */

@@ -1,12 +1,13 @@
 import type { ReactNode } from 'react'
 import type { LlmServerStartResult } from '../../shared/language/types.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import classes from './model-guide.module.css'
 import type { ModelServer } from './use-model-server.ts'
 
-const START_TEXTS: Record<LlmServerStartResult, string> = {
+const START_TEXTS: Record<LlmServerStartResult, TextKey> = {
   running: 'ollamaGuide.start.running',
   starting: 'ollamaGuide.start.starting',
   'not-installed': 'ollamaGuide.start.notInstalled',

@@ -1,4 +1,5 @@
 import type { IPCResult } from '../../shared/errors.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { answerOf } from '../desktop-api.ts'
 
 export type SaveOutcome = { ok: true } | { ok: false; message: string }
@@ -15,7 +16,7 @@ export async function outcomeOf(request: Promise<IPCResult<unknown>>): Promise<S
 
 /** What a model has to tell; the page says it in the user's language. */
 export interface Report {
-  key: string
+  key: TextKey
   message?: string
   severity?: 'error' | 'success'
   /** What the user typed is in here: it is offered once more. */

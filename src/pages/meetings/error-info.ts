@@ -1,3 +1,4 @@
+import type { Translate } from '../../shared/texts/text-key.ts'
 import { presentError, type Recovery } from '../errors/error-presentation.ts'
 
 export interface MeetingFailure {
@@ -16,9 +17,12 @@ export interface MeetingErrorInfo {
   recoveries: readonly Recovery[]
 }
 
-type Translate = (key: string) => string
+interface Copy {
+  texts: 'collision' | 'stt' | 'audio' | 'processing' | 'general'
+  fallbackCode: string
+}
 
-const COPIES: Record<string, { texts: string; fallbackCode: string } | undefined> = {
+const COPIES: Record<string, Copy | undefined> = {
   collision: { texts: 'collision', fallbackCode: 'SESSION_COLLISION' },
   stt: { texts: 'stt', fallbackCode: 'STT_UNAVAILABLE' },
   sttModelMissing: { texts: 'stt', fallbackCode: 'STT_UNAVAILABLE' },
@@ -26,12 +30,12 @@ const COPIES: Record<string, { texts: string; fallbackCode: string } | undefined
   audio: { texts: 'audio', fallbackCode: 'MIC_CAPTURE_FAILED' },
   processing: { texts: 'processing', fallbackCode: 'MEETING_PROCESSING_FAILED' },
 }
-const GENERAL_COPY = { texts: 'general', fallbackCode: 'MEETING_START_ERROR' }
+const GENERAL_COPY: Copy = { texts: 'general', fallbackCode: 'MEETING_START_ERROR' }
 
 export function buildMeetingErrorInfo(failure: MeetingFailure, t: Translate = (key) => key): MeetingErrorInfo {
   const { category, recoveries } = presentError(failure)
   const { texts, fallbackCode } = COPIES[category] ?? GENERAL_COPY
-  const text = (part: string) => t(`meetings.error.${texts}.${part}`)
+  const text = (part: 'title' | 'message' | 'reason' | 'suggestion') => t(`meetings.error.${texts}.${part}`)
   return {
     category,
     title: text('title'),

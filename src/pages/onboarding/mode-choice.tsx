@@ -55,7 +55,7 @@ function ModeCard({ mode, onSelect }: { mode: 'local' | 'online'; onSelect: () =
       </div>
       <p>{t(`onboarding.mode.${mode}.desc`)}</p>
       <ul>
-        {[1, 2, 3].map((point) => (
+        {([1, 2, 3] as const).map((point) => (
           <li key={point}>
             <IconCheck size={14} aria-hidden="true" />
             {t(`onboarding.mode.${mode}.point${point}`)}

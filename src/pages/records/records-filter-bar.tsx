@@ -1,6 +1,7 @@
 import { IconStar, IconStarFilled } from '@tabler/icons-react'
 import { type ReactNode, useState } from 'react'
 import type { MemoTagCount } from '../../shared/records/types.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
@@ -10,7 +11,7 @@ import { RECORD_MODE_FILTERS, type RecordModeFilter, type RecordsFilter } from '
 
 const VISIBLE_TAGS = 12
 
-const MODE_LABELS: Record<RecordModeFilter, string> = {
+const MODE_LABELS: Record<RecordModeFilter, TextKey> = {
   all: 'records.filter.all',
   dictation: 'record.mode.dictation',
   caption: 'record.mode.caption',

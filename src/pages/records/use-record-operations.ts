@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useMemo, useRef } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import type { HistoryEntry, HistoryUpdate } from '../../shared/records/types.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useDeferredDelete } from '../tools/use-deferred-delete.ts'
@@ -44,7 +45,7 @@ export function useRecordOperations(page: Page): { operations: RecordOperations;
   }, [])
 
   const operations = useMemo<RecordOperations>(() => {
-    const fail = (key: string) => latest.current.notify({ message: latest.current.t(key), severity: 'error' })
+    const fail = (key: TextKey) => latest.current.notify({ message: latest.current.t(key), severity: 'error' })
 
     return {
       async onCopy(text) {

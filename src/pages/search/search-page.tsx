@@ -9,6 +9,7 @@ import {
 } from '@tabler/icons-react'
 import { type KeyboardEvent, useState } from 'react'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { useDeferredHidden, withoutHidden } from '../tools/use-deferred-delete.ts'
@@ -135,7 +136,7 @@ function LoadingRows() {
   )
 }
 
-const MATCH_LABELS: Record<string, string> = {
+const MATCH_LABELS: Record<string, TextKey> = {
   title: 'unifiedSearch.matchedTitle',
   content: 'unifiedSearch.matchedContent',
   transcript: 'unifiedSearch.matchedTranscript',

@@ -7,6 +7,7 @@ import {
 } from '../../shared/keys/actions.ts'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import { LOCALE_META, type LocaleCode } from '../../shared/texts/lookup.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
 import { canLaunchAtLogin, hasAction } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -16,7 +17,7 @@ import { RowSelect, RowSwitch, SettingRow, SettingsSection, SwitchRow } from './
 import classes from './settings.module.css'
 import type { UpdateConfig } from './use-settings-data.ts'
 
-const ACTION_GROUPS: readonly [KeyBindingActionGroup, string][] = [
+const ACTION_GROUPS: readonly [KeyBindingActionGroup, TextKey][] = [
   ['zared', 'keybinding.ui.sectionZared'],
   ['window', 'keybinding.ui.sectionWindow'],
   ['input', 'keybinding.ui.sectionInput'],
@@ -30,7 +31,7 @@ const THEMES = {
   solarized: 'solarized',
   catppuccin: 'catppuccin',
   dracula: 'dracula',
-}
+} as const
 
 interface GeneralSettingsTabProps {
   config: ConfigValues

@@ -34,10 +34,10 @@ export function PrivacyReceipt({ receipt, isUnavailable }: PrivacyReceiptProps) 
       </PhosphorText>
       {rows && (
         <dl>
-          {Object.entries(rows).map(([name, value]) => (
+          {(Object.keys(rows) as (keyof typeof rows)[]).map((name) => (
             <div key={name}>
               <dt>{t(`input.privacy.${name}`)}</dt>
-              <dd>{value}</dd>
+              <dd>{rows[name]}</dd>
             </div>
           ))}
         </dl>

@@ -1,6 +1,6 @@
 import { Group, Modal } from '@mantine/core'
 import { type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
-import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
+import { actionLabelKey, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
@@ -85,7 +85,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
         {check.conflicts.map((conflict) => (
           <Line key={conflict.actionId} tone="danger">
             {t('keybinding.ui.conflictWith', {
-              action: t(findActionSpec(conflict.actionId)?.labelKey ?? conflict.actionId),
+              action: t(actionLabelKey(conflict.actionId)),
             })}
           </Line>
         ))}

@@ -15,7 +15,7 @@ const PROVIDERS = [
   { name: 'Deepgram Nova-3', description: 'codexGuide.providers.deepgram', page: keyPages.deepgram },
   { name: 'Google Gemini 2.0 Flash', description: 'codexGuide.providers.google', page: keyPages.google },
   { name: 'AssemblyAI Universal-2', description: 'codexGuide.providers.assemblyai', page: keyPages.assemblyai },
-]
+] as const
 const DEVICE_AUTH_COMMAND = 'codex login --device-auth'
 const TABS = ['apiKey', 'codex', 'providers'] as const
 

@@ -1,5 +1,6 @@
 import type { LlmModelInfo, LlmServerStartResult, LlmServerStatus } from '../../shared/language/types.ts'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi } from '../desktop-api.ts'
 import type { ModelServer } from '../language/use-model-server.ts'
 import { PlaceText, placeNamed } from '../navigation/place-text.tsx'
@@ -37,13 +38,13 @@ const TARGET_LANGUAGES = {
   Vietnamese: 'vi',
   Indonesian: 'id',
   Arabic: 'ar',
-}
+} as const
 
-const START_FEEDBACK: Record<LlmServerStartResult, string> = {
-  running: 'running',
-  starting: 'started',
-  'not-installed': 'notInstalled',
-  failed: 'failed',
+const START_FEEDBACK: Record<LlmServerStartResult, TextKey> = {
+  running: 'settings.llm.feedback.running',
+  starting: 'settings.llm.feedback.started',
+  'not-installed': 'settings.llm.feedback.notInstalled',
+  failed: 'settings.llm.feedback.failed',
 }
 
 type OllamaStatusSummary =
@@ -152,7 +153,7 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
       >
         {startResult && (
           <SettingNote tone={startResult === 'running' || startResult === 'starting' ? 'normal' : 'danger'}>
-            {t(`settings.llm.feedback.${START_FEEDBACK[startResult]}`)}
+            {t(START_FEEDBACK[startResult])}
           </SettingNote>
         )}
       </SettingRow>

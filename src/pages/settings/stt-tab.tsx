@@ -3,6 +3,7 @@ import { IconEye, IconEyeOff } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { RuntimeComponentStatus, STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { RUNTIME_FEED_URL } from '../../shared/updates/update-feed.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -16,7 +17,7 @@ import type { UpdateConfig } from './use-settings-data.ts'
 import { useSpeechEngine } from './use-speech-engine.ts'
 import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
 
-const PROVIDER_DESC_KEYS: Record<string, string> = {
+const PROVIDER_DESC_KEYS: Record<string, TextKey> = {
   local: 'settings.stt.provider.local.desc',
   'vyra-cloud': 'settings.stt.provider.vyraCloud.desc',
   openai: 'settings.stt.provider.openai.desc',
@@ -29,7 +30,7 @@ const PROVIDER_DESC_KEYS: Record<string, string> = {
 /** How the vendors' keys begin, so that a wrong one is noticed when it is pasted. */
 const KEY_PLACEHOLDERS: Record<string, string> = { openai: 'sk-…', groq: 'gsk_…' }
 
-const LANGUAGES = ['auto', 'ko', 'en', 'ja', 'zh']
+const LANGUAGES = ['auto', 'ko', 'en', 'ja', 'zh'] as const
 
 interface STTTabProps {
   config: ConfigValues

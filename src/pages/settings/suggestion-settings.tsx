@@ -1,6 +1,7 @@
 import { TextInput } from '@mantine/core'
 import { useEffect, useRef, useState } from 'react'
 import type { SuggestionSkipReason } from '../../shared/suggestions/policy.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import type { SuggestionConfigPatch, SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
@@ -17,26 +18,26 @@ const NUMBER_FIELDS = {
 } as const
 
 /** What the user can make sense of; why a suggestion was closed or accepted, they know. */
-const SKIP_REASONS: Partial<Record<string, string>> = {
-  'password-field': 'password',
-  'selection-active': 'selection',
-  'not-editable': 'noField',
-  'excluded-app': 'excludedApp',
-  'caret-unknown': 'caret',
-  'not-typing': 'notTyping',
-  'address-input': 'address',
-  'empty-prefix': 'tooShort',
-  'prefix-too-short': 'tooShort',
-  composing: 'stillTyping',
-  debounce: 'stillTyping',
-  'model-unavailable': 'modelOff',
-  'rate-limited': 'rateLimit',
-  'budget-exhausted': 'budget',
-  stale: 'changed',
-  unchanged: 'unchanged',
-  cooldown: 'pause',
-  'generation-failed': 'failed',
-} satisfies Partial<Record<SuggestionSkipReason, string>>
+const SKIP_REASONS: Partial<Record<string, TextKey>> = {
+  'password-field': 'input.suggestion.skip.password',
+  'selection-active': 'input.suggestion.skip.selection',
+  'not-editable': 'input.suggestion.skip.noField',
+  'excluded-app': 'input.suggestion.skip.excludedApp',
+  'caret-unknown': 'input.suggestion.skip.caret',
+  'not-typing': 'input.suggestion.skip.notTyping',
+  'address-input': 'input.suggestion.skip.address',
+  'empty-prefix': 'input.suggestion.skip.tooShort',
+  'prefix-too-short': 'input.suggestion.skip.tooShort',
+  composing: 'input.suggestion.skip.stillTyping',
+  debounce: 'input.suggestion.skip.stillTyping',
+  'model-unavailable': 'input.suggestion.skip.modelOff',
+  'rate-limited': 'input.suggestion.skip.rateLimit',
+  'budget-exhausted': 'input.suggestion.skip.budget',
+  stale: 'input.suggestion.skip.changed',
+  unchanged: 'input.suggestion.skip.unchanged',
+  cooldown: 'input.suggestion.skip.pause',
+  'generation-failed': 'input.suggestion.skip.failed',
+} satisfies Partial<Record<SuggestionSkipReason, TextKey>>
 type NumberField = keyof typeof NUMBER_FIELDS
 
 interface SuggestionSettingsProps {
@@ -112,11 +113,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
             ` · ${t('input.suggestion.latency', { ms: state.lastLatencyMs })}`}
         </SettingNote>
       </div>
-      {skipReason && (
-        <SettingNote>
-          {t('input.suggestion.lastSkip', { reason: t(`input.suggestion.skip.${skipReason}`) })}
-        </SettingNote>
-      )}
+      {skipReason && <SettingNote>{t('input.suggestion.lastSkip', { reason: t(skipReason) })}</SettingNote>}
     </>
   )
 }

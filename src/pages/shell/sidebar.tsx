@@ -11,6 +11,7 @@ import {
   IconUsersGroup,
 } from '@tabler/icons-react'
 import type { ReactNode } from 'react'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from '../navigation/routes.ts'
@@ -23,7 +24,7 @@ import { useLiveState, useModelServerStatus } from './use-live-state.ts'
 
 type EntryRoute = Exclude<AppRoute, 'search'>
 
-const ROUTE_META: Record<EntryRoute, { label: string; icon: typeof IconHome }> = {
+const ROUTE_META: Record<EntryRoute, { label: TextKey; icon: typeof IconHome }> = {
   home: { label: 'nav.home', icon: IconHome },
   records: { label: 'nav.records', icon: IconHistory },
   meetings: { label: 'nav.meeting', icon: IconUsersGroup },

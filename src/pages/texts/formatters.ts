@@ -1,3 +1,4 @@
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { formatDurationClockFromSeconds } from '../../shared/time/duration-clock.ts'
 
@@ -47,7 +48,7 @@ export function formatDuration(seconds: number): string {
   return formatDurationClockFromSeconds(seconds, { rounding: 'round' })
 }
 
-const RECORD_MODE_LABEL: Record<string, string> = {
+const RECORD_MODE_LABEL: Record<string, TextKey> = {
   dictation: 'record.mode.dictation',
   translate: 'record.mode.translate',
   command: 'record.mode.command',
@@ -55,6 +56,6 @@ const RECORD_MODE_LABEL: Record<string, string> = {
   'file-transcription': 'record.mode.file',
 }
 
-export function recordModeLabelKey(mode: string): string {
+export function recordModeLabelKey(mode: string): TextKey {
   return RECORD_MODE_LABEL[mode] ?? 'record.mode.dictation'
 }

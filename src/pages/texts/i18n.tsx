@@ -7,9 +7,9 @@ import {
   type LocaleCatalog,
   type LocaleCode,
   resolveTranslationWithFallback,
-  type TextParameters,
 } from '../../shared/texts/lookup.ts'
 import { withSingular } from '../../shared/texts/singular.ts'
+import type { Translate } from '../../shared/texts/text-key.ts'
 import { relativeDateText } from './relative-date.ts'
 
 export { isValidLocale }
@@ -20,7 +20,7 @@ export interface I18nStorage {
 }
 
 export interface I18n {
-  t: (key: string, params?: TextParameters) => string
+  t: Translate
   locale: LocaleCode
   /** The user's choice, which is stored. */
   setLocale: (locale: LocaleCode) => void

@@ -1,3 +1,4 @@
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import type { InputActivityBucket, InputInsightsSummary } from '../../shared/typing/input-telemetry.ts'
 import { pixelsToMeters } from '../../shared/typing/insights.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -27,7 +28,7 @@ const TOTAL_LABELS = {
   clicks: 'input.insights.clicks',
   doubleClicks: 'input.insights.doubleClicks',
   scrollTicks: 'input.insights.scrollTicks',
-} satisfies Partial<Record<keyof InputActivityBucket, string>>
+} satisfies Partial<Record<keyof InputActivityBucket, TextKey>>
 
 function TotalTiles({ summary, of }: Pick<TabProps, 'summary'> & { of: (keyof typeof TOTAL_LABELS)[] }) {
   const { t } = useI18n()

@@ -1,5 +1,6 @@
 import { IconTrash } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import type { LearnedTextSource, PersonalPhraseEntry } from '../../shared/typing/input-telemetry.ts'
 import type { SuggestionHistoryItem } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
@@ -15,7 +16,7 @@ import type { useInputInsights } from './use-input-insights.ts'
 const PHRASES_SHOWN = 40
 const PREFIX_SHOWN = 40
 
-const SOURCE_LABELS: Record<LearnedTextSource, string> = {
+const SOURCE_LABELS: Record<LearnedTextSource, TextKey> = {
   typed: 'input.insights.tabs.keyboard',
   zared: 'record.mode.dictation',
   suggestion: 'input.insights.suggestions',

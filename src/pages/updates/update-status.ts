@@ -1,11 +1,13 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { IPCResult } from '../../shared/errors.ts'
+import type { TextParameters } from '../../shared/texts/lookup.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import type { UpdateStatus } from '../../shared/updates/update-status.ts'
 import { desktopApi, follow } from '../desktop-api.ts'
 
 export interface UpdateMessage {
-  key: string
-  params?: Record<string, string | number>
+  key: TextKey
+  params?: TextParameters
   tone: 'normal' | 'accent' | 'danger'
 }
 

@@ -1,3 +1,4 @@
+import type { Translate } from '../texts/text-key.ts'
 import type { CustomInstruction } from './instruction-policy.ts'
 
 type BuiltinInstruction = Omit<CustomInstruction, 'isBuiltin' | 'createdAt' | 'updatedAt'>
@@ -77,9 +78,10 @@ export function getBuiltinInstructionDefaultPrompt(id: string): string | null {
 /** A preset as the user reads it. Stored, sent and matched it keeps its own name and description. */
 export function inUserLanguage<Shown extends Pick<CustomInstruction, 'id' | 'name' | 'description' | 'isBuiltin'>>(
   instruction: Shown,
-  t: (key: string) => string,
+  t: Translate,
 ): Shown {
   const { id, isBuiltin } = instruction
   if (!isBuiltin || !BUILTIN_INSTRUCTIONS.some((preset) => preset.id === id)) return instruction
-  return { ...instruction, name: t(`instructions.${id}`), description: t(`instructions.${id}.desc`) }
+  const key = `instructions.${id}` as 'instructions.builtin-translate'
+  return { ...instruction, name: t(key), description: t(`${key}.desc`) }
 }

@@ -1,3 +1,4 @@
+import type { TextKey } from '../texts/text-key.ts'
 import { bindingKey, type KeyBinding, kb, MODIFIER_FLAGS, type ModifierFlag, VK } from './binding.ts'
 
 export type KeyBindingActionId =
@@ -19,8 +20,8 @@ export type KeyBindingActionGroup = 'zared' | 'window' | 'input'
 export interface KeyBindingActionSpec {
   readonly id: KeyBindingActionId
   readonly group: KeyBindingActionGroup
-  readonly labelKey: string
-  readonly descriptionKey: string
+  readonly labelKey: TextKey
+  readonly descriptionKey: TextKey
   /** The action lasts as long as its binding is held. */
   readonly holdMode: boolean
   /** The action fires on the second of two quick presses, and only then. */
@@ -35,6 +36,13 @@ export interface BindingConflict {
   actionId: KeyBindingActionId
 }
 
+type CamelCase<Name> = Name extends `${infer First}-${infer Rest}` ? `${First}${Capitalize<CamelCase<Rest>>}` : Name
+
+export function actionLabelKey(id: KeyBindingActionId): `keybinding.action.${CamelCase<KeyBindingActionId>}` {
+  const name = id.replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
+  return `keybinding.action.${name as CamelCase<KeyBindingActionId>}`
+}
+
 function action(
   id: KeyBindingActionId,
   group: KeyBindingActionGroup,
@@ -42,7 +50,7 @@ function action(
   modifiers: readonly ModifierFlag[] = [],
   press: { holdMode?: boolean; doublePress?: boolean } = {},
 ): KeyBindingActionSpec {
-  const labelKey = `keybinding.action.${id.replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())}`
+  const labelKey = actionLabelKey(id)
   const flags = Object.fromEntries(MODIFIER_FLAGS.map((flag) => [flag, modifiers.includes(flag)]))
   return Object.freeze({
     id,

@@ -1,3 +1,4 @@
+import type { TextKey } from '../texts/text-key.ts'
 import { type BindingDevice, MouseButton, VK } from './binding.ts'
 
 export type KeyCatalogGroup =
@@ -20,14 +21,14 @@ export interface KeyCatalogEntry {
   readonly label: string
   readonly macLabel?: string
   /** Translation key whose text replaces `label` in a window. */
-  readonly labelKey?: string
+  readonly labelKey?: TextKey
   /** Lower-case search words. */
   readonly aliases: readonly string[]
   readonly requiresModifier: boolean
   /** The key can never be bound; translation key of the reason. */
-  readonly disabledReasonKey?: string
+  readonly disabledReasonKey?: TextKey
   /** Translation key of a warning that a valid binding carries. */
-  readonly passthroughWarningKey?: string
+  readonly passthroughWarningKey?: TextKey
 }
 
 export const KEY_CATALOG_GROUP_ORDER: readonly KeyCatalogGroup[] = Object.freeze([
@@ -45,7 +46,7 @@ export const KEY_CATALOG_GROUP_ORDER: readonly KeyCatalogGroup[] = Object.freeze
 
 export const KEY_CATALOG_GROUP_LABEL_KEYS = Object.freeze(
   Object.fromEntries(KEY_CATALOG_GROUP_ORDER.map((group) => [group, `keybinding.group.${group}`])),
-) as Readonly<Record<KeyCatalogGroup, string>>
+) as Readonly<Record<KeyCatalogGroup, TextKey>>
 
 function key(
   group: KeyCatalogGroup,
@@ -73,7 +74,7 @@ function mouse(
   aliases: readonly string[],
   disabled = false,
 ): KeyCatalogEntry {
-  const word = name.toLowerCase()
+  const word = name.toLowerCase() as Lowercase<typeof name>
   return {
     device: 'mouse',
     code: MouseButton[name],
@@ -83,7 +84,7 @@ function mouse(
     aliases,
     requiresModifier,
     ...(disabled
-      ? { disabledReasonKey: `keybinding.disabled.mouse${name}` }
+      ? { disabledReasonKey: 'keybinding.disabled.mouseLeft' }
       : { passthroughWarningKey: 'keybinding.warning.mousePassthrough' }),
   }
 }

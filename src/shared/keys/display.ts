@@ -1,3 +1,4 @@
+import type { TextKey } from '../texts/text-key.ts'
 import { type KeyBinding, normalizeBinding } from './binding.ts'
 import { findKeyCatalogEntry } from './catalog.ts'
 
@@ -6,7 +7,7 @@ export type BindingPlatform = 'darwin' | 'win32' | 'linux'
 export interface BindingSegment {
   label: string
   /** Translation key whose text a window shows in place of `label`. */
-  i18nKey?: string
+  i18nKey?: TextKey
 }
 
 /** The pieces to show for a binding: modifiers first, the key last. */

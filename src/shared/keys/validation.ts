@@ -1,3 +1,4 @@
+import type { TextKey } from '../texts/text-key.ts'
 import { bindingKey, hasModifier, type KeyBinding, kb, normalizeBinding, VK } from './binding.ts'
 import { findKeyCatalogEntry } from './catalog.ts'
 
@@ -5,9 +6,9 @@ export interface BindingValidation {
   valid: boolean
   reason: 'unknown-key' | 'device-disabled' | 'system-reserved' | 'modifier-required' | null
   /** Translation key of the reason. */
-  reasonKey: string | null
+  reasonKey: TextKey | null
   /** Translation key of a warning; only with a valid binding. */
-  warningKey: string | null
+  warningKey: TextKey | null
 }
 
 /** Taken by every desktop or every editor; refused with exactly these modifiers. */
@@ -34,6 +35,6 @@ export function validateBinding(given: KeyBinding): BindingValidation {
   return { valid: true, reason: null, reasonKey: null, warningKey: entry.passthroughWarningKey ?? null }
 }
 
-function refused(reason: NonNullable<BindingValidation['reason']>, reasonKey: string): BindingValidation {
+function refused(reason: NonNullable<BindingValidation['reason']>, reasonKey: TextKey): BindingValidation {
   return { valid: false, reason, reasonKey, warningKey: null }
 }

@@ -1,5 +1,6 @@
 import { Modal, Progress, Textarea, TextInput } from '@mantine/core'
 import type { DocumentRequest, MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
+import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { fieldStorageKey } from '../drafts.ts'
@@ -59,8 +60,8 @@ export function AddDocumentDialog(props: AddDocumentDialogProps) {
             disabled={generating}
             onClick={() => selected.write(id)}
           >
-            <strong>{isBuiltin ? t(`meetings.template.${id}`) : name}</strong>
-            <span>{isBuiltin ? t(`meetings.template.${id}.desc`) : description}</span>
+            <strong>{isBuiltin ? t(`meetings.template.${id}` as TextKey) : name}</strong>
+            <span>{isBuiltin ? t(`meetings.template.${id}.desc` as TextKey) : description}</span>
           </button>
         ))}
       </div>

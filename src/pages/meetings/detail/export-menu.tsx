@@ -2,12 +2,13 @@ import { Menu } from '@mantine/core'
 import { IconChevronDown, IconDownload } from '@tabler/icons-react'
 import { Fragment } from 'react'
 import type { MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
+import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 
 export const EXPORT_FORMATS = ['md', 'txt', 'pdf', 'docx'] as const satisfies MeetingDocumentFormat[]
 
-export const EXPORT_FORMAT_LABEL_KEYS: Record<MeetingDocumentFormat, string> = {
+export const EXPORT_FORMAT_LABEL_KEYS: Record<MeetingDocumentFormat, TextKey> = {
   md: 'meetings.format.md',
   txt: 'meetings.format.txt',
   pdf: 'meetings.format.pdf',

@@ -3,6 +3,7 @@ import { IconSparkles, IconUsers } from '@tabler/icons-react'
 import type { Virtualizer } from '@tanstack/react-virtual'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { MeetingMemo } from '../../../shared/meetings/meetings.ts'
+import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import chips from '../../ui/chip.module.css'
 import { EmptyStateCard } from '../../ui/empty-state-card.tsx'
@@ -46,7 +47,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
     if (highlighted >= 0) lines.current?.scrollToIndex(highlighted, { align: 'center' })
   }, [highlightedId, highlightedTimestampMs])
 
-  const modelButton = (Icon: typeof IconUsers, label: string, onClick: () => void) => (
+  const modelButton = (Icon: typeof IconUsers, label: TextKey, onClick: () => void) => (
     <PhysicalButton
       size="sm"
       tone="ghost"

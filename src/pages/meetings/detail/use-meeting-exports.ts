@@ -1,5 +1,6 @@
 import type { IPCResult } from '../../../shared/errors.ts'
 import type { MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
+import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { useNotify } from '../../ui/notices.tsx'
@@ -74,7 +75,7 @@ export function useMeetingExports({ sessionId, source, hasTranscript, flush }: M
     },
   ]
 
-  const copy = async (text: string, successKey: string) => {
+  const copy = async (text: string, successKey: TextKey) => {
     const isCopied = await navigator.clipboard.writeText(text).then(
       () => true,
       () => false,
@@ -85,5 +86,5 @@ export function useMeetingExports({ sessionId, source, hasTranscript, flush }: M
         : { message: t('meetings.detail.copyFailed'), severity: 'error' },
     )
   }
-  return { groups, exportDocument, copy: (text: string, successKey: string) => void copy(text, successKey) }
+  return { groups, exportDocument, copy: (text: string, successKey: TextKey) => void copy(text, successKey) }
 }
