@@ -14,8 +14,9 @@ import { readRows } from './adapters/local-rows.ts'
 import { outcomeOf } from './adapters/upload.ts'
 import { isUuid } from './adapters/values.ts'
 import { readPages } from './cursor.ts'
+import type { RemoteFilter, SyncRemote } from './remote-port.ts'
 import { assertCurrent, passAbort } from './sync-errors.ts'
-import { LOOKUP_LIMIT, type RemoteFilter, type SyncRemote } from './sync-remote.ts'
+import { LOOKUP_LIMIT } from './sync-remote.ts'
 import type { PushOutcome, SyncContext } from './sync-types.ts'
 
 const log = getLogger('AudioSync')

@@ -1,15 +1,6 @@
 import { isRecord } from '../../shared/is-record.ts'
 import { parseJsonOrNull } from './adapters/values.ts'
-import type { RemotePageRequest, RemoteRow, SyncRemote } from './sync-remote.ts'
-
-/**
- * A position in a remote table that is read by time and id. The time stays the server's own text: a date
- * object would lose its microseconds, and rows with them.
- */
-export interface SyncCursor {
-  ts: string
-  id: string
-}
+import type { RemotePageRequest, RemoteRow, SyncCursor, SyncRemote } from './remote-port.ts'
 
 export const MIN_UUID = '00000000-0000-0000-0000-000000000000'
 export const MIN_SERIAL = '0'

@@ -8,7 +8,7 @@ import { outcomeOf } from './adapters/upload.ts'
 import { isUuid } from './adapters/values.ts'
 import { readPages } from './cursor.ts'
 import type { ChangeOp } from './outbox.ts'
-import type { SyncRemote } from './sync-remote.ts'
+import type { SyncRemote } from './remote-port.ts'
 import type { PushOutcome, SyncContext } from './sync-types.ts'
 
 /**

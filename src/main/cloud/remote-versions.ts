@@ -1,5 +1,5 @@
 import { readPages } from './cursor.ts'
-import type { RemoteRow } from './sync-remote.ts'
+import type { RemoteRow } from './remote-port.ts'
 import type { SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
 

@@ -1,5 +1,5 @@
 import type { ConfigValues } from '../../shared/settings/config.ts'
-import type { RemoteRow } from './sync-remote.ts'
+import type { RemoteRow } from './remote-port.ts'
 
 export const SYNCED_CONFIG_KEYS = ['language', 'theme', 'defaultLLMAction', 'activeInstructionId'] as const
 export type LocalSettings = Pick<ConfigValues, (typeof SYNCED_CONFIG_KEYS)[number]>

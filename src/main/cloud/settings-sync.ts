@@ -3,6 +3,7 @@ import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
 import { pendingOps } from './outbox.ts'
+import type { RemoteRow } from './remote-port.ts'
 import {
   type LocalSettings,
   planActiveInstructionStep,
@@ -11,7 +12,6 @@ import {
   toRemoteSettings,
 } from './settings-policy.ts'
 import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from './sync-errors.ts'
-import type { RemoteRow } from './sync-remote.ts'
 import type { SyncContext } from './sync-types.ts'
 
 const log = getLogger('SettingsSync')

@@ -1,6 +1,5 @@
 import { causeOf } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
-import type { SyncContext } from './sync-types.ts'
 
 /** A refusal or failure of the server. */
 export class SyncRemoteError extends Error {
@@ -44,7 +43,7 @@ export function toSyncRemoteError(failure: unknown): SyncRemoteError {
 }
 
 /** Comes between the answer of a server and a local write. */
-export function assertCurrent(context: Pick<SyncContext, 'isCurrent'>): void {
+export function assertCurrent(context: { isCurrent(): boolean }): void {
   if (!context.isCurrent()) throw new SyncAbortedError()
 }
 

@@ -1,6 +1,6 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import type { RemoteFilter, RemoteRow, SyncRemote } from './remote-port.ts'
 import type { SyncRemoteError } from './sync-errors.ts'
-import type { RemoteFilter, RemoteRow, SyncRemote } from './sync-remote.ts'
 
 /** What one run hands to whoever talks to the server for it. */
 export interface SyncContext {

@@ -16,12 +16,11 @@ import {
   remoteTimeAfter,
   rewind,
   rowCursor,
-  type SyncCursor,
 } from './cursor.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
+import type { RemoteRow, SyncCursor } from './remote-port.ts'
 import { readRemoteVersions } from './remote-versions.ts'
-import type { RemoteRow } from './sync-remote.ts'
 import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
 import {

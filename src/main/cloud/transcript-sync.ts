@@ -1,6 +1,6 @@
 import { parseTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
 import type { meetingSessions } from '../data/tables.ts'
-import type { RemoteRow } from './sync-remote.ts'
+import type { RemoteRow } from './remote-port.ts'
 import type { SyncContext } from './sync-types.ts'
 
 const SEGMENT_BATCH = 500

@@ -1,7 +1,7 @@
 import { type CustomInstruction, instructionLimitViolation } from '../../../shared/instructions/instruction-policy.ts'
 import { getCustomInstructionService } from '../../instructions/custom-instruction-service.ts'
+import type { RemoteRow } from '../remote-port.ts'
 import { SyncRemoteError } from '../sync-errors.ts'
-import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, TableAdapter } from '../sync-types.ts'
 import { deleteRemote, missingAsDone, upsertIsolated } from './upload.ts'
 import { int, iso, isSameItem, isUuid, ms, str } from './values.ts'

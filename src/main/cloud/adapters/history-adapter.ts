@@ -2,7 +2,7 @@ import { HISTORY_MODES, HISTORY_STATUSES } from '../../../shared/records/types.t
 import { history } from '../../data/tables.ts'
 import { deleteHistoryLocally } from '../../records/history-deletion.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
-import type { RemoteRow } from '../sync-remote.ts'
+import type { RemoteRow } from '../remote-port.ts'
 import type { TableAdapter } from '../sync-types.ts'
 import { hasRow, listVersions, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, pushRows } from './upload.ts'

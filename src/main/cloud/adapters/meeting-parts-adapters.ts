@@ -1,6 +1,6 @@
 import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
-import type { RemoteRow } from '../sync-remote.ts'
+import type { RemoteRow } from '../remote-port.ts'
 import type { TableAdapter } from '../sync-types.ts'
 import { deleteRow, hasRow, listVersions, readRows, storeRemoteRow } from './local-rows.ts'
 import { deleteRemote, pushRows } from './upload.ts'

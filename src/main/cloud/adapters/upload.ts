@@ -1,6 +1,6 @@
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
+import type { RemoteRow } from '../remote-port.ts'
 import { passAbort, type SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
-import type { RemoteRow } from '../sync-remote.ts'
 import type { PushOutcome, SyncContext } from '../sync-types.ts'
 import { readRows, type TableWithId } from './local-rows.ts'
 import { isUuid } from './values.ts'
