@@ -56,6 +56,11 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   expect(backend.requests).toEqual([])
   await button('Google').click()
   await main.getByText('Finish signing in in your browser.').waitFor()
+  await program.startAgain('vyra-voice://auth-callback?error=access_denied')
+  await main.getByText("The sign-in wasn't finished.").waitFor()
+  expect(await main.getByText('Finish signing in in your browser.').count()).toBe(0)
+  writeFileSync(file('opened'), '')
+  await button('Google').click()
   const address = await until('the browser', () => read('opened'))
   const page = await backend.accounts.answer('authorize', new URL(address), new Headers(), '')
   const link = page.headers.get('location') ?? ''

@@ -36,6 +36,7 @@ export async function handleDeepLink(link: string): Promise<void> {
   if (error) {
     const description = query.get('error_description') ?? fragment.get('error_description') ?? '(no description)'
     log.error(`Supabase OAuth returned error: ${error} — ${description}`)
+    getCloudSyncService().handleAuthRefusal()
     return
   }
 

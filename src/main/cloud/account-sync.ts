@@ -25,7 +25,7 @@ type RunKind = 'full' | 'flush' | 'pull'
 interface Listener {
   onProgress(progress: SyncProgress): void
   onRunEnded(result: SyncRunResult): void
-  onRunFailed(message: string): void
+  onRunFailed(thrown: unknown): void
   /** Another device took this one out of the account. */
   onDisconnected(): void
 }
@@ -106,7 +106,7 @@ export class AccountSync {
       if (thrown instanceof SyncAbortedError || this.#isStopped) log.info(`Sync ${kind} stopped: ${causeOf(thrown)}`)
       else {
         log.error(`Sync ${kind} failed: ${causeOf(thrown)}`)
-        this.#listener.onRunFailed(causeOf(thrown))
+        this.#listener.onRunFailed(thrown)
       }
       throw thrown
     }

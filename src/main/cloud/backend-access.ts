@@ -22,8 +22,8 @@ export class BackendAccess {
   async accessToken(): Promise<string | null> {
     const account = this.#current()
     if (!account) return null
-    const { data } = await account.client.auth.getSession()
-    return this.#current() === account && data.session ? data.session.access_token : null
+    const token = await account.session.accessToken().catch(() => null)
+    return this.#current() === account ? token : null
   }
 
   async invoke(name: string, body: unknown, options?: FunctionOptions): Promise<FunctionAnswer> {
@@ -41,16 +41,17 @@ export class BackendAccess {
     const account = this.#current()
     if (!account) return null
     const { client, session } = account
+    const userId = session.tokens.user.id
     const { data } = await client
       .from('audio_files')
       .select('storage_key,upload_status')
-      .eq('user_id', session.user.id)
+      .eq('user_id', userId)
       .eq('history_id', historyId)
       .eq('upload_status', 'uploaded')
       .order('created_at', { ascending: false })
       .limit(1)
     const key: unknown = data?.[0]?.storage_key
-    if (typeof key !== 'string' || !key.startsWith(`${session.user.id}/`)) return null
+    if (typeof key !== 'string' || !key.startsWith(`${userId}/`)) return null
     const signed = await client.storage.from(AUDIO_BUCKET).createSignedUrl(key, AUDIO_LINK_SECONDS)
     return signed.data?.signedUrl ?? null
   }

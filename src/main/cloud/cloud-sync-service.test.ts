@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { callsOf } from '../../../desktop-stand-in/steering.ts'
 import { type Backend, startBackend } from '../../../outside/cloud/backend.ts'
 import { makeCertificate } from '../../../outside/cloud/certificate.ts'
@@ -63,7 +63,7 @@ async function signIn(email: string): Promise<string> {
 
 /** The client waits long between its tries. */
 async function hurrying(work: () => Promise<unknown>): Promise<void> {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
   const hurry = setInterval(() => vi.advanceTimersByTime(2000), 10)
   try {
     await work()
@@ -207,6 +207,41 @@ test('a session that can’t be renewed for now reads nothing as a stranger', as
   await hurrying(() => service.pullAll())
   backend.accounts.accessSeconds = 3600
   expect(getMemoService().getAllTags()).toEqual([{ tag: 'work', count: 1 }])
+})
+
+test('only the sign-in service’s own refusal ends a session', async () => {
+  await start()
+  backend.accounts.accessSeconds = 1
+  await signIn('ann@example.com')
+  await synced()
+  backend.accounts.accessSeconds = 3600
+  for (const status of [429, 408, 403, 502]) {
+    backend.fault = ({ path }) => (path.includes('/auth/') ? { status } : undefined)
+    await hurrying(() =>
+      vi.waitFor(async () => expect((await service.pullAll()).errors.join()).toContain(` ${status}`), {
+        timeout: 5000,
+      }),
+    )
+  }
+  backend.fault = undefined
+  dictate('during all that')
+  await hurrying(() => vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 5000 }))
+  expect(told).toEqual(expect.not.arrayContaining([expect.stringContaining('ended')]))
+  expect(service.isAuthenticated()).toBe(true)
+})
+
+test.each([9, -9])('a clock that is %i hours off renews no token too early or too late', async (hours) => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.setSystemTime(Date.now() + hours * 3_600_000)
+  await start()
+  await signIn('ann@example.com')
+  for (let run = 0; run < 5; run++) await service.pullAll()
+  expect(backend.requests.filter(({ path }) => path.endsWith('/token'))).toHaveLength(1)
+  // It is set right, as every operating system does it after a while.
+  vi.setSystemTime(Date.now() - hours * 3_600_000)
+  for (let run = 0; run < 5; run++) expect((await service.pullAll()).errors).toEqual([])
+  expect(backend.requests.filter(({ path }) => path.endsWith('/token')).length).toBeLessThan(3)
 })
 
 test('no link signs anyone in without a sign-in that was started here', async () => {

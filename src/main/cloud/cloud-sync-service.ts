@@ -1,35 +1,34 @@
 import { EventEmitter } from 'node:events'
-import type { Session, SupabaseClient } from '@supabase/supabase-js'
+import type { SupabaseClient } from '@supabase/supabase-js'
 import {
   type CloudSyncState,
   type CloudUser,
   SYNC_ENTITIES,
   type SyncEntity,
+  type SyncFailure,
   type SyncRunSummary,
 } from '../../shared/cloud/cloud-account.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { closeCurrent, openLocal } from '../data/database.ts'
 import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import {
-  type AccountConnection,
-  closeAccountClient,
-  GOODBYE_MS,
-  type HeldAccount,
-  openAccountClient,
-} from './account-client.ts'
+import { type AccountConnection, type HeldAccount, openAccountClient } from './account-client.ts'
+import { AccountSession } from './account-session.ts'
 import { AccountSync } from './account-sync.ts'
 import { BackendAccess } from './backend-access.ts'
 import { cloudBackend, isCloudConfigured } from './backend-config.ts'
 import { ChangeRecorder } from './change-recorder.ts'
 import { DatabaseSwitch } from './database-switch.ts'
 import { unregisterDesktopDevice } from './device-registration.ts'
-import { classifySessionRestoreFailure, sessionRestoreRetryDelayMs } from './restore-policy.ts'
 import { stopActiveCapture } from './running-captures.ts'
-import { clearSessionRecord, loadSessionRecord, type SessionRecord, saveSessionRecord } from './session-token-store.ts'
+import { SessionRestore } from './session-restore.ts'
+import { clearSessionRecord, loadSessionRecord, saveSessionRecord } from './session-token-store.ts'
+import { endSession, GOODBYE_MS, requestTokens, type SessionTokens } from './sign-in-service.ts'
 import { refused, StartedSignIn } from './started-sign-in.ts'
 import type { SyncProgress } from './sync-engine.ts'
+import { SyncRemoteError } from './sync-errors.ts'
 import type { SyncRunResult } from './sync-types.ts'
 
 const log = getLogger('CloudSyncService')
@@ -38,16 +37,22 @@ interface CloudSyncEvents {
   'auth-changed': [event: { user: CloudUser | null }]
   'sync-progress': [progress: SyncProgress]
   'sync-complete': [summary: SyncRunSummary]
-  'sync-error': [event: { error: string }]
+  'sync-error': [event: SyncFailure]
   'data-changed': [event: { entities: SyncEntity[] }]
 }
+
+type Ending = 'expired' | 'disconnected'
+type Trouble = Ending | 'signIn' | 'unfinished' | 'database' | 'offline'
 
 interface SignedIn extends HeldAccount {
   sync: AccountSync
 }
 
-type Reason = 'signin' | 'restore'
-type SessionAnswer = { data: { session: Session | null }; error: Error | null }
+type Cause = 'signin' | 'restore'
+interface TokenAnswer {
+  data: { session: SessionTokens | null }
+  error: Error | null
+}
 
 /**
  * The one owner of the user's account: whether somebody is signed in, and whose database is open. Every change
@@ -57,16 +62,17 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   #isInitialized = false
   #account: SignedIn | null = null
   readonly #database = new DatabaseSwitch(() => this.#announceAll())
-  readonly #startedSignIn = new StartedSignIn()
+  readonly #startedSignIn = new StartedSignIn(() => this.#tell('Sign-in not finished in time', 'unfinished'))
   readonly backend = new BackendAccess(() => this.#account)
   readonly #changes = new ChangeRecorder({
-    accountId: () => this.#account?.session.user.id ?? this.#database.offlineUserId,
+    accountId: () => this.#account?.session.tokens.user.id ?? this.#database.offlineUserId,
     onRecorded: () => this.#account?.sync.scheduleFlush(),
   })
-  #restoreTimer: ReturnType<typeof setTimeout> | undefined
-  #restoreAttempt = 0
-  /** Grows with each sign-in and sign-out, so that an older restore's answer is known to be late. */
-  #epoch = 0
+  readonly #restore = new SessionRestore((work) => this.#alone(work), {
+    onRestored: (tokens) => this.#enter(tokens, 'restore'),
+    onOver: () => this.#forgetSession(),
+    onPostponed: ({ userId }, isFirst) => this.#workOffline(userId, isFirst),
+  })
   #signOut: Promise<void> | null = null
   #transitions: Promise<unknown> = Promise.resolve()
   #lastSyncAt: number | null = null
@@ -77,7 +83,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#lastSyncAt = configGet('cloudSyncLastAt')
     onConfigChanged(({ key, value }) => this.#changes.recordSetting(key, value))
     const stored = loadSessionRecord()
-    if (stored && isCloudConfigured()) await this.#restore(stored)
+    if (stored && isCloudConfigured()) await this.#restore.start(stored)
     else this.emit('auth-changed', { user: null })
     log.info('CloudSyncService initialized')
   }
@@ -114,7 +120,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     return {
       configured: isCloudConfigured(),
       authenticated: this.isAuthenticated(),
-      userEmail: this.#account?.session.user.email ?? null,
+      userEmail: this.#account?.session.tokens.user.email ?? null,
       lastSyncAt: this.#lastSyncAt,
       syncing: this.#account?.sync.isSyncing ?? false,
       pendingChanges: counts.pending,
@@ -129,110 +135,108 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     await this.#startedSignIn.start(provider)
   }
 
+  /** The browser came back without a sign-in. */
+  handleAuthRefusal(): void {
+    if (this.#startedSignIn.drop()) this.#tell('Sign-in refused in the browser', 'unfinished')
+  }
+
   async handleAuthCallback(code: string): Promise<void> {
     await this.#completeSignIn('세션 교환 실패', (client) => client.auth.exchangeCodeForSession(code))
   }
 
   /** Anybody can make a link with tokens of their own account, to which the user's words would then go. */
-  async handleAuthTokens({ accessToken, refreshToken }: { accessToken: string; refreshToken: string }): Promise<void> {
+  async handleAuthTokens({ refreshToken }: { accessToken: string; refreshToken: string }): Promise<void> {
     if (!cloudBackend.acceptsTokensInLinks) throw refused('Ignored sign-in callback: tokens in links are not accepted')
-    const tokens = { access_token: accessToken, refresh_token: refreshToken }
-    await this.#completeSignIn('세션 설정 실패', (client) => client.auth.setSession(tokens))
+    await this.#completeSignIn('세션 설정 실패', async () => ({
+      data: { session: await requestTokens(refreshToken) },
+      error: null,
+    }))
   }
 
   signOut(): Promise<void> {
     return this.#endSession({ unregister: true })
   }
 
-  async #completeSignIn(failure: string, obtain: (client: SupabaseClient) => Promise<SessionAnswer>): Promise<void> {
+  async #completeSignIn(failure: string, obtain: (client: SupabaseClient) => Promise<TokenAnswer>): Promise<void> {
     this.#requireBackend()
     const client = this.#startedSignIn.take()
-    if (this.#account) return this.#refuseSecond(client)
-    const { data, error } = await obtain(client)
-    const { session } = data
-    if (error || !session) {
-      await closeAccountClient(client)
+    const refuseSecond = () => {
+      throw refused('Ignored sign-in callback: already signed in — sign out first')
+    }
+    if (this.#account) refuseSecond()
+    const { data, error } = await obtain(client).catch((thrown) => ({
+      data: { session: null },
+      error: thrown as Error,
+    }))
+    const { session: tokens } = data
+    if (!tokens) {
+      this.#tell(`${failure}: ${error?.message ?? 'unknown'}`, 'signIn')
       throw refused(`${failure}: ${error?.message ?? 'unknown'}`)
     }
     await this.#alone(async () => {
-      if (this.#account) return this.#refuseSecond(client)
-      log.info(`Signed in: ${session.user.id}`)
-      await this.#enter({ client, session }, 'signin')
+      if (this.#account) {
+        await endSession(tokens.access_token).catch(() => {})
+        refuseSecond()
+      }
+      log.info(`Signed in: ${tokens.user.id}`)
+      await this.#enter(tokens, 'signin')
     })
   }
 
-  async #refuseSecond(client: SupabaseClient): Promise<never> {
-    await closeAccountClient(client)
-    throw refused('Ignored sign-in callback: already signed in — sign out first')
-  }
-
   /** The way into an account, of every sign-in and every restored session. */
-  async #enter(held: HeldAccount, reason: Reason): Promise<void> {
-    const tag = `auth:${reason}`
-    const { client, session } = held
-    const userId = session.user.id
-    this.#epoch++
-    this.#cancelRestoreRetry()
+  async #enter(tokens: SessionTokens, cause: Cause): Promise<void> {
+    const tag = `auth:${cause}`
+    const { user } = tokens
+    this.#restore.cancel()
     // The token that came with the session is the only one that still works.
-    saveSessionRecord({ refreshToken: session.refresh_token, userId })
+    saveSessionRecord({ refreshToken: tokens.refresh_token, userId: user.id })
+    const session = new AccountSession(tokens)
     try {
-      await this.#database.switchTo(userId, tag)
+      await this.#database.switchTo(user.id, tag)
     } catch (thrown) {
-      log.error(`[${tag}] DB open failed for ${userId}: ${causeOf(thrown)}`)
-      await closeAccountClient(client)
+      log.error(`[${tag}] DB open failed for ${user.id}: ${causeOf(thrown)}`)
+      await session.close()
       clearSessionRecord()
       await this.#database.returnToLocal(tag)
-      this.emit('sync-error', { error: `Database open failed: ${causeOf(thrown)}` })
+      this.#tell(`Database open failed: ${causeOf(thrown)}`, 'database')
       this.emit('auth-changed', { user: null })
       return
     }
-    const account: SignedIn = { ...held, sync: this.#createSync({ client, userId }, reason) }
+    const client = await openAccountClient(session)
+    const account = { client, session, sync: this.#createSync({ client, userId: user.id }, cause) }
     this.#account = account
     this.#database.offlineUserId = null
-    this.#followSession(account)
-    this.emit('auth-changed', { user: session.user })
+    session.listen({
+      onRenewed: (renewed) => saveSessionRecord({ refreshToken: renewed.refresh_token, userId: user.id }),
+      onOver: () => {
+        log.warn('Auth session ended outside this app (SIGNED_OUT) — signing out locally')
+        void this.#endSessionFromOutside('expired')
+      },
+    })
+    this.emit('auth-changed', { user })
     await this.#database.importLocalRows(tag)
     account.sync.start(tag)
   }
 
-  #createSync(connection: AccountConnection, reason: Reason): AccountSync {
+  #createSync(connection: AccountConnection, cause: Cause): AccountSync {
     return new AccountSync(
       connection,
-      { isSignIn: reason === 'signin' },
+      { isSignIn: cause === 'signin' },
       {
         onProgress: (progress) => this.emit('sync-progress', progress),
         onRunEnded: (result) => this.#onRunEnded(result),
-        onRunFailed: (error) => this.emit('sync-error', { error }),
-        onDisconnected: () =>
-          void this.#endSessionFromOutside(
-            'This computer was disconnected from your account on another device. Sign in again to keep syncing.',
-          ),
+        onRunFailed: (thrown) =>
+          this.emit('sync-error', { error: causeOf(thrown), reason: { key: whyRunFailed(thrown) } }),
+        onDisconnected: () => void this.#endSessionFromOutside('disconnected'),
       },
     )
   }
 
-  /** Each refresh token serves once: the next start needs the newest. */
-  #followSession(account: SignedIn): void {
-    const userId = account.session.user.id
-    account.client.auth.onAuthStateChange((event, session) => {
-      if (this.#account !== account) return
-      if (event === 'SIGNED_OUT') {
-        log.warn('Auth session ended outside this app (SIGNED_OUT) — signing out locally')
-        void this.#endSessionFromOutside(
-          'Your sign-in session has ended (signed out elsewhere or expired). Sign in again to keep syncing.',
-        )
-      } else if (session?.user.id === userId) {
-        saveSessionRecord({ refreshToken: session.refresh_token, userId })
-        account.session = session
-      }
-    })
-  }
-
-  async #endSessionFromOutside(error: string): Promise<void> {
+  async #endSessionFromOutside(reason: Ending): Promise<void> {
     if (this.#signOut) return
     try {
       await this.#endSession({ unregister: false })
-      this.emit('sync-error', { error })
+      this.#tell(`The session was ended from outside: ${reason}`, reason)
     } catch (thrown) {
       log.warn(`Remote sign-out cleanup failed: ${causeOf(thrown)}`)
     }
@@ -247,18 +251,17 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
 
   async #leave({ unregister }: { unregister: boolean }): Promise<void> {
     const account = this.#account
-    this.#epoch++
-    this.#cancelRestoreRetry()
+    this.#restore.cancel()
     this.#startedSignIn.drop()
     await stopActiveCapture('signOut')
     // What is written until its database is left waits there for the next sign-in.
-    this.#database.offlineUserId = account?.session.user.id ?? this.#database.offlineUserId
+    this.#database.offlineUserId = account?.session.tokens.user.id ?? this.#database.offlineUserId
     this.#account = null
     clearSessionRecord()
     if (account) {
       const stopped = account.sync.stop()
       if (unregister) await withTimeLimit(unregisterDesktopDevice(account.client), GOODBYE_MS, () => {})
-      await closeAccountClient(account.client)
+      await withTimeLimit(account.session.close(), GOODBYE_MS, () => {})
       await stopped
       // Somebody may have begun to speak meanwhile.
       await stopActiveCapture('signOut')
@@ -275,48 +278,14 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     log.info('Signed out — continuing in local mode')
   }
 
-  // The session of an earlier run
-
-  async #restore(stored: SessionRecord): Promise<void> {
-    const epoch = this.#epoch
-    let client: SupabaseClient | null = null
-    let session: Session | null = null
-    let failure: unknown
-    try {
-      client = await openAccountClient()
-      const { data, error } = await client.auth.refreshSession({ refresh_token: stored.refreshToken })
-      session = data.session
-      failure = error
-    } catch (thrown) {
-      failure = thrown
-    }
-    await this.#alone(async () => {
-      const isOvertaken = epoch !== this.#epoch
-      if (client && session && !isOvertaken) {
-        log.info(`Restored session for user: ${session.user.id}`)
-        return this.#enter({ client, session }, 'restore')
-      }
-      if (client) await closeAccountClient(client)
-      // Somebody signed in or out meanwhile.
-      if (isOvertaken) return
-      const message = failure ? causeOf(failure) : 'refreshSession returned no session'
-      if (classifySessionRestoreFailure(failure) === 'invalid') await this.#giveUpRestore(message)
-      else await this.#postponeRestore(message, stored)
-    })
-  }
-
-  async #giveUpRestore(message: string): Promise<void> {
-    log.error(`세션 복원 실패 — 재로그인 필요: ${message} (토큰 만료 또는 서버 세션 무효화)`)
-    this.#cancelRestoreRetry()
+  async #forgetSession(): Promise<void> {
     clearSessionRecord()
     await this.#database.returnToLocal('restore-invalid')
-    this.emit('sync-error', { error: `Sign-in session expired. Please sign in again. (${message})` })
+    this.#tell('Sign-in session expired', 'expired')
     this.emit('auth-changed', { user: null })
   }
 
-  async #postponeRestore(message: string, { userId }: SessionRecord): Promise<void> {
-    log.warn(`세션 복원 보류(일시 오류) — 토큰 보관, 나중에 다시 시도: ${message}`)
-    const isFirst = this.#restoreAttempt === 0
+  async #workOffline(userId: string | null, isFirst: boolean): Promise<void> {
     if (userId) {
       try {
         await this.#database.switchTo(userId, 'offline')
@@ -324,28 +293,13 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
         log.warn(`Offline account DB open failed (staying in current DB): ${causeOf(thrown)}`)
       }
     }
-    this.#scheduleRestoreRetry()
     if (!isFirst) return
-    this.emit('sync-error', {
-      error: `Could not reach the sync server. You are still signed in; sync resumes automatically when the connection is back. (${message})`,
-    })
+    this.#tell('Could not reach the sync server', 'offline')
     this.emit('auth-changed', { user: null })
   }
 
-  #scheduleRestoreRetry(): void {
-    const delay = sessionRestoreRetryDelayMs(this.#restoreAttempt)
-    this.#restoreAttempt++
-    log.info(`Session restore retry #${this.#restoreAttempt} in ${delay}ms`)
-    clearTimeout(this.#restoreTimer)
-    this.#restoreTimer = setTimeout(() => {
-      const stored = this.#account ? null : loadSessionRecord()
-      if (stored) void this.#restore(stored)
-    }, delay).unref()
-  }
-
-  #cancelRestoreRetry(): void {
-    clearTimeout(this.#restoreTimer)
-    this.#restoreAttempt = 0
+  #tell(error: string, reason: Trouble): void {
+    this.emit('sync-error', { error, reason: { key: `cloudSync.error.${reason}` } })
   }
 
   /** What the windows show is another account's. */
@@ -364,12 +318,12 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   }
 
   async pushAll(): Promise<SyncRunSummary> {
-    const { pushed, errors } = await this.#requireSync().run('flush', { releaseParked: true })
+    const { pushed, errors } = await this.#runForUser('flush', { releaseParked: true })
     return { pushed, errors }
   }
 
   async pullAll(): Promise<SyncRunSummary> {
-    const { pulled, deleted, errors } = await this.#requireSync().run('pull')
+    const { pulled, deleted, errors } = await this.#runForUser('pull')
     return { pushed: pulled + deleted, errors }
   }
 
@@ -383,12 +337,21 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   }
 
   #requireBackend(): void {
-    if (!this.isEnabled()) throw new VyraError(ErrorCode.LLMServerUnreachable, 'Cloud Sync가 설정되지 않았습니다')
+    if (this.isEnabled()) return
+    throw new VyraError(ErrorCode.LLMServerUnreachable, 'Cloud Sync가 설정되지 않았습니다').because(
+      'cloudSync.notConfigured',
+    )
   }
 
-  #requireSync(): AccountSync {
-    if (!this.#account) throw new VyraError(ErrorCode.LLMServerUnreachable, '로그인이 필요합니다')
-    return this.#account.sync
+  async #runForUser(...run: Parameters<AccountSync['run']>): Promise<SyncRunResult> {
+    if (!this.#account) {
+      throw new VyraError(ErrorCode.LLMServerUnreachable, '로그인이 필요합니다').because('cloudSync.error.signedOut')
+    }
+    try {
+      return await this.#account.sync.run(...run)
+    } catch (thrown) {
+      throw new VyraError(ErrorCode.LLMProcessingFailed, causeOf(thrown)).because(whyRunFailed(thrown))
+    }
   }
 
   #alone<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -396,6 +359,10 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#transitions = running.catch(() => {})
     return running
   }
+}
+
+function whyRunFailed(thrown: unknown): TextKey {
+  return thrown instanceof SyncRemoteError && thrown.code === 'network' ? 'error.offline' : 'cloudSync.error.run'
 }
 
 let service: CloudSyncService | undefined

@@ -46,6 +46,7 @@ export class RealtimeFeed {
     this.#isStopped = true
     clearTimeout(this.#retryTimer)
     await this.#leave()
+    await this.#account.client.removeAllChannels()
   }
 
   async #leave(): Promise<void> {

@@ -2,7 +2,7 @@ import type { SupabaseClient } from '@supabase/supabase-js'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
-import { closeAccountClient, openAccountClient } from './account-client.ts'
+import { cloudBackend } from './backend-config.ts'
 
 const log = getLogger('CloudSyncService')
 
@@ -10,7 +10,7 @@ const REDIRECT = 'vyra-voice://auth-callback'
 const WINDOW_MS = 600_000
 
 export function refused(message: string): VyraError {
-  return new VyraError(ErrorCode.LLMProcessingFailed, message)
+  return new VyraError(ErrorCode.LLMProcessingFailed, message).because('cloudSync.error.signIn')
 }
 
 /**
@@ -18,17 +18,26 @@ export function refused(message: string): VyraError {
  * other comes from somebody else.
  */
 export class StartedSignIn {
-  #pending: { client: SupabaseClient; until: number } | null = null
+  readonly #onExpired: () => void
+  #pending: { client: SupabaseClient; expiry: ReturnType<typeof setTimeout> } | null = null
+
+  constructor(onExpired: () => void) {
+    this.#onExpired = onExpired
+  }
 
   async start(provider: string): Promise<void> {
-    const client = await openAccountClient()
+    const client = await openSignInClient()
     const { data, error } = await client.auth.signInWithOAuth({
       provider: provider as 'google',
       options: { redirectTo: REDIRECT, skipBrowserRedirect: true },
     })
     if (error || !data.url) throw refused(`OAuth 시작 실패: ${error?.message ?? 'unknown'}`)
     this.drop()
-    this.#pending = { client, until: Date.now() + WINDOW_MS }
+    const expiry = setTimeout(() => {
+      this.#pending = null
+      this.#onExpired()
+    }, WINDOW_MS).unref()
+    this.#pending = { client, expiry }
     log.info(`Opening OAuth URL in external browser: ${provider}`)
     if (await openExternalSafe(data.url)) return
     this.drop()
@@ -37,15 +46,30 @@ export class StartedSignIn {
 
   /** The client that alone can use the answer. */
   take(): SupabaseClient {
-    const pending = this.#pending
-    this.#pending = null
-    if (pending && Date.now() <= pending.until) return pending.client
-    if (pending) void closeAccountClient(pending.client)
-    throw refused('Ignored sign-in callback: no sign-in was started from this app')
+    const { client } = this.#pending ?? {}
+    if (!client) throw refused('Ignored sign-in callback: no sign-in was started from this app')
+    this.drop()
+    return client
   }
 
-  drop(): void {
-    if (this.#pending) void closeAccountClient(this.#pending.client)
+  /** Answers whether one was under way. */
+  drop(): boolean {
+    const pending = this.#pending
     this.#pending = null
+    clearTimeout(pending?.expiry)
+    return pending !== null
   }
+}
+
+async function openSignInClient(): Promise<SupabaseClient> {
+  const { createClient } = await import('@supabase/supabase-js')
+  return createClient(cloudBackend.url, cloudBackend.publishableKey, {
+    auth: {
+      persistSession: false,
+      // What comes of it is renewed elsewhere.
+      autoRefreshToken: false,
+      detectSessionInUrl: false,
+      flowType: cloudBackend.acceptsTokensInLinks ? 'implicit' : 'pkce',
+    },
+  })
 }

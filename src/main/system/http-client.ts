@@ -23,6 +23,16 @@ export const patientFetch: HttpClient = (url, init) => {
   return fetch(url, { ...init, dispatcher: patientAgent })
 }
 
+/** For a server that answers within moments or not at all, over a line that may have died without a word. */
+let promptAgent: Agent | undefined
+const PROMPT_MS = 60_000
+
+export const promptFetch: HttpClient = (url, init) => {
+  const { Agent, fetch } = client()
+  promptAgent ??= new Agent({ headersTimeout: PROMPT_MS, bodyTimeout: PROMPT_MS })
+  return fetch(url, { ...init, dispatcher: promptAgent })
+}
+
 /** The client sends no others than its own. */
 export function makeForm(): FormData {
   return new (client().FormData)()

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { CloudSyncState } from '../../shared/cloud/cloud-account.ts'
-import { causeOf, type IPCResult } from '../../shared/errors.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 
@@ -37,12 +37,20 @@ export function useCloudAccount() {
     whenAnswered(desktopApi.config.get({ key: 'cloudSyncAudio' }), (stored) => setSyncsAudio(stored !== false))
     const subscriptions = [
       desktopApi.cloudSync.onAuthChanged(({ user }) => {
-        if (user) setInfo(null)
+        if (user) {
+          setError(null)
+          setInfo(null)
+        }
         reload()
       }),
-      desktopApi.cloudSync.onSyncComplete(reload),
+      desktopApi.cloudSync.onSyncComplete(({ errors }) => {
+        // What went wrong before is made good.
+        if (errors.length === 0) setError(null)
+        reload()
+      }),
       desktopApi.cloudSync.onSyncError((failure) => {
-        setError(failure.error)
+        setError(errorText(failure, t))
+        setInfo(null)
         reload()
       }),
     ]
@@ -50,14 +58,14 @@ export function useCloudAccount() {
       latest.current += 1
       for (const unsubscribe of subscriptions) unsubscribe()
     }
-  }, [reload])
+  }, [reload, t])
 
   const whileBusy = async (work: () => Promise<void>) => {
     setIsBusy(true)
     try {
       await work()
     } catch (thrown) {
-      setError(causeOf(thrown))
+      setError(errorText(thrown, t))
     } finally {
       setIsBusy(false)
       reload()
@@ -75,13 +83,13 @@ export function useCloudAccount() {
         setError(null)
         const answer = await desktopApi.cloudSync.signIn({ provider })
         if (answer.success) setInfo(t('cloudSync.browserPending'))
-        else setError(answer.error.message)
+        else setError(errorText(answer.error, t))
       }),
     signOut: () =>
       whileBusy(async () => {
         const answer = await desktopApi.cloudSync.signOut()
         if (answer.success) setInfo(t('cloudSync.signedOut'))
-        else setError(answer.error.message)
+        else setError(errorText(answer.error, t))
       }),
     syncNow: () =>
       whileBusy(async () => {
@@ -89,7 +97,7 @@ export function useCloudAccount() {
         setInfo(null)
         const runs = [await desktopApi.cloudSync.pushAll(), await desktopApi.cloudSync.pullAll()]
         const failure = runs.find((run) => !run.success)
-        if (failure) setError(messageOf(failure))
+        if (failure && !failure.success) setError(errorText(failure.error, t))
         const count = runs.reduce((sum, run) => sum + (run.success ? run.data.pushed : 0), 0)
         const errors = runs.reduce((sum, run) => sum + (run.success ? run.data.errors.length : 1), 0)
         setInfo(errors > 0 ? t('cloudSync.doneWithErrors', { count, errors }) : t('cloudSync.done', { count }))
@@ -100,5 +108,3 @@ export function useCloudAccount() {
     },
   }
 }
-
-const messageOf = (answer: IPCResult) => (answer.success ? null : answer.error.message)

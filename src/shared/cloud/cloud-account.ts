@@ -1,3 +1,5 @@
+import type { Reason } from '../errors.ts'
+
 interface SyncEntitySpec {
   entity: string
   /** Whether the server tells at once when another device changes it. */
@@ -39,6 +41,13 @@ export interface CloudSyncState {
   syncing: boolean
   pendingChanges: number
   failedChanges: number
+}
+
+/** Tells the user why something about the account doesn't work. */
+export interface SyncFailure {
+  /** For the log. */
+  error: string
+  reason: Reason
 }
 
 export interface SyncRunSummary {

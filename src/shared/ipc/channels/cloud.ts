@@ -1,4 +1,4 @@
-import type { CloudSyncState, CloudUser, SyncRunSummary } from '../../cloud/cloud-account.ts'
+import type { CloudSyncState, CloudUser, SyncFailure, SyncRunSummary } from '../../cloud/cloud-account.ts'
 import { request, toAllWindows } from '../channel.ts'
 
 export const cloudChannels = {
@@ -11,6 +11,6 @@ export const cloudChannels = {
     'cloudSync:authChanged': toAllWindows<{ user: CloudUser | null }>(),
     'cloudSync:syncProgress': toAllWindows<{ current: number; total: number; table: string }>(),
     'cloudSync:syncComplete': toAllWindows<SyncRunSummary>(),
-    'cloudSync:syncError': toAllWindows<{ error: string }>(),
+    'cloudSync:syncError': toAllWindows<SyncFailure>(),
   },
 } as const
