@@ -32,6 +32,7 @@ function temporaryFolder(): string {
 
 /** An empty or relative one counts as none, or settings would land wherever the program was started. */
 function configFolder(): string {
+  if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData/Roaming')
   const { XDG_CONFIG_HOME: named = '' } = process.env
   return isAbsolute(named) ? named : join(homedir(), '.config')
 }

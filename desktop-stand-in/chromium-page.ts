@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { CDPSession, Page as ChromiumPage } from 'playwright-core'
 import type { BrowserWindow } from './browser-window.ts'
-import { display, openPage, windowsOnDisplay } from './chromium.ts'
+import { addressHere, addressInBrowser, display, openPage, windowsOnDisplay } from './chromium.ts'
 import { findDesktopSound } from './desktop-sound.ts'
 import { ShellEvent } from './event.ts'
 import { ipcMain } from './ipc.ts'
@@ -84,7 +84,9 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
     await session.send('Runtime.enable')
     await session.send('Runtime.addBinding', { name: settings.binding })
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === settings.binding) void hear(opened, decode(payload))
+      if (name !== settings.binding) return
+      const message: FromPage = decode(payload)
+      void hear(opened, 'url' in message ? { ...message, url: addressHere(message.url) } : message)
     })
     await session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: pageScript(settings, preload && readFileSync(preload, 'utf8')),
@@ -150,7 +152,7 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
       if (!owner.isDestroyed()) contents.reload()
     })
     page.on('framenavigated', (frame) => {
-      if (frame === page.mainFrame() && frame.url() !== 'about:blank') contents.noteAddress(frame.url())
+      if (frame === page.mainFrame() && frame.url() !== 'about:blank') contents.noteAddress(addressHere(frame.url()))
     })
     page.on('console', (message) => {
       const { url, lineNumber } = message.location()
@@ -235,8 +237,9 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
   async function judgeNavigation({ session, page, mainFrameId }: Body, paused: PausedRequest): Promise<void> {
     const { requestId, redirectedRequestId, frameId, request } = paused
     if (!isAsked && frameId === mainFrameId) {
-      const event = Object.assign(new ShellEvent(), { url: request.url, isMainFrame: true })
-      contents.emit(redirectedRequestId ? 'will-redirect' : 'will-navigate', event, request.url)
+      const url = addressHere(request.url)
+      const event = Object.assign(new ShellEvent(), { url, isMainFrame: true })
+      contents.emit(redirectedRequestId ? 'will-redirect' : 'will-navigate', event, url)
       if (event.defaultPrevented) {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
         return
@@ -262,8 +265,8 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
   nativeTheme.on('updated', repaintTheme)
 
   return {
-    load: (url) => navigate((page) => page.goto(url, { timeout: 0 })),
-    reload: () => navigate((page) => page.goto(contents.getURL(), { timeout: 0 })),
+    load: (url) => navigate((page) => page.goto(addressInBrowser(url), { timeout: 0 })),
+    reload: () => navigate((page) => page.goto(addressInBrowser(contents.getURL()), { timeout: 0 })),
     send: (channel, values) => then(({ session }) => tell(session, { kind: 'message', channel, values })),
     run: async (code) => {
       const { session } = await getBody()

@@ -10,7 +10,16 @@ import { chromiumPath } from './chromium-path.ts'
 type Display = typeof import('./x-display.ts')
 
 /** Only where there is an X display are windows more than pages. */
-export const display: Display | undefined = process.env.DISPLAY ? await import('./x-display.ts') : undefined
+export const display: Display | undefined =
+  process.env.DISPLAY && process.platform !== 'win32' ? await import('./x-display.ts') : undefined
+
+/** Started by whoever runs the program as a Windows program on Linux, where this process can't start one. */
+const browserOutside = process.env.STAND_IN_BROWSER
+
+/** The browser outside knows no drives: what it calls "/" is one of them here. */
+const OUTSIDE_DRIVE = 'file:///Z:/'
+export const addressInBrowser = (url: string) => (browserOutside ? url.replace(OUTSIDE_DRIVE, 'file:///') : url)
+export const addressHere = (url: string) => (browserOutside ? url.replace(/^file:\/\/\//, OUTSIDE_DRIVE) : url)
 
 let browser: Promise<{ context: BrowserContext; opener: Page }> | undefined
 
@@ -54,13 +63,29 @@ function setPreferences(profile: string): void {
 }
 
 async function launch() {
+  const context = browserOutside ? await joinBrowser(browserOutside) : await launchBrowser()
+  context.once('close', () => {
+    browser = undefined
+  })
+  const opener = context.pages()[0] ?? (await context.newPage())
+  if (display) display.hideWindow(await windowOf(opener, display))
+  return { context, opener }
+}
+
+async function joinBrowser(address: string): Promise<BrowserContext> {
+  const [context] = (await chromium.connectOverCDP(address)).contexts()
+  if (!context) throw new Error(`The browser at ${address} has no window`)
+  return context
+}
+
+async function launchBrowser(): Promise<BrowserContext> {
   const debuggingPort = process.env.STAND_IN_DEBUGGING_PORT
   // Beside a running program only one that doesn't claim to be the only one gets here, and Chromium shares no profile.
   const isAlone = app.hasSingleInstanceLock()
   const profile = isAlone ? join(app.getPath('userData'), 'Chromium') : mkdtempSync(join(tmpdir(), 'chromium-'))
   if (!isAlone) process.once('exit', () => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }))
   setPreferences(profile)
-  const context = await chromium.launchPersistentContext(profile, {
+  return chromium.launchPersistentContext(profile, {
     executablePath: chromiumPath(),
     headless: !display,
     viewport: null,
@@ -90,12 +115,6 @@ async function launch() {
       ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
     ],
   })
-  context.once('close', () => {
-    browser = undefined
-  })
-  const opener = context.pages()[0] ?? (await context.newPage())
-  if (display) display.hideWindow(await windowOf(opener, display))
-  return { context, opener }
 }
 
 async function windowOf(page: Page, { findWindow }: Display): Promise<number> {

@@ -1,5 +1,4 @@
 import {
-  closeSync,
   existsSync,
   mkdirSync,
   openSync,
@@ -22,6 +21,22 @@ export interface SecondStart {
   data: unknown
 }
 
+/** Each answers a function that tries to take the lock. */
+function fileLock(path: string): () => boolean {
+  const lock = openSync(path, 'a')
+  const flock = koffi.load('libc.so.6').func('int flock(int file, int operation)')
+  return () => flock(lock, LOCK_AT_ONCE) === 0
+}
+
+function windowsLock(dataFolder: string): () => boolean {
+  const kernel = koffi.load('kernel32.dll')
+  const create = kernel.func('void *__stdcall CreateMutexW(void *security, int isOwned, str16 name)')
+  const wait = kernel.func('uint32_t __stdcall WaitForSingleObject(void *handle, uint32_t milliseconds)')
+  const mutex = create(null, 0, dataFolder.replaceAll('\\', '/'))
+  const TAKEN = [0, 0x80]
+  return () => TAKEN.includes(wait(mutex, 0))
+}
+
 /**
  * Held by one process a data folder, and given back by the system when that process ends, however
  * it ends. A process that comes too late leaves its arguments in the folder for the first one; when that
@@ -30,9 +45,7 @@ export interface SecondStart {
 export function takeInstanceLock(dataFolder: string, own: SecondStart, onSecond: (second: SecondStart) => void) {
   const folder = join(dataFolder, 'second-starts')
   mkdirSync(folder, { recursive: true })
-  const lock = openSync(join(dataFolder, 'instance.lock'), 'a')
-  const flock = koffi.load('libc.so.6').func('int flock(int file, int operation)')
-  const take = () => flock(lock, LOCK_AT_ONCE) === 0
+  const take = process.platform === 'win32' ? windowsLock(dataFolder) : fileLock(join(dataFolder, 'instance.lock'))
   if (!take()) {
     const message = join(folder, `${Date.now()}-${process.pid}`)
     writeFileSync(`${message}.part`, JSON.stringify(own), { mode: 0o600 })
@@ -40,7 +53,6 @@ export function takeInstanceLock(dataFolder: string, own: SecondStart, onSecond:
     const deadline = Date.now() + PATIENCE_MS
     while (!take()) {
       if (!existsSync(`${message}.json`) || Date.now() > deadline) {
-        closeSync(lock)
         return false
       }
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10)

@@ -8,7 +8,6 @@ import { makeChromiumPage } from './chromium-page.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 import { makePagesWith } from './page.ts'
 import './register.ts'
-import { followDisplay } from './surrounding-display.ts'
 
 /** Runs the program in a folder as `electron FOLDER` does: `node run.ts FOLDER [ARGUMENTS]`. */
 const [, , folder = '.', ...programArguments] = process.argv
@@ -43,7 +42,8 @@ const dataFolder = app.commandLine.getSwitchValue('user-data-dir')
 if (dataFolder) app.setPath('userData', resolve(dataFolder))
 
 makePagesWith(makeChromiumPage)
-if (display) await followDisplay(display)
+if (display) await (await import('./surrounding-display.ts')).followDisplay(display)
+if (process.platform === 'win32') await (await import('./surrounding-windows.ts')).followWindows()
 
 // The first asks, the second insists.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

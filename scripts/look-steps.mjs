@@ -3,6 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openDisplay } from '../e2e/support/display.ts'
 import { startProgram } from '../e2e/support/program.ts'
+import { SPEECH } from '../e2e/support/stand-ins.ts'
+import { openWindowsMachine, windowsPath } from '../e2e/support/windows/machine.ts'
+import { startWindowsProgram } from '../e2e/support/windows/program.ts'
 import { buildInto } from './build.mjs'
 import { root } from './setup.mjs'
 
@@ -18,11 +21,21 @@ const HELP = `Starts the program on a display of its own, does the steps in orde
   type TEXT                  real key strokes
   wait MILLISECONDS
   eval WINDOW CODE           prints what the code gives in that page; \`desktopApi\` is there
-  output                     prints the program's log so far`
+  output                     prints the program's log so far
+
+With --windows first it runs as a Windows program, under Wine, and there are these steps more; its windows are no part
+of the display's picture, only of "shot-page":
+
+  open TITLE PROGRAM         another Windows program, such as "open Notepad notepad" or "open WordPad wordpad"
+  text                       prints what the focused field holds; "fill TEXT" sets it
+  clipboard                  prints the clipboard's formats, with their bytes in Base64
+  engine JSON                steers the speech engine, as in '{"text": "What was said"}'; "hold Alt_R" dictates`
 
 const steps = process.argv.slice(2)
 const settings = {}
 let size
+const isWindows = steps[0] === '--windows'
+if (isWindows) steps.shift()
 while (steps[0]?.startsWith('--')) {
   const option = steps.shift().slice(2)
   if (option === 'help') break
@@ -48,7 +61,15 @@ await buildInto(join(folder, 'dist')).catch((failure) => {
 })
 
 const display = await openDisplay(size)
-const program = await startProgram({ settings, display, program: folder })
+const machine = isWindows && (await openWindowsMachine(display))
+const program = await (machine
+  ? startWindowsProgram(machine, {
+      settings,
+      args: ['--autostart'],
+      program: folder,
+      environment: { MICROPHONE_WAV: windowsPath(SPEECH) },
+    })
+  : startProgram({ settings, display, program: folder }))
 const pageOf = (name) => (name === 'main' ? program.main : program.popup(name))
 const take = () => steps.shift() ?? ''
 
@@ -73,6 +94,13 @@ const actions = {
     console.log(JSON.stringify(await page.evaluate(take()), null, 2))
   },
   output: () => console.log(program.output()),
+  ...(machine && {
+    open: () => machine.open(take(), take()),
+    text: async () => console.log(await machine.desk.text()),
+    fill: () => machine.desk.fill(take()),
+    clipboard: async () => console.log(await machine.desk.clipboard()),
+    engine: () => writeFileSync(join(machine.folder, 'speech-engine.json'), take()),
+  }),
 }
 
 try {
@@ -88,5 +116,6 @@ try {
   process.exitCode = 1
 } finally {
   await program.stop()
+  if (machine) await machine.stop()
   await display.stop()
 }

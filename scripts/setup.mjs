@@ -60,6 +60,31 @@ const FOR_TESTS = [
   { debian: ['fonts-noto-cjk'], isThere: () => Boolean(output('fc-list', ':lang=ko')?.trim()) },
 ]
 
+const FOR_WINE = [
+  { debian: ['wine', 'wine64'], isThere: () => command('wine') && command('wineserver') },
+  { debian: ['gcc-mingw-w64-x86-64-win32'], isThere: () => command('x86_64-w64-mingw32-gcc') },
+]
+
+/** Whether the program can be run as a Windows program; installs what that takes where it can. */
+export function prepareWine() {
+  if (process.platform !== 'linux' || process.arch !== 'x64') return false
+  const missing = () => FOR_WINE.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
+  if (missing().length > 0) install(missing())
+  if (missing().length === 0) return true
+  console.error(`Not tried as a Windows program, which takes these system packages: ${missing().join(' ')}`)
+  return false
+}
+
+function install(packages) {
+  if (process.getuid() !== 0 || !command('apt-get')) return
+  console.error(`Installing system packages: ${packages.join(' ')}`)
+  const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const apt = (...values) => run('apt-get', ['-qq', ...values], { env: environment })
+  // An old list still knows most packages, so that a failed update alone is no reason to stop.
+  apt('update')
+  apt('install', '-y', '--no-install-recommends', ...packages)
+}
+
 /** Installs the system's packages where that needs no question, and else says which are missing. */
 export function prepareSystem(purpose) {
   if (process.platform !== 'linux') return
@@ -71,17 +96,8 @@ export function prepareSystem(purpose) {
     ...(purpose === 'test' ? FOR_TESTS : []),
   ]
   const missing = () => needs.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
-  const packages = missing()
-  if (packages.length === 0) return
-  if (process.getuid() === 0 && command('apt-get')) {
-    console.error(`Installing system packages: ${packages.join(' ')}`)
-    const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    const apt = (...values) => run('apt-get', ['-qq', ...values], { env: environment })
-    // An old list still knows most packages, so that a failed update alone is no reason to stop.
-    apt('update')
-    apt('install', '-y', '--no-install-recommends', ...packages)
-    if (missing().length === 0) return
-  }
+  if (missing().length > 0) install(missing())
+  if (missing().length === 0) return
   console.error(`These system packages are missing: ${missing().join(' ')}`)
   console.error(`On Debian or Ubuntu: sudo apt-get install ${missing().join(' ')}`)
   // Without the others the program starts, and says itself what it can't do.

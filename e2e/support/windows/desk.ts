@@ -1,0 +1,144 @@
+/**
+ * Runs on the Windows machine, on Node for Windows, and does there what a test can't do from outside:
+ * `node desk.ts PORT-FILE`. Each request names a function and its values.
+ */
+import { renameSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
+import koffi from 'koffi'
+
+const user = koffi.load('user32.dll')
+const kernel = koffi.load('kernel32.dll')
+const foreground = user.func('uintptr_t __stdcall GetForegroundWindow()')
+const threadOf = user.func('uint32_t __stdcall GetWindowThreadProcessId(uintptr_t window, void *process)')
+const threadInfo = user.func('int __stdcall GetGUIThreadInfo(uint32_t thread, _Inout_ uint8_t *info)')
+const className = user.func('int __stdcall GetClassNameW(uintptr_t window, _Out_ uint16_t *name, int size)')
+const send = user.func(
+  'intptr_t __stdcall SendMessageW(uintptr_t window, uint32_t message, uintptr_t first, intptr_t second)',
+)
+const sendText = user.func('SendMessageW', 'intptr_t', ['uintptr_t', 'uint32_t', 'uintptr_t', 'str16'])
+const receiveText = user.func('SendMessageW', 'intptr_t', [
+  'uintptr_t',
+  'uint32_t',
+  'uintptr_t',
+  koffi.out('uint16_t *'),
+])
+const openClipboard = user.func('int __stdcall OpenClipboard(uintptr_t owner)')
+const closeClipboard = user.func('int __stdcall CloseClipboard()')
+const emptyClipboard = user.func('int __stdcall EmptyClipboard()')
+const nextFormat = user.func('uint32_t __stdcall EnumClipboardFormats(uint32_t format)')
+const formatName = user.func('int __stdcall GetClipboardFormatNameW(uint32_t format, _Out_ uint16_t *name, int size)')
+const registerFormat = user.func('uint32_t __stdcall RegisterClipboardFormatW(str16 name)')
+const getData = user.func('uintptr_t __stdcall GetClipboardData(uint32_t format)')
+const setData = user.func('uintptr_t __stdcall SetClipboardData(uint32_t format, uintptr_t data)')
+const createWindow = user.func(
+  'uintptr_t __stdcall CreateWindowExW(uint32_t extended, str16 kind, str16 title, uint32_t style, int x, int y, int width, int height, uintptr_t parent, uintptr_t menu, uintptr_t program, uintptr_t parameter)',
+)
+const allocate = kernel.func('uintptr_t __stdcall GlobalAlloc(uint32_t flags, uintptr_t size)')
+const lock = kernel.func('void *__stdcall GlobalLock(uintptr_t data)')
+const unlock = kernel.func('int __stdcall GlobalUnlock(uintptr_t data)')
+const sizeOf = kernel.func('uintptr_t __stdcall GlobalSize(uintptr_t data)')
+const copyOut = kernel.func('RtlMoveMemory', 'void', [koffi.out('uint8_t *'), 'void *', 'uintptr_t'])
+const copyIn = kernel.func('RtlMoveMemory', 'void', ['void *', 'uint8_t *', 'uintptr_t'])
+
+const SET_TEXT = 0x0c
+const GET_TEXT = 0x0d
+const GET_TEXT_LENGTH = 0x0e
+const GET_SELECTION = 0xb0
+const SET_SELECTION = 0xb1
+const MOVEABLE = 2
+/** Their data isn't memory. */
+const HANDLES = [2, 3, 9, 14]
+/** Where the structure about a thread's windows names the one with the keyboard. */
+const THREAD_INFO = { size: 72, focus: 16 }
+
+const owner = createWindow(0, 'static', '', 0, 0, 0, 0, 0, 0, 0, 0, 0)
+
+function focusedField(): number {
+  const info = Buffer.alloc(THREAD_INFO.size)
+  info.writeUInt32LE(info.length)
+  threadInfo(threadOf(foreground(), null), info)
+  return Number(info.readBigUInt64LE(THREAD_INFO.focus))
+}
+
+function nameOf(read: (name: Uint16Array, size: number) => number): string {
+  const name = new Uint16Array(200)
+  return String.fromCharCode(...name.subarray(0, read(name, name.length)))
+}
+
+function whileClipboardIsOpen<Answer>(step: () => Answer): Answer {
+  const deadline = Date.now() + 2000
+  while (!openClipboard(owner)) if (Date.now() > deadline) throw new Error('Another program holds the clipboard')
+  try {
+    return step()
+  } finally {
+    closeClipboard()
+  }
+}
+
+const functions = {
+  /** The kind of the control that has the keyboard, such as "Edit". */
+  focusedKind: () => nameOf((name, size) => className(focusedField(), name, size)),
+  text(): string {
+    const field = focusedField()
+    const text = new Uint16Array(Number(send(field, GET_TEXT_LENGTH, 0, 0)) + 1)
+    const length = Number(receiveText(field, GET_TEXT, text.length, text))
+    return Buffer.from(text.buffer, 0, length * 2).toString('utf16le')
+  },
+  /** Fills the focused field and puts the caret at its end. */
+  fill(text: string): void {
+    const field = focusedField()
+    sendText(field, SET_TEXT, 0, text)
+    send(field, SET_SELECTION, text.length, text.length)
+  },
+  select: (from: number, to: number) => void send(focusedField(), SET_SELECTION, from, to),
+  selection(): [from: number, to: number] {
+    const packed = Number(send(focusedField(), GET_SELECTION, 0, 0))
+    return [packed & 0xffff, (packed >>> 16) & 0xffff]
+  },
+  /** Each format's name or number, with its bytes in Base64. */
+  clipboard: () =>
+    whileClipboardIsOpen(() => {
+      const formats: Record<string, string> = {}
+      for (let format = nextFormat(0); format; format = nextFormat(format)) {
+        const data = HANDLES.includes(format) ? 0 : getData(format)
+        const bytes = Buffer.alloc(data ? Number(sizeOf(data)) : 0)
+        if (data) copyOut(bytes, lock(data), bytes.length)
+        if (data) unlock(data)
+        formats[nameOf((name, size) => formatName(format, name, size)) || format] = bytes.toString('base64')
+      }
+      return formats
+    }),
+  setClipboard: (formats: Record<string, string>) =>
+    whileClipboardIsOpen(() => {
+      emptyClipboard()
+      for (const [name, content] of Object.entries(formats)) {
+        const bytes = Buffer.from(content, 'base64')
+        const data = allocate(MOVEABLE, bytes.length)
+        copyIn(lock(data), bytes, bytes.length)
+        unlock(data)
+        setData(Number(name) || registerFormat(name), data)
+      }
+    }),
+}
+
+export type Desk = {
+  [Name in keyof typeof functions]: (
+    ...values: Parameters<(typeof functions)[Name]>
+  ) => Promise<ReturnType<(typeof functions)[Name]>>
+}
+
+const server = createServer(async (request, response) => {
+  try {
+    const { name, values } = (await json(request)) as { name: keyof typeof functions; values: [never, never] }
+    response.end(JSON.stringify({ answer: functions[name](...values) }))
+  } catch (thrown) {
+    response.end(JSON.stringify({ failure: String(thrown) }))
+  }
+})
+server.listen(0, '127.0.0.1', () => {
+  const [, , portFile = ''] = process.argv
+  writeFileSync(`${portFile}.part`, String((server.address() as AddressInfo).port))
+  renameSync(`${portFile}.part`, portFile)
+})

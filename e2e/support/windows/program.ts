@@ -1,0 +1,90 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
+import { logs, until } from '../display.ts'
+import type { Options, Program } from '../program.ts'
+import { pretendSpeechModel } from '../stand-ins.ts'
+import { type WindowsMachine, windowsPath } from './machine.ts'
+
+const PATIENCE_MS = 60_000
+
+export interface WindowsProgram extends Program {
+  /** Ends it as the task manager does. */
+  kill(): Promise<void>
+}
+
+/** Starts the built program as a Windows program, with its data where Windows keeps them. */
+export async function startWindowsProgram(
+  machine: WindowsMachine,
+  { settings, args = [], environment, program: build }: Omit<Options, 'display' | 'dataFolder'> = {},
+): Promise<WindowsProgram> {
+  const dataFolder = join(machine.home, 'AppData/Roaming/vyra-voice')
+  mkdirSync(dataFolder, { recursive: true })
+  if (settings) {
+    const values = { onboardingCompleted: true, ...settings }
+    writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(values))
+  }
+  pretendSpeechModel(dataFolder)
+  const built = join(machine.program, 'dist')
+  if (!existsSync(built)) symlinkSync(join(build ?? join(import.meta.dirname, '../../..'), 'dist'), built)
+
+  // Chromium stays a program of this system, as the machine has none for Windows.
+  const profile = mkdtempSync(join(tmpdir(), 'windows-pages-'))
+  const context = await chromium.launchPersistentContext(profile, {
+    executablePath: chromiumPath(),
+    chromiumSandbox: process.getuid?.() !== 0,
+    viewport: null,
+    ignoreDefaultArgs: ['--hide-scrollbars'],
+    args: ['--remote-debugging-port=0', '--allow-file-access-from-files', '--autoplay-policy=no-user-gesture-required'],
+  })
+  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  const launch = (values: string[]) =>
+    machine.startScript('desktop-stand-in/run.ts', [windowsPath(machine.program), ...values], {
+      environment: {
+        STAND_IN_BROWSER: `http://127.0.0.1:${port}`,
+        SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')),
+        ...environment,
+      },
+    })
+  const running = launch(args)
+  logs.add(running.output)
+  const page = (address: string) =>
+    until(address, () => {
+      if (running.hasEnded()) throw new Error(`The program has ended:\n${running.output()}`)
+      return context.pages().find((open) => open.url().includes(address))
+    })
+  const closePages = async () => {
+    logs.delete(running.output)
+    await context.close()
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+  }
+  try {
+    return {
+      pid: running.pid,
+      dataFolder,
+      display: machine.display,
+      main: await page('renderer/index.html'),
+      popup: (name) => page(`popups/${name}/index.html`),
+      output: running.output,
+      startAgain: (...values) => launch(values).ended,
+      async stop() {
+        process.kill(running.pid, 'SIGINT')
+        const patience = setTimeout(() => process.kill(running.pid, 'SIGKILL'), PATIENCE_MS)
+        const code = await running.ended
+        clearTimeout(patience)
+        await closePages()
+        return code
+      },
+      async kill() {
+        process.kill(running.pid, 'SIGKILL')
+        await running.ended
+        await closePages()
+      },
+    }
+  } catch (thrown) {
+    await closePages()
+    throw thrown
+  }
+}
