@@ -47,7 +47,7 @@ test('documents of the user answer a question, with the passage that says so', a
   await addFile('plumber.docx', await letter('The plumber comes on Friday to mend the kitchen tap.'))
   await main.getByText('DOCX · 1 chunk · Indexed').waitFor()
   await addFile('fake.docx', Buffer.alloc(100_000))
-  await main.getByText('DOCX parsing failed').waitFor()
+  await main.getByText('No readable text was found in this file.').waitFor()
 
   const field = main.getByRole('textbox', { name: 'Ask your documents' })
   await field.fill('When does the plumber come?')

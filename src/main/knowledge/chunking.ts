@@ -1,3 +1,4 @@
+/** Where this changes, so does `MOST_CHUNKS`. */
 export const MAX_TEXT_LENGTH = 500_000
 const CHUNK_LENGTH = 500
 const OVERLAP = 50

@@ -19,7 +19,15 @@ export function readDocumentText(path: string, kind: KnowledgeFileType): string 
 }
 
 function plainText(file: Buffer): string {
-  return file.subarray(0, BINARY_PROBE_BYTES).includes(0) ? '' : file.toString('utf8')
+  // Windows' own editor calls it "Unicode".
+  if (file[0] === 0xff && file[1] === 0xfe) return new TextDecoder('utf-16le').decode(file)
+  if (file.subarray(0, BINARY_PROBE_BYTES).includes(0)) return ''
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(file)
+  } catch {
+    // By this name decoders know CP949, in which Korean programs have long written.
+    return new TextDecoder('euc-kr').decode(file)
+  }
 }
 
 export function extractBinaryDocumentText(file: Buffer, kind: 'pdf' | 'docx'): string {

@@ -1,8 +1,8 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
+import { EMBEDDING_MODEL } from '../../shared/knowledge/knowledge-state.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 
-const DEFAULT_MODEL = 'nomic-embed-text'
 const TAGS_TIMEOUT_MS = 5000
 const EMBED_TIMEOUT_MS = 30_000
 
@@ -19,7 +19,7 @@ export class OllamaEmbeddingAdapter {
   readonly #model: string
   readonly #fetch: HttpClient
 
-  constructor({ serverUrl, model = DEFAULT_MODEL, fetchFn = patientFetch }: EmbeddingOptions) {
+  constructor({ serverUrl, model = EMBEDDING_MODEL.id, fetchFn = patientFetch }: EmbeddingOptions) {
     this.#serverUrl = serverUrl
     this.#model = model
     this.#fetch = fetchFn
@@ -35,11 +35,16 @@ export class OllamaEmbeddingAdapter {
       names = modelNames(await response.json())
     } catch (thrown) {
       const message = `Ollama is not reachable at ${url}: ${causeOf(thrown)}`
-      throw new VyraError(ErrorCode.RAGEmbeddingFailed, message, { reason: 'server_unreachable', model })
+      throw new VyraError(ErrorCode.RAGEmbeddingFailed, message, { reason: 'server_unreachable', model }).because(
+        'knowledge.error.serverOff',
+      )
     }
     if (names.some((name) => isSameOllamaModel(name, model))) return
     const message = `Embedding model "${model}" is not installed in Ollama (run: ollama pull ${model})`
-    throw new VyraError(ErrorCode.RAGEmbeddingFailed, message, { reason: 'model_missing', model })
+    throw new VyraError(ErrorCode.RAGEmbeddingFailed, message, { reason: 'model_missing', model }).because(
+      'knowledge.error.modelMissing',
+      { model },
+    )
   }
 
   async embed(text: string, signal?: AbortSignal): Promise<number[]> {

@@ -99,6 +99,9 @@ test('a file made to stall its reader is done with at once', async () => {
 
 test('only finished files of text are read as text', async () => {
   expect(await textOf('md', '\ufeff# 제목\n*text*')).toBe('\ufeff# 제목\n*text*')
+  // "안녕하세요" as older Korean programs write it.
+  expect(await textOf('txt', Buffer.from('bec8b3e7c7cfbcbcbfe4', 'hex'))).toBe('안녕하세요')
+  expect(await textOf('txt', Buffer.from('\ufeff안녕', 'utf16le'))).toBe('안녕')
   expect(await textOf('txt', Buffer.from('\x7fELF\x02\x01\x01\0\0'))).toBe('')
   await expect(extractText('/dev/zero', 'txt')).rejects.toThrow('not a file')
 

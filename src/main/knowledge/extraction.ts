@@ -53,5 +53,7 @@ function documentParseError(kind: 'pdf' | 'docx', thrown: unknown): VyraError {
     pdf: 'PDF parsing failed. Ensure the PDF contains readable text.',
     docx: 'DOCX parsing failed',
   }[kind]
-  return new VyraError(ErrorCode.RAGUnsupportedFormat, message, { cause: causeOf(thrown) })
+  return new VyraError(ErrorCode.RAGUnsupportedFormat, message, { cause: causeOf(thrown) }).because(
+    'knowledge.error.noText',
+  )
 }

@@ -3,7 +3,7 @@ import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import { basename, extname } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
-import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, reasonOf, VyraError, wrapError } from '../../shared/errors.ts'
 import type {
   KnowledgeFileType,
   RagDocument,
@@ -90,8 +90,8 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     const extension = extname(filePath).toLowerCase()
     const fileType = fileTypeForExtension(extension)
     if (!fileType) {
-      const message = `Unsupported format: ${extension}. Supported: .txt, .md, .pdf, .docx`
-      throw new VyraError(ErrorCode.RAGUnsupportedFormat, message)
+      const message = `Unsupported format: ${extension || 'none'}. Supported: .txt, .md, .pdf, .docx`
+      throw new VyraError(ErrorCode.RAGUnsupportedFormat, message).because('knowledge.error.format')
     }
     const fileName = basename(filePath)
     const text = await this.#deps.extractText(filePath, fileType).catch((thrown) => {
@@ -302,7 +302,13 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
 
   #reportIndexFailure(document: NamedDocument, thrown: unknown): void {
     const code = thrown instanceof VyraError ? thrown.code : ErrorCode.RAGIndexingFailed
-    const failure = { documentId: document.id, fileName: document.fileName, code, message: causeOf(thrown) }
+    const failure = {
+      documentId: document.id,
+      fileName: document.fileName,
+      code,
+      message: causeOf(thrown),
+      reason: reasonOf(thrown),
+    }
     this.#deps.notify('rag:indexFailed', failure)
     this.#notifyEnd(document)
     this.emit('index-failed', failure)
@@ -319,7 +325,9 @@ export function getRAGService(): RAGService {
 const indexingFailure = (message: string) => new VyraError(ErrorCode.RAGIndexingFailed, message)
 
 function requireReadable(text: string): void {
-  if (text.trim().length < MIN_TEXT_LENGTH) throw indexingFailure('No readable text content found in document')
+  if (text.trim().length < MIN_TEXT_LENGTH) {
+    throw indexingFailure('No readable text content found in document').because('knowledge.error.noText')
+  }
 }
 
 /** Comparing the vectors of a large collection in one go would hold up the hotkeys. */

@@ -1,7 +1,7 @@
 import { Progress } from '@mantine/core'
 import { IconFileText, IconRefresh, IconTrash } from '@tabler/icons-react'
 import type { ReactNode } from 'react'
-import type { RagDocument, RagIndexProgress } from '../../shared/knowledge/knowledge-state.ts'
+import { MOST_CHUNKS, type RagDocument, type RagIndexProgress } from '../../shared/knowledge/knowledge-state.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ToolLoadError, ToolLoading, ToolRow, ToolSection } from '../tools/tool-list.tsx'
@@ -9,6 +9,7 @@ import toolClasses from '../tools/tools.module.css'
 import type { useDeferredDelete } from '../tools/use-deferred-delete.ts'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
+import { EmbeddingSetup } from './embedding-setup.tsx'
 import classes from './knowledge.module.css'
 import type { useDocuments } from './use-documents.ts'
 
@@ -35,7 +36,10 @@ export function DocumentsSection({ documents, visible, remove, addButton }: Docu
 
   return (
     <ToolSection title={t('rag.documents')} count={isFirstLoad ? undefined : visible.length}>
-      {progress && <IndexingStatus progress={progress} />}
+      <EmbeddingSetup onReady={documents.indexRest} />
+      {progress.map((running) => (
+        <IndexingStatus key={running.documentId} progress={running} />
+      ))}
       {error && (
         <p role="alert" className={classes.failure}>
           {error}
@@ -50,7 +54,7 @@ export function DocumentsSection({ documents, visible, remove, addButton }: Docu
             <DocumentRow
               key={document.id}
               document={document}
-              isIndexing={document.id === progress?.documentId}
+              isIndexing={progress.some(({ documentId }) => documentId === document.id)}
               onReindex={() => void reindex(document.id)}
               onDelete={() => deleteDocument(document)}
             />
@@ -109,6 +113,7 @@ function DocumentRow({ document, isIndexing, onReindex, onDelete }: DocumentRowP
           <span data-status={status} className={classes.status}>
             {t(status)}
           </span>
+          {chunkCount >= MOST_CHUNKS && ` · ${t('knowledge.onlyFirstPart')}`}
         </span>
       </span>
       <span className={toolClasses.rowActions}>

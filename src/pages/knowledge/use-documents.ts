@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
-import type { IPCResult } from '../../shared/errors.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type { RagDocument, RagIndexProgress } from '../../shared/knowledge/knowledge-state.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -12,7 +12,7 @@ export function useDocuments() {
   const [list, setList] = useState<readonly RagDocument[]>([])
   const [isLoading, setIsLoading] = useState(true)
   const [hasFailed, setHasFailed] = useState(false)
-  const [progress, setProgress] = useState<RagIndexProgress | null>(null)
+  const [progress, setProgress] = useState<readonly RagIndexProgress[]>([])
   const [error, setError] = useState<string | null>(null)
   const { isBusy: isAdding, exclusively } = useExclusive()
   const latestLoad = useRef(0)
@@ -42,19 +42,16 @@ export function useDocuments() {
     void reload()
     const subscriptions = [
       desktopApi.rag.onIndexProgress((event) => {
-        setProgress(event)
+        setProgress((running) => [...without(running, event.documentId), event].toSorted(byName))
         // A document from another device shows up with its first passage.
         if (event.currentChunk <= 1) void reload()
       }),
       desktopApi.rag.onIndexComplete(async ({ documentId }) => {
-        setProgress(null)
-        const { isLatest, documents } = await load()
-        if (!isLatest) return
-        setIsLoading(false)
-        if (documents?.some(({ id, indexed }) => id === documentId && !indexed)) {
-          setError(translate.current('mobile.knowledge.error.indexUnavailable'))
-        }
+        setProgress((running) => without(running, documentId))
+        const { isLatest } = await load()
+        if (isLatest) setIsLoading(false)
       }),
+      desktopApi.rag.onIndexFailed((failure) => setError(errorText(failure, translate.current))),
       // Nothing else tells of one that was deleted there, or that belongs to the account that was left.
       desktopApi.app.onDataChanged((event) => {
         if (event.type === 'cloud-sync' && event.entities.includes('knowledge_documents')) void reload()
@@ -72,7 +69,7 @@ export function useDocuments() {
       try {
         const answer = await desktopApi.rag.addDocument()
         if (answer.success) void reload()
-        else setError(resolveRagAddError(answer))
+        else if (answer.error.details?.cancelled !== true) setError(errorText(answer.error, t))
       } catch {
         setError(t('tools.knowledge.queryFailed'))
       }
@@ -83,18 +80,24 @@ export function useDocuments() {
     try {
       const answer = await desktopApi.rag.reindex(id)
       // The end of the indexing run tells of a failure to embed.
-      if (!answer.success && answer.error.code !== ErrorCode.RAGEmbeddingFailed) setError(answer.error.message)
+      if (!answer.success && answer.error.code !== ErrorCode.RAGEmbeddingFailed) setError(errorText(answer.error, t))
     } catch {
       setError(t('mobile.knowledge.error.indexUnavailable'))
     }
   }
 
-  return { list, isLoading, hasFailed, progress, error, isAdding, reload, add, reindex }
+  /** Those that had to wait for their model. */
+  const indexRest = async () => {
+    for (const { id, indexed } of list) {
+      if (!indexed) await reindex(id)
+    }
+  }
+
+  return { list, indexRest, isLoading, hasFailed, progress, error, isAdding, reload, add, reindex }
 }
 
-/** Somebody who closes the file dialog has made no mistake. */
-export function resolveRagAddError(answer: IPCResult): string | null {
-  if (answer.success) return null
-  const { message, details } = answer.error
-  return details?.cancelled === true ? null : message
-}
+const without = (running: readonly RagIndexProgress[], id: string) =>
+  running.filter(({ documentId }) => documentId !== id)
+/** Each stays in its place while several grow side by side. */
+const byName = (one: RagIndexProgress, other: RagIndexProgress) =>
+  one.fileName.localeCompare(other.fileName) || one.documentId.localeCompare(other.documentId)

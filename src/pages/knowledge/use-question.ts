@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type { RagQueryResult } from '../../shared/knowledge/knowledge-state.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -28,7 +29,7 @@ export function useQuestion() {
     const answer = await desktopApi.rag.query({ query }).catch(() => null)
     if (number !== latest.current) return
     if (answer?.success) setResult(answer.data)
-    else setError(answer?.error.message || t('tools.knowledge.queryFailed'))
+    else setError(answer ? errorText(answer.error, t) : t('tools.knowledge.queryFailed'))
     setIsAsking(false)
   }
   return { text, setText, isAsking, result, error, ask }

@@ -1,4 +1,12 @@
+import type { Reason } from '../errors.ts'
+
 export type KnowledgeFileType = 'txt' | 'md' | 'pdf' | 'docx'
+
+/** A document of so many passages was longer than what is kept of it. */
+export const MOST_CHUNKS = 1111
+
+/** The model that makes passages comparable, and what it takes to download. */
+export const EMBEDDING_MODEL = { id: 'nomic-embed-text', megabytes: 274 } as const
 
 export interface RagStateInfo {
   state: 'idle' | 'indexing' | 'querying'
@@ -47,4 +55,5 @@ export interface RagIndexProgress extends RagIndexEnd {
 export interface RagIndexFailure extends RagIndexEnd {
   code: number
   message: string
+  reason?: Reason
 }
