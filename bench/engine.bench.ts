@@ -6,22 +6,17 @@ import { join } from 'node:path'
 import { openAccessibleDesktop } from '../e2e/support/accessible-desktop.ts'
 import { openDisplay, until } from '../e2e/support/display.ts'
 import { withoutLongSilences } from '../speech-engine/silence.ts'
-import { startWhisper } from '../speech-engine/whisper/whisper-process.ts'
+import { writeRandomModel } from '../speech-engine/whisper/random-model.ts'
+import { startWhisper } from '../speech-engine/whisper/start-whisper.ts'
 import { compare } from './support/figures.ts'
 
 /** What the speech engine adds to a recogniser, and how fast it reads the focused field. */
 const folder = mkdtempSync(join(tmpdir(), 'engine-bench-'))
 const pcm = Buffer.from(Int16Array.from({ length: 80_000 }, (_, sample) => 3000 * Math.sin(sample / 9)).buffer)
 
-// A library that answers at once.
-const library = join(folder, 'library.cjs')
-writeFileSync(
-  library,
-  `exports.WhisperContext = class {
-    transcribeData() { return { promise: Promise.resolve({ result: 'Hello', segments: [] }) } }
-  }`,
-)
-const whisper = await startWhisper('', { builds: [library] })
+const model = join(folder, 'model.bin')
+writeRandomModel(model)
+const whisper = await startWhisper(model, { givesWay: false })
 
 const display = await openDisplay()
 const desktop = await openAccessibleDesktop(display)
@@ -52,7 +47,10 @@ try {
   })
   await compare({
     'A dictation of 5 s: to the model’s process and back': () =>
-      whisper.transcribe({ pcm: withoutLongSilences(pcm).pcm, language: 'ko', prompt: '', threads: 1 }),
+      whisper.transcribe(
+        { pcm: withoutLongSilences(pcm).pcm, language: 'ko', prompt: '', threads: 1 },
+        new AbortController().signal,
+      ),
   })
   await compare({ 'A reading of the focused field': () => ask('/uia/focus') })
 } finally {

@@ -70,6 +70,7 @@ const types = async () => {
 const startedAt = performance.now()
 const [isBuilt] = await Promise.all([
   check('build', 'node scripts/build.mjs'),
+  check('build of Whisper', 'node scripts/build-whisper.mjs'),
   types(),
   check('lint and format', 'biome ci --colors=off --diagnostic-level=error .'),
   check('catalogues', 'node scripts/check-locales.mjs'),

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { buildIfChanged } from './build.mjs'
+import { buildWhisperInBackground } from './build-whisper.mjs'
 import { endWith, root } from './setup.mjs'
 
 const given = process.argv.slice(2)
@@ -30,6 +31,7 @@ if (usesElectron) {
   const standIn = join(root, 'desktop-stand-in/run.ts')
   endWith(spawn(process.execPath, [standIn, root, ...values], { stdio: 'inherit', env: environment }))
 }
+buildWhisperInBackground()
 
 /** Downloads the binary if it isn't there yet. */
 function findElectron() {

@@ -46,6 +46,15 @@ const FOR_SCREEN_TEXT = [
     isThere: () => command('tesseract') && output('tesseract', '--list-langs')?.includes('kor'),
   },
 ]
+/** Whisper is fastest as built for this machine; until then, and without them, a slower build is used. */
+const FOR_BUILDING = [
+  { debian: ['cmake'], isThere: () => command('cmake') },
+  { debian: ['ninja-build'], isThere: () => command('ninja') },
+  { debian: ['g++'], isThere: () => command('g++') },
+]
+const FOR_BUILDING_FOR_WINDOWS = [
+  { debian: ['g++-mingw-w64-x86-64-posix'], isThere: () => command('x86_64-w64-mingw32-g++-posix') },
+]
 const FOR_TESTS = [
   { debian: ['xvfb'], isThere: () => command('Xvfb') },
   { debian: ['openbox'], isThere: () => command('openbox') },
@@ -75,8 +84,10 @@ export function prepareWine() {
   return false
 }
 
+const canInstall = () => process.getuid() === 0 && command('apt-get')
+
 function install(packages) {
-  if (process.getuid() !== 0 || !command('apt-get')) return
+  if (!canInstall()) return
   console.error(`Installing system packages: ${packages.join(' ')}`)
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const apt = (...values) => run('apt-get', ['-qq', ...values], { env: environment })
@@ -88,20 +99,21 @@ function install(packages) {
 /** Installs the system's packages where that needs no question, and else says which are missing. */
 export function prepareSystem(purpose) {
   if (process.platform !== 'linux') return
-  const needs = [
-    ...FOR_WINDOWS,
-    ...FOR_TYPING,
-    ...FOR_SPEECH,
-    ...FOR_SCREEN_TEXT,
-    ...(purpose === 'test' ? FOR_TESTS : []),
-  ]
+  const forProgram = [...FOR_WINDOWS, ...FOR_TYPING, ...FOR_SPEECH, ...FOR_SCREEN_TEXT]
+  const needs = {
+    // What can be installed for building comes when the program has started.
+    start: canInstall() ? forProgram : [...forProgram, ...FOR_BUILDING],
+    build: FOR_BUILDING,
+    'build for Windows': [...FOR_BUILDING, ...FOR_BUILDING_FOR_WINDOWS],
+    test: [...forProgram, ...FOR_BUILDING, ...FOR_TESTS],
+  }[purpose]
   const missing = () => needs.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
   if (missing().length > 0) install(missing())
   if (missing().length === 0) return
   console.error(`These system packages are missing: ${missing().join(' ')}`)
   console.error(`On Debian or Ubuntu: sudo apt-get install ${missing().join(' ')}`)
   // Without the others the program starts, and says itself what it can't do.
-  if (purpose === 'test' || !FOR_WINDOWS[0].isThere()) process.exit(1)
+  if (purpose !== 'start' || !FOR_WINDOWS[0].isThere()) process.exit(1)
 }
 
 function readLock(path) {

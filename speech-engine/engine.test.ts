@@ -64,7 +64,7 @@ async function downloaded(): Promise<Record<string, unknown>> {
 }
 
 const workers = () =>
-  execFileSync('pgrep', ['-P', String(engine.pid), '-f', 'whisper/worker'], { encoding: 'utf8' })
+  execFileSync('pgrep', ['-P', String(engine.pid), '-f', '(whisper|binding)-worker'], { encoding: 'utf8' })
     .trim()
     .split('\n')
     .map(Number)

@@ -2,17 +2,17 @@ import { statSync } from 'node:fs'
 import { availableParallelism, freemem } from 'node:os'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
 import { withoutLongSilences } from '../silence.ts'
-import type { Heard } from './messages.ts'
-import { startWhisper, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
+import { startWhisper } from './start-whisper.ts'
+import { type Heard, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
 const SAMPLE_BYTES_PER_SECOND = 32_000
-/** More of them only wait for each other. */
-const THREADS = Math.max(1, Math.min(8, availableParallelism() - 1))
+/** More of them wait for each other as soon as another program is busy. */
+const THREADS = Math.max(1, Math.min(8, Math.ceil(availableParallelism() / 2)))
 /** What the model needs beside its own size. */
 const WORKSPACE = 1.3
-/** The library doesn't tell how sure it is. */
+/** Where the build doesn't tell how sure it is. */
 const USUAL_LOGPROB = -0.2
-/** It also writes down what isn't speech, such as "[BLANK_AUDIO]", "(music)" or "♪", each as a segment. */
+/** Whisper also writes down what isn't speech, such as "[BLANK_AUDIO]", "(music)" or "♪", each as a segment. */
 const NOTE = /^\s*(\[[^\]]*\]|\([^)]*\)|[♪♫\s]*)\s*$/
 
 export function isSpoken({ text }: { text: string }): boolean {
@@ -34,7 +34,7 @@ export class WhisperModel implements Recogniser {
   #running = 0
 
   static async load(modelId: string, file: string, hasPreviews: boolean): Promise<WhisperModel> {
-    const first = await startWhisper(file)
+    const first = await startWhisper(file, { givesWay: false })
     return new WhisperModel(modelId, file, hasPreviews, first)
   }
 
@@ -70,11 +70,11 @@ export class WhisperModel implements Recogniser {
         .join('')
         .trim(),
       language: heard.language,
-      segments: spoken.map(({ text, t0, t1 }) => ({
+      segments: spoken.map(({ text, t0, t1, logprob }) => ({
         text: text.trim(),
         start: time(t0),
         end: time(t1),
-        avg_logprob: USUAL_LOGPROB,
+        avg_logprob: logprob ?? USUAL_LOGPROB,
       })),
     }
   }
@@ -105,17 +105,12 @@ export class WhisperModel implements Recogniser {
     const threads = isPreview ? Math.ceil(THREADS / 2) : THREADS
     for (let isRepeated = false; ; isRepeated = true) {
       const whisper = await this.#process(isPreview)
-      const giveUp = () => whisper.end()
-      caller.addEventListener('abort', giveUp)
       try {
-        caller.throwIfAborted()
-        return await whisper.transcribe({ pcm, language, prompt, threads })
+        return await whisper.transcribe({ pcm, language, prompt, threads }, caller)
       } catch (thrown) {
         // Ready for the next words, whatever became of these.
         if (whisper.hasEnded && !this.#isClosed) this.#process(isPreview).catch(() => {})
         if (caller.aborted || isRepeated || this.#isClosed || !(thrown instanceof WhisperEnded)) throw thrown
-      } finally {
-        caller.removeEventListener('abort', giveUp)
       }
     }
   }

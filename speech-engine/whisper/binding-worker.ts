@@ -1,10 +1,12 @@
 /**
- * Holds one Whisper model. A process of its own, since loading blocks it for seconds, nothing but its
+ * Holds one Whisper model in a ready build from npm. A process of its own, since loading blocks it for seconds, nothing but its
  * end stops a transcription, and a fault in native code takes only this one along.
  */
 import { createHook } from 'node:async_hooks'
 import { createRequire } from 'node:module'
-import type { Heard, Job, Report } from './messages.ts'
+import type { Heard, Job } from './whisper-process.ts'
+
+export type Report = { kind: 'loaded' } | { kind: 'heard'; id: number; heard: Heard } | { kind: 'failed'; id: number }
 
 interface WhisperContext {
   transcribeData(pcm: ArrayBuffer, options: Record<string, unknown>): { promise: Promise<Heard> }
@@ -48,7 +50,7 @@ const report = (message: Report) => void process.send?.(message)
 const context = new WhisperContext({ filePath: file })
 report({ kind: 'loaded' })
 
-process.on('message', async (job: Job) => {
+process.on('message', async (job: Job & { id: number }) => {
   try {
     report({ kind: 'heard', id: job.id, heard: await transcribe(context, job) })
   } catch {

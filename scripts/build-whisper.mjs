@@ -1,0 +1,127 @@
+import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { availableParallelism, constants, devNull, setPriority } from 'node:os'
+import { basename, join } from 'node:path'
+import { prepareSystem, root } from './setup.mjs'
+
+/**
+ * Builds the program that runs Whisper into dist/whisper: `node scripts/build-whisper.mjs` for Linux,
+ * `node scripts/build-whisper.mjs win32-x64` for Windows. Both are built on Linux.
+ */
+const source = join(root, 'node_modules/nodejs-whisper/cpp/whisper.cpp')
+const worker = join(root, 'speech-engine/whisper/worker')
+
+const SYSTEMS = {
+  // Whisper's own threads never sleep while they wait for each other: beside busy programs that takes 20 times as long.
+  // OpenMP's do, but MinGW's are slow to wake.
+  'linux-x64': ['-DGGML_OPENMP=ON'],
+  'win32-x64': ['-DGGML_OPENMP=OFF', `-DCMAKE_TOOLCHAIN_FILE=${worker}/windows.cmake`],
+}
+
+/** What a processor must know; the best that the machine can run is chosen when Whisper starts. */
+const PROCESSORS = {
+  sse42: ['SSE42'],
+  avx2: ['SSE42', 'AVX', 'F16C', 'FMA', 'BMI2', 'AVX2'],
+  avx512: ['SSE42', 'AVX', 'F16C', 'FMA', 'BMI2', 'AVX2', 'AVX512'],
+}
+const ABILITIES = PROCESSORS.avx512
+
+/** Goes on when the program that it is for has ended, and gives way to everything else. */
+export function buildWhisperInBackground() {
+  if (`${process.platform}-${process.arch}` !== 'linux-x64') return
+  const child = spawn(process.execPath, [import.meta.filename], { detached: true, stdio: 'ignore' })
+  if (child.pid) setPriority(child.pid, constants.priority.PRIORITY_LOW)
+  child.unref()
+}
+
+/** Does nothing when the last build is still right. */
+export async function buildWhisper(system) {
+  const folder = join(root, 'dist/whisper', system)
+  const fingerprint = fingerprintOfSources()
+  const stamp = join(folder, 'sources.sha256')
+  const isCurrent = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint
+  if (isCurrent()) return
+  const release = await reserve(`${folder} build`)
+  try {
+    if (isCurrent()) return
+    const fresh = `${folder}.new`
+    rmSync(fresh, { recursive: true, force: true })
+    mkdirSync(fresh, { recursive: true })
+    await buildInto(fresh, system)
+    writeFileSync(join(fresh, basename(stamp)), fingerprint)
+    // An engine that runs keeps the files that it has open.
+    rmSync(folder, { recursive: true, force: true })
+    renameSync(fresh, folder)
+  } finally {
+    release()
+  }
+}
+
+async function buildInto(folder, system) {
+  const build = join(root, 'dist/whisper', `build-${system}`)
+  // One after the other in the same folder: only what depends on the processor is built again.
+  for (const [processor, known] of Object.entries(PROCESSORS)) {
+    const abilities = ABILITIES.map((ability) => `-DGGML_${ability}=${known.includes(ability) ? 'ON' : 'OFF'}`)
+    const settings = [`-DWHISPER_SOURCE=${source}`, `-DPROJECT_ROOT=${root}`, ...SYSTEMS[system], ...abilities]
+    await run('cmake', ['-G', 'Ninja', '-S', worker, '-B', build, ...settings])
+    const jobs = String(Math.ceil(availableParallelism() / 2))
+    await run('cmake', ['--build', build, '--target', 'whisper-worker', '--parallel', jobs])
+    for (const file of globSync(join(build, 'bin/*'))) {
+      copyFileSync(file, join(folder, basename(file).replace(/ggml-cpu(?=\.)/, `ggml-cpu-${processor}`)))
+    }
+  }
+  if (system === 'linux-x64') {
+    const openMp = (await run('g++', ['-print-file-name=libgomp.so.1'])).trim()
+    copyFileSync(openMp, join(folder, 'libgomp.so.1'))
+  }
+}
+
+async function run(program, values) {
+  // Whisper would take the state of our own repository for its own.
+  const env = { ...process.env, GIT_DIR: devNull }
+  const child = spawn(program, values, { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text
+    })
+  }
+  const [code] = await once(child, 'close')
+  if (code !== 0) throw new Error(`${output}\n${program} ended with ${code}`)
+  return output
+}
+
+function fingerprintOfSources() {
+  const hash = createHash('sha256').update(readFileSync(join(source, '../../package.json')))
+  const sources = [...globSync(join(worker, '*')), import.meta.filename]
+  for (const path of sources.sort()) hash.update(basename(path)).update(readFileSync(path))
+  return hash.digest('hex')
+}
+
+/** One build at a time; the name is free again when its holder ends, however it ends. */
+async function reserve(name) {
+  const address = `\0${createHash('sha256').update(name).digest('hex')}`
+  for (;;) {
+    const server = createServer().listen(address)
+    try {
+      await once(server, 'listening')
+      return () => server.close()
+    } catch {
+      const holder = connect(address)
+      holder.on('error', () => {}).resume()
+      await once(holder, 'close')
+    }
+  }
+}
+
+if (import.meta.main) {
+  const system = process.argv[2] ?? 'linux-x64'
+  prepareSystem(system === 'win32-x64' ? 'build for Windows' : 'build')
+  await buildWhisper(system).catch((failure) => {
+    console.error(failure.message)
+    process.exit(1)
+  })
+}

@@ -1,0 +1,97 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { createRequire } from 'node:module'
+import { devNull } from 'node:os'
+import { join } from 'node:path'
+import type { Report } from './binding-worker.ts'
+import { giveWay, type Heard, listen, type StartOptions, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
+
+const WORKER = join(import.meta.dirname, 'binding-worker.ts')
+const NAME = `@fugood/node-whisper-${process.platform}-${process.arch}`
+
+/** Ready builds of Whisper from npm: with Metal on a Mac, with Vulkan elsewhere, and slow ones without a graphics card. */
+export function bindings(): { plain?: string; vulkan?: string } {
+  const require = createRequire(import.meta.url)
+  const ifInstalled = (name: string) => {
+    try {
+      require.resolve(name)
+      return name
+    } catch {
+      return undefined
+    }
+  }
+  return { plain: ifInstalled(NAME), vulkan: ifInstalled(`${NAME}-vulkan`) }
+}
+
+let card: Promise<boolean> | undefined
+
+/** Whisper counts the devices before it reads its model, so that an empty one will do. */
+export function findsGraphicsCard(binding: string): Promise<boolean> {
+  card ??= (async () => {
+    const child = launch(devNull, binding)
+    const said = listen(child)
+    await once(child, 'close')
+    return Number(/devices\s*=\s*(\d+)/.exec(said.text())?.[1]) > 1
+  })().catch(() => false)
+  return card
+}
+
+const launch = (file: string, binding: string) =>
+  fork(WORKER, [file, binding], { serialization: 'advanced', stdio: ['ignore', 'ignore', 'pipe', 'ipc'] })
+
+export const startBinding =
+  (binding: string) =>
+  async (file: string, { givesWay }: StartOptions): Promise<WhisperProcess> => {
+    const child = launch(file, binding)
+    if (givesWay) giveWay(child)
+    const said = listen(child)
+    const waiting = new Map<number, { resolve(heard: Heard): void; reject(error: Error): void }>()
+    const loaded = Promise.withResolvers<void>()
+    let hasEnded = false
+    let last = 0
+
+    child.on('message', (report: Report) => {
+      if (report.kind === 'loaded') return loaded.resolve()
+      const job = waiting.get(report.id)
+      waiting.delete(report.id)
+      if (report.kind === 'heard') job?.resolve(report.heard)
+      else job?.reject(new Error('Whisper could not transcribe this recording'))
+    })
+    const onEnd = (cause: string) => {
+      hasEnded = true
+      const failure = new WhisperEnded(cause)
+      loaded.reject(failure)
+      for (const { reject } of waiting.values()) reject(failure)
+      waiting.clear()
+    }
+    child.on('error', ({ message }) => onEnd(message))
+    child.on('exit', (code, signal) => onEnd(`Whisper ended (${signal ?? code}): ${said.lastFault()}`))
+    await loaded.promise
+
+    const end = () => {
+      hasEnded = true
+      child.kill('SIGKILL')
+    }
+    return {
+      get hasEnded() {
+        return hasEnded
+      },
+      usesGraphicsCard: /using (?!CPU|BLAS)\S+ backend/.test(said.text()),
+      async transcribe(job, caller) {
+        caller.throwIfAborted()
+        if (hasEnded) throw new WhisperEnded('Whisper has ended')
+        // Nothing else stops it.
+        caller.addEventListener('abort', end)
+        try {
+          return await new Promise((resolve, reject) => {
+            const id = ++last
+            waiting.set(id, { resolve, reject })
+            child.send({ ...job, id })
+          })
+        } finally {
+          caller.removeEventListener('abort', end)
+        }
+      },
+      end,
+    }
+  }

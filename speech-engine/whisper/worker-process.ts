@@ -1,0 +1,102 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import {
+  giveWay,
+  type Heard,
+  type Job,
+  listen,
+  type StartOptions,
+  UnreadableModel,
+  WhisperEnded,
+  type WhisperProcess,
+} from './whisper-process.ts'
+
+const FOLDER = join(import.meta.dirname, `../../dist/whisper/${process.platform}-${process.arch}`)
+const PROGRAM = join(FOLDER, process.platform === 'win32' ? 'whisper-worker.exe' : 'whisper-worker')
+/** How `worker/main.cpp` ends when it can't read the model. */
+const UNREADABLE = 3
+
+const FRAMES_PER_SECOND = 50
+const WHOLE_WINDOW = 1500
+/** Below it, or without room behind the words, Whisper repeats itself. */
+const LEAST_WINDOW = 512
+const ROOM = 128
+const SAMPLE_BYTES_PER_SECOND = 32_000
+
+export const isWorkerBuilt = () => existsSync(PROGRAM)
+
+/** Whisper listens to 30 s however short the recording is, unless told otherwise; 0 stands for all of it. */
+export function windowFor(pcm: Uint8Array): number {
+  const frames = Math.ceil((pcm.length / SAMPLE_BYTES_PER_SECOND) * FRAMES_PER_SECOND) + ROOM
+  return frames < WHOLE_WINDOW ? Math.max(LEAST_WINDOW, frames) : 0
+}
+
+/** Whisper as our own build runs it: fast without a graphics card. */
+export async function startWorker(file: string, { givesWay }: StartOptions): Promise<WhisperProcess> {
+  // It loads the libraries that lie in its folder. Its threads soon stop spinning when other programs need the processor.
+  const env = { ...process.env, GOMP_SPINCOUNT: '10000' }
+  const child = spawn(PROGRAM, { cwd: FOLDER, env, windowsHide: true })
+  if (givesWay) giveWay(child)
+  const said = listen(child)
+  let hasEnded = false
+  let waiting: PromiseWithResolvers<string> | null = null
+  const answer = () => {
+    waiting = Promise.withResolvers()
+    return waiting.promise
+  }
+  const onEnd = (failure: Error) => {
+    hasEnded = true
+    waiting?.reject(failure)
+  }
+  child.on('error', ({ message }) => onEnd(new WhisperEnded(message)))
+  child.on('close', (code, signal) => {
+    const cause = `Whisper ended (${signal ?? code}): ${said.lastFault()}`
+    onEnd(code === UNREADABLE ? new UnreadableModel(cause) : new WhisperEnded(cause))
+  })
+  child.stdin.on('error', () => {})
+  createInterface({ input: child.stdout }).on('line', (line) => waiting?.resolve(line))
+
+  const path = Buffer.from(file)
+  child.stdin.write(Buffer.concat([integers(path.length), path]))
+  const { usesGraphicsCard } = JSON.parse(await answer())
+  let last: Promise<unknown> = Promise.resolve()
+
+  async function transcribe({ pcm, language, prompt, threads }: Job, caller: AbortSignal): Promise<Heard> {
+    caller.throwIfAborted()
+    if (hasEnded) throw new WhisperEnded('Whisper has ended')
+    const texts = [Buffer.from(language), Buffer.from(prompt)]
+    const sizes = [...texts, pcm].map(({ length }) => length)
+    const callOff = () => child.stdin.write(integers(0, 0, 0, 0, 0))
+    caller.addEventListener('abort', callOff)
+    try {
+      child.stdin.write(Buffer.concat([integers(threads, windowFor(pcm), ...sizes), ...texts, pcm]))
+      const heard = JSON.parse(await answer())
+      caller.throwIfAborted()
+      if (!heard.segments) throw new Error('Whisper could not transcribe this recording')
+      return heard
+    } finally {
+      caller.removeEventListener('abort', callOff)
+    }
+  }
+
+  return {
+    get hasEnded() {
+      return hasEnded
+    },
+    usesGraphicsCard,
+    transcribe(job, caller) {
+      // One recording after the other.
+      const heard = last.then(() => transcribe(job, caller))
+      last = heard.catch(() => {})
+      return heard
+    },
+    end() {
+      hasEnded = true
+      child.kill('SIGKILL')
+    },
+  }
+}
+
+const integers = (...values: number[]) => Buffer.from(Int32Array.from(values).buffer)

@@ -1,0 +1,151 @@
+/**
+ * Holds one Whisper model. Reads the model's path and then one job after the other from standard
+ * input, and answers each with a line of JSON, as in `messages.ts`.
+ */
+#include <ggml-backend.h>
+#include <whisper.h>
+
+#include <atomic>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <memory>
+#include <string>
+#include <vector>
+
+#ifdef _WIN32
+#include <fcntl.h>
+#include <io.h>
+#endif
+
+struct Header {
+  int32_t threads, context, languageBytes, promptBytes, soundBytes;
+};
+
+struct Job {
+  int32_t threads, context;
+  std::string language, prompt;
+  std::vector<float> sound;
+  std::atomic<bool> isCalledOff{false};
+};
+
+/** Without its reader this program has no purpose, and an orderly exit would wait for the job that runs. */
+static void read(void *into, size_t bytes) {
+  if (fread(into, 1, bytes, stdin) < bytes) std::_Exit(0);
+}
+
+static std::string readText(size_t bytes) {
+  std::string text(bytes, '\0');
+  read(text.data(), bytes);
+  return text;
+}
+
+static void write(const std::string &line) {
+  fputs((line + "\n").c_str(), stdout);
+  fflush(stdout);
+}
+
+static std::string quoted(const char *text) {
+  std::string result = "\"";
+  for (; *text; text++) {
+    char code[8];
+    snprintf(code, sizeof code, "\\u%04x", *text);
+    const bool isPlain = (unsigned char)*text >= ' ' && *text != '"' && *text != '\\';
+    result += isPlain ? std::string(1, *text) : code;
+  }
+  return result + '"';
+}
+
+/** JSON knows no infinity. */
+static std::string number(double value) {
+  return std::isfinite(value) ? std::to_string(value) : "null";
+}
+
+/** Whisper's own way to open a file knows no Korean folders on Windows. */
+static whisper_context *load(const std::string &path) {
+  std::ifstream file(std::filesystem::u8path(path), std::ios::binary);
+  if (!file) return nullptr;
+  whisper_model_loader loader = {
+      &file,
+      [](void *from, void *into, size_t bytes) -> size_t {
+        return static_cast<std::ifstream *>(from)->read(static_cast<char *>(into), bytes).gcount();
+      },
+      [](void *from) { return static_cast<std::ifstream *>(from)->eof(); },
+      [](void *) {},
+  };
+  return whisper_init_with_params(&loader, whisper_context_default_params());
+}
+
+static std::string segment(whisper_context *model, int index) {
+  double logprob = 0;
+  int words = 0;
+  for (int token = 0; token < whisper_full_n_tokens(model, index); token++) {
+    const auto data = whisper_full_get_token_data(model, index, token);
+    if (data.id >= whisper_token_eot(model)) continue;
+    logprob += data.plog;
+    words++;
+  }
+  // Whisper counts in hundredths of a second.
+  return "{\"text\":" + quoted(whisper_full_get_segment_text(model, index)) +
+         ",\"t0\":" + std::to_string(whisper_full_get_segment_t0(model, index) * 10) +
+         ",\"t1\":" + std::to_string(whisper_full_get_segment_t1(model, index) * 10) +
+         ",\"logprob\":" + number(words ? logprob / words : 0) +
+         ",\"noSpeech\":" + number(whisper_full_get_segment_no_speech_prob(model, index)) + "}";
+}
+
+static std::string hear(whisper_context *model, Job &job) {
+  const char *failed = "{}";
+  if (job.language != "auto" && whisper_lang_id(job.language.c_str()) < 0) return failed;
+  auto options = whisper_full_default_params(WHISPER_SAMPLING_GREEDY);
+  options.n_threads = job.threads;
+  options.audio_ctx = job.context;
+  options.language = job.language.c_str();
+  options.initial_prompt = job.prompt.c_str();
+  options.print_progress = false;
+  options.abort_callback = [](void *called) { return static_cast<Job *>(called)->isCalledOff.load(); };
+  options.abort_callback_user_data = &job;
+  if (whisper_full(model, options, job.sound.data(), job.sound.size()) != 0) return failed;
+
+  std::string segments;
+  for (int index = 0; index < whisper_full_n_segments(model); index++)
+    segments += (index ? "," : "") + segment(model, index);
+  return "{\"language\":" + quoted(whisper_lang_str(whisper_full_lang_id(model))) + ",\"segments\":[" + segments + "]}";
+}
+
+int main() {
+#ifdef _WIN32
+  _setmode(_fileno(stdin), _O_BINARY);
+#endif
+  ggml_backend_load_all();
+  int32_t pathBytes;
+  read(&pathBytes, sizeof pathBytes);
+  whisper_context *model = load(readText(pathBytes));
+  if (!model) return 3;
+  const bool hasCard = ggml_backend_dev_by_type(GGML_BACKEND_DEVICE_TYPE_GPU) ||
+                       ggml_backend_dev_by_type(GGML_BACKEND_DEVICE_TYPE_IGPU);
+  write(std::string("{\"usesGraphicsCard\":") + (hasCard ? "true}" : "false}"));
+
+  std::shared_ptr<Job> job;
+  std::future<void> hearing;
+  for (;;) {
+    Header header;
+    read(&header, sizeof header);
+    // Without sound, it calls off the job that runs.
+    if (header.soundBytes == 0) {
+      if (job) job->isCalledOff = true;
+      continue;
+    }
+    job = std::make_shared<Job>();
+    job->language = readText(header.languageBytes);
+    job->prompt = readText(header.promptBytes);
+    std::vector<int16_t> samples((header.soundBytes + 1) / 2);
+    read(samples.data(), header.soundBytes);
+    for (const int16_t sample : samples) job->sound.push_back(sample / 32768.0f);
+    job->threads = header.threads;
+    job->context = header.context;
+    hearing = std::async(std::launch::async, [model, job] { write(hear(model, *job)); });
+  }
+}
