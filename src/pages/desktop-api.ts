@@ -1,4 +1,4 @@
-import { causeOf, type IPCResult } from '../shared/errors.ts'
+import { causeOf, type Failure, type IPCResult } from '../shared/errors.ts'
 import type { DesktopApi } from '../shared/ipc/bridge.ts'
 
 declare global {
@@ -10,9 +10,7 @@ declare global {
 
 export const desktopApi: DesktopApi = window.desktopApi
 
-/** An answer of the main process; a request that never reached it is a failure without a code. */
-export type Answer<Data> =
-  { success: true; data: Data } | { success: false; error: { code: number | null; message: string } }
+export type Answer<Data> = { success: true; data: Data } | { success: false; error: Failure }
 
 export function answerOf<Data>(request: Promise<IPCResult<Data>>): Promise<Answer<Data>> {
   return request.catch((thrown: unknown) => ({ success: false, error: { code: null, message: causeOf(thrown) } }))

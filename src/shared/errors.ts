@@ -25,6 +25,9 @@ export interface SerializedError {
   reason?: Reason
 }
 
+/** A failure as a page has it; without a code when its request never reached the main process. */
+export type Failure = Omit<SerializedError, 'code'> & { code: number | null }
+
 /** The one exception type for expected failures; its code survives every layer up to the page. */
 export class VyraError extends Error {
   readonly code: number
@@ -91,15 +94,15 @@ export function reasonOf(failure: unknown): Reason | undefined {
 }
 
 /** An error of `code` that says `prefix: cause`, and keeps the reason of what was caught. */
-export function errorFrom(thrown: unknown, code: number, prefix: string): VyraError {
-  const error = new VyraError(code, `${prefix}: ${causeOf(thrown)}`)
+export function errorFrom(thrown: unknown, code: number, prefix?: string): VyraError {
+  const error = new VyraError(code, prefix ? `${prefix}: ${causeOf(thrown)}` : causeOf(thrown))
   const reason = reasonOf(thrown)
   if (reason) error.reason = reason
   return error
 }
 
 /** Keeps a VyraError from below as it is; anything else becomes one of `code`. */
-export function wrapError(thrown: unknown, code: number, prefix: string): VyraError {
+export function wrapError(thrown: unknown, code: number, prefix?: string): VyraError {
   return thrown instanceof VyraError ? thrown : errorFrom(thrown, code, prefix)
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { ZaredActionHistoryEntry, ZaredActionPlan } from '../../shared/actions/voice-actions.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -152,7 +152,7 @@ export class ZaredActionService extends EventEmitter<ActionEvents> {
       await this.#ports.steps[plan.action](plan.target)
     } catch (thrown) {
       this.#report(causeOf(thrown), userText)
-      throw new VyraError(ErrorCode.ZaredActionExecutionFailed, causeOf(thrown))
+      throw errorFrom(thrown, ErrorCode.ZaredActionExecutionFailed)
     }
     this.#remember(plan, userText, true)
     const executed = { plan, success: true as const }

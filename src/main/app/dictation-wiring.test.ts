@@ -44,7 +44,7 @@ test('a warning is silent; a history that cannot be written is heard and shown l
   // No database is open here.
   dictation.emit('session-completed', { session, finalText: 'hello', audioPath: null, willInsert: false })
   await vi.waitFor(() => expect(play.mock.calls).toEqual([['recording-stop'], ['error']]))
-  expect(showError).toHaveBeenLastCalledWith(expect.any(String), undefined, ErrorCode.DBOpenFailed)
+  expect(showError).toHaveBeenLastCalledWith(expect.objectContaining({ code: ErrorCode.DBOpenFailed }), undefined)
   expect(offer).toHaveBeenCalledExactlyOnceWith('hello')
 })
 
@@ -61,5 +61,5 @@ test('captions that can’t start say why; a meeting tells of its own', () => {
   getCaptionService().emit('failure', error, 'meeting')
   expect(showError).not.toHaveBeenCalled()
   getCaptionService().emit('failure', error, 'user')
-  expect(showError).toHaveBeenCalledWith('No microphone', undefined, ErrorCode.AudioCaptureStartFailed)
+  expect(showError).toHaveBeenCalledWith(error, undefined)
 })

@@ -72,7 +72,7 @@ export function initZaredMode(): void {
   })
   dictation.on('error', ({ error, severity }) => {
     if (severity !== 'warning') sounds.play('error')
-    tip.onError(error.message, severity, error.code)
+    tip.onError(error, severity)
   })
 
   // Nothing else tells why the captions that were asked for don't come.
@@ -86,9 +86,9 @@ export function initZaredMode(): void {
     if (isListening && captions.getOwner() === 'user') showCaptionError(error)
   })
   // The file's own page says what went wrong; this brings the offer to download the model.
-  getFileTranscriptionService().on('failure', ({ code, message }) => {
+  getFileTranscriptionService().on('failure', ({ code, message, reason }) => {
     if (code !== ErrorCode.STTModelNotFound) return
-    safeSendToRenderer('zared:error', { sessionId: null, errorCode: code, message, severity: 'error' })
+    safeSendToRenderer('zared:error', { sessionId: null, errorCode: code, message, reason, severity: 'error' })
   })
   getMeetingModeService().on('microphone-lost', showCaptionError)
 }

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AUDIO_FORMAT, TIMING } from '../../shared/constants.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type { AudioDeviceInfo, AudioTestAnswer } from '../../shared/speech/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -129,10 +129,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     } catch (thrown) {
       this.#release()
       this.#state = 'error'
-      const error = new VyraError(
-        ErrorCode.AudioCaptureStartFailed,
-        `Failed to start audio capture: ${causeOf(thrown)}`,
-      )
+      const error = errorFrom(thrown, ErrorCode.AudioCaptureStartFailed, 'Failed to start audio capture')
       this.emit('error', { error })
       throw error
     }

@@ -1,5 +1,5 @@
 import type { ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
-import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationPorts } from './dictation-ports.ts'
 import { routeUsesLlm, type ZaredLlmRoute } from './dictation-route.ts'
@@ -32,7 +32,7 @@ export async function processRecording(
 ): Promise<string> {
   const text = await transcribe(audio, task, ports).catch((thrown) => {
     if (thrown instanceof RunEnded || hasNoWords(thrown)) throw thrown
-    throw new VyraError(ErrorCode.STTTranscriptionFailed, `Transcription failed: ${causeOf(thrown)}`)
+    throw errorFrom(thrown, ErrorCode.STTTranscriptionFailed, 'Transcription failed')
   })
   if (!routeUsesLlm(text.route)) {
     if (text.route.reason === 'llm-unavailable') {

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { getI18n } from '../texts/translator.ts'
+import { VyraError } from '../../shared/errors.ts'
 import { RecordingTipPresenter, type RecordingTipView } from './recording-tip-presenter.ts'
-import { resolveRecordingTipErrorMessage } from './recording-tip-view.ts'
 
 let tip: RecordingTipPresenter
 /** What the user sees change, with the time since the start. */
@@ -25,7 +24,7 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 type Step = number | ((presenter: RecordingTipPresenter) => void)
-const fail: Step = (presenter) => presenter.onError('broken', undefined, 1)
+const fail: Step = (presenter) => presenter.onError(new VyraError(1, 'broken'), undefined)
 const insertable: Step = (presenter) => presenter.onSessionCompleted(true)
 
 test.each<[string, Step[], string[]]>([
@@ -51,7 +50,7 @@ test.each<[string, Step[], string[]]>([
     [fail, 1000, (p) => p.onSessionStarted(), (p) => p.onPhase('recording')],
     ['0 error', '1000 recording'],
   ],
-  ['a warning changes nothing', [(p) => p.onError('no model', 'warning', 300)], []],
+  ['a warning changes nothing', [(p) => p.onError(new VyraError(300, 'no model'), 'warning')], []],
   ['nothing comes after the end of the program', [fail, (p) => p.dispose()], ['0 error']],
 ])('%s', (_what, steps, expected) => {
   for (const step of steps) {
@@ -60,10 +59,4 @@ test.each<[string, Step[], string[]]>([
   }
   vi.advanceTimersByTime(20_000)
   expect(seen).toEqual(expected)
-})
-
-test('a known failure is told in the language of the user, any other in its own words', () => {
-  const { t } = getI18n('en')
-  expect(resolveRecordingTipErrorMessage(420, 'raw', t)).toMatch(/^Couldn't open the microphone/)
-  expect(resolveRecordingTipErrorMessage(762, 'raw', t)).toBe('raw')
 })

@@ -1,9 +1,10 @@
+import type { VyraError } from '../../shared/errors.ts'
 export interface RecordingTipView {
   showRecording(): void
   hide(): void
   showThinking(): void
   showDone(): void
-  showError(message: string, code: number | undefined): void
+  showError(error: VyraError): void
   sendAudioLevel(level: number): void
   sendPartialTranscript(text: string): void
   /** Offers the text in the result popup. */
@@ -70,9 +71,9 @@ export class RecordingTipPresenter {
     this.#view.sendPartialTranscript(text)
   }
 
-  onError(message: string, severity: 'error' | 'warning' | undefined, code: number | undefined): void {
+  onError(error: VyraError, severity: 'error' | 'warning' | undefined): void {
     if (severity === 'warning') return
-    this.#view.showError(message, code)
+    this.#view.showError(error)
     this.#hideAfter(this.#options.errorHideMs)
   }
 

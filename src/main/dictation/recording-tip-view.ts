@@ -1,5 +1,4 @@
-import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
-import type { Translate } from '../../shared/texts/text-key.ts'
+import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import {
   hideRecordingTip,
@@ -12,23 +11,13 @@ import {
 import { showResultPopup } from '../windows/result-popup.ts'
 import type { RecordingTipView } from './recording-tip-presenter.ts'
 
-export function resolveRecordingTipErrorMessage(
-  code: number | undefined,
-  fallbackMessage: string,
-  t: Translate,
-): string {
-  const id = classifyZaredError(code)
-  return id ? t(MESSAGE_KEY[id]) : fallbackMessage
-}
-
 export function createWindowRecordingTipView(): RecordingTipView {
   return {
     showRecording: () => showRecordingTip('recording'),
     hide: hideRecordingTip,
     showThinking: () => updateRecordingTipState('thinking'),
     showDone: () => updateRecordingTipState('done'),
-    showError: (message, code) =>
-      showRecordingTipError(resolveRecordingTipErrorMessage(code, message, getPopupTranslator())),
+    showError: (error) => showRecordingTipError(dictationErrorText(error, getPopupTranslator())),
     sendAudioLevel: sendAudioLevelToTip,
     sendPartialTranscript: sendPartialTranscriptToTip,
     showResult: showResultPopup,

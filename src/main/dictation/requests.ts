@@ -38,6 +38,7 @@ export function registerZaredHandlers(): void {
       sessionId: session?.id ?? null,
       errorCode: error.code,
       message: causeOf(error),
+      reason: error.reason,
       severity: severity ?? 'error',
     }),
   )

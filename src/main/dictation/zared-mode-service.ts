@@ -8,7 +8,7 @@ import type {
   ZaredSession,
   ZaredStateSnapshot,
 } from '../../shared/dictation/session.ts'
-import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import { hasSound } from '../audio/audio-level.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
@@ -198,7 +198,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     try {
       await speech.ensureReady()
     } catch (thrown) {
-      const error = new VyraError(ErrorCode.STTModelLoadFailed, `STT initialization failed: ${causeOf(thrown)}`)
+      const error = errorFrom(thrown, ErrorCode.STTModelLoadFailed, 'STT initialization failed')
       this.#current.fail(run, error, { keepsSpeech: true })
       return
     }
@@ -232,10 +232,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     try {
       if (!(await capture.start())) return
     } catch (thrown) {
-      this.#current.fail(
-        run,
-        new VyraError(ErrorCode.AudioCaptureStartFailed, `Audio capture failed: ${causeOf(thrown)}`),
-      )
+      this.#current.fail(run, errorFrom(thrown, ErrorCode.AudioCaptureStartFailed, 'Audio capture failed'))
       return
     }
     if (!this.#current.is(run)) return

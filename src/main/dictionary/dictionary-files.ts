@@ -17,7 +17,7 @@ import type {
   DictionaryImportOutcome,
   DictionaryImportRequest,
 } from '../../shared/dictionary/types.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
@@ -37,7 +37,7 @@ export async function exportDictionary({ format }: { format: DictionaryFormat })
   try {
     writeUserFileAtomically(path, text)
   } catch (thrown) {
-    throw new VyraError(ErrorCode.DictionaryExportFailed, `Failed to write dictionary export: ${causeOf(thrown)}`)
+    throw errorFrom(thrown, ErrorCode.DictionaryExportFailed, 'Failed to write dictionary export')
   }
   log.info(`Dictionary exported (${entries.length} entries, ${format})`)
   return path
@@ -56,7 +56,7 @@ export async function importDictionary({
   try {
     records = parseDictionaryFile(text, format)
   } catch (thrown) {
-    throw new VyraError(ErrorCode.DictionaryImportInvalidFormat, `Invalid dictionary file: ${causeOf(thrown)}`)
+    throw errorFrom(thrown, ErrorCode.DictionaryImportInvalidFormat, 'Invalid dictionary file')
   }
   const outcome = getDatabase().transaction(() => importRecords(records))
   const { imported, skipped, errors } = outcome

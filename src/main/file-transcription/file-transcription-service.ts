@@ -6,7 +6,7 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
 import { app } from 'electron'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type {
   FileTranscriptionProgress,
   FileTranscriptionResult,
@@ -23,7 +23,6 @@ import { getLogger } from '../system/logger.ts'
 import { getFfmpegPath } from '../system/paths.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { type ChunkSpeech, ChunkTranscriber } from './chunk-transcriber.ts'
-import { describeFailure } from './failure-message.ts'
 import {
   buildConvertToWavArgs,
   buildExtractChunkArgs,
@@ -239,10 +238,9 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
   #fail(job: FileTranscriptionJob, thrown: unknown): VyraError {
     const isCancellation = thrown instanceof VyraError && thrown.code === ErrorCode.FileTranscriptionCancelled
     if (job.cancelled || isCancellation) return cancelled()
-    const error =
-      thrown instanceof VyraError ? thrown : new VyraError(ErrorCode.FileTranscriptionChunkFailed, causeOf(thrown))
+    const error = thrown instanceof VyraError ? thrown : errorFrom(thrown, ErrorCode.FileTranscriptionChunkFailed)
     this.#enter(job, 'error')
-    safeSendToRenderer('fileTranscription:error', { message: describeFailure(error) })
+    safeSendToRenderer('fileTranscription:error', error.toJSON())
     this.emit('failure', error)
     return error
   }
@@ -354,7 +352,7 @@ async function runFor(job: FileTranscriptionJob, ffmpeg: string, args: string[],
       if (job.cancelled) killAll(job)
     })
   } catch (thrown) {
-    throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, `${failure}: ${causeOf(thrown)}`)
+    throw errorFrom(thrown, ErrorCode.FileTranscriptionFFmpegFailed, `${failure}`)
   } finally {
     stopIfCancelled(job)
   }

@@ -1,7 +1,6 @@
-import { causeOf, ErrorCode, ipcError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
 import { getLogger } from '../system/logger.ts'
-import { describeFailure } from './failure-message.ts'
 import { getFileTranscriptionService } from './file-transcription-service.ts'
 import { askForMediaFile } from './media-file-dialog.ts'
 
@@ -16,10 +15,10 @@ export function registerFileTranscriptionHandlers(): void {
         return await getFileTranscriptionService().startTranscription(path, language)
       } catch (thrown) {
         log.error('File transcription failed:', causeOf(thrown))
-        return ipcError(ErrorCode.FileTranscriptionChunkFailed, describeFailure(thrown))
+        throw errorFrom(thrown, ErrorCode.FileTranscriptionChunkFailed)
       }
     },
-    { code: ErrorCode.FileTranscriptionCancelled },
+    { code: ErrorCode.FileTranscriptionCancelled, keepsCode: true },
   )
   handle('fileTranscription:cancel', () => getFileTranscriptionService().cancel(), {
     code: ErrorCode.FileTranscriptionCancelled,

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { powerMonitor } from 'electron'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, type VyraError } from '../../shared/errors.ts'
 import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
 import { type BindingDevice, bindingKey, type KeyBinding, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
@@ -73,7 +73,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       this.#attach()
     } catch (thrown) {
       this.#detach()
-      const error = new VyraError(ErrorCode.HotkeyHookInitFailed, `Failed to start uiohook: ${causeOf(thrown)}`)
+      const error = errorFrom(thrown, ErrorCode.HotkeyHookInitFailed, 'Failed to start uiohook')
       this.#startError = error
       log.error(error.message)
       // An "error" that nobody listens to would throw.

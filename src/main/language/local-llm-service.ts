@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os'
 import type { Response } from 'undici'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { toChatRequest, toRoleMessages } from '../../shared/language/chat-request.ts'
 import { SERVER_OFF } from '../../shared/language/server-off.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
@@ -276,7 +276,7 @@ function toRequestError(thrown: unknown, call: ModelCall, prefix: string): VyraE
   if (call.abortCause === 'timeout') return new VyraError(ErrorCode.LLMProcessingTimeout, 'LLM generation timed out')
   if (call.signal.aborted) return new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled')
   if (thrown instanceof VyraError) return thrown
-  return new VyraError(ErrorCode.LLMProcessingFailed, `${prefix}: ${causeOf(thrown)}`)
+  return errorFrom(thrown, ErrorCode.LLMProcessingFailed, `${prefix}`)
 }
 
 function textOf(value: unknown): string {

@@ -1,4 +1,4 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { readNdjsonLines } from './ollama-stream.ts'
@@ -44,7 +44,7 @@ export async function pullOllamaModel(
   } catch (thrown) {
     if (signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, `Pull cancelled: ${modelId}`)
     if (thrown instanceof VyraError) throw thrown
-    throw new VyraError(ErrorCode.LLMServerUnreachable, `Pull 실패: ${causeOf(thrown)}`)
+    throw errorFrom(thrown, ErrorCode.LLMServerUnreachable, 'Pull 실패')
   }
 }
 

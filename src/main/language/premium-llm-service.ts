@@ -1,4 +1,4 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import {
   type ChatTurn,
   fitChatRequest,
@@ -228,5 +228,5 @@ function toChatError(thrown: unknown, call: ModelCall): VyraError {
     log.warn(`Premium SSE stream failed (${thrown.kind}): ${thrown.message}`)
     return new VyraError(ErrorCode.LLMProcessingFailed, `Premium LLM stream failed: ${thrown.message}`)
   }
-  return new VyraError(ErrorCode.LLMProcessingFailed, `Premium LLM failed: ${causeOf(thrown)}`)
+  return errorFrom(thrown, ErrorCode.LLMProcessingFailed, 'Premium LLM failed')
 }

@@ -1,12 +1,11 @@
 import { eq, inArray } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
+import { STORED_FAILURES } from '../../shared/meetings/stored-failures.ts'
 import { getDatabase, isDatabaseOpen } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import type { LocalRecordingLedger } from './local-recording-ledger.ts'
-
-export const INTERRUPTED_MESSAGE = 'Recording was interrupted before it was saved'
 
 const log = getLogger('MeetingModeService')
 
@@ -37,7 +36,7 @@ export function closeInterruptedMeetings(ledger: LocalRecordingLedger, liveMeeti
         rawTranscript: row.rawTranscript,
         endedAt,
         durationMs: row.durationMs ?? Math.max(0, endedAt - row.startedAt),
-        errorMessage: hasTranscript ? row.errorMessage : (row.errorMessage ?? INTERRUPTED_MESSAGE),
+        errorMessage: hasTranscript ? row.errorMessage : (row.errorMessage ?? STORED_FAILURES.interrupted),
         updatedAt: Date.now(),
       })
       .where(eq(meetingSessions.id, row.id))

@@ -1,4 +1,4 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -57,7 +57,10 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
     safeSendToRenderer('meetingChat:message', { sessionId, role: 'assistant', content, timestamp: Date.now() })
   } catch (thrown) {
     if (chat.signal.aborted || (thrown instanceof Error && thrown.name === 'AbortError')) return
-    safeSendToRenderer('meetingChat:error', { sessionId, message: causeOf(thrown) })
+    safeSendToRenderer('meetingChat:error', {
+      sessionId,
+      error: wrapError(thrown, ErrorCode.MeetingChatFailed).toJSON(),
+    })
   } finally {
     if (running.get(sessionId) === chat) running.delete(sessionId)
   }

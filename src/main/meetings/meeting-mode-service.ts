@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { CaptionSegment, CaptionSegmentUpdate } from '../../shared/captions/captions.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type {
   MeetingLiveSession,
   MeetingMemo,
@@ -313,19 +313,19 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       this.#finish(id)
       log.info(`회의 전사 저장 완료: sessionId=${id}`)
     } catch (thrown) {
-      this.#failPostProcessing(snapshot, causeOf(thrown))
+      this.#failPostProcessing(snapshot, thrown)
     }
   }
 
-  #failPostProcessing(snapshot: MeetingRecordingSnapshot, cause: string): void {
+  #failPostProcessing(snapshot: MeetingRecordingSnapshot, thrown: unknown): void {
     const { id, startedAt, endedAt, durationMs, segments } = snapshot
     const rawTranscript = buildTranscriptFromSegments(segments, startedAt)
     const changes = { endedAt, durationMs, ...(rawTranscript && { rawTranscript }) }
-    if (!this.#keeper.saveFailure(id, cause, changes)) this.#saveLater(snapshot, this.#outcome())
+    if (!this.#keeper.saveFailure(id, causeOf(thrown), changes)) this.#saveLater(snapshot, this.#outcome())
     this.#finish(id)
-    const error = new VyraError(ErrorCode.MeetingProcessingFailed, `후처리 실패: ${cause}`)
+    const error = errorFrom(thrown, ErrorCode.MeetingProcessingFailed, '후처리 실패')
     this.emit('error', error)
-    safeSendToRenderer('meetingMode:error', { code: error.code, message: error.message })
+    safeSendToRenderer('meetingMode:error', error.toJSON())
     log.error(`후처리 실패: ${error.message}`)
   }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { eq } from 'drizzle-orm'
 import { app } from 'electron'
 import type { CaptionSessionSummary } from '../../shared/captions/captions.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingSummaryProgress, MeetingSummaryResult } from '../../shared/meetings/summary.ts'
 import { getDatabase } from '../data/database.ts'
@@ -46,7 +46,7 @@ export class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [Meet
     } catch (thrown) {
       tellProgress({ historyId, status: 'error' })
       if (thrown instanceof VyraError) throw thrown
-      throw new VyraError(ErrorCode.MeetingSummaryGenerationFailed, causeOf(thrown))
+      throw errorFrom(thrown, ErrorCode.MeetingSummaryGenerationFailed)
     }
   }
 

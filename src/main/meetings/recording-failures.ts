@@ -1,4 +1,4 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { type MeetingCaptions, onCaptions } from './recording-sources.ts'
@@ -34,8 +34,7 @@ export class RecordingFailures {
     const now = Date.now()
     if (now - this.#lastNotice < NOTICE_INTERVAL_MS) return
     this.#lastNotice = now
-    const code = failure instanceof VyraError ? failure.code : ErrorCode.MeetingProcessingFailed
-    safeSendToRenderer('meetingMode:error', { code, message: causeOf(failure) })
+    safeSendToRenderer('meetingMode:error', wrapError(failure, ErrorCode.MeetingProcessingFailed).toJSON())
   }
 
   release(): void {

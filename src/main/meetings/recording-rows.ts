@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm'
+import { STORED_FAILURES } from '../../shared/meetings/stored-failures.ts'
 import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
 import { getDatabase } from '../data/database.ts'
 import { withoutIndexing } from '../data/search-index.ts'
@@ -6,12 +7,9 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { INTERRUPTED_MESSAGE } from './interrupted-recordings.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import type { MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { findMeeting, updateTranscript } from './meeting-records.ts'
-
-const TRANSCRIPTION_FAILED_MESSAGE = 'Transcription failed during recording'
 
 const log = getLogger('MeetingModeService')
 
@@ -55,7 +53,7 @@ export function saveRecordedMeeting(
     endedAt,
     durationMs,
     sttModel: configGet('sttModelId'),
-    ...(hasFailed && { errorMessage: isInterrupted ? INTERRUPTED_MESSAGE : TRANSCRIPTION_FAILED_MESSAGE }),
+    ...(hasFailed && { errorMessage: isInterrupted ? STORED_FAILURES.interrupted : STORED_FAILURES.transcription }),
   })
   syncQueue.pushOne('meetings', id)
   if (!audioSavedToDisk) return

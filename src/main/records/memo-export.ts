@@ -1,7 +1,7 @@
 import { dirname, join, resolve } from 'node:path'
 import { and, desc, eq } from 'drizzle-orm'
 import { app } from 'electron'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
 import type { HistoryEntry, MemoExportRequest } from '../../shared/records/types.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
@@ -34,7 +34,7 @@ export function exportMarkdown(request: MemoExportRequest = {}): string {
   try {
     writeFileAtomically(path, text)
   } catch (thrown) {
-    throw new VyraError(ErrorCode.MemoExportFailed, `Failed to export memo: ${causeOf(thrown)}`)
+    throw errorFrom(thrown, ErrorCode.MemoExportFailed, 'Failed to export memo')
   }
   log.info(`Memo exported to: ${path}`)
   return path

@@ -1,5 +1,5 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom } from '../../shared/errors.ts'
 
 export type Reacquire = () => Promise<void>
 
@@ -33,10 +33,7 @@ export class RuntimeFileHolderRegistry {
         released.unshift(await holder.release())
       } catch (thrown) {
         await reacquireAll(released)
-        throw new VyraError(
-          ErrorCode.STTSidecarSpawnFailed,
-          `${holder.name} 이(가) 런타임 파일을 놓지 못했습니다: ${causeOf(thrown)}`,
-        )
+        throw errorFrom(thrown, ErrorCode.STTSidecarSpawnFailed, `${holder.name} 이(가) 런타임 파일을 놓지 못했습니다`)
       }
     }
     return async () => {

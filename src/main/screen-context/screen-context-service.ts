@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ScreenContextCapture } from '../../shared/dictation/screen-context.ts'
 import type { ScreenContext } from '../../shared/dictation/session.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
 import {
   applyClipboardRestore,
   captureClipboard,
@@ -164,7 +164,7 @@ export class ScreenContextService {
       await applyClipboardRestore(clipboard, plan).catch((failure) =>
         log.warn(`Failed to restore clipboard after selected text capture error: ${causeOf(failure)}`),
       )
-      throw new VyraError(ErrorCode.ContextSelectedTextFailed, `선택 텍스트 캡처 실패: ${causeOf(thrown)}`)
+      throw errorFrom(thrown, ErrorCode.ContextSelectedTextFailed, '선택 텍스트 캡처 실패')
     }
     return selection.trim() === '' ? null : selection
   }
@@ -185,9 +185,10 @@ function loadAutomation() {
     automation ??= prepareAutomation(loadLibrary())
     return automation
   } catch (thrown) {
-    throw new VyraError(
+    throw errorFrom(
+      thrown,
       ErrorCode.ContextCaptureFailed,
-      `키보드 자동화 라이브러리를 불러오지 못해 화면 컨텍스트를 사용할 수 없습니다: ${causeOf(thrown)}`,
+      '키보드 자동화 라이브러리를 불러오지 못해 화면 컨텍스트를 사용할 수 없습니다',
     )
   }
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type { Rectangle } from '../../shared/popups/placement.ts'
 import { chooseOcrScale } from '../../shared/screen-reading/recognised-text.ts'
 import { getLogger } from '../system/logger.ts'
@@ -115,7 +115,7 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
 
   async #open(): Promise<void> {
     const shot = await this.#deps.capture().catch((thrown: unknown) => {
-      throw new VyraError(ErrorCode.ScreenOcrCaptureFailed, `Screen capture failed: ${causeOf(thrown)}`)
+      throw errorFrom(thrown, ErrorCode.ScreenOcrCaptureFailed, 'Screen capture failed')
     })
     if (this.#isAbandoned) return
     const session = openSession(shot)

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
 import { isAnyModifierPhysicallyDown } from './key-state.ts'
 import { getLogger } from './logger.ts'
 import {
@@ -117,9 +117,10 @@ export class NutKeyboardPort implements KeyboardPort {
       return prepareAutomation(this.#load())
     } catch (thrown) {
       log.error(`키보드 자동화 라이브러리 로드 실패: ${causeOf(thrown)}`)
-      throw new VyraError(
+      throw errorFrom(
+        thrown,
         ErrorCode.TextInsertKeySimulationFailed,
-        `키보드 자동화 라이브러리를 불러오지 못해 키 입력을 보낼 수 없습니다: ${causeOf(thrown)}`,
+        '키보드 자동화 라이브러리를 불러오지 못해 키 입력을 보낼 수 없습니다',
       )
     }
   }

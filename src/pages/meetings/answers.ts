@@ -1,23 +1,23 @@
-import type { IPCResult } from '../../shared/errors.ts'
+import type { Failure, IPCResult } from '../../shared/errors.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { answerOf } from '../desktop-api.ts'
 
-export type SaveOutcome = { ok: true } | { ok: false; message: string }
+export type SaveOutcome = { ok: true } | { ok: false; error: Failure }
 
 export type EditResult =
   | { status: 'saved' }
   | { status: 'skipped'; reason?: 'read-only-view' | 'no-change' }
-  | { status: 'failed'; message: string }
+  | { status: 'failed'; error: Failure }
 
 export async function outcomeOf(request: Promise<IPCResult<unknown>>): Promise<SaveOutcome> {
   const answer = await answerOf(request)
-  return answer.success ? { ok: true } : { ok: false, message: answer.error.message }
+  return answer.success ? { ok: true } : { ok: false, error: answer.error }
 }
 
 /** What a model has to tell; the page says it in the user's language. */
 export interface Report {
   key: TextKey
-  message?: string
+  error?: Failure
   severity?: 'error' | 'success'
   /** What the user typed is in here: it is offered once more. */
   retry?: () => void

@@ -1,10 +1,10 @@
 import { Modal } from '@mantine/core'
 import { IconAlertCircle, IconMicrophone, IconRefresh, IconSettings } from '@tabler/icons-react'
-import type { Recovery } from '../errors/error-presentation.ts'
+import type { Recovery } from '../../shared/errors/error-presentation.ts'
 import { openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import { buildMeetingErrorInfo, forceRestartLabel, type MeetingFailure, readableMessage } from './error-info.ts'
+import { buildMeetingErrorInfo, forceRestartLabel, type MeetingFailure } from './error-info.ts'
 import classes from './meetings.module.css'
 
 interface MeetingErrorDialogProps {
@@ -14,9 +14,9 @@ interface MeetingErrorDialogProps {
 }
 
 export function MeetingErrorDialog({ failure, onClose, onForceRestart }: MeetingErrorDialogProps) {
-  const { t, locale } = useI18n()
+  const { t } = useI18n()
   if (!failure) return null
-  const info = buildMeetingErrorInfo({ ...failure, message: readableMessage(failure.message, locale) }, t)
+  const info = buildMeetingErrorInfo(failure, t)
 
   const recoveryButton = (recovery: Recovery) => {
     if (recovery.kind === 'forceRestart') {
@@ -65,8 +65,12 @@ export function MeetingErrorDialog({ failure, onClose, onForceRestart }: Meeting
         <code>{info.code}</code>
       </div>
       <dl className={classes.errorHelp}>
-        <dt>{t('meetings.error.reason')}</dt>
-        <dd>{info.reason}</dd>
+        {info.reason && (
+          <>
+            <dt>{t('meetings.error.reason')}</dt>
+            <dd>{info.reason}</dd>
+          </>
+        )}
         <dt>{t('meetings.error.fix')}</dt>
         <dd>{info.suggestion}</dd>
       </dl>

@@ -1,10 +1,11 @@
+import { presentError, type Recovery } from '../../shared/errors/error-presentation.ts'
+import { explainError } from '../../shared/errors/explain-error.ts'
+import type { Failure } from '../../shared/errors.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
-import { presentError, type Recovery } from '../errors/error-presentation.ts'
 
 export interface MeetingFailure {
   context: 'meetingStart' | 'meetingProcessing'
-  code?: number | string | null
-  message?: string
+  error: Failure
 }
 
 export interface MeetingErrorInfo {
@@ -12,6 +13,7 @@ export interface MeetingErrorInfo {
   title: string
   code: number | string
   message: string
+  /** Empty where the message says it. */
   reason: string
   suggestion: string
   recoveries: readonly Recovery[]
@@ -32,26 +34,23 @@ const COPIES: Record<string, Copy | undefined> = {
 }
 const GENERAL_COPY: Copy = { texts: 'general', fallbackCode: 'MEETING_START_ERROR' }
 
-export function buildMeetingErrorInfo(failure: MeetingFailure, t: Translate = (key) => key): MeetingErrorInfo {
-  const { category, recoveries } = presentError(failure)
+export function buildMeetingErrorInfo({ context, error }: MeetingFailure, t: Translate): MeetingErrorInfo {
+  const { category, recoveries } = presentError({ context, code: error.code })
   const { texts, fallbackCode } = COPIES[category] ?? GENERAL_COPY
   const text = (part: 'title' | 'message' | 'reason' | 'suggestion') => t(`meetings.error.${texts}.${part}`)
+  const own = error.reason && explainError(error, t)
   return {
     category,
     title: text('title'),
-    code: failure.code ?? fallbackCode,
-    message: failure.message || text('message'),
-    reason: text('reason'),
-    suggestion: text('suggestion'),
+    code: error.code ?? fallbackCode,
+    message: own?.whatHappened ?? text('message'),
+    // What the kind supposes is wrong where the cause is known.
+    reason: own ? '' : text('reason'),
+    suggestion: own?.whatNext || text('suggestion'),
     recoveries,
   }
 }
 
 export function forceRestartLabel(category: string, t: Translate): string {
   return t(category === 'collision' ? 'meetings.error.forceStart' : 'meetings.error.forceRetry')
-}
-
-/** The main process words its failures in Korean: who reads another language gets the sentence for their kind. */
-export function readableMessage(message: string | null | undefined, locale: string): string {
-  return message && (locale === 'ko' || !/[가-힣]/.test(message)) ? message : ''
 }

@@ -1,4 +1,5 @@
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
+import type { Failure } from '../../shared/errors.ts'
 import type { MeetingMemo, MeetingProcessingProgress, MeetingStateInfo } from '../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
@@ -19,7 +20,7 @@ interface LiveState {
   progress: MeetingProcessingProgress | null
   isStopping: boolean
   /** Why nothing is being written down although the recording goes on. */
-  recognitionFailure: string | null
+  recognitionFailure: Failure | null
 }
 
 const NOTHING_HEARD = {
@@ -86,8 +87,8 @@ export class LiveRecording extends Observable<LiveState> {
     this.publish({ progress: null })
   }
 
-  failRecognition(message: string): void {
-    this.publish({ recognitionFailure: message })
+  failRecognition(error: Failure): void {
+    this.publish({ recognitionFailure: error })
   }
 
   /** Takes over a recording that ran before this page was there. */
@@ -117,7 +118,7 @@ export class LiveRecording extends Observable<LiveState> {
     // The field goes away with the recording: what stands in it is a note too.
     await this.addMemo()
     const answer = await answerOf(desktopApi.meetingMode.stopRecording())
-    if (!answer.success) this.#report({ key: 'meetings.live.stopFailed', message: answer.error.message })
+    if (!answer.success) this.#report({ key: 'meetings.live.stopFailed', error: answer.error })
     this.publish({ isStopping: false })
   }
 
@@ -132,7 +133,7 @@ export class LiveRecording extends Observable<LiveState> {
     this.#correctedIds.delete(id)
     this.publish({ segments: rollbackSegmentText(this.getState().segments, id, text, previous) })
     const retry = () => void this.editLine(id, text)
-    this.#report({ key: 'meetings.live.editFailed', message: answer.error.message, retry })
+    this.#report({ key: 'meetings.live.editFailed', error: answer.error, retry })
   }
 
   /** Until it is sent, the note is also the meeting's notepad, where it is found when the recording ends. */
@@ -160,7 +161,7 @@ export class LiveRecording extends Observable<LiveState> {
       return
     }
     this.setMemoInput(typedSince ? `${content} ${typedSince}` : content)
-    this.#report({ key: 'meetings.live.memoFailed', message: answer.error.message })
+    this.#report({ key: 'meetings.live.memoFailed', error: answer.error })
   }
 }
 

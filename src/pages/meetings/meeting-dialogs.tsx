@@ -1,5 +1,6 @@
 import { Modal, TextInput } from '@mantine/core'
 import type { KeyboardEvent } from 'react'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import type { Answer } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -79,7 +80,7 @@ export function DeleteMeetingDialog({ id, title, remove, onClose, onDeleted }: D
         clearMeetingDrafts(defaultDraftStorage(), id)
         onDeleted()
       } else {
-        notify({ message: t('meetings.deleteFailed', { message: answer.error.message }), severity: 'error' })
+        notify({ message: t('meetings.deleteFailed', { message: errorText(answer.error, t) }), severity: 'error' })
       }
     })
   return (

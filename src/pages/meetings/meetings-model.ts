@@ -1,8 +1,7 @@
-import { ErrorCode } from '../../shared/errors.ts'
+import { ErrorCode, type SerializedError } from '../../shared/errors.ts'
 import type { DataChangedEvent } from '../../shared/ipc/data-changed.ts'
 import type {
   FileTranscriptionProgress,
-  MeetingErrorNotice,
   MeetingSessionDetail,
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
@@ -76,7 +75,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
       this.live.begin(answer.data.sessionId)
       this.publish({ view: 'recording', detail: null })
     } else {
-      this.publish({ failure: { context: 'meetingStart', ...answer.error } })
+      this.publish({ failure: { context: 'meetingStart', error: answer.error } })
     }
     this.publish({ isStarting: false })
   }
@@ -94,7 +93,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
     const answer = await answerOf(desktopApi.meetingMode.importRecording({}))
     if (answer.success) this.publish({ detail: answer.data, view: 'detail' })
     else if (answer.error.code !== ErrorCode.FileTranscriptionCancelled && !this.#isGone) {
-      this.#report({ key: 'meetings.importFailed', message: answer.error.message })
+      this.#report({ key: 'meetings.importFailed', error: answer.error })
     }
     this.publish({ isImporting: false, importProgress: null })
   }
@@ -152,17 +151,17 @@ export class MeetingsModel extends Observable<MeetingsState> {
   }
 
   /** Failed recognition ends nothing; only after the recording has ended is a failure one of saving it. */
-  async #fail({ code, message }: MeetingErrorNotice): Promise<void> {
+  async #fail(error: SerializedError): Promise<void> {
     const answer = await answerOf(desktopApi.meetingMode.getState())
     if (this.#isGone) return
     if (answer.success && isActiveMeetingState(answer.data)) {
-      this.live.failRecognition(message)
+      this.live.failRecognition(error)
       if (this.getState().view !== 'recording') this.#report({ key: 'meetings.error.stt.title' })
       return
     }
     this.live.endProgress()
     this.#leaveRecording()
-    this.publish({ failure: { context: 'meetingProcessing', code, message } })
+    this.publish({ failure: { context: 'meetingProcessing', error } })
   }
 
   /** Another device has changed meetings: the open one may be among them, or gone. */

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useRouteRequest } from '../navigation/navigation.tsx'
 import { useSnapshot } from '../observable.ts'
@@ -17,8 +18,8 @@ export function MeetingModePage() {
   const { t } = useI18n()
   const notify = useNotify()
   const report = useRef<(report: Report) => void>(() => undefined)
-  report.current = ({ key, message = '', severity = 'error', retry }) =>
-    notify({ message: t(key, { message }), severity, ...(retry && offerRetry(t, retry)) })
+  report.current = ({ key, error, severity = 'error', retry }) =>
+    notify({ message: t(key, error && { message: errorText(error, t) }), severity, ...(retry && offerRetry(t, retry)) })
   const [model] = useState(() => new MeetingsModel((entry) => report.current(entry)))
   useEffect(() => model.connect(), [model])
   const { view, detail, failure, ...state } = useSnapshot(model)

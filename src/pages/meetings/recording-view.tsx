@@ -10,6 +10,7 @@ import {
 import type { Virtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, memo, useCallback, useEffect, useRef, useState } from 'react'
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -66,7 +67,7 @@ export function RecordingView({ live }: { live: LiveRecording }) {
         <div role="alert" className={classes.failure}>
           <IconAlertTriangle size={18} aria-hidden="true" />
           <span>
-            <strong>{t('meetings.error.stt.title')}</strong> {state.recognitionFailure}
+            <strong>{t('meetings.error.stt.title')}</strong> {errorText(state.recognitionFailure, t)}
           </span>
         </div>
       )}

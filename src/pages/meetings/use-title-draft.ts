@@ -1,3 +1,4 @@
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type { Answer } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
@@ -28,7 +29,7 @@ export function useTitleDraft({ sessionId, title, rename, onClose }: TitleDraft)
       if (!wanted) return
       const answer = await rename(wanted)
       if (answer.success) close()
-      else notify({ message: t('meetings.renameFailed', { message: answer.error.message }), severity: 'error' })
+      else notify({ message: t('meetings.renameFailed', { message: errorText(answer.error, t) }), severity: 'error' })
     })
   return { text, write, isBusy, save, close }
 }

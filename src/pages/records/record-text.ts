@@ -1,4 +1,4 @@
-import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
+import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import type { I18n } from '../texts/i18n.tsx'
 
@@ -17,8 +17,10 @@ export function recordOriginalText({ polishedText, originalText }: HistoryEntry)
 /** What went wrong, and whether the words can still be heard; nothing for a record that succeeded. */
 export function recordFailure({ status, errorCode, audioLocalPath }: HistoryEntry, t: I18n['t']): string | null {
   if (status !== 'error') return null
-  const id = errorCode ? classifyZaredError(Number(errorCode)) : null
-  const parts = [id && t(MESSAGE_KEY[id]), audioLocalPath && t('records.recordingKept')]
+  const parts = [
+    errorCode && dictationErrorText({ code: Number(errorCode) }, t),
+    audioLocalPath && t('records.recordingKept'),
+  ]
   return parts.filter(Boolean).join(' ') || t('records.status.error')
 }
 

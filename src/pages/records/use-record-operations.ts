@@ -1,8 +1,9 @@
 import { type RefObject, useEffect, useMemo, useRef } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type { HistoryEntry, HistoryUpdate } from '../../shared/records/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useDeferredDelete } from '../tools/use-deferred-delete.ts'
 import { useNotify } from '../ui/notices.tsx'
@@ -82,12 +83,15 @@ export function useRecordOperations(page: Page): { operations: RecordOperations;
         fail('records.favoriteFailed')
       },
       async onUpdate({ id }, fields) {
-        const answer = await desktopApi.history.update({ id, ...fields }).catch(() => null)
-        if (answer?.success && answer.data) {
+        const answer = await answerOf(desktopApi.history.update({ id, ...fields }))
+        if (answer.success && answer.data) {
           latest.current.page.list.patch(id, answer.data)
           return true
         }
-        fail('records.status.error')
+        latest.current.notify({
+          message: errorText(answer.success ? null : answer.error, latest.current.t),
+          severity: 'error',
+        })
         return false
       },
       onTagClick: (tag) => latest.current.page.onTagClick(tag),

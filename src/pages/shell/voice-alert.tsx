@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
-import { ErrorCode } from '../../shared/errors.ts'
+import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
+import { presentError, settingsTabOf } from '../../shared/errors/error-presentation.ts'
 import { desktopApi } from '../desktop-api.ts'
-import { presentError, settingsTabOf } from '../errors/error-presentation.ts'
 import type { SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { InNoticeStack, NoticeBar } from '../ui/notices.tsx'
@@ -25,14 +25,15 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
 
   useEffect(
     () =>
-      desktopApi.zared.onError(({ errorCode, message, severity = 'error' }) => {
-        const presentation = presentError({ context: 'zared', code: errorCode, severity, message })
+      desktopApi.zared.onError(({ errorCode, reason, severity = 'error' }) => {
+        const presentation = presentError({ context: 'zared', code: errorCode, severity })
         // That one comes with an offer of its own.
         if (presentation.category === 'sttModelMissing') return
-        const text = presentation.messageKey && translate.current(presentation.messageKey)
+        const isSkipped = presentation.category === 'llmSkipped'
         setAlert({
-          // Only the model's server knows what it lacked.
-          text: text === null ? message : errorCode === ErrorCode.LLMProcessingFailed ? `${text} ${message}` : text,
+          text: isSkipped
+            ? translate.current('zared.warning.llmSkipped')
+            : dictationErrorText({ code: errorCode, reason }, translate.current),
           severity,
           settingsTab: settingsTabOf(presentation),
         })

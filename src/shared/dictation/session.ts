@@ -1,4 +1,5 @@
 import type { AudioState, RecognitionState } from '../constants.ts'
+import type { Reason } from '../errors.ts'
 
 export type DictationMode = 'dictation' | 'hands-free'
 /** The hotkey that started a session. */
@@ -40,6 +41,7 @@ export interface ZaredErrorEvent {
   sessionId: string | null
   errorCode: number
   message: string
+  reason?: Reason
   severity: 'error' | 'warning'
 }
 

@@ -3,6 +3,7 @@ import english from '../../locales/en.json'
 import { ErrorCode, errorFrom, ipcError, VyraError, wrapError } from '../errors.ts'
 import { resolveTranslationWithFallback } from '../texts/lookup.ts'
 import type { Translate } from '../texts/text-key.ts'
+import { dictationErrorText } from './dictation-error.ts'
 import { errorText } from './explain-error.ts'
 
 const t: Translate = (key, values) => resolveTranslationWithFallback(key, english, undefined, undefined, values)
@@ -38,4 +39,21 @@ test.each<[string, unknown, string]>([
 test('a reason survives being stored and read again', () => {
   const error = new VyraError(703, 'x').because('error.diskFull')
   expect(VyraError.fromJSON(JSON.parse(JSON.stringify(error))).reason).toEqual({ key: 'error.diskFull' })
+})
+
+test.each<[string, Parameters<typeof dictationErrorText>[0], string]>([
+  ['its kind', { code: 420 }, t('zared.error.micOpen')],
+  [
+    'the reason',
+    { code: 110, reason: { key: 'error.diskFull' } },
+    'The disk is full. Free some space, then try again.',
+  ],
+  [
+    'both where the text was lost',
+    { code: 320, reason: { key: 'error.cancelled' } },
+    `${t('zared.error.llmFailed')} ${t('error.cancelled')}`,
+  ],
+  ['what any error tells', { code: 762 }, t('error.command')],
+])('a failed dictation tells %s', (_, error, text) => {
+  expect(dictationErrorText(error, t)).toBe(text)
 })

@@ -1,3 +1,4 @@
+import type { SerializedError } from '../errors.ts'
 export interface MeetingChatTurn {
   role: 'user' | 'assistant'
   content: string
@@ -17,5 +18,5 @@ export interface MeetingChatAnswer {
 
 export interface MeetingChatFailure {
   sessionId: string
-  message: string
+  error: SerializedError
 }

@@ -74,11 +74,6 @@ export interface MeetingTaskProgress {
   percent: number
 }
 
-export interface MeetingErrorNotice {
-  code: number
-  message: string
-}
-
 export interface FileTranscriptionProgress {
   jobId: string
   currentChunk: number

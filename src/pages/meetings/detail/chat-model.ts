@@ -1,3 +1,4 @@
+import type { Failure } from '../../../shared/errors.ts'
 import type { MeetingChatTurn } from '../../../shared/meetings/chat.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { Observable } from '../../observable.ts'
@@ -12,7 +13,7 @@ interface ChatState {
   waiting: boolean
   /** The answer as far as it has come, reasoning included. */
   streamed: string
-  error: string | null
+  error: Failure | null
 }
 
 /** The questions about one meeting and their answers. */
@@ -50,7 +51,7 @@ export class MeetingChatModel extends Observable<ChatState> {
           this.publish({ messages, waiting: false, streamed: '' })
         }),
       ),
-      meetingChat.onError(own(({ message }) => this.#fail(message))),
+      meetingChat.onError(own(({ error }) => this.#fail(error))),
     ]
     return () => {
       isGone = true
@@ -69,7 +70,7 @@ export class MeetingChatModel extends Observable<ChatState> {
     const question = this.#question
     this.publish({ waiting: true, messages: [...messages, { role: 'user', content: message, timestamp: Date.now() }] })
     void answerOf(desktopApi.meetingChat.send({ sessionId: this.#sessionId, message })).then((answer) => {
-      if (!answer.success && question === this.#question && this.getState().waiting) this.#fail(answer.error.message)
+      if (!answer.success && question === this.#question && this.getState().waiting) this.#fail(answer.error)
     })
     return true
   }
@@ -85,7 +86,7 @@ export class MeetingChatModel extends Observable<ChatState> {
     this.publish({ error: null })
   }
 
-  #fail(error: string): void {
+  #fail(error: Failure): void {
     this.publish({ waiting: false, streamed: '', error })
   }
 

@@ -1,7 +1,7 @@
 import { TextInput } from '@mantine/core'
 import { IconSend2, IconTrash, IconX } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { modelFailureReason } from '../../../shared/language/server-off.ts'
+import { errorText } from '../../../shared/errors/explain-error.ts'
 import { useSnapshot } from '../../observable.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import bubbles from '../../ui/chat.module.css'
@@ -76,7 +76,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
         })}
         {error !== null && (
           <button type="button" className={bubbles.bubble} data-role="error" onClick={() => chat.clearError()}>
-            {modelFailureReason(error, t)}
+            {errorText(error, t)}
           </button>
         )}
         {waiting && (

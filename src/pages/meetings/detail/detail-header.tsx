@@ -2,6 +2,7 @@ import { TextInput } from '@mantine/core'
 import { IconArrowLeft, IconCheck, IconPencil, IconX } from '@tabler/icons-react'
 import { type KeyboardEvent, useState } from 'react'
 import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
+import { storedFailureKey } from '../../../shared/meetings/stored-failures.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
@@ -9,7 +10,6 @@ import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
 import { defaultDraftStorage, fieldStorageKey, loadDraft } from '../drafts.ts'
-import { readableMessage } from '../error-info.ts'
 import { MeetingFacts, MeetingStatusBadge } from '../meeting-row.tsx'
 import { useTitleDraft } from '../use-title-draft.ts'
 import classes from './detail.module.css'
@@ -21,11 +21,11 @@ interface DetailHeaderProps {
 }
 
 export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
-  const { t, locale } = useI18n()
+  const { t } = useI18n()
   const [isEditing, setIsEditing] = useState(
     () => loadDraft(defaultDraftStorage(), fieldStorageKey('title', detail.id)) !== '',
   )
-  const failure = detail.status === 'error' && readableMessage(detail.errorMessage, locale)
+  const failure = detail.status === 'error' && t(storedFailureKey(detail.errorMessage))
   return (
     <header>
       <PhysicalButton

@@ -1,6 +1,7 @@
 import { IconCopy, IconMessageCircleQuestion, IconTrash } from '@tabler/icons-react'
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { modelFailureReason } from '../../../shared/language/server-off.ts'
+import { errorText } from '../../../shared/errors/explain-error.ts'
+import type { Failure } from '../../../shared/errors.ts'
 import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
@@ -271,12 +272,12 @@ function useFailureNotices() {
   const notify = useNotify()
   return useMemo(
     () => ({
-      onFailed: (message: string) => notify({ message, severity: 'error' }),
+      onFailed: (error: Failure) => notify({ message: errorText(error, t), severity: 'error' }),
       onPolishFailed: () => notify({ message: t('meeting.polishFailed'), severity: 'error' }),
-      onDiarizeFailed: (message: string) =>
-        notify({ message: `${t('meeting.diarize')}: ${modelFailureReason(message, t)}`, severity: 'error' }),
-      onSaveFailed: (message: string, retry: () => void) =>
-        notify({ message, severity: 'error', ...offerRetry(t, retry) }),
+      onDiarizeFailed: (error: Failure) =>
+        notify({ message: `${t('meeting.diarize')}: ${errorText(error, t)}`, severity: 'error' }),
+      onSaveFailed: (error: Failure, retry: () => void) =>
+        notify({ message: errorText(error, t), severity: 'error', ...offerRetry(t, retry) }),
     }),
     [t, notify],
   )

@@ -46,10 +46,10 @@ test('each document is saved once for each pause in typing, and not when nothing
 
 test('text whose save failed is kept, saved when it is left, and found by the next visit', async () => {
   const { store, open, outcome, drafts, saved } = openStore(document('a', 'old'))
-  outcome.next = { ok: false, message: 'full' }
+  outcome.next = { ok: false, error: { code: 703, message: 'full' } }
   store.editContent('a', 'mine')
   await vi.advanceTimersByTimeAsync(500)
-  expect(store.getState().error).toBe('full')
+  expect(store.getState().error?.message).toBe('full')
   await store.flushAll()
   expect(saved()).toEqual(['mine', 'mine'])
 
@@ -64,8 +64,8 @@ test('text whose save failed is kept, saved when it is left, and found by the ne
 test('a deletion that fails leaves the text to be saved', async () => {
   const { store, outcome, saved } = openStore(document('a', 'old'))
   store.editContent('a', 'mine')
-  outcome.next = { ok: false, message: 'locked' }
-  expect(await store.remove('a')).toEqual({ status: 'failed', message: 'locked' })
+  outcome.next = { ok: false, error: { code: 703, message: 'locked' } }
+  expect(await store.remove('a')).toEqual({ status: 'failed', error: { code: 703, message: 'locked' } })
   outcome.next = { ok: true }
   await vi.advanceTimersByTimeAsync(500)
   expect(saved()).toEqual(['mine'])
@@ -78,7 +78,7 @@ test('a tick is saved at once with what was typed, and taken back alone when tha
   expect((await store.toggleActionItem('a', 1, true)).status).toBe('skipped')
   expect((await store.toggleActionItem('a', 1, false)).status).toBe('saved')
   expect(saved()).toEqual(['- [ ] call\r\n  * [ ]   write\r'])
-  outcome.next = { ok: false, message: 'full' }
+  outcome.next = { ok: false, error: { code: 703, message: 'full' } }
   await store.toggleActionItem('a', 0, true)
   expect(textOf(store, 'a')).toBe('- [ ] call\r\n  * [ ]   write\r')
 })

@@ -1,9 +1,10 @@
-import { causeOf } from '../../../shared/errors.ts'
+import type { Failure } from '../../../shared/errors.ts'
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
 import { Observable } from '../../observable.ts'
 import type { EditResult, SaveOutcome } from '../answers.ts'
 import { type DraftStorage, documentStorageKey, loadDraft, saveDraft } from '../drafts.ts'
 import { toggleActionItem } from './checklist.ts'
+import { failedOutcome } from './failed-outcome.ts'
 
 export const AUTOSAVE_MS = 500
 
@@ -14,7 +15,7 @@ export interface MeetingDocumentsPort {
 
 interface DocumentsState {
   documents: readonly MeetingDocument[]
-  error: string | null
+  error: Failure | null
 }
 
 /**
@@ -98,11 +99,11 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
     if (!removed) return { status: 'skipped' }
     this.#stopTimer(id)
     await this.#queues.get(id)
-    const outcome = await this.#port.remove(id).catch(failed)
+    const outcome = await this.#port.remove(id).catch(failedOutcome)
     if (!outcome.ok) {
-      this.publish({ error: outcome.message })
+      this.publish({ error: outcome.error })
       if (this.#isUnsaved(id)) this.#saveLater(id)
-      return { status: 'failed', message: outcome.message }
+      return { status: 'failed', error: outcome.error }
     }
     this.#stopTimer(id)
     this.#saved.delete(id)
@@ -163,15 +164,13 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   async #save(id: string): Promise<EditResult> {
     const text = this.#find(id)?.content
     if (text === undefined || !this.#isUnsaved(id)) return { status: 'skipped' }
-    const outcome = await this.#port.saveContent(id, text).catch(failed)
+    const outcome = await this.#port.saveContent(id, text).catch(failedOutcome)
     if (!outcome.ok) {
-      this.publish({ error: outcome.message })
-      return { status: 'failed', message: outcome.message }
+      this.publish({ error: outcome.error })
+      return { status: 'failed', error: outcome.error }
     }
     this.#saved.set(id, text)
     this.#keepDraft(id)
     return { status: 'saved' }
   }
 }
-
-const failed = (thrown: unknown): SaveOutcome => ({ ok: false, message: causeOf(thrown) })

@@ -1,7 +1,7 @@
-import { causeOf } from '../../../shared/errors.ts'
 import { Observable } from '../../observable.ts'
 import type { EditResult, SaveOutcome } from '../answers.ts'
 import type { LineAsSeen } from '../editable-segment.tsx'
+import { failedOutcome } from './failed-outcome.ts'
 import {
   applyTranscriptSegmentEdit,
   isTranscriptViewEditable,
@@ -51,10 +51,10 @@ export class MeetingTranscriptModel extends Observable<TranscriptState> {
     if (next === null) return { status: 'skipped', reason: 'no-change' }
     this.publish({ edited: next })
     this.#saving += 1
-    const outcome = await this.#save(next).catch((thrown) => ({ ok: false as const, message: causeOf(thrown) }))
+    const outcome = await this.#save(next).catch(failedOutcome)
     this.#saving -= 1
     if (outcome.ok) return { status: 'saved' }
     if (this.getState().edited === next) this.publish({ edited: previous })
-    return { status: 'failed', message: outcome.message }
+    return { status: 'failed', error: outcome.error }
   }
 }

@@ -54,10 +54,10 @@ test('a failed save takes its own edit back, but not a later one', async () => {
   const first = model.editSegment('seg-0', 'A')
   expect(model.getState().edited).toBe('[00:01] A\n[00:02] b')
   const second = model.editSegment('seg-1', 'B')
-  saves[0]?.answer({ ok: false, message: 'full' })
-  expect(await first).toEqual({ status: 'failed', message: 'full' })
+  saves[0]?.answer({ ok: false, error: { code: 703, message: 'full' } })
+  expect(await first).toEqual({ status: 'failed', error: { code: 703, message: 'full' } })
   expect(model.getState().edited).toBe('[00:01] A\n[00:02] B')
-  saves[1]?.answer({ ok: false, message: 'full' })
+  saves[1]?.answer({ ok: false, error: { code: 703, message: 'full' } })
   await second
   expect(model.getState().edited).toBe('[00:01] A\n[00:02] b')
   model.setView('raw')

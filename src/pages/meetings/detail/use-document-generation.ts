@@ -1,4 +1,4 @@
-import { modelFailureReason } from '../../../shared/language/server-off.ts'
+import { errorText } from '../../../shared/errors/explain-error.ts'
 import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
@@ -18,7 +18,7 @@ export function useDocumentGeneration(onDocument: (document: MeetingDocument) =>
         onDone?.(answer.data)
       } else {
         notify({
-          message: t('meetings.summary.generateFailed', { message: modelFailureReason(answer.error.message, t) }),
+          message: t('meetings.summary.generateFailed', { message: errorText(answer.error, t) }),
           severity: 'error',
         })
       }

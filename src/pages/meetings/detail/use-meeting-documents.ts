@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import type { Failure } from '../../../shared/errors.ts'
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
 import { desktopApi } from '../../desktop-api.ts'
 import { useSnapshot } from '../../observable.ts'
@@ -15,7 +16,7 @@ export function meetingDocumentsPortFromApi(meetingMode: DocumentRequests): Meet
   }
 }
 
-export function useMeetingDocuments(initial: readonly MeetingDocument[], onFailed: (message: string) => void) {
+export function useMeetingDocuments(initial: readonly MeetingDocument[], onFailed: (error: Failure) => void) {
   const [store] = useState(() => {
     const port = meetingDocumentsPortFromApi(desktopApi.meetingMode)
     return new MeetingDocumentsStore(initial, port, AUTOSAVE_MS, defaultDraftStorage())

@@ -1,3 +1,4 @@
+import { errorText } from '../../../shared/errors/explain-error.ts'
 import type { IPCResult } from '../../../shared/errors.ts'
 import type { MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
 import type { TextKey } from '../../../shared/texts/text-key.ts'
@@ -27,7 +28,7 @@ export function useMeetingExports({ sessionId, source, hasTranscript, flush }: M
     void exclusively(async () => {
       const answer = await answerOf(request())
       if (!answer.success) {
-        notify({ message: t('meetings.export.failed', { message: answer.error.message }), severity: 'error' })
+        notify({ message: t('meetings.export.failed', { message: errorText(answer.error, t) }), severity: 'error' })
       } else if (answer.data) {
         notify({ message: t('meetings.export.done', { path: answer.data }), severity: 'success' })
       }

@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useState } from 'react'
+import type { Failure } from '../../../shared/errors.ts'
 import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useSnapshot } from '../../observable.ts'
@@ -14,9 +15,9 @@ import {
 } from './transcript-segments.ts'
 
 export interface TranscriptFailures {
-  onSaveFailed: (message: string, retry: () => void) => void
+  onSaveFailed: (error: Failure, retry: () => void) => void
   onPolishFailed: () => void
-  onDiarizeFailed: (message: string) => void
+  onDiarizeFailed: (error: Failure) => void
 }
 
 export function saveViaUpdateTranscript(
@@ -47,7 +48,7 @@ export function useMeetingTranscript(
   const editSegment = useCallback(
     async (segmentId: string, text: string, before: LineAsSeen): Promise<void> => {
       const result = await model.editSegment(segmentId, text, before)
-      if (result.status === 'failed') onSaveFailed(result.message, () => void editSegment(segmentId, text, before))
+      if (result.status === 'failed') onSaveFailed(result.error, () => void editSegment(segmentId, text, before))
     },
     [model, onSaveFailed],
   )
@@ -64,7 +65,7 @@ export function useMeetingTranscript(
     diarizing.exclusively(async () => {
       const answer = await answerOf(desktopApi.meetingMode.diarize({ sessionId }))
       if (!answer.success) {
-        onDiarizeFailed(answer.error.message)
+        onDiarizeFailed(answer.error)
         return
       }
       const fresh = await answerOf(desktopApi.meetingMode.getSession({ sessionId }))

@@ -1,4 +1,5 @@
 import type { CaptionSegment, CaptionSegmentUpdate } from '../../captions/captions.ts'
+import type { SerializedError } from '../../errors.ts'
 import type { MeetingChatAnswer, MeetingChatDelta, MeetingChatFailure, MeetingChatTurn } from '../../meetings/chat.ts'
 import type {
   DocumentRequest,
@@ -11,7 +12,6 @@ import type {
   FileTranscriptionProgress,
   FileTranscriptionResult,
   FileTranscriptionStateInfo,
-  MeetingErrorNotice,
   MeetingLiveSession,
   MeetingMemo,
   MeetingProcessingProgress,
@@ -34,7 +34,7 @@ export const meetingsChannels = {
     'fileTranscription:getState': request<void, FileTranscriptionStateInfo>(),
     'fileTranscription:progress': toMainWindow<FileTranscriptionProgress>(),
     'fileTranscription:complete': toMainWindow<FileTranscriptionResult>(),
-    'fileTranscription:error': toMainWindow<{ message: string }>(),
+    'fileTranscription:error': toMainWindow<SerializedError>(),
   },
   MEETING_SUMMARY: {
     'meetingSummary:summarize': request<{ historyId: string }, MeetingSummaryResult>(),
@@ -80,7 +80,7 @@ export const meetingsChannels = {
     'meetingMode:sessionCompleted': toMainWindow<MeetingSessionDetail>(),
     'meetingMode:docGeneratingProgress': toMainWindow<MeetingTaskProgress & { templateId: string }>(),
     'meetingMode:diarizationProgress': toMainWindow<MeetingTaskProgress>(),
-    'meetingMode:error': toMainWindow<MeetingErrorNotice>(),
+    'meetingMode:error': toMainWindow<SerializedError>(),
     'meetingMode:audioLevel': toMainWindow<{ level: number }>(),
   },
   MEETING_DOC_TEMPLATE: {

@@ -1,6 +1,7 @@
-import { classifyZaredError, MESSAGE_KEY } from '../../shared/dictation/voice-errors.ts'
-import { ErrorCode } from '../../shared/error-codes.ts'
-import type { TextKey } from '../../shared/texts/text-key.ts'
+import { classifyZaredError, MESSAGE_KEY } from '../dictation/voice-errors.ts'
+import { ErrorCode } from '../error-codes.ts'
+import type { TextKey } from '../texts/text-key.ts'
+import { reasonOfCode } from './code-reasons.ts'
 
 export const OPEN_STT_SETTINGS = { kind: 'openSettings', tab: 'stt' } as const
 export const OPEN_AUDIO_SETTINGS = { kind: 'openSettings', tab: 'audio' } as const
@@ -10,7 +11,7 @@ export type Recovery = typeof OPEN_STT_SETTINGS | typeof OPEN_AUDIO_SETTINGS | t
 
 export interface ErrorPresentation {
   category: string
-  /** The sentence to show; without one the raw message is shown. */
+  /** What its kind says, where nothing closer is known; the meetings' dialog has words of its own. */
   messageKey: TextKey | null
   recoveries: readonly Recovery[]
 }
@@ -19,19 +20,13 @@ export interface PresentationInput {
   context: 'zared' | 'meetingProcessing' | 'meetingStart'
   code?: number | string | null
   severity?: 'error' | 'warning'
-  message?: string
 }
 
 /** How a failure is shown in the main window, and what the user can do about it. */
-export function presentError({
-  context,
-  code,
-  severity = 'error',
-  message = '',
-}: PresentationInput): ErrorPresentation {
+export function presentError({ context, code, severity = 'error' }: PresentationInput): ErrorPresentation {
   const number = normalizeErrorCode(code)
   if (context === 'zared') return presentZaredError(number, severity)
-  if (context === 'meetingStart') return presentMeetingStartError(number, message)
+  if (context === 'meetingStart') return presentMeetingStartError(number)
   return { category: 'processing', messageKey: null, recoveries: [] }
 }
 
@@ -68,13 +63,17 @@ export function presentZaredError(code: number | null, severity: 'error' | 'warn
     return { category: 'audio', messageKey: MESSAGE_KEY.micOpen, recoveries: [OPEN_AUDIO_SETTINGS] }
   }
   const category = id && code !== null && isAudioCode(code) ? 'audio' : 'general'
-  return { category, messageKey: id && MESSAGE_KEY[id], recoveries: [] }
+  return {
+    category,
+    messageKey: id ? MESSAGE_KEY[id] : (reasonOfCode(code ?? ErrorCode.UnknownError) ?? 'error.general'),
+    recoveries: [],
+  }
 }
 
 type StartCategory = 'processing' | 'collision' | 'stt' | 'audio' | 'general'
 
-export function presentMeetingStartError(code: number | null, message: string): ErrorPresentation {
-  const category = classifyStartCode(code) ?? classifyStartMessage(message)
+export function presentMeetingStartError(code: number | null): ErrorPresentation {
+  const category = classifyStartCode(code) ?? 'general'
   return { category, messageKey: null, recoveries: startRecoveries(category) }
 }
 
@@ -84,18 +83,6 @@ export function classifyStartCode(code: number | null): StartCategory | null {
   if (COLLISION_CODES.includes(code)) return 'collision'
   if (isSttCode(code)) return 'stt'
   return isAudioCode(code) ? 'audio' : null
-}
-
-/** Failures that arrive without a code are told apart by the words in them; the first match wins. */
-const START_WORDS: readonly (readonly [StartCategory, readonly string[]])[] = [
-  ['collision', ['활성', '자막', '이미', 'already', 'collision']],
-  ['stt', ['stt', 'whisper', 'sidecar', 'python', 'model']],
-  ['audio', ['audio', 'mic', '장치', 'sox']],
-]
-
-export function classifyStartMessage(message: string): StartCategory {
-  const text = message.toLowerCase()
-  return START_WORDS.find(([, words]) => words.some((word) => text.includes(word)))?.[0] ?? 'general'
 }
 
 export function startRecoveries(category: StartCategory): readonly Recovery[] {
