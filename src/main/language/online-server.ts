@@ -1,6 +1,7 @@
 import type { Response } from 'undici'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
-import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
+import { chosenOnlineServer } from '../../shared/settings/online-server.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
 
@@ -15,7 +16,13 @@ export async function postToOnlineServer(
   body: object,
   { signal, headers }: { signal: AbortSignal; headers?: Record<string, string> },
 ): Promise<Response> {
-  const server = normalizeLoopbackUrl(configGet('onlineApiUrl') || CONFIG_DEFAULTS.onlineApiUrl).replace(/\/+$/, '')
+  const chosen = chosenOnlineServer(configGet('onlineApiUrl'))
+  if (!chosen) {
+    throw new VyraError(ErrorCode.LLMServerConnectionFailed, 'No online server is set').because(
+      'onboarding.auth.noServer',
+    )
+  }
+  const server = normalizeLoopbackUrl(chosen).replace(/\/+$/, '')
   let url = new URL(`${server}${path}`)
   for (let redirects = 0; ; redirects++) {
     const response = await patientFetch(url.href, {

@@ -8,6 +8,8 @@ import { DictationHint } from '../keys/dictation-hint.tsx'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import { recordFailure, recordPreview } from '../records/record-text.ts'
+import { SpeechModelDownload } from '../settings/speech-model-download.tsx'
+import { useMissingSpeechModel } from '../settings/use-missing-speech-model.ts'
 import {
   formatClockTime,
   formatDayLabel,
@@ -53,6 +55,7 @@ export function HomePage() {
         </PhysicalButton>
         <CaptionToggle {...data} />
       </div>
+      <MissingSpeechModel />
       {data.llmConnected === false && (
         <div role="status" className={classes.offline}>
           <IconAlertTriangle size={18} aria-hidden="true" />
@@ -83,6 +86,22 @@ export function HomePage() {
         </Section>
       )}
     </Page>
+  )
+}
+
+/** Stays as long as it is true: a notice that was closed tells nobody why only English is understood. */
+function MissingSpeechModel() {
+  const { t } = useI18n()
+  const { engine, model } = useMissingSpeechModel()
+  if (!model) return null
+  return (
+    <div role="status" className={classes.offline}>
+      <IconAlertTriangle size={18} aria-hidden="true" />
+      <div>
+        {t('home.status.speechModelMissing')}
+        <SpeechModelDownload model={model} engine={engine} />
+      </div>
+    </div>
   )
 }
 

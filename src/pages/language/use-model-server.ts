@@ -43,7 +43,11 @@ export function useModelServer() {
     live.current = true
     void refresh()
     const subscriptions = [
-      desktopApi.llm.onStatusChanged((event) => setStatus(event.status)),
+      desktopApi.llm.onStatusChanged((event) => {
+        // Its models come with it: connected without any, it would offer a download of gigabytes.
+        if (event.status.connectionState === 'connected') void refresh()
+        else setStatus(event.status)
+      }),
       // Whichever view has asked for the download.
       desktopApi.llm.onPullProgress((progress) => progress.status === 'success' && void refresh()),
     ]

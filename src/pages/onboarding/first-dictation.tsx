@@ -7,7 +7,7 @@ import { DictationHint } from '../keys/dictation-hint.tsx'
 import { PlaceText, placeNamed, useSettingsPlace } from '../navigation/place-text.tsx'
 import { openSettings } from '../navigation/window-events.ts'
 import { SpeechModelDownload } from '../settings/speech-model-download.tsx'
-import { useSpeechEngine } from '../settings/use-speech-engine.ts'
+import { useMissingSpeechModel } from '../settings/use-missing-speech-model.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import classes from './onboarding.module.css'
@@ -74,17 +74,10 @@ function MissingMicrophone() {
 /** The button for the download had the focus, without which the first words would go nowhere. */
 function MissingSpeechModel({ onArrived }: { onArrived: () => void }) {
   const { t } = useI18n()
-  const engine = useSpeechEngine()
-  const [chosen, setChosen] = useState('')
-  const [isLocal, setIsLocal] = useState(false)
-  useEffect(() => {
-    whenAnswered(desktopApi.stt.getActiveModel(), setChosen)
-    whenAnswered(desktopApi.stt.getActiveProvider(), (provider) => setIsLocal(provider === 'local'))
-  }, [])
-  const model = engine.models.find(({ id }) => id === chosen)
-  const isMissing = isLocal && model?.downloaded === false
+  const { engine, model } = useMissingSpeechModel()
+  const isMissing = model !== undefined
   useEffect(() => (isMissing ? onArrived : undefined), [isMissing, onArrived])
-  if (!isMissing) return null
+  if (!model) return null
   return (
     <div className={classes.box}>
       {t('zared.error.modelMissing')}

@@ -41,9 +41,9 @@ export function LocalSetup({ server, pull, model, onBack, onSkip, onFinish }: Lo
       )}
       <ModelDownload isConnected={isConnected} hasModel={models.length > 0} pull={pull} model={model} />
       <Footer onBack={onBack} onSkip={onSkip}>
-        {!isConnected && <span className={classes.finishHint}>{t('onboarding.local.finishHint')}</span>}
-        <PhysicalButton tone="accent" disabled={!isConnected} onClick={onFinish}>
-          {t('onboarding.local.finish')}
+        {!isConnected && <span className={classes.finishHint}>{t('onboarding.local.laterHint')}</span>}
+        <PhysicalButton tone="accent" onClick={onFinish}>
+          {t(isConnected ? 'onboarding.local.finish' : 'onboarding.local.withoutAi')}
         </PhysicalButton>
       </Footer>
     </>

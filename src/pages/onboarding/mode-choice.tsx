@@ -11,9 +11,10 @@ interface ModeChoiceProps {
   onLocal: () => void
   onOnline: () => void
   onSkip: () => void
+  hasOnlineServer: boolean
 }
 
-export function ModeChoice({ onLocal, onOnline, onSkip }: ModeChoiceProps) {
+export function ModeChoice({ onLocal, onOnline, onSkip, hasOnlineServer }: ModeChoiceProps) {
   const { t, locale, setLocale } = useI18n()
   return (
     <>
@@ -33,21 +34,27 @@ export function ModeChoice({ onLocal, onOnline, onSkip }: ModeChoiceProps) {
       </div>
       <div className={classes.modes}>
         <ModeCard mode="local" onSelect={onLocal} />
-        <ModeCard mode="online" onSelect={onOnline} />
+        <ModeCard mode="online" onSelect={onOnline} isOffered={hasOnlineServer} />
       </div>
       <Footer onSkip={onSkip} />
     </>
   )
 }
 
-function ModeCard({ mode, onSelect }: { mode: 'local' | 'online'; onSelect: () => void }) {
+interface ModeCardProps {
+  mode: 'local' | 'online'
+  onSelect: () => void
+  isOffered?: boolean
+}
+
+function ModeCard({ mode, onSelect, isOffered = true }: ModeCardProps) {
   const { t } = useI18n()
   const isLocal = mode === 'local'
   const Icon = isLocal ? IconDeviceLaptop : IconCloud
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
-    <div className={classes.mode} onClick={onSelect}>
+    <div className={classes.mode} onClick={isOffered ? onSelect : undefined} data-unavailable={!isOffered || undefined}>
       <div className={classes.modeHead}>
         <Icon size={20} aria-hidden="true" />
         <h3>{t(`onboarding.mode.${mode}.title`)}</h3>
@@ -62,7 +69,9 @@ function ModeCard({ mode, onSelect }: { mode: 'local' | 'online'; onSelect: () =
           </li>
         ))}
       </ul>
+      {!isOffered && <p>{t('onboarding.auth.noServer')}</p>}
       <PhysicalButton
+        disabled={!isOffered}
         tone={isLocal ? 'accent' : 'glass'}
         data-autofocus={isLocal || undefined}
         onClick={(event) => {

@@ -1,7 +1,8 @@
 import { Modal, Progress } from '@mantine/core'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { chosenOnlineServer } from '../../shared/settings/online-server.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useOllamaModelPull } from '../language/use-model-pull.ts'
 import { useModelServer } from '../language/use-model-server.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -30,6 +31,14 @@ async function storeSettings(values: Partial<ConfigValues>): Promise<void> {
 export function OnboardingModal({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
   const [phase, setPhase] = useState<OnboardingPhase>('select_mode')
+  const [hasOnlineServer, setHasOnlineServer] = useState(false)
+  useEffect(
+    () =>
+      whenAnswered(desktopApi.config.getAll(), ({ onlineApiUrl }) =>
+        setHasOnlineServer(chosenOnlineServer(onlineApiUrl) !== ''),
+      ),
+    [],
+  )
   const server = useModelServer()
   // Both live as long as the guide, so that a download goes on in sight when the user steps back.
   const pull = useOllamaModelPull({ autoSelect: true, onPulled: server.refresh })
@@ -68,7 +77,12 @@ export function OnboardingModal({ onClose }: { onClose: () => void }) {
         <Progress value={(step / TOTAL_STEPS) * 100} size={4} aria-label={t('onboarding.wizard.progress')} />
       </div>
       {phase === 'select_mode' && (
-        <ModeChoice onLocal={() => void chooseLocal()} onOnline={() => setPhase('online_auth')} onSkip={frame.onSkip} />
+        <ModeChoice
+          hasOnlineServer={hasOnlineServer}
+          onLocal={() => void chooseLocal()}
+          onOnline={() => setPhase('online_auth')}
+          onSkip={frame.onSkip}
+        />
       )}
       {phase === 'local_ollama_setup' && (
         <LocalSetup

@@ -1,11 +1,11 @@
 import { Loader } from '@mantine/core'
 import { IconEye, IconEyeOff } from '@tabler/icons-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { RuntimeComponentStatus, STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { RUNTIME_FEED_URL } from '../../shared/updates/update-feed.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -103,11 +103,17 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
   const [showsKey, setShowsKey] = useState(false)
   const { active, meta, config, edit, isTesting, test, testResult } = provider
   const usesAccount = active === 'vyra-cloud'
+  const [hasService, setHasService] = useState(true)
+  useEffect(() => {
+    if (usesAccount) whenAnswered(desktopApi.cloudSync.getState(), ({ configured }) => setHasService(configured))
+  }, [usesAccount])
   return (
     <SettingRow
       label={t(usesAccount ? 'settings.stt.account' : 'settings.stt.apiKey')}
       description={
-        usesAccount ? t('settings.stt.account.desc') : t('settings.stt.apiKey.desc', { name: meta?.name ?? active })
+        usesAccount
+          ? t(hasService ? 'settings.stt.account.desc' : 'onboarding.auth.noServer')
+          : t('settings.stt.apiKey.desc', { name: meta?.name ?? active })
       }
       control={(labelId) => (
         <>
@@ -129,7 +135,7 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
               }
             />
           )}
-          <PhysicalButton busy={isTesting} disabled={!config} onClick={test}>
+          <PhysicalButton busy={isTesting} disabled={!config || (usesAccount && !hasService)} onClick={test}>
             {t(isTesting ? 'settings.stt.testing' : 'settings.stt.testConnection')}
           </PhysicalButton>
         </>

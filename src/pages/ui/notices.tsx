@@ -100,7 +100,7 @@ export function NotifyProvider({ children }: { children: ReactNode }) {
 /** Puts something else that speaks up above the notice, so that neither covers the other. */
 export function InNoticeStack({ children }: { children: ReactNode }) {
   const stack = useContext(NoticeStackContext)
-  return stack && createPortal(children, stack)
+  return stack && createPortal(<div className={classes.lasting}>{children}</div>, stack)
 }
 
 interface NoticeProps {
