@@ -35,6 +35,8 @@ const FOR_TYPING = [{ debian: ['at-spi2-core'], isThere: () => hasSessionService
 const FOR_SPEECH = [
   { debian: ['espeak-ng'], isThere: () => command('espeak-ng') },
   { debian: ['sox'], isThere: () => command('sox') },
+  { debian: ['alsa-utils'], isThere: () => command('aplay') },
+  { debian: ['pulseaudio-utils'], isThere: () => command('pactl') },
   { debian: ['ffmpeg'], isThere: () => command('ffmpeg') },
   { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },
   { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },

@@ -65,7 +65,7 @@ function recordOf(session: ZaredSession) {
   return {
     polishedText: session.processedText,
     mode: 'dictation' as const,
-    duration: (Date.now() - session.startedAt) / 1000,
+    duration: session.audioBufferDurationMs / 1000,
     appVersion: app.getVersion() || '1.0.0',
   }
 }

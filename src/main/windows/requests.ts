@@ -1,6 +1,8 @@
+import { app } from 'electron'
 import { ErrorCode, ipcError } from '../../shared/errors.ts'
 import { handle, listen } from '../ipc/handle.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
+import { setIsQuitting } from '../system/run-state.ts'
 import { hideResultPopup } from './result-popup.ts'
 import { openExternalSafe } from './web-contents-hardening.ts'
 
@@ -12,6 +14,10 @@ export function registerWindowHandlers(): void {
     else window?.maximize()
   })
   listen('window:close', () => getMainWindow()?.close())
+  listen('window:quit', () => {
+    setIsQuitting(true)
+    app.quit()
+  })
   listen('window:hideResultPopup', () => hideResultPopup())
   handle('window:isMaximized', () => getMainWindow()?.isMaximized() ?? false)
 

@@ -1,7 +1,10 @@
 import { IconPlayerPlay, IconPlus } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { DictationTemplate, TemplateSessionState } from '../../shared/dictation/templates.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
+import { DictationHint } from '../keys/dictation-hint.tsx'
+import { openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ItemButtons } from '../tools/item-buttons.tsx'
 import { ToolRow } from '../tools/tool-list.tsx'
@@ -32,7 +35,7 @@ export function TemplateSection() {
     forgetOutput()
     const answer = await answerOf(desktopApi.dictationTemplate.startSession({ templateId }))
     if (answer.success) return
-    notify({ message: t('tools.templates.startFailed', { reason: answer.error.message }), severity: 'error' })
+    notify({ message: t('tools.templates.startFailed', { reason: errorText(answer.error, t) }), severity: 'error' })
   }
   const deleteTemplate = ({ id, name }: DictationTemplate) =>
     remove({
@@ -99,7 +102,7 @@ function SessionPanel({ session, template, onCancel }: SessionPanelProps) {
   return (
     <div role="status" className={classes.panel}>
       <div className={classes.panelHead}>
-        <Led color="red" pulse />
+        <Led color="blue" />
         <span className={toolClasses.grow}>
           {template?.name ?? session.templateName}: {currentField?.label ?? '…'}
         </span>
@@ -111,6 +114,7 @@ function SessionPanel({ session, template, onCancel }: SessionPanelProps) {
         </PhysicalButton>
       </div>
       {currentField?.promptText && <p>{currentField.promptText}</p>}
+      <DictationHint onSetShortcut={() => openSettings('general')} />
     </div>
   )
 }

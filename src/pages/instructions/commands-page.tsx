@@ -29,6 +29,7 @@ import {
 } from './pipeline-model.ts'
 import { PipelineSummary } from './pipeline-summary.tsx'
 import { deleteInstruction, useCommands } from './use-commands.ts'
+import { useSpokenKeywords } from './use-spoken-keywords.ts'
 
 export function CommandsPage() {
   const { t } = useI18n()
@@ -48,6 +49,7 @@ export function CommandsPage() {
   // The model reads the names as they are stored, as in a dictation.
   const test = useCommandTest(settings && resolveCommandPipeline(settings, stored))
 
+  const keywordOf = useSpokenKeywords()
   const isFirstLoad = isLoading && instructions.length === 0
 
   const deleteCommand = ({ id, name }: CustomInstruction) =>
@@ -92,6 +94,7 @@ export function CommandsPage() {
                 <CommandRow
                   key={instruction.id}
                   instruction={instruction}
+                  keyword={keywordOf(instruction.id)}
                   selected={selected}
                   disabled={!settings}
                   onChoose={choose}
@@ -135,6 +138,8 @@ export function CommandsPage() {
 
 interface CommandRowProps {
   instruction: CustomInstruction
+  /** What to say for it, whatever else is chosen. */
+  keyword: string | undefined
   /** The ids of all chosen commands in their order. */
   selected: readonly string[]
   disabled: boolean
@@ -143,7 +148,7 @@ interface CommandRowProps {
   onDelete: () => void
 }
 
-function CommandRow({ instruction, selected, disabled, onChoose, onEdit, onDelete }: CommandRowProps) {
+function CommandRow({ instruction, keyword, selected, disabled, onChoose, onEdit, onDelete }: CommandRowProps) {
   const { t } = useI18n()
   const { id, name, description, isBuiltin } = instruction
   const position = selected.indexOf(id)
@@ -157,7 +162,9 @@ function CommandRow({ instruction, selected, disabled, onChoose, onEdit, onDelet
         checked={isSelected}
         disabled={disabled}
         label={name}
-        description={description || undefined}
+        description={
+          [description, keyword && t('tools.commands.say', { keyword })].filter(Boolean).join(' · ') || undefined
+        }
         onChange={() => onChoose(toggleInstructionInPipeline(selected, id))}
       />
       {isSelected && (

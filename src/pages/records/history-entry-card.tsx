@@ -1,5 +1,6 @@
 import { IconChevronDown, IconStarFilled } from '@tabler/icons-react'
 import { memo } from 'react'
+import { flushSync } from 'react-dom'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { recordModeLabelKey } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -32,7 +33,7 @@ export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEnt
         aria-expanded={expanded}
         aria-controls={expanded ? detailId : undefined}
         className={classes.row}
-        onClick={() => onToggleExpanded(entry.id)}
+        onClick={({ currentTarget }) => inPlace(currentTarget, () => onToggleExpanded(entry.id))}
       >
         <span className={classes.time}>{timeLabel}</span>
         {entry.mode !== 'dictation' && <span className={classes.mode}>{t(recordModeLabelKey(entry.mode))}</span>}
@@ -54,3 +55,12 @@ export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEnt
     </li>
   )
 })
+
+/** Another record closes at the same time: were it a long one above, the clicked row would leave the view. */
+function inPlace(row: HTMLElement, change: () => void): void {
+  const before = row.getBoundingClientRect().top
+  flushSync(change)
+  row
+    .closest('[data-overlayscrollbars-viewport]')
+    ?.scrollBy({ top: row.getBoundingClientRect().top - before, behavior: 'instant' })
+}

@@ -22,6 +22,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useCopied } from '../ui/use-copied.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
+import { dropEditDraft, editDraft, keepEditDraft } from './edit-drafts.ts'
 import { browserHistoryAudioPort, HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
 import { RecordTags } from './record-tags.tsx'
 import { recordFailure, recordOriginalText, recordPrimaryText } from './record-text.ts'
@@ -41,7 +42,7 @@ interface RecordDetailProps extends RecordOperations {
 export function RecordDetail({ entry, activeTag, id, label, ...operations }: RecordDetailProps) {
   const { t } = useI18n()
   const [showOriginal, setShowOriginal] = useState(false)
-  const [isEditing, setIsEditing] = useState(false)
+  const [isEditing, setIsEditing] = useState(() => editDraft(entry.id) !== undefined)
   const [isTypingTag, setIsTypingTag] = useState(false)
   const tagButton = useFocusReturn(isTypingTag)
   const editButton = useFocusReturn(isEditing)
@@ -208,8 +209,18 @@ interface EditFormProps {
 
 function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
   const { t } = useI18n()
-  const [title, setTitle] = useState(entry.title ?? '')
-  const [text, setText] = useState(() => recordPrimaryText(entry))
+  const [{ title, text }, setFields] = useState(
+    () => editDraft(entry.id) ?? { title: entry.title ?? '', text: recordPrimaryText(entry) },
+  )
+  const edit = (change: { title?: string; text?: string }) => {
+    const fields = { title, text, ...change }
+    setFields(fields)
+    keepEditDraft(entry.id, fields)
+  }
+  const close = () => {
+    dropEditDraft(entry.id)
+    onClose()
+  }
   const [isSaving, setIsSaving] = useState(false)
   const field = entry.polishedText?.trim() ? 'polishedText' : 'originalText'
   const textArea = useRef<HTMLTextAreaElement>(null)
@@ -224,13 +235,13 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
     // Null crosses the bridge and clears the title; a missing field would leave it.
     const isSaved = await onUpdate(entry, { title: title.trim() || null, [field]: text })
     setIsSaving(false)
-    if (isSaved) onClose()
+    if (isSaved) close()
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (isSaving || isImeComposingEvent(event)) return
     if (event.key === 'Escape') {
       event.stopPropagation()
-      onClose()
+      close()
     } else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && text.trim()) {
       event.preventDefault()
       void save()
@@ -243,7 +254,7 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
         aria-label={t('meetings.renameDialog.label')}
         placeholder={t('meetings.renameDialog.label')}
         value={title}
-        onChange={(event) => setTitle(event.currentTarget.value)}
+        onChange={(event) => edit({ title: event.currentTarget.value })}
       />
       <Textarea
         ref={textArea}
@@ -252,10 +263,10 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
         minRows={3}
         maxRows={20}
         value={text}
-        onChange={(event) => setText(event.currentTarget.value)}
+        onChange={(event) => edit({ text: event.currentTarget.value })}
       />
       <Group justify="flex-end" gap={8}>
-        <PhysicalButton size="sm" busy={isSaving} onClick={onClose}>
+        <PhysicalButton size="sm" busy={isSaving} onClick={close}>
           {t('common.cancel')}
         </PhysicalButton>
         <PhysicalButton size="sm" tone="accent" busy={isSaving} disabled={!text.trim()} onClick={() => void save()}>

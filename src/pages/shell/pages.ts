@@ -1,36 +1,59 @@
 import { type ComponentType, lazy } from 'react'
 import type { AppRoute } from '../navigation/routes.ts'
 
-/** The pages that are fetched on first use. */
-export const PAGES: Partial<Record<AppRoute, ComponentType>> = {
-  records: lazy(() => import('../records/records-page.tsx').then((module) => ({ default: module.HistoryPage }))),
-  meetings: lazy(() => import('../meetings/meetings-page.tsx').then((module) => ({ default: module.MeetingModePage }))),
-  conversation: lazy(() =>
-    import('../conversation/conversation-page.tsx').then((module) => ({ default: module.ZaredConversationPage })),
-  ),
-  commands: lazy(() =>
-    import('../instructions/commands-page.tsx').then((module) => ({ default: module.CommandsPage })),
-  ),
-  dictionary: lazy(() =>
-    import('../dictionary/dictionary-page.tsx').then((module) => ({ default: module.DictionaryPage })),
-  ),
-  knowledge: lazy(() =>
-    import('../knowledge/knowledge-page.tsx').then((module) => ({ default: module.KnowledgeBasePage })),
-  ),
-  search: lazy(() => import('../search/search-page.tsx').then((module) => ({ default: module.UnifiedSearchPage }))),
+const fetches: (() => Promise<unknown>)[] = []
+
+const fetched: typeof lazy = (fetch) => {
+  fetches.push(fetch)
+  return lazy(fetch)
 }
 
-export const SettingsPage = lazy(() =>
-  import('../settings/settings-page.tsx').then((module) => ({ default: module.SettingsModal })),
+/** Fetches the code of all pages while nothing else is to do, so that the first click on each finds it there. */
+export async function fetchPagesWhenIdle(): Promise<void> {
+  for (const fetch of fetches) {
+    await new Promise((resolve) => window.requestIdleCallback(resolve))
+    await fetch().catch(() => {})
+  }
+}
+
+/** The pages that are fetched on first use, or before. */
+export const PAGES: Partial<Record<AppRoute, ComponentType>> = {
+  records: fetched(() => import('../records/records-page.tsx').then(({ HistoryPage }) => ({ default: HistoryPage }))),
+  meetings: fetched(() =>
+    import('../meetings/meetings-page.tsx').then(({ MeetingModePage }) => ({ default: MeetingModePage })),
+  ),
+  conversation: fetched(() =>
+    import('../conversation/conversation-page.tsx').then(({ ZaredConversationPage }) => ({
+      default: ZaredConversationPage,
+    })),
+  ),
+  commands: fetched(() =>
+    import('../instructions/commands-page.tsx').then(({ CommandsPage }) => ({ default: CommandsPage })),
+  ),
+  dictionary: fetched(() =>
+    import('../dictionary/dictionary-page.tsx').then(({ DictionaryPage }) => ({ default: DictionaryPage })),
+  ),
+  knowledge: fetched(() =>
+    import('../knowledge/knowledge-page.tsx').then(({ KnowledgeBasePage }) => ({ default: KnowledgeBasePage })),
+  ),
+  search: fetched(() =>
+    import('../search/search-page.tsx').then(({ UnifiedSearchPage }) => ({ default: UnifiedSearchPage })),
+  ),
+}
+
+export const SettingsPage = fetched(() =>
+  import('../settings/settings-page.tsx').then(({ SettingsModal }) => ({ default: SettingsModal })),
 )
 
 /** Each takes the place of the one before. */
 export const DIALOGS = {
-  onboarding: lazy(() =>
-    import('../onboarding/onboarding-modal.tsx').then((module) => ({ default: module.OnboardingModal })),
+  onboarding: fetched(() =>
+    import('../onboarding/onboarding-modal.tsx').then(({ OnboardingModal }) => ({ default: OnboardingModal })),
   ),
-  support: lazy(() => import('../support/support-modal.tsx').then((module) => ({ default: module.SupportModal }))),
-  modelGuide: lazy(() =>
-    import('../language/model-guide.tsx').then((module) => ({ default: module.OllamaGuideModal })),
+  support: fetched(() =>
+    import('../support/support-modal.tsx').then(({ SupportModal }) => ({ default: SupportModal })),
+  ),
+  modelGuide: fetched(() =>
+    import('../language/model-guide.tsx').then(({ OllamaGuideModal }) => ({ default: OllamaGuideModal })),
   ),
 }

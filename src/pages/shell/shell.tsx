@@ -13,12 +13,15 @@ import {
 } from '../navigation/window-events.ts'
 import { isTypingTarget } from '../ui/typing-target.ts'
 import { PageBoundary } from './page-boundary.tsx'
-import { DIALOGS, PAGES, SettingsPage } from './pages.ts'
+import { DIALOGS, fetchPagesWhenIdle, PAGES, SettingsPage } from './pages.ts'
 import classes from './shell.module.css'
 import { AppSidebar } from './sidebar.tsx'
 import { SpeechModelOffer } from './speech-model-offer.tsx'
 import { TitleBar } from './title-bar.tsx'
 import { VoiceAlert } from './voice-alert.tsx'
+
+/** The start needs the machine for itself. */
+const PAGES_FETCHED_AFTER_MS = 2000
 
 /** The scrollbar measures the page when it grows: once in a while is enough, and its text never changes direction. */
 const SCROLLING: PartialOptions = {
@@ -50,6 +53,11 @@ export function Shell() {
       window.removeEventListener(OPEN_MODEL_GUIDE_EVENT, openGuide)
     }
   }, [navigate])
+
+  useEffect(() => {
+    const timer = setTimeout(() => void fetchPagesWhenIdle(), PAGES_FETCHED_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [])
 
   // Whoever goes to a page wants to see it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each navigation

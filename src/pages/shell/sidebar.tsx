@@ -6,13 +6,14 @@ import {
   IconHistory,
   IconHome,
   IconMessages,
+  IconPower,
   IconSettings,
   IconTerminal2,
   IconUsersGroup,
 } from '@tabler/icons-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import type { TextKey } from '../../shared/texts/text-key.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -44,6 +45,10 @@ export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps
   const { t } = useI18n()
   const { route, navigate } = useAppNavigation()
   const { captionsActive, meetingRecording, assistantListening } = useLiveState()
+
+  /** Without one, closing the window only puts it aside. */
+  const [hasTray, setHasTray] = useState(true)
+  useEffect(() => whenAnswered(desktopApi.system.hasTray(), setHasTray), [])
 
   const entry = (target: EntryRoute, extras: { shortcut?: string; trailing?: ReactNode } = {}) => {
     const { label, icon: Icon } = ROUTE_META[target]
@@ -95,6 +100,14 @@ export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps
         onClick={onOpenSupport}
       />
       {entry('settings')}
+      {!hasTray && (
+        <NavButton
+          active={false}
+          icon={<IconPower size={18} stroke={1.75} />}
+          label={t('nav.quit')}
+          onClick={() => desktopApi.window.quit()}
+        />
+      )}
       <StatusLine onOpenGuide={onOpenOllamaGuide} />
     </nav>
   )

@@ -6,9 +6,7 @@ export interface SupportDiagnostics {
   activeAudioDevice: string
   sttEngine: string
   sttModel: string
-  gpuAccelerated: boolean
-  vramAvailableMb: number
-  recentErrors: SupportErrorEntry[]
+  recentErrors?: SupportErrorEntry[]
 }
 
 interface SupportErrorEntry {

@@ -19,6 +19,7 @@ export const appChannels = {
     'window:minimize': oneWay('page'),
     'window:maximize': oneWay('page'),
     'window:close': oneWay('page'),
+    'window:quit': oneWay('page'),
     'window:hideResultPopup': oneWay('popup'),
     'window:tipStateChanged': toPopup<TipStatePayload>(),
   },
