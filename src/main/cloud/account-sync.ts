@@ -114,6 +114,7 @@ export class AccountSync {
     this.#runs--
     if (this.#isStopped) return result
     this.#listener.onRunEnded(result)
+    if (kind !== 'pull') this.#sendRecordings()
     if (result.errors.length > 0) {
       const first = result.errors.slice(0, 3).join(' | ')
       log.warn(`Sync ${kind} finished with ${result.errors.length} error(s): ${first}`)
@@ -139,6 +140,12 @@ export class AccountSync {
     await this.#beginning.promise
     if (kind === 'full') return this.#engine.runFullSync()
     return kind === 'flush' ? this.#engine.flush(options) : this.#engine.pull()
+  }
+
+  #sendRecordings(): void {
+    this.#engine
+      .sendRecordings((result) => this.#isStopped || this.#listener.onRunEnded(result))
+      .catch((thrown) => log.info(`Recordings stopped: ${causeOf(thrown)}`))
   }
 
   #checkIn(): void {

@@ -11,13 +11,13 @@ import { meetingAudioFilePathSync } from '../meetings/meeting-audio.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { readRows } from './adapters/local-rows.ts'
-import { outcomeOf } from './adapters/upload.ts'
+import { MISSING_PARENT, outcomeOf } from './adapters/upload.ts'
 import { isUuid } from './adapters/values.ts'
 import { readPages } from './cursor.ts'
 import type { RemoteFilter, SyncRemote } from './remote-port.ts'
-import { assertCurrent, passAbort } from './sync-errors.ts'
+import { assertCurrent, passAbort, type SyncRemoteError, toSyncRemoteError } from './sync-errors.ts'
 import { LOOKUP_LIMIT } from './sync-remote.ts'
-import type { PushOutcome, SyncContext } from './sync-types.ts'
+import type { SyncContext } from './sync-types.ts'
 
 const log = getLogger('AudioSync')
 
@@ -42,19 +42,14 @@ export function isAudioSyncEnabled(): boolean {
   return configGet('cloudSyncAudio') !== false
 }
 
-export async function pushAudio(
+/** Answers what the server refused. A recording that is gone or may not be sent has nothing to wait for. */
+export async function pushRecording(
   context: SyncContext,
   owner: AudioOwner,
-  ids: readonly string[],
-): Promise<PushOutcome[]> {
-  const outcomes: PushOutcome[] = []
-  for (const id of ids) {
-    const [recording] = isAudioSyncEnabled() && isUuid(id) ? findRecordings(owner, [id]) : []
-    const error = recording ? await outcomeOf(() => upload(context, owner, id, recording)) : null
-    assertCurrent(context)
-    outcomes.push({ id, error })
-  }
-  return outcomes
+  id: string,
+): Promise<SyncRemoteError | null> {
+  const [recording] = isAudioSyncEnabled() && isUuid(id) ? findRecordings(owner, [id]) : []
+  return recording ? outcomeOf(() => upload(context, owner, id, recording)) : null
 }
 
 /** The file comes before its row: what is cut off in between is sent again under the same name. */
@@ -94,7 +89,13 @@ async function upload({ remote, userId }: SyncContext, owner: AudioOwner, id: st
     sha256,
     upload_status: 'uploaded',
   }
-  await remote.upsert('audio_files', [row], 'user_id,sha256,storage_key')
+  try {
+    await remote.upsert('audio_files', [row], 'user_id,sha256,storage_key')
+  } catch (thrown) {
+    // Another device deleted the entry meanwhile, and nobody would ever look for its recording.
+    if (toSyncRemoteError(thrown).code === MISSING_PARENT) await remote.removeObjects(AUDIO_BUCKET, [key])
+    throw thrown
+  }
 }
 
 function audioStorageKey(userId: string, owner: AudioOwner, id: string, path: string): string {

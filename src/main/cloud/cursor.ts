@@ -8,10 +8,6 @@ export const MIN_SERIAL = '0'
 /** The server stamps a row when its transaction starts, so that one committed late is older than rows already read. */
 const CURSOR_OVERLAP_MS = 60_000
 
-export function cursorKey(table: string): string {
-  return `cursor:${table}`
-}
-
 export function parseCursor(text: string | null): SyncCursor | null {
   const value = parseJsonOrNull(text)
   return isRecord(value) && typeof value.ts === 'string' && typeof value.id === 'string'

@@ -7,7 +7,6 @@ import { hasRow } from './adapters/local-rows.ts'
 import { outcomeOf } from './adapters/upload.ts'
 import { isUuid } from './adapters/values.ts'
 import { readPages } from './cursor.ts'
-import type { ChangeOp } from './outbox.ts'
 import type { SyncRemote } from './remote-port.ts'
 import type { PushOutcome, SyncContext } from './sync-types.ts'
 
@@ -89,16 +88,19 @@ export async function fetchRemoteMemoTagKeys(remote: SyncRemote, userId: string)
   return keys
 }
 
-/** Makes the local tags those of the server, but for the ones whose change still waits. Answers how many changed. */
+/**
+ * Makes the local tags those of the server, but for the ones whose change still waits: also a tag that was taken
+ * off and put on again, which waits as a removal. Answers how many changed.
+ */
 export function reconcileMemoTags(
   remoteKeys: ReadonlySet<string>,
-  pending: ReadonlyMap<string, ChangeOp>,
+  pending: ReadonlyMap<string, unknown>,
   now: number,
 ): number {
   const local = localTags()
   let changes = 0
   for (const key of remoteKeys) {
-    const parsed = local.has(key) || pending.get(key) === 'delete' ? null : parseMemoTagKey(key)
+    const parsed = local.has(key) || pending.has(key) ? null : parseMemoTagKey(key)
     if (!parsed || !hasRow(history, parsed.historyId)) continue
     getDatabase()
       .insert(memoTags)
@@ -108,7 +110,7 @@ export function reconcileMemoTags(
     changes++
   }
   for (const [key, id] of local) {
-    if (remoteKeys.has(key) || pending.get(key) === 'upsert') continue
+    if (remoteKeys.has(key) || pending.has(key)) continue
     getDatabase().delete(memoTags).where(eq(memoTags.id, id)).run()
     changes++
   }

@@ -1,4 +1,4 @@
-import { and, asc, count, eq, gte, lte, sql } from 'drizzle-orm'
+import { and, asc, count, eq, gt, gte, lt, lte, or, sql } from 'drizzle-orm'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { type AccountDatabase, getDatabase } from '../data/database.ts'
 import { syncOutbox } from '../data/tables.ts'
@@ -61,12 +61,14 @@ function prepareEnqueueing(database: AccountDatabase) {
     .prepare()
 }
 
-export function listDueEntries(now = Date.now()): OutboxEntry[] {
-  const { entity, rowId, op, version, attempts } = syncOutbox
+/** An entry that seems to wait longer than any does was put off before the clock was set back. */
+export function listDueEntries(now = Date.now(), only?: SyncEntity): OutboxEntry[] {
+  const { entity, rowId, op, version, attempts, nextAttemptAt } = syncOutbox
+  const isOutOfTime = and(gt(nextAttemptAt, now + NON_RETRYABLE_DELAY_MS), lt(nextAttemptAt, PARKED_AT))
   return getDatabase()
     .select({ entity, rowId, op, version, attempts })
     .from(syncOutbox)
-    .where(lte(syncOutbox.nextAttemptAt, now))
+    .where(and(only && eq(entity, only), or(lte(nextAttemptAt, now), isOutOfTime)))
     .orderBy(asc(syncOutbox.queuedAt))
     .all()
 }

@@ -2,19 +2,22 @@ import { setImmediate } from 'node:timers/promises'
 import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { isUnwritable } from '../data/damage.ts'
-import { getSyncState, setSyncState } from '../data/sync-state.ts'
+import { setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { applyRemoteBuiltins, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
-import { cursorKey, isAfter, MIN_UUID, parseCursor, readPages, rewind, rowCursor } from './cursor.ts'
-import { type DeferredRows, loadDeferred, saveDeferred } from './deferred-rows.ts'
+import { MIN_UUID } from './cursor.ts'
+import { deferRow, forgetDeferred, loadDeferred } from './deferred-rows.ts'
+import { isReconciled } from './first-reconcile.ts'
 import { fetchRemoteMemoTagKeys, reconcileMemoTags } from './memo-tag-sync.ts'
 import { pendingOp, pendingOps } from './outbox.ts'
 import type { RemoteRow } from './remote-port.ts'
-import { applyRemoteSettings, fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
-import { passAbort } from './sync-errors.ts'
+import { applyRemoteSettings, areSettingsWaiting, fetchRemoteSettings } from './settings-sync.ts'
+import { passAbort, toSyncRemoteError } from './sync-errors.ts'
 import { LAST_PULL_AT, markChanged, ROWS_AT_ONCE, type SyncRun } from './sync-run.ts'
 import type { ApplyAnswer, TableAdapter } from './sync-types.ts'
+import { readingName, takeColumns, unreadColumns } from './table-form.ts'
+import { readNews } from './table-reading.ts'
 import { pullTombstones } from './tombstones.ts'
 
 const log = getLogger('SyncEngine')
@@ -26,24 +29,25 @@ const MOST_RETRIES = 5
 /** Takes over what other devices changed. A step that fails is told in the result, and the others still run. */
 export async function pullChanges(run: SyncRun): Promise<void> {
   const { context, result } = run
-  const failed = new Set<SyncEntity>()
-  result.isUpToDate = true
-  /** Answers whether it worked. */
-  const attempt = async (name: string, work: () => Promise<void>): Promise<boolean> => {
+  const failed = new Set<string>()
+  let isOnline = true
+  /** Answers what came of it, nothing if it failed. Once the line is dead the steps that follow need not try. */
+  const attempt = async <Answer>(name: string, work: () => Answer | Promise<Answer>): Promise<Answer | undefined> => {
     try {
-      await work()
-      return true
+      run.checkpoint()
+      if (isOnline) return await work()
     } catch (thrown) {
       passAbort(thrown)
-      result.isUpToDate = false
+      isOnline = toSyncRemoteError(thrown).code !== 'network'
       const error = `${name}: ${causeOf(thrown)}`
       if (!result.errors.includes(error)) result.errors.push(error)
       log.warn(`Pull ${name} failed: ${causeOf(thrown)}`)
-      return false
     }
+    failed.add(name)
+    return undefined
   }
-  const countPulled = (entity: SyncEntity, changes: number) => {
-    if (changes === 0) return
+  const countPulled = (entity: SyncEntity, changes: number | undefined) => {
+    if (!changes) return
     markChanged(run, entity)
     result.pulled += changes
   }
@@ -55,77 +59,61 @@ export async function pullChanges(run: SyncRun): Promise<void> {
     if (parent && failed.has(parent)) {
       log.info(`Pull ${entity} skipped: parent ${parent} failed in this run`)
       failed.add(entity)
-    } else if (!(await attempt(entity, () => pullEntity(run, adapter)))) failed.add(entity)
+    } else await attempt(entity, () => pullEntity(run, adapter))
   }
-
   await attempt('tombstones', () => pullTombstones(run))
 
-  if (!failed.has('history')) {
-    await attempt('memo_tags', async () => {
-      const keys = await fetchRemoteMemoTagKeys(context.remote, context.userId)
-      run.checkpoint()
-      countPulled('memo_tags', reconcileMemoTags(keys, pendingOps('memo_tags'), run.now()))
-    })
+  const tagKeys = await attempt('memo_tags', () => fetchRemoteMemoTagKeys(context.remote, context.userId))
+  const builtins = await attempt('builtin_instructions', () => fetchRemoteBuiltins(context))
+  const settings = await attempt('user_settings', () => fetchRemoteSettings(context))
+  run.checkpoint()
+  // What the server doesn't have was deleted, unless it never had it or the whole account is gone.
+  if (isReconciled() && (settings || areSettingsWaiting())) {
+    if (tagKeys && !failed.has('history')) {
+      const reconcile = () => reconcileMemoTags(tagKeys, pendingOps('memo_tags'), run.now())
+      countPulled('memo_tags', await attempt('memo_tags', reconcile))
+    }
+    if (builtins) {
+      const apply = () => applyRemoteBuiltins(builtins, pendingOps('builtin_instructions'))
+      countPulled('custom_instructions', await attempt('builtin_instructions', apply))
+    }
   }
-
-  const areSettingsPending = () => pendingOp('user_settings', SETTINGS_ROW_ID) !== null
-  if (!areSettingsPending()) {
-    await attempt('user_settings', async () => {
-      const row = await fetchRemoteSettings(context)
-      run.checkpoint()
-      // Asked again: the user may have chosen something during the wait.
-      if (row && !areSettingsPending() && applyRemoteSettings(row)) countPulled('user_settings', 1)
-    })
+  if (settings && !areSettingsWaiting()) {
+    countPulled('user_settings', await attempt('user_settings', () => Number(applyRemoteSettings(settings))))
   }
-
-  await attempt('builtin_instructions', async () => {
-    const builtins = await fetchRemoteBuiltins(context)
-    run.checkpoint()
-    const pending = pendingOps('builtin_instructions')
-    countPulled('custom_instructions', applyRemoteBuiltins(builtins, pending))
-  })
 
   run.checkpoint()
+  result.isUpToDate = failed.size === 0
   if (result.errors.length === 0) setSyncState(LAST_PULL_AT, String(run.now()))
 }
 
-async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
+export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, pull } = adapter
-  const saved = parseCursor(getSyncState(cursorKey(entity)))
-  let newest = saved
-  let seen = 0
-  const known = loadDeferred(entity)
-  const deferred = await retryDeferred(run, adapter)
-
-  const pages = readPages(run.context.remote, {
+  const unread = unreadColumns(adapter)
+  await retryDeferred(run, adapter)
+  const pages = readNews(run, {
     ...pull,
+    name: readingName(adapter),
     table: entity,
-    userId: run.context.userId,
     cursorColumn: 'updated_at',
-    after: rewind(saved, MIN_UUID),
+    lowestId: MIN_UUID,
     limit: PULL_PAGE_SIZE,
   })
+  let seen = 0
   for await (const page of pages) {
-    run.checkpoint()
+    const deferred = loadDeferred(entity)
     for (const row of page) {
       seen++
       if (seen % ROWS_AT_ONCE === 0) await setImmediate()
       const { id } = row
-      if (typeof id === 'string') {
-        const answer = await applyOne(run, adapter, row, id)
-        if (answer === 'deferred') deferred.set(id, deferred.get(id) ?? 0)
-        else deferred.delete(id)
-      }
-      const cursor = rowCursor(row, 'updated_at')
-      if (cursor && isAfter(cursor, newest)) newest = cursor
+      if (typeof id !== 'string') continue
+      if (pendingOp(entity, id) === 'upsert') takeColumns(adapter, row, unread, run.context)
+      const answer = await applyOne(run, adapter, row, id)
+      if (answer === 'deferred') deferRow(entity, id, deferred.get(id))
+      else if (deferred.has(id)) forgetDeferred(entity, id)
     }
     run.reportProgress(entity, seen)
   }
-
-  run.checkpoint()
-  for (const [id, retries] of loadDeferred(entity)) if (!known.has(id)) deferred.set(id, retries)
-  saveDeferred(entity, deferred)
-  if (newest !== saved) setSyncState(cursorKey(entity), JSON.stringify(newest))
 }
 
 /** A local change that still waits wins: it is pushed later. */
@@ -150,20 +138,17 @@ async function applyOne(run: SyncRun, adapter: TableAdapter, row: RemoteRow, id:
 }
 
 /** Rows whose parent or parts were missing are asked for again by id, and given up in the end. */
-async function retryDeferred(run: SyncRun, adapter: TableAdapter): Promise<DeferredRows> {
+async function retryDeferred(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, pull } = adapter
   const { remote, userId } = run.context
-  const deferred = loadDeferred(entity)
-  for (const [id, retries] of [...deferred].slice(0, DEFERRED_RETRY_BATCH)) {
+  for (const [id, retries] of [...loadDeferred(entity)].slice(0, DEFERRED_RETRY_BATCH)) {
     const failAgain = (reason: string) => {
-      if (retries + 1 < MOST_RETRIES) deferred.set(id, retries + 1)
-      else {
-        deferred.delete(id)
-        log.info(`Giving up on deferred ${entity}/${id} after ${retries + 1} attempt(s): ${reason}`)
-      }
+      if (retries + 1 < MOST_RETRIES) return deferRow(entity, id, retries + 1)
+      forgetDeferred(entity, id)
+      log.info(`Giving up on deferred ${entity}/${id} after ${retries + 1} attempt(s): ${reason}`)
     }
     if (pendingOp(entity, id)) {
-      deferred.delete(id)
+      forgetDeferred(entity, id)
       continue
     }
     let rows: RemoteRow[]
@@ -179,7 +164,6 @@ async function retryDeferred(run: SyncRun, adapter: TableAdapter): Promise<Defer
     const row = rows.find((row) => row.id === id)
     const answer = row && (await applyOne(run, adapter, row, id))
     if (answer === 'deferred') failAgain('something that it belongs to is missing')
-    else deferred.delete(id)
+    else forgetDeferred(entity, id)
   }
-  return deferred
 }

@@ -1,8 +1,10 @@
+import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
+import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
-import { pendingOps } from './outbox.ts'
+import { pendingOp, pendingOps } from './outbox.ts'
 import type { RemoteRow } from './remote-port.ts'
 import {
   type LocalSettings,
@@ -33,6 +35,18 @@ export function isApplyingRemoteSettings(): boolean {
 export async function fetchRemoteSettings({ remote, userId }: SyncContext): Promise<RemoteRow | null> {
   const [row] = await remote.selectWhere('user_settings', userId, [], SETTINGS_COLUMNS)
   return row ?? null
+}
+
+/**
+ * Whether the server still knows the account, by the row that each one has once it was compared. To those who are
+ * still signed in, a deleted account looks as if every row in it had been deleted.
+ */
+export async function isAccountThere(context: SyncContext): Promise<boolean> {
+  return (await fetchRemoteSettings(context)) !== null || areSettingsWaiting()
+}
+
+export function areSettingsWaiting(): boolean {
+  return pendingOp('user_settings', SETTINGS_ROW_ID) !== null
 }
 
 export async function pushSettings(context: SyncContext): Promise<SyncRemoteError | null> {
@@ -113,14 +127,27 @@ export function settingsNeedResyncAfterInstructionPush(sentIds: readonly string[
 
 /** Answers whether a setting changed. */
 export function applyRemoteSettings(row: RemoteRow): boolean {
-  const patch = Object.entries(remoteToLocalPatch(row, readLocalSettings(), userInstructionIds()))
+  return takeOver(remoteToLocalPatch(row, readLocalSettings(), userInstructionIds()))
+}
+
+/** What another device deleted can't stay chosen for dictation. */
+export function dropDeletedCommands(): void {
+  const chosen = parseActiveInstructionIds(configGet('activeInstructionId'))
+  const left = chosen.filter((id) => getCustomInstructionService().getById(id))
+  if (left.length === chosen.length) return
+  const isNoneLeft = left.length === 0 && configGet('defaultLLMAction') === 'custom'
+  takeOver({ activeInstructionId: left.join(','), ...(isNoneLeft && { defaultLLMAction: 'none' }) })
+}
+
+function takeOver(patch: Partial<Record<keyof LocalSettings, string>>): boolean {
+  const changes = Object.entries(patch)
   isApplying = true
   try {
-    for (const [key, value] of patch) configSet(key, value)
+    for (const [key, value] of changes) configSet(key, value)
   } finally {
     isApplying = false
   }
-  return patch.length > 0
+  return changes.length > 0
 }
 
 function readLocalSettings(): LocalSettings {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import { eq } from 'drizzle-orm'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Backend, startBackend } from '../../../outside/cloud/backend.ts'
 import { getDatabase, openForUser } from '../data/database.ts'
 import { connectSyncQueue } from '../data/sync-queue.ts'
@@ -14,7 +14,10 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
+import { getMemoService } from '../records/memo-service.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { historyAdapter, historyToRemote } from './adapters/history-adapter.ts'
+import { readRows } from './adapters/local-rows.ts'
 import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
 import { enqueueChange, outboxCounts } from './outbox.ts'
 import { SyncEngine } from './sync-engine.ts'
@@ -143,6 +146,34 @@ test('one word is one term, whoever added it and whatever happened to it', async
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 
+test('a column that an earlier version read past is read before anything is sent in it', async () => {
+  const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
+  await engine.runFullSync()
+  await elsewhere("update history set summary_text = 'from another device'")
+  await engine.pull()
+  // As that version left it: it knew no summaries, and has read all rows.
+  getDatabase().update(history).set({ summaryText: null }).run()
+  onTestFinished(() => void delete historyAdapter.growth)
+  historyAdapter.growth = {
+    columns: [['summary_text']],
+    toRemote: (id, userId) => historyToRemote(readRows(history, [id])[0] as never, userId),
+  }
+  getHistoryService().update({ id: edited, originalText: 'edited since' })
+  backend.fault = ({ method, path }) => (method === 'GET' && path.endsWith('/history') ? { status: 500 } : undefined)
+  expect((await engine.flush()).pushed).toBe(0)
+  backend.fault = undefined
+  clockOffset = DAY
+  await engine.flush()
+  const rows = [
+    { original_text: 'edited since', summary_text: 'from another device' },
+    { original_text: 'untouched', summary_text: 'from another device' },
+  ]
+  expect(await elsewhere('select original_text, summary_text from history order by 1')).toEqual(rows)
+  expect(readRows(history, [edited, untouched]).map(({ summaryText }) => summaryText)).toEqual(
+    rows.map(({ summary_text: text }) => text),
+  )
+})
+
 test('a memo waits for its meeting on both ways, and holds no other up', async () => {
   const memo = (sessionId: string, content: string) => {
     const id = randomUUID()
@@ -208,8 +239,9 @@ test('a recording is sent once, and goes with its entry', async () => {
   const id = record('small.WAV', 1000)
   record('too large.wav', 52_428_801)
   await engine.flush()
+  await engine.sendRecordings()
   enqueueChange('history_audio', id, 'upsert')
-  await engine.flush()
+  await engine.sendRecordings()
   expect(await elsewhere('select name from storage.objects')).toEqual([{ name: `${userId}/desktop/history/${id}.wav` }])
   expect(await elsewhere('select size_bytes, duration_ms from audio_files')).toEqual([
     { size_bytes: 1000, duration_ms: 2000 },
@@ -254,6 +286,42 @@ test('the active instruction follows as soon as the server knows it', async () =
   await elsewhere('update user_settings set active_instruction_id = null')
   await engine.pull()
   expect(configGet('activeInstructionId')).toBe('')
+})
+
+test('a command that another device deleted is chosen no more', async () => {
+  const { id } = getCustomInstructionService().create({ name: 'Poem', description: '', prompt: 'As a poem' })
+  await engine.flush()
+  configSet('activeInstructionId', `builtin-formal,${id}`)
+  await elsewhere('delete from custom_instructions')
+  await engine.pull()
+  expect(configGet('activeInstructionId')).toBe('builtin-formal')
+})
+
+test('a tag that is taken off and put on again survives a first sending that fails', async () => {
+  const entry = addEntry('tagged')
+  await engine.flush()
+  getMemoService().addTag(entry, 'work')
+  getMemoService().removeTag(entry, 'work')
+  getMemoService().addTag(entry, 'work')
+  backend.fault = ({ path }) => (path.includes('memo_tag_v1') ? { status: 500 } : undefined)
+  await engine.runFullSync()
+  backend.fault = undefined
+  clockOffset = DAY
+  await engine.runFullSync()
+  expect(getMemoService().getAllTags()).toEqual([{ tag: 'work', count: 1 }])
+  expect(await elsewhere('select tag from memo_tags')).toEqual([{ tag: 'work' }])
+})
+
+test('an account that was deleted elsewhere takes nothing of this computer with it', async () => {
+  getMemoService().addTag(addEntry('tagged'), 'work')
+  getCustomInstructionService().update('builtin-formal', { prompt: 'Politely' })
+  await engine.runFullSync()
+  await elsewhere('delete from auth.users')
+  await engine.runFullSync()
+  clockOffset = 200 * DAY
+  await engine.runFullSync()
+  expect([entries(), getMemoService().getAllTags()]).toEqual([['tagged'], [{ tag: 'work', count: 1 }]])
+  expect(getCustomInstructionService().getById('builtin-formal')?.prompt).toBe('Politely')
 })
 
 test('templates and edited presets go to the server and come back as they are there', async () => {

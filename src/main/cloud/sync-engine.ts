@@ -6,7 +6,9 @@ import { backfillIfNeeded, isReconciled } from './first-reconcile.ts'
 import { outboxCounts, releaseParkedEntries } from './outbox.ts'
 import { pullChanges } from './pull.ts'
 import { pullTombstonesBeforePush, pushChanges } from './push.ts'
+import { sendNextRecording } from './recording-uploads.ts'
 import type { SyncRemote } from './remote-port.ts'
+import { withSecondTry } from './second-try.ts'
 import { assertCurrent } from './sync-errors.ts'
 import { LAST_PULL_AT, type SyncRun } from './sync-run.ts'
 import { emptyRunResult, type SyncEngineStatus, type SyncRunResult } from './sync-types.ts'
@@ -32,11 +34,12 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
   readonly #options: Required<SyncEngineOptions>
   readonly #databaseOwner = getCurrentUserId()
   #queue: Promise<unknown> = Promise.resolve()
+  #recordings: Promise<void> | undefined
   #isDisposed = false
 
   constructor({ remote, ...options }: SyncEngineOptions) {
     super()
-    this.#options = { now: Date.now, ...options, remote: this.#whileCurrent(remote) }
+    this.#options = { now: Date.now, ...options, remote: this.#whileCurrent(withSecondTry(remote)) }
   }
 
   runFullSync(): Promise<SyncRunResult> {
@@ -57,6 +60,17 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
     return this.#enqueue(pullChanges)
   }
 
+  /**
+   * Sends the recordings that are due, one by one and beside the runs: a long one on a slow line must not keep new
+   * rows waiting. Whoever asks hears of each.
+   */
+  sendRecordings(onSent: (result: SyncRunResult) => void = () => {}): Promise<void> {
+    this.#recordings ??= this.#sendEach(onSent).finally(() => {
+      this.#recordings = undefined
+    })
+    return this.#recordings
+  }
+
   /** A run that is under way stops at its next step. */
   dispose(): void {
     this.#isDisposed = true
@@ -70,7 +84,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
   /** Answers whether the runs asked for so far ended in time. */
   whenIdle(timeoutMs: number): Promise<boolean> {
     return withTimeLimit(
-      this.#queue.then(() => true),
+      Promise.allSettled([this.#queue, this.#recordings]).then(() => true),
       timeoutMs,
       () => false,
     )
@@ -90,6 +104,15 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
     })
     this.#queue = running.catch(() => {})
     return running
+  }
+
+  async #sendEach(onSent: (result: SyncRunResult) => void): Promise<void> {
+    for (let isMoreLikely = true; isMoreLikely; ) {
+      const run = this.#begin()
+      run.checkpoint()
+      isMoreLikely = await sendNextRecording(run)
+      if (run.result.pushed > 0) onSent(run.result)
+    }
   }
 
   /** What is about to be sent was read from the open database, and that may be another account's by now. */

@@ -1,6 +1,5 @@
 import { SYNC_ENTITIES, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { adapterFor } from './adapters/table-adapters.ts'
-import { pushAudio } from './audio-sync.ts'
 import { pushBuiltinPrompts } from './builtin-prompt-sync.ts'
 import { pushMemoTagAdds, pushMemoTagRemovals } from './memo-tag-sync.ts'
 import { pushSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
@@ -22,14 +21,12 @@ const OTHER_HANDLERS: Partial<Record<SyncEntity, PushHandler>> = {
   builtin_instructions: { push: pushBuiltinPrompts },
   user_settings: { push: async (context) => [{ id: SETTINGS_ROW_ID, error: await pushSettings(context) }] },
   memo_tags: { push: pushMemoTagAdds, pushDeletes: pushMemoTagRemovals },
-  history_audio: { push: (context, ids) => pushAudio(context, 'history', ids) },
-  meeting_audio: { push: (context, ids) => pushAudio(context, 'meeting', ids) },
 }
 
-const SYNC_REGISTRY: readonly RegisteredEntity[] = SYNC_ENTITIES.map((entity) => {
+/** All but recordings, which go by themselves after these. */
+const SYNC_REGISTRY: readonly RegisteredEntity[] = SYNC_ENTITIES.flatMap((entity) => {
   const handler = OTHER_HANDLERS[entity] ?? adapterFor(entity)
-  if (!handler) throw new Error(`No sync adapter for ${entity}`)
-  return { entity, push: handler.push, pushDeletes: handler.pushDeletes }
+  return handler ? [{ entity, push: handler.push, pushDeletes: handler.pushDeletes }] : []
 })
 
 /** Parents are written before their children, and deleted after them. */

@@ -43,6 +43,7 @@ export interface LocalVersion {
 export interface TableAdapter {
   entity: SyncEntity
   pull: { columns?: string; filters?: readonly RemoteFilter[] }
+  growth?: TableGrowth
   listLocalVersions(): LocalVersion[]
   hasLocal(id: string): boolean
   /** Whether the row is still being made here, so that no other device can delete it. */
@@ -53,6 +54,14 @@ export interface TableAdapter {
   /** False for a row that this device can't use, "deferred" for one whose parent or parts are still missing. */
   applyRemote(row: RemoteRow, context: SyncContext): ApplyAnswer | Promise<ApplyAnswer>
   deleteLocal(id: string): boolean
+}
+
+/** For a table that has more columns than in the program's first version. */
+export interface TableGrowth {
+  /** One list for each time that it grew. Only ever add another. */
+  columns: readonly (readonly string[])[]
+  /** The local row as it is sent. */
+  toRemote(id: string, userId: string): RemoteRow | null
 }
 
 export type ApplyAnswer = boolean | 'deferred'

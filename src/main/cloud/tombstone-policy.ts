@@ -18,7 +18,7 @@ export function earliestDeletedAt(references: readonly TombstoneReference[]): st
   return times.reduce<string | null>((least, time) => (least && !remoteTimeAfter(least, time) ? least : time), null)
 }
 
-/** Whether deletions may have been forgotten since this device last read them. */
+/** Whether deletions may have been forgotten since this device last read them, or its clock was years off then. */
 export function tombstoneWindowExpired(lastReadAt: number | null, now: number): boolean {
-  return lastReadAt !== null && now - lastReadAt > RETENTION_MS
+  return lastReadAt !== null && Math.abs(now - lastReadAt) > RETENTION_MS
 }

@@ -6,23 +6,15 @@ import { emptyWriteAheadLog } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
-import {
-  cursorKey,
-  isAfter,
-  MIN_SERIAL,
-  MIN_UUID,
-  parseCursor,
-  readPages,
-  remoteTimeAfter,
-  rewind,
-  rowCursor,
-} from './cursor.ts'
+import { MIN_SERIAL, MIN_UUID, parseCursor, readPages, remoteTimeAfter } from './cursor.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
 import type { RemoteRow, SyncCursor } from './remote-port.ts'
 import { readRemoteVersions } from './remote-versions.ts'
+import { dropDeletedCommands, isAccountThere } from './settings-sync.ts'
 import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
+import { readNews } from './table-reading.ts'
 import {
   earliestDeletedAt,
   isRestoredAfter,
@@ -33,36 +25,27 @@ import {
 const log = getLogger('SyncEngine')
 
 const PAGE_SIZE = 500
-const CURSOR = cursorKey('tombstones')
 const TOMBSTONES_PULLED_AT = 'tombstones:pulledAt'
 
-/** Removes here what other devices deleted. A reading that fails starts at the same place again. */
+/** Removes here what other devices deleted. */
 export async function pullTombstones(run: SyncRun): Promise<void> {
-  const saved = parseCursor(getSyncState(CURSOR))
+  const saved = parseCursor(getSyncState('cursor:tombstones'))
   if (saved && tombstoneWindowExpired(lastTombstonePullAt(saved), run.now())) await reconcileAfterPrunedTombstones(run)
 
-  const deletedBefore = run.result.deleted
-  let newest: SyncCursor | null = saved
-  const pages = readPages(run.context.remote, {
+  const pages = readNews(run, {
+    name: 'tombstones',
     table: 'sync_tombstones',
-    userId: run.context.userId,
     cursorColumn: 'deleted_at',
-    after: rewind(saved, MIN_SERIAL),
+    lowestId: MIN_SERIAL,
     limit: PAGE_SIZE,
     columns: 'id,table_name,row_id,deleted_at',
   })
   for await (const page of pages) {
-    run.checkpoint()
+    const deletedBefore = run.result.deleted
     for (const [adapter, deletions] of byAdapter(page)) await applyTombstones(run, adapter, deletions)
-    for (const row of page) {
-      const cursor = rowCursor(row, 'deleted_at')
-      if (cursor && isAfter(cursor, newest)) newest = cursor
-    }
+    if (run.result.deleted > deletedBefore) emptyWriteAheadLog()
+    if (run.result.changed.includes('custom_instructions')) dropDeletedCommands()
   }
-
-  run.checkpoint()
-  if (run.result.deleted > deletedBefore) emptyWriteAheadLog()
-  if (newest && newest !== saved) setSyncState(CURSOR, JSON.stringify(newest))
   setSyncState(TOMBSTONES_PULLED_AT, String(run.now()))
 }
 
@@ -170,6 +153,8 @@ async function reconcileAfterPrunedTombstones(run: SyncRun): Promise<void> {
     const local = adapter.listLocalVersions()
     if (local.length === 0) continue
     const remoteIds = await listAllRemoteIds(run, adapter)
+    if (!(await isAccountThere(run.context))) throw new Error('The account is gone, and its rows with it')
+    run.checkpoint()
     const pending = pendingOps(adapter.entity)
     for (const { id } of local) {
       const isKept = remoteIds.has(id) || pending.has(id) || adapter.isInProgress?.(id)

@@ -16,7 +16,7 @@ import {
   type TranscriptGlossary,
 } from '../../shared/dictation/transcript-glossary.ts'
 import { causeOf } from '../../shared/errors.ts'
-import { getDatabase } from '../data/database.ts'
+import { getDatabase, onDatabaseStale } from '../data/database.ts'
 import { dictionary, personalPhrases } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -124,6 +124,9 @@ export function initTranscriptGlossaryService(
 export function invalidateTranscriptGlossary(): void {
   service?.invalidate()
 }
+
+// One account's words are no business of the next one's recogniser.
+onDatabaseStale(invalidateTranscriptGlossary)
 
 function defaultSources(): GlossarySources {
   return {

@@ -3,7 +3,7 @@ import { DICTIONARY_CATEGORIES } from '../../../shared/dictionary/types.ts'
 import { getDatabase } from '../../data/database.ts'
 import { dictionary } from '../../data/tables.ts'
 import { invalidateTranscriptGlossary } from '../../dictionary/transcript-glossary-service.ts'
-import { fetchAgain } from '../deferred-rows.ts'
+import { deferRow } from '../deferred-rows.ts'
 import { dropEntry, pendingOp } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, type SyncRemoteError } from '../sync-errors.ts'
@@ -62,7 +62,7 @@ function giveUp(id: string): void {
   deleteRow(dictionary, id)
   if (pendingOp('dictionary', id) !== 'upsert') return
   dropEntry('dictionary', id)
-  fetchAgain('dictionary', id)
+  deferRow('dictionary', id)
 }
 
 /**

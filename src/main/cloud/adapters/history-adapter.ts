@@ -50,7 +50,7 @@ export const historyAdapter: TableAdapter = {
 }
 
 /** The server stamps the time of the change, and never learns in which program the words were spoken. */
-function historyToRemote(entry: typeof history.$inferSelect, userId: string): RemoteRow {
+export function historyToRemote(entry: typeof history.$inferSelect, userId: string): RemoteRow {
   return {
     id: entry.id,
     user_id: userId,

@@ -7,7 +7,7 @@ import { isUuid } from './values.ts'
 
 const BATCH_SIZE = 100
 /** The parent of one row is still to come, which says nothing about the others. */
-const MISSING_PARENT = '23503'
+export const MISSING_PARENT = '23503'
 
 export interface Payload {
   id: string
