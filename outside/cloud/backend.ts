@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { Server } from 'node:http'
 import { createServer as createHttpServer } from 'node:http'
 import { createServer as createHttpsServer } from 'node:https'
@@ -5,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { arrayBuffer } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Accounts } from './accounts.ts'
-import { type Database, openDatabase } from './database.ts'
+import { type Database, openDatabase, SERVICE } from './database.ts'
 import { answerEdgeFunction } from './functions.ts'
 import { attachRealtime } from './realtime.ts'
 import { answerObject } from './storage.ts'
@@ -29,6 +30,8 @@ export interface Backend {
   url: string
   database: Database
   accounts: Accounts
+  /** For the operator's own programs. */
+  serviceKey: string
   requests: ReceivedRequest[]
   /** Decides about each request. */
   fault: ((request: ReceivedRequest) => Fault | undefined) | undefined
@@ -52,6 +55,7 @@ export async function startBackend({ port = 0, certificate, clockSpeed = 1 }: Ba
   const backend: Omit<Backend, 'url' | 'dropSockets' | 'stop'> = {
     database,
     accounts,
+    serviceKey: randomUUID(),
     requests: [],
     fault: undefined,
     rowCap: Number.POSITIVE_INFINITY,
@@ -59,7 +63,8 @@ export async function startBackend({ port = 0, certificate, clockSpeed = 1 }: Ba
 
   const answer = async (method: string, url: URL, headers: Headers, bytes: Buffer<ArrayBuffer>): Promise<Response> => {
     const [, service, , name = '', ...rest] = url.pathname.split('/')
-    const userId = accounts.userOf(headers)
+    const isService = headers.get('authorization') === `Bearer ${backend.serviceKey}`
+    const userId = isService ? SERVICE : accounts.userOf(headers)
     const request = { method, url, headers, body: bytes.toString(), userId, rowCap: backend.rowCap }
     if (service === 'auth') return accounts.answer(name, url, headers, request.body)
     if (service === 'storage') return answerObject(database, [name, ...rest], { ...request, bytes })

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { PGlite, type Transaction } from '@electric-sql/pglite'
 
 export interface TableChange {
@@ -18,13 +18,18 @@ export interface Database {
   close(): Promise<void>
 }
 
+/** In place of a person: the operator's own programs, for whom no rule of the tables holds. */
+export const SERVICE = 'service'
+
 const script = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8')
 
 /** A real PostgreSQL in memory: what it refuses, orders and stamps needs no imitation. */
 export async function openDatabase(clockSpeed: number): Promise<Database> {
   const postgres = await PGlite.create()
   await postgres.exec(script('platform.sql'))
-  await postgres.exec(script('schema.sql').replaceAll(/\bnow\(\)/g, 'stand_in.now()'))
+  for (const change of globSync('changes/*.sql', { cwd: import.meta.dirname }).sort()) {
+    await postgres.exec(script(change).replaceAll(/\bnow\(\)/g, 'stand_in.now()'))
+  }
   await postgres.exec(`update stand_in.clock set speed = ${clockSpeed}`)
   const published = await postgres.query<{ tablename: string }>('select tablename from pg_publication_tables')
   for (const { tablename } of published.rows) {
@@ -39,7 +44,9 @@ export async function openDatabase(clockSpeed: number): Promise<Database> {
     as: (userId, work) =>
       postgres.transaction(async (transaction) => {
         await transaction.exec(
-          `set local role ${userId ? 'authenticated' : 'anon'}; set local request.jwt.sub = ${literal(userId ?? '')}`,
+          userId === SERVICE
+            ? 'set local role service_role'
+            : `set local role ${userId ? 'authenticated' : 'anon'}; set local request.jwt.sub = ${literal(userId ?? '')}`,
         )
         return work(transaction)
       }),

@@ -1,6 +1,7 @@
 -- What a project of the real service has before anything is set up.
 create role anon;
 create role authenticated;
+create role service_role bypassrls;
 create schema auth;
 create table auth.users (id uuid primary key default gen_random_uuid(), email text unique);
 create function auth.uid() returns uuid language sql stable as $$
@@ -11,16 +12,17 @@ create table storage.buckets (
   id text primary key, name text, public boolean, file_size_limit bigint, allowed_mime_types text[]
 );
 create table storage.objects (
-  bucket_id text references storage.buckets, name text, mime_type text, bytes bytea, primary key (bucket_id, name)
+  bucket_id text references storage.buckets, name text, mime_type text, bytes bytea,
+  created_at timestamptz default now(), updated_at timestamptz default now(), primary key (bucket_id, name)
 );
 alter table storage.objects enable row level security;
 create function storage.foldername(name text) returns text[] language sql immutable as $$
   select (string_to_array(name, '/'))[1:array_length(string_to_array(name, '/'), 1) - 1]
 $$;
 create publication supabase_realtime;
-grant usage on schema public, auth, storage to anon, authenticated;
-grant select on storage.buckets to authenticated;
-grant all on storage.objects to authenticated;
+grant usage on schema public, auth, storage to anon, authenticated, service_role;
+grant select on storage.buckets to authenticated, service_role;
+grant all on storage.objects to authenticated, service_role;
 alter default privileges in schema public grant all on tables to anon, authenticated;
 alter default privileges in schema public grant all on sequences to anon, authenticated;
 

@@ -46,8 +46,8 @@ export async function answerObject(
       if (!rows[0]?.allowed) return refuse(415, `mime type ${type} is not supported`)
       if (!rows[0].fits) return refuse(413, 'The object exceeded the maximum allowed size')
       await transaction.query(
-        `insert into storage.objects values (${literal(bucket)}, ${literal(key)}, ${literal(type)}, $1)
-          on conflict (bucket_id, name) do update set bytes = excluded.bytes, mime_type = excluded.mime_type`,
+        `insert into storage.objects (bucket_id, name, mime_type, bytes) values (${literal(bucket)}, ${literal(key)}, ${literal(type)}, $1)
+          on conflict (bucket_id, name) do update set bytes = excluded.bytes, mime_type = excluded.mime_type, updated_at = now()`,
         [bytes],
       )
       return Response.json({ Key: `${bucket}/${key}`, Id: key })

@@ -376,6 +376,22 @@ test('a run that is left behind writes nothing into the next account’s databas
   expect(entries()).toEqual([])
 })
 
+test('a first download goes on where the line broke, also through what was written all at once', async () => {
+  await elsewhere(`insert into history (id, user_id, original_text, mode, status)
+    select gen_random_uuid(), '${userId}', 'record ' || i, 'dictation', 'completed' from generate_series(1, 1000) i`)
+  backend.rowCap = 100
+  const counts: number[] = []
+  for (let run = 0; run < 3; run++) {
+    let pages = 0
+    backend.fault = ({ path }) => (path.endsWith('/history') && ++pages > 4 ? { cut: 'before' } : undefined)
+    await engine.pull()
+    counts.push(entries().length)
+  }
+  expect(counts).toEqual([400, 800, 1000])
+  backend.fault = undefined
+  expect((await engine.pull()).errors).toEqual([])
+})
+
 test('a full disk loses nothing of what other devices did', async () => {
   addEntry('deleted elsewhere')
   await engine.runFullSync()

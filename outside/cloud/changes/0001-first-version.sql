@@ -1,5 +1,4 @@
--- The database that the cloud account expects, for a new Supabase project: run it once in the SQL editor,
--- then deploy the functions "embed-chunks", "llm-proxy", "stt-proxy" and "realtime-token".
+-- The database that the cloud account expects, as it was at first. The files that follow this one change it.
 
 -- What every synced table does ---------------------------------------------------------------
 
