@@ -115,6 +115,10 @@ test('an account takes what was made before, and no other account ever gets it',
     { email: 'bob@example.com', text: 'by Bob' },
   ])
   expect(getHistoryService().getAll().entries).toHaveLength(1)
+
+  await service.signOut()
+  await signIn('ann@example.com')
+  await vi.waitFor(async () => expect(await onServer()).toContainEqual({ email: 'ann@example.com', text: 'after Ann' }))
 })
 
 test('nothing is compared with the server while rows from before the sign-in are still being copied', async () => {

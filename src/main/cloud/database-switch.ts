@@ -47,9 +47,9 @@ export class DatabaseSwitch {
   async importLocalRows(tag: string): Promise<void> {
     try {
       const result = await importLocalModeData()
-      if (!result?.imported) return
+      if (!result) return
       // Nothing else would send rows that came after the comparison with the server.
-      deleteSyncState(BACKFILL_FLAG)
+      if (result.isFirst) deleteSyncState(BACKFILL_FLAG)
       this.#onReplaced()
     } catch (thrown) {
       log.warn(`[${tag}] Local-mode import failed: ${causeOf(thrown)}`)

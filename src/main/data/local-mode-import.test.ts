@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { closeCurrent, getDatabase, openForUser, openLocal } from './database.ts'
 import { importLocalModeData } from './local-mode-import.ts'
+import { connectSyncQueue } from './sync-queue.ts'
 import { dataFolderPerTest } from './test-folder.ts'
 
 dataFolderPerTest()
@@ -23,6 +24,7 @@ test('the first account takes the local rows once, and no other account does', a
   expect(await importLocalModeData()).toEqual({
     imported: 1,
     tables: { history: 1, dictionary: 0, memo_tags: 0, meeting_sessions: 0, meeting_memos: 0, meeting_documents: 0 },
+    isFirst: true,
   })
   expect(await importLocalModeData()).toBeUndefined()
   expect(client().prepare('SELECT is_favorite FROM history').pluck().all()).toEqual([0])
@@ -32,6 +34,31 @@ test('the first account takes the local rows once, and no other account does', a
   expect(ids()).toEqual([])
   openLocal()
   expect(ids()).toEqual(['1'])
+})
+
+test('what is made while signed out joins the account that was left, when it comes back', async () => {
+  const queued: string[] = []
+  connectSyncQueue({ pushOne: (entity, id) => queued.push(`${entity} ${id}`), pushDelete() {} })
+  const visit = async (userId: string) => {
+    openForUser(userId)
+    const imported = (await importLocalModeData())?.imported ?? 0
+    const found = ids()
+    openLocal()
+    return [imported, found]
+  }
+  add('before')
+  expect(await visit('ann')).toEqual([1, ['before']])
+  add('after ann')
+  client().exec("INSERT INTO memo_tags VALUES ('t', 'after ann', 'work', 1)")
+  expect(await visit('bob')).toEqual([0, []])
+  add('after bob')
+  openForUser('ann')
+  client().exec("DELETE FROM history WHERE id = 'before'")
+  openLocal()
+  expect(await visit('ann')).toEqual([2, ['after ann']])
+  expect(await visit('bob')).toEqual([1, ['after bob']])
+  expect(await visit('ann')).toEqual([0, ['after ann']])
+  expect(queued).toEqual(['history after ann', 'memo_tags after ann|work', 'history after bob'])
 })
 
 test('a copy that fails leaves nothing behind, the claim neither', async () => {

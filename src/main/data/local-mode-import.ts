@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import Connection from 'better-sqlite3'
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { memoTagKey } from '../../shared/records/memo-tag.ts'
 import { getLogger } from '../system/logger.ts'
 import {
   announceStale,
@@ -10,56 +12,81 @@ import {
   isDatabaseOpen,
   LOCAL_USER_ID,
 } from './database.ts'
+import { LocalRowOwners } from './local-row-owners.ts'
 import { columnsOf } from './schema.ts'
+import { syncQueue } from './sync-queue.ts'
 
 type Database = Connection.Database
+type Row = Record<string, unknown> & { id: string }
 
 export interface LocalModeImport {
   imported: number
   /** Copied rows by table. */
   tables: Record<string, number>
+  /** The account may know these rows in a newer form. Later ones are new to it, and queued for the server. */
+  isFirst: boolean
+}
+
+interface ImportableTable {
+  /** What each copied row is to the account's other devices. */
+  changes(row: Row): (readonly [SyncEntity, string])[]
+  /** The row is of no use without the one that this column names. */
+  parent?: { column: string; table: string }
 }
 
 const log = getLogger('database')
 
-/** What the user made, and nothing that belongs to this device. */
-const IMPORTABLE_TABLES = [
-  'history',
-  'dictionary',
-  'memo_tags',
-  'meeting_sessions',
-  'meeting_memos',
-  'meeting_documents',
-]
+const ofMeeting = { column: 'session_id', table: 'meeting_sessions' }
 
-/** In an account's database: its one chance to take the local rows is over. */
+/** What the user made, and nothing that belongs to this device. Parents come before what belongs to them. */
+const IMPORTABLE_TABLES: Record<string, ImportableTable> = {
+  history: {
+    changes: ({ id, audio_local_path: path }) => [
+      ['history', id] as const,
+      ...(path ? [['history_audio', id] as const] : []),
+    ],
+  },
+  dictionary: { changes: ({ id }) => [['dictionary', id]] },
+  memo_tags: {
+    changes: ({ history_id: entry, tag }) => [['memo_tags', memoTagKey(String(entry), String(tag))]],
+    parent: { column: 'history_id', table: 'history' },
+  },
+  meeting_sessions: {
+    changes: ({ id }) => [
+      ['meetings', id],
+      ['meeting_audio', id],
+    ],
+  },
+  meeting_memos: { changes: ({ id }) => [['meeting_memos', id]], parent: ofMeeting },
+  meeting_documents: { changes: ({ id }) => [['meeting_documents', id]], parent: ofMeeting },
+}
+
+/** In an account's database: it has all rows that the local mode had for it at first. */
 const IMPORTED = 'localImport:v1'
-/** In the local mode's database: the account that took its rows. */
-export const CLAIMED_BY = 'claimedBy'
 
 /** Rows are indexed as they are copied, which takes minutes for years of them: keys and pages must not wait. */
 const STEP_MS = 10
 
 /**
- * Copies what was made before anyone signed in into the open account, once, and for the first account
- * of this machine only. The local rows stay. A copy that is cut off goes on at the next sign-in.
+ * Copies what was made before anyone signed in into the open account if it is the first of this machine, and what
+ * its user made since, whenever the account was signed out, whoever ended the session. The local rows stay. A copy
+ * that is cut off goes on at the next sign-in.
  */
 export async function importLocalModeData(): Promise<LocalModeImport | undefined> {
   const userId = getCurrentUserId()
   if (!isDatabaseOpen() || !userId || userId === LOCAL_USER_ID) return undefined
   const database = getDatabase()
   const account = database.$client
-  if (readState(account, IMPORTED) !== undefined) return undefined
   const localPath = getUserDbPath(LOCAL_USER_ID)
   if (!existsSync(localPath)) {
-    writeState(account, IMPORTED, String(Date.now()))
+    noteImport(account)
     return undefined
   }
 
   const local = new Connection(localPath)
   try {
     const result = await importFrom(local, account, userId)
-    if (result && result.imported > 0) announceStale(database)
+    if (result) announceStale(database)
     return result
   } finally {
     local.close()
@@ -67,49 +94,57 @@ export async function importLocalModeData(): Promise<LocalModeImport | undefined
 }
 
 async function importFrom(local: Database, account: Database, userId: string): Promise<LocalModeImport | undefined> {
-  local.exec(`CREATE TABLE IF NOT EXISTS sync_state
-    (key TEXT PRIMARY KEY, value TEXT NOT NULL, updated_at INTEGER NOT NULL)`)
-  const claimant = readState(local, CLAIMED_BY)
-  if (claimant !== undefined && claimant !== userId) {
-    log.info(`Local-mode data already imported by another account; skipping for ${userId}`)
-    writeState(account, IMPORTED, String(Date.now()))
-    return undefined
-  }
-
-  // Two files never commit as one. With the claim first, a process killed in between leaves rows that this
-  // account fetches at its next sign-in; with the claim last, it would leave them to a second account too.
-  writeState(local, CLAIMED_BY, userId)
-  const tables: Record<string, number> = {}
-  const countAll = () => Object.values(tables).reduce((sum, count) => sum + count, 0)
+  const owners = new LocalRowOwners(local)
+  const tables = Object.keys(IMPORTABLE_TABLES).filter((table) => columnsOf(local, table).length > 0)
+  // Two files never commit as one. With the owners first, a process killed in between leaves rows that this
+  // account fetches at its next sign-in; with the owners last, it would leave them to a second account too.
+  const isFirst = owners.enter(userId, tables)
+  const hasAll = account.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(IMPORTED) !== undefined
+  const copied: Record<string, number> = {}
+  const countAll = () => Object.values(copied).reduce((sum, count) => sum + count, 0)
   try {
-    for (const table of IMPORTABLE_TABLES) await copyTable(local, account, table, tables)
-    writeState(account, IMPORTED, String(Date.now()))
-  } catch (thrown) {
-    if (claimant === undefined && countAll() === 0) {
-      local.prepare('DELETE FROM sync_state WHERE key = ?').run(CLAIMED_BY)
+    for (const table of tables) {
+      await copyTable({ local, account, userId, hasAll }, table, copied)
+      owners.markCopied(userId, table)
     }
+    if (!hasAll) noteImport(account)
+  } catch (thrown) {
+    if (isFirst && countAll() === 0) owners.leave()
     throw thrown
   }
-  const result = { imported: countAll(), tables }
-  log.info(`Imported ${result.imported} local-mode row(s) into ${userId}: ${JSON.stringify(result.tables)}`)
-  return result
+  if (countAll() === 0) return undefined
+  log.info(`Imported ${countAll()} local-mode row(s) into ${userId}: ${JSON.stringify(copied)}`)
+  return { imported: countAll(), tables: copied, isFirst: !hasAll }
+}
+
+interface Copying {
+  local: Database
+  account: Database
+  userId: string
+  /** Or a new database of an account whose rows were copied into an earlier one. */
+  hasAll: boolean
 }
 
 async function copyTable(
-  local: Database,
-  account: Database,
+  { local, account, userId, hasAll }: Copying,
   table: string,
   copied: Record<string, number>,
 ): Promise<void> {
   // By name: databases of different versions hold the same columns in different orders.
   const known = columnsOf(account, table)
-  const shared = columnsOf(local, table).filter((column) => known.includes(column))
-  if (shared.length === 0) return
-  const columns = shared.map((column) => `"${column}"`).join(', ')
+  const columns = columnsOf(local, table).filter((column) => known.includes(column))
+  const { changes, parent } = IMPORTABLE_TABLES[table] as ImportableTable
   const insert = account.prepare(
-    `INSERT OR IGNORE INTO ${table} (${columns}) VALUES (${shared.map(() => '?').join(', ')})`,
+    `INSERT OR IGNORE INTO ${table} (${columns.map((column) => `"${column}"`).join(', ')})
+      SELECT ${columns.map((column) => `@${column}`).join(', ')}
+      ${parent ? `WHERE EXISTS (SELECT 1 FROM ${parent.table} WHERE id = @${parent.column})` : ''}`,
   )
-  const rows = local.prepare<[], unknown[]>(`SELECT ${columns} FROM ${table}`).raw().iterate()
+  const rows = local
+    .prepare<[string, string, number], Row>(
+      `SELECT ${table}.* FROM local_row_owners JOIN ${table} ON id = row_id
+        WHERE table_name = ? AND user_id = ? AND is_copied <= ?`,
+    )
+    .iterate(table, userId, Number(!hasAll))
   copied[table] = 0
   const copyForAMoment = account.transaction(() => {
     const until = performance.now() + STEP_MS
@@ -117,7 +152,9 @@ async function copyTable(
     while (performance.now() < until) {
       const { done, value } = rows.next()
       if (done) return { count, done }
-      count += insert.run(value).changes
+      if (insert.run(value).changes === 0) continue
+      count++
+      if (hasAll) for (const change of changes(value)) syncQueue.pushOne(...change)
     }
     return { count, done: false }
   })
@@ -133,12 +170,9 @@ async function copyTable(
   }
 }
 
-function readState(connection: Database, key: string): string | undefined {
-  return connection.prepare<[string], { value: string }>('SELECT value FROM sync_state WHERE key = ?').get(key)?.value
-}
-
-function writeState(connection: Database, key: string, value: string): void {
-  connection
+function noteImport(account: Database): void {
+  const now = Date.now()
+  account
     .prepare('INSERT OR REPLACE INTO sync_state (key, value, updated_at) VALUES (?, ?, ?)')
-    .run(key, value, Date.now())
+    .run(IMPORTED, String(now), now)
 }

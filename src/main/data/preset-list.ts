@@ -15,6 +15,7 @@ interface PresetListOptions<Item extends ListItem> {
   failures: { open: string; save: string }
   presets: () => Item[]
   readLegacy: () => Item[] | undefined
+  onJoined?: (item: Item) => void
   factory?: CollectionFactory
   /** How stored items and presets make one list; missing presets come last unless this says otherwise. */
   combine?: (stored: readonly Item[], presets: readonly Item[]) => Item[]
@@ -37,8 +38,8 @@ export class PresetList<Item extends ListItem> {
 
   constructor(options: PresetListOptions<Item>) {
     this.#options = options
-    const { name, readLegacy, factory = shellStoreCollectionFactory } = options
-    this.#store = new AccountScopedList<Item>({ name, factory, readLegacy })
+    const { name, readLegacy, onJoined, factory = shellStoreCollectionFactory } = options
+    this.#store = new AccountScopedList<Item>({ name, factory, readLegacy, onJoined })
     this.#load()
   }
 

@@ -23,6 +23,7 @@ export class MeetingDocTemplateService {
       failures: { open: 'Template store open failed', save: 'Template save failed' },
       presets: builtinDocumentTemplates,
       readLegacy: () => readLegacyList<MeetingDocTemplate>('meeting-doc-templates'),
+      onJoined: ({ id }) => syncQueue.pushOne(SYNC_ENTITY, id),
       factory,
       savesLoaded: 'completed',
     })

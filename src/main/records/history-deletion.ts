@@ -8,9 +8,8 @@ import { causeOf } from '../../shared/errors.ts'
 import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { emptyWriteAheadLog, getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
-import { CLAIMED_BY } from '../data/local-mode-import.ts'
+import { accountsSharing } from '../data/local-row-owners.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
-import { getSyncState } from '../data/sync-state.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
@@ -144,7 +143,7 @@ async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
   const recordings = found.filter(({ path }) => isAppRecordingPath(path))
   if (recordings.length === 0) return
   const database = getDatabase()
-  const sharing = sharingDatabasePath()
+  const sharing = sharingDatabases()
   for (let start = 0; start < recordings.length; start += BATCH) {
     const batch = recordings.slice(start, start + BATCH)
     const left = new Set(await removeRecordingFiles(unshared(batch, sharing)))
@@ -161,23 +160,24 @@ async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
 
 /**
  * An account that took over the local mode's entries shares their recordings with it: a file goes only
- * when neither of the two names it any more.
+ * when none of them names it any more.
  */
-function unshared(recordings: readonly FoundEntry[], sharing: string | undefined): readonly FoundEntry[] {
-  if (!sharing || !existsSync(sharing)) return recordings
-  const other = new Connection(sharing, { readonly: true })
-  try {
-    const namedByOther = other.prepare<[string, string | null]>(
-      'SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?',
-    )
-    return recordings.filter(({ id, path }) => !namedByOther.get(id, path))
-  } finally {
-    other.close()
-  }
+function unshared(recordings: readonly FoundEntry[], sharing: readonly string[]): readonly FoundEntry[] {
+  return sharing.reduce((left, path) => {
+    const other = new Connection(path, { readonly: true })
+    try {
+      const namedByOther = other.prepare<[string, string | null]>(
+        'SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?',
+      )
+      return left.filter(({ id, path }) => !namedByOther.get(id, path))
+    } finally {
+      other.close()
+    }
+  }, recordings)
 }
 
-function sharingDatabasePath(): string | undefined {
-  if (getCurrentUserId() !== LOCAL_USER_ID) return getUserDbPath(LOCAL_USER_ID)
-  const claimant = getSyncState(CLAIMED_BY)
-  return claimant ? getUserDbPath(claimant) : undefined
+function sharingDatabases(): string[] {
+  const isLocal = getCurrentUserId() === LOCAL_USER_ID
+  const others = isLocal ? accountsSharing(getDatabase().$client) : [LOCAL_USER_ID]
+  return others.map(getUserDbPath).filter((path) => existsSync(path))
 }
