@@ -125,8 +125,9 @@ test('typed text outlives a failed save and a quit', async () => {
   }
   await open()
   await main.evaluate(async () => {
+    // No page makes it yet.
     const { desktopApi } = globalThis as unknown as {
-      desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi
+      desktopApi: { meetingDocTemplate: { create(template: object): Promise<unknown> } }
     }
     await desktopApi.meetingDocTemplate.create({ name: 'Letter', description: '', systemPrompt: 'Write a letter' })
   })

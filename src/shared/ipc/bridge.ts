@@ -23,9 +23,9 @@ type PathOf<Name, Channel> = Channel extends { bridge: { as: infer Path } }
     ? `${Area}.${Channel extends { kind: 'broadcast' } ? `on${Capitalize<Verb>}` : Verb}`
     : never
 
-/** Channels that only popups send or hear have no place in the main window's bridge. */
+/** Channels that only popups send or hear have no place here, nor have requests that no page makes. */
 type Members = {
-  [Name in keyof Channels as Channels[Name] extends { from: 'popup' } | { to: 'popup' }
+  [Name in keyof Channels as Channels[Name] extends { from: 'popup' } | { to: 'popup' } | { page: 'none' }
     ? never
     : PathOf<Name, Channels[Name]>]: Member<Channels[Name]>
 }

@@ -47,6 +47,11 @@ export function request<Argument = void, Answer = void>(): RequestChannel<Argume
   return { kind: 'request' }
 }
 
+/** Marks a request that is served but that no page makes yet: whoever gives it a way in takes the mark off. */
+export function withoutPage<Entry>(entry: Entry): Entry & { readonly page: 'none' } {
+  return { ...entry, page: 'none' }
+}
+
 /** A page tells, nothing comes back. */
 export function oneWay<Payload = void>(from: 'page' | 'popup'): OneWayChannel<Payload> {
   return { kind: 'one-way', from }

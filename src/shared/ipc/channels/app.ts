@@ -10,7 +10,7 @@ import type {
   TipStatePayload,
 } from '../../popups/payloads.ts'
 import type { SupportAnswer, SupportDiagnostics, SupportTicket, SupportTicketRequest } from '../../support/support.ts'
-import { oneWay, request, toAllWindows, toPopup } from '../channel.ts'
+import { oneWay, request, toAllWindows, toPopup, withoutPage } from '../channel.ts'
 import type { DataChangedEvent } from '../data-changed.ts'
 
 export const appChannels = {
@@ -27,7 +27,7 @@ export const appChannels = {
     'system:getPlatform': request<void, string>(),
     'system:getVersion': request<void, string>(),
     'system:hasTray': request<void, boolean>(),
-    'system:checkMicPermission': request<void, 'granted' | 'denied' | 'unknown'>(),
+    'system:checkMicPermission': withoutPage(request<void, 'granted' | 'denied' | 'unknown'>()),
     'system:openExternal': request<{ url: string }>(),
   },
   POPUP_RESULT: {
@@ -59,8 +59,8 @@ export const appChannels = {
     'app:dataChanged': toAllWindows<DataChangedEvent>(),
   },
   SUPPORT: {
-    'support:getDiagnostics': request<void, SupportDiagnostics>(),
-    'support:queryAI': request<{ question?: string; query?: string }, SupportAnswer>(),
-    'support:createTicket': request<SupportTicketRequest, SupportTicket>(),
+    'support:getDiagnostics': withoutPage(request<void, SupportDiagnostics>()),
+    'support:queryAI': withoutPage(request<{ question?: string; query?: string }, SupportAnswer>()),
+    'support:createTicket': withoutPage(request<SupportTicketRequest, SupportTicket>()),
   },
 } as const

@@ -8,7 +8,7 @@ import type {
 } from '../../captions/captions.ts'
 import type { Empty } from '../../popups/payloads.ts'
 import type { PopupI18nStrings } from '../../popups/texts.ts'
-import { bridged, oneWay, request, toMainWindow, toMainWindowAndPopup, toPopup } from '../channel.ts'
+import { bridged, oneWay, request, toMainWindow, toMainWindowAndPopup, toPopup, withoutPage } from '../channel.ts'
 
 export const captionsChannels = {
   CAPTION: {
@@ -16,7 +16,7 @@ export const captionsChannels = {
     'caption:stop': request(),
     'caption:getState': request<void, CaptionState>(),
     'caption:setConfig': request<Partial<CaptionOverlayConfig>>(),
-    'caption:getConfig': request<void, CaptionOverlayConfig>(),
+    'caption:getConfig': withoutPage(request<void, CaptionOverlayConfig>()),
     'caption:systemAudioData': bridged({ as: 'caption.sendSystemAudioData' }, oneWay<Uint8Array>('page')),
     'caption:segment': toMainWindowAndPopup<CaptionSegment>(),
     'caption:segmentUpdated': toMainWindowAndPopup<CaptionSegmentUpdate>(),

@@ -7,7 +7,7 @@ import type {
   ReplayTarget,
 } from '../../conversation/conversation.ts'
 import type { Empty } from '../../popups/payloads.ts'
-import { bridged, request, toMainWindow } from '../channel.ts'
+import { bridged, request, toMainWindow, withoutPage } from '../channel.ts'
 
 export const conversationChannels = {
   ZARED_CONVERSATION: {
@@ -15,7 +15,7 @@ export const conversationChannels = {
     'zaredConversation:stopSession': request(),
     'zaredConversation:sendMessage': request<{ text: string }>(),
     'zaredConversation:getState': request<void, ConversationSessionInfo>(),
-    'zaredConversation:getHistory': request<void, ConversationMessage[]>(),
+    'zaredConversation:getHistory': withoutPage(request<void, ConversationMessage[]>()),
     'zaredConversation:clearHistory': request(),
     'zaredConversation:cancelResponse': request(),
     'zaredConversation:finishListening': request(),

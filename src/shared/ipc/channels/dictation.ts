@@ -11,42 +11,41 @@ import type {
 } from '../../dictation/templates.ts'
 import type { ZaredCommandKeyword, ZaredCommandRule } from '../../dictation/zared-command-policy.ts'
 import type { CustomInstruction, InstructionDraft } from '../../instructions/instruction-policy.ts'
-import { bridged, request, toMainWindow, toPopup } from '../channel.ts'
+import { bridged, request, toMainWindow, toPopup, withoutPage } from '../channel.ts'
 
 /** The changed fields stand beside the id, or all in `data`. */
 type InstructionUpdate = { id: string } & (Partial<InstructionDraft> | { data: Partial<InstructionDraft> })
 
 export const dictationChannels = {
   ZARED: {
-    'zared:startRecording': request<{ sessionId?: string } | undefined, { sessionId: string }>(),
-    'zared:stopRecording': request<{ sessionId?: string } | undefined, StoppedRecording>(),
+    'zared:startRecording': withoutPage(request<{ sessionId?: string } | undefined, { sessionId: string }>()),
+    'zared:stopRecording': withoutPage(request<{ sessionId?: string } | undefined, StoppedRecording>()),
     'zared:cancelRecording': bridged({ alsoFromPopup: true }, request<unknown>()),
-    'zared:getState': request<void, ZaredStateSnapshot>(),
-    'zared:setMode': request<unknown>(),
-    'zared:getMode': request<void, DictationMode>(),
+    'zared:getState': withoutPage(request<void, ZaredStateSnapshot>()),
+    'zared:setMode': withoutPage(request<unknown>()),
+    'zared:getMode': withoutPage(request<void, DictationMode>()),
     'zared:error': toMainWindow<ZaredErrorEvent>(),
     'zared:audioLevel': toPopup<{ level: number }>(),
   },
   ZARED_COMMAND: {
     'zaredCommand:getAll': request<void, ZaredCommandRule[]>(),
-    'zaredCommand:setKeywords': request<{ instructionId: string; keywords: ZaredCommandKeyword[] }>(),
+    'zaredCommand:setKeywords': withoutPage(request<{ instructionId: string; keywords: ZaredCommandKeyword[] }>()),
     'zaredCommand:setEnabled': request<{ enabled: boolean }>(),
     'zaredCommand:isEnabled': request<void, boolean>(),
   },
   CONTEXT: {
-    'context:capture': bridged(
-      { takesOnly: 'captureSelectedText' },
-      request<{ captureSelectedText?: boolean }, ScreenContextCapture>(),
+    'context:capture': withoutPage(
+      bridged({ takesOnly: 'captureSelectedText' }, request<{ captureSelectedText?: boolean }, ScreenContextCapture>()),
     ),
     'context:setEnabled': request<{ enabled: boolean }>(),
-    'context:isEnabled': request<void, boolean>(),
+    'context:isEnabled': withoutPage(request<void, boolean>()),
   },
   CHAIN: {
-    'chain:getAll': request<void, LlmChain[]>(),
+    'chain:getAll': withoutPage(request<void, LlmChain[]>()),
     'chain:create': request<{ name: string; steps: LlmChainStep[] }, LlmChain>(),
-    'chain:update': request<{ id: string; name?: string; steps?: LlmChainStep[] }, LlmChain>(),
-    'chain:delete': request<{ id: string }>(),
-    'chain:execute': request<{ chainId: string; text: string }, ChainResult>(),
+    'chain:update': withoutPage(request<{ id: string; name?: string; steps?: LlmChainStep[] }, LlmChain>()),
+    'chain:delete': withoutPage(request<{ id: string }>()),
+    'chain:execute': withoutPage(request<{ chainId: string; text: string }, ChainResult>()),
     'chain:progress': toMainWindow<ChainProgress>(),
   },
   DICTATION_TEMPLATE: {
@@ -57,29 +56,29 @@ export const dictationChannels = {
     'dictationTemplate:startSession': request<{ templateId: string }>(),
     'dictationTemplate:cancelSession': request(),
     'dictationTemplate:getSessionState': request<void, TemplateSessionState | null>(),
-    'dictationTemplate:setFieldValue': request<{ fieldId: string; value: string }>(),
+    'dictationTemplate:setFieldValue': withoutPage(request<{ fieldId: string; value: string }>()),
     'dictationTemplate:sessionStateChanged': toMainWindow<TemplateSessionState | null>(),
     'dictationTemplate:fieldCompleted': toMainWindow<TemplateFieldCompleted>(),
     'dictationTemplate:sessionCompleted': toMainWindow<TemplateSessionCompleted>(),
   },
   ZARED_ACTION: {
-    'zaredAction:execute': request<{ text: string }>(),
-    'zaredAction:getPresets': request<void, ZaredActionPreset[]>(),
-    'zaredAction:getHistory': request<void, ZaredActionHistoryEntry[]>(),
-    'zaredAction:clearHistory': request(),
-    'zaredAction:setEnabled': bridged({ takesOnly: 'enabled' }, request<{ enabled: boolean }>()),
-    'zaredAction:isEnabled': request<void, boolean>(),
+    'zaredAction:execute': withoutPage(request<{ text: string }>()),
+    'zaredAction:getPresets': withoutPage(request<void, ZaredActionPreset[]>()),
+    'zaredAction:getHistory': withoutPage(request<void, ZaredActionHistoryEntry[]>()),
+    'zaredAction:clearHistory': withoutPage(request()),
+    'zaredAction:setEnabled': withoutPage(bridged({ takesOnly: 'enabled' }, request<{ enabled: boolean }>())),
+    'zaredAction:isEnabled': withoutPage(request<void, boolean>()),
     'zaredAction:actionPlanned': toMainWindow<{ plan: ZaredActionPlan; userText: string }>(),
     'zaredAction:actionExecuted': toMainWindow<{ plan: ZaredActionPlan; success: true }>(),
     'zaredAction:actionError': toMainWindow<{ message: string; userText: string }>(),
   },
   INSTRUCTION: {
     'instruction:getAll': request<void, CustomInstruction[]>(),
-    'instruction:getById': request<{ id: string }, CustomInstruction | null>(),
+    'instruction:getById': withoutPage(request<{ id: string }, CustomInstruction | null>()),
     'instruction:create': request<InstructionDraft, CustomInstruction>(),
     'instruction:update': request<InstructionUpdate, CustomInstruction | null>(),
     'instruction:delete': request<{ id: string }>(),
-    'instruction:reorder': request<{ ids: string[] }>(),
+    'instruction:reorder': withoutPage(request<{ ids: string[] }>()),
   },
   ZARED_PARTIAL: {
     'zared:partialTranscript': toPopup<{ text: string }>(),

@@ -6,14 +6,14 @@ import type {
   KeyBindingValidateReply,
   SetBindingsRequest,
 } from '../../keys/requests.ts'
-import { request, toAllWindows } from '../channel.ts'
+import { request, toAllWindows, withoutPage } from '../channel.ts'
 
 export const keysChannels = {
   KEYBINDING: {
     'keybinding:getMap': request<void, KeyBindingMap>(),
     'keybinding:setBindings': request<SetBindingsRequest>(),
     'keybinding:resetAction': request<{ actionId: KeyBindingActionId }>(),
-    'keybinding:resetAll': request(),
+    'keybinding:resetAll': withoutPage(request()),
     'keybinding:validate': request<{ actionId: KeyBindingActionId; binding: KeyBinding }, KeyBindingValidateReply>(),
     'keybinding:isEnabled': request<void, boolean>(),
     'keybinding:setEnabled': request<{ enabled: boolean }>(),

@@ -6,7 +6,7 @@ import type {
   RagQueryResult,
   RagStateInfo,
 } from '../../knowledge/knowledge-state.ts'
-import { bridged, request, toMainWindow } from '../channel.ts'
+import { bridged, request, toMainWindow, withoutPage } from '../channel.ts'
 
 export const knowledgeChannels = {
   RAG: {
@@ -14,7 +14,7 @@ export const knowledgeChannels = {
     'rag:removeDocument': request<{ documentId: string }>(),
     'rag:getDocuments': request<void, RagDocument[]>(),
     'rag:query': request<{ query: string; topK?: number }, RagQueryResult>(),
-    'rag:getState': request<void, RagStateInfo>(),
+    'rag:getState': withoutPage(request<void, RagStateInfo>()),
     'rag:reindex': bridged({ takesOnly: 'documentId' }, request<{ documentId: string }>()),
     'rag:indexProgress': toMainWindow<RagIndexProgress>(),
     'rag:indexComplete': toMainWindow<RagIndexEnd>(),

@@ -11,7 +11,7 @@ import type {
   OnlineUser,
   PremiumLlmStatus,
 } from '../../language/types.ts'
-import { bridged, request, toMainWindow } from '../channel.ts'
+import { bridged, request, toMainWindow, withoutPage } from '../channel.ts'
 
 export const languageChannels = {
   LLM: {
@@ -20,13 +20,13 @@ export const languageChannels = {
     'llm:getActiveModel': request<void, string>(),
     'llm:setModel': request<{ modelId: string }, void>(),
     'llm:process': request<LlmProcessRequest, LlmProcessResult>(),
-    'llm:cancelProcess': request<void, void>(),
-    'llm:getServerUrl': request<void, string>(),
-    'llm:setServerUrl': request<{ url: string }, void>(),
+    'llm:cancelProcess': withoutPage(request<void, void>()),
+    'llm:getServerUrl': withoutPage(request<void, string>()),
+    'llm:setServerUrl': withoutPage(request<{ url: string }, void>()),
     'llm:pullModel': request<{ modelId: string }, void>(),
     'llm:startServer': request<void, LlmServerStartResult>(),
     'llm:checkConnection': request<void, LlmConnectionCheck>(),
-    'llm:premium:getStatus': bridged({ as: 'llm.premium.getStatus' }, request<void, PremiumLlmStatus>()),
+    'llm:premium:getStatus': withoutPage(bridged({ as: 'llm.premium.getStatus' }, request<void, PremiumLlmStatus>())),
     'llm:premium:fallback': bridged({ as: 'llm.premium.onFallback' }, toMainWindow<{ reason: string }>()),
     'llm:statusChanged': toMainWindow<{ status: LlmServerStatus }>(),
     'llm:pullProgress': toMainWindow<ModelPullProgress>(),
@@ -34,7 +34,7 @@ export const languageChannels = {
   ONLINE_AUTH: {
     'onlineAuth:register': request<OnlineCredentials, OnlineAuthReply>(),
     'onlineAuth:login': request<OnlineCredentials, OnlineAuthReply>(),
-    'onlineAuth:logout': request<void, void>(),
-    'onlineAuth:getUser': request<void, OnlineUser>(),
+    'onlineAuth:logout': withoutPage(request<void, void>()),
+    'onlineAuth:getUser': withoutPage(request<void, OnlineUser>()),
   },
 } as const

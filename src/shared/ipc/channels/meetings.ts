@@ -21,7 +21,7 @@ import type {
   MeetingTaskProgress,
 } from '../../meetings/meetings.ts'
 import type { MeetingSummaryProgress, MeetingSummaryResult } from '../../meetings/summary.ts'
-import { bridged, request, toMainWindow } from '../channel.ts'
+import { bridged, request, toMainWindow, withoutPage } from '../channel.ts'
 
 interface OfMeeting {
   sessionId: string
@@ -37,9 +37,9 @@ export const meetingsChannels = {
     'fileTranscription:error': toMainWindow<SerializedError>(),
   },
   MEETING_SUMMARY: {
-    'meetingSummary:summarize': request<{ historyId: string }, MeetingSummaryResult>(),
-    'meetingSummary:getSummary': request<{ historyId: string }, MeetingSummaryResult | null>(),
-    'meetingSummary:exportMarkdown': request<{ historyId: string }, string>(),
+    'meetingSummary:summarize': withoutPage(request<{ historyId: string }, MeetingSummaryResult>()),
+    'meetingSummary:getSummary': withoutPage(request<{ historyId: string }, MeetingSummaryResult | null>()),
+    'meetingSummary:exportMarkdown': withoutPage(request<{ historyId: string }, string>()),
     'meetingSummary:summaryReady': toMainWindow<MeetingSummaryResult>(),
     'meetingSummary:progress': bridged({ constant: 'SUMMARY_PROGRESS' }, toMainWindow<MeetingSummaryProgress>()),
   },
@@ -60,7 +60,7 @@ export const meetingsChannels = {
     'meetingMode:exportMarkdown': request<OfMeeting, string>(),
     'meetingMode:updateTranscript': request<OfMeeting & { editedTranscript: string }>(),
     'meetingMode:generateDocument': request<DocumentRequest, MeetingDocument>(),
-    'meetingMode:getDocuments': request<OfMeeting, MeetingDocument[]>(),
+    'meetingMode:getDocuments': withoutPage(request<OfMeeting, MeetingDocument[]>()),
     'meetingMode:updateDocument': request<{ documentId: string; content: string }>(),
     'meetingMode:deleteDocument': request<{ documentId: string }>(),
     'meetingMode:exportDocument': request<
@@ -71,7 +71,7 @@ export const meetingsChannels = {
     'meetingMode:editSegment': request<OfMeeting & { segmentId: string; text: string }>(),
     'meetingMode:polishTranscript': request<OfMeeting, string>(),
     'meetingMode:diarize': request<OfMeeting & { numSpeakers?: number }>(),
-    'meetingMode:forceReset': request(),
+    'meetingMode:forceReset': withoutPage(request()),
     'meetingMode:getLiveSession': request<void, MeetingLiveSession | null>(),
     'meetingMode:stateChanged': toMainWindow<MeetingStateInfo>(),
     'meetingMode:segment': toMainWindow<CaptionSegment>(),
@@ -85,9 +85,11 @@ export const meetingsChannels = {
   },
   MEETING_DOC_TEMPLATE: {
     'meetingDocTemplate:getAll': request<void, MeetingDocTemplate[]>(),
-    'meetingDocTemplate:create': request<MeetingDocTemplateDraft, MeetingDocTemplate>(),
-    'meetingDocTemplate:update': request<{ id: string } & Partial<MeetingDocTemplateDraft>, MeetingDocTemplate>(),
-    'meetingDocTemplate:delete': request<{ id: string }>(),
+    'meetingDocTemplate:create': withoutPage(request<MeetingDocTemplateDraft, MeetingDocTemplate>()),
+    'meetingDocTemplate:update': withoutPage(
+      request<{ id: string } & Partial<MeetingDocTemplateDraft>, MeetingDocTemplate>(),
+    ),
+    'meetingDocTemplate:delete': withoutPage(request<{ id: string }>()),
   },
   MEETING_CHAT: {
     'meetingChat:send': request<OfMeeting & { message: string }>(),

@@ -1,15 +1,15 @@
 import type { ConfigChangedEvent } from '../../settings/config.ts'
-import { request, toAllWindows } from '../channel.ts'
+import { request, toAllWindows, withoutPage } from '../channel.ts'
 
 export const settingsChannels = {
   CONFIG: {
     'config:get': request<{ key: string }, unknown>(),
     'config:set': request<{ key: string; value: unknown }>(),
     'config:getAll': request<void, Record<string, unknown>>(),
-    'config:reset': request<{ key?: string } | undefined>(),
+    'config:reset': withoutPage(request<{ key?: string } | undefined>()),
     'config:getTheme': request<void, string>(),
-    'config:setTheme': request<{ theme: string }>(),
-    'config:getLanguage': request<void, string>(),
+    'config:setTheme': withoutPage(request<{ theme: string }>()),
+    'config:getLanguage': withoutPage(request<void, string>()),
     'config:setLanguage': request<{ language: string }>(),
     'config:changed': toAllWindows<ConfigChangedEvent>(),
   },

@@ -12,7 +12,7 @@ import type {
   STTStatus,
   WhisperModelInfo,
 } from '../../speech/types.ts'
-import { request, toMainWindow } from '../channel.ts'
+import { request, toMainWindow, withoutPage } from '../channel.ts'
 
 export const speechChannels = {
   AUDIO: {
@@ -41,7 +41,7 @@ export const speechChannels = {
     'stt:setModel': request<{ modelId: string }>(),
     'stt:downloadModel': request<{ modelId: string }>(),
     'stt:cancelDownload': request(),
-    'stt:getLanguage': request<void, string>(),
+    'stt:getLanguage': withoutPage(request<void, string>()),
     'stt:setLanguage': request<{ language: string }>(),
     'stt:getProviders': request<void, STTProviderMeta[]>(),
     'stt:getActiveProvider': request<void, string>(),

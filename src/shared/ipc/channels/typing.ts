@@ -10,7 +10,7 @@ import type {
   PersonalPhraseEntry,
 } from '../../typing/input-telemetry.ts'
 import type { SuggestionConfigPatch, SuggestionHistoryItem, SuggestionState } from '../../typing/suggestion-state.ts'
-import { oneWay, request, toMainWindow, toPopup } from '../channel.ts'
+import { oneWay, request, toMainWindow, toPopup, withoutPage } from '../channel.ts'
 
 export const typingChannels = {
   INPUT_TELEMETRY: {
@@ -33,7 +33,7 @@ export const typingChannels = {
     'suggestion:requestNow': request<void, SuggestionOutcome>(),
     'suggestion:accept': request<{ index?: number } | undefined, SuggestionOutcome>(),
     'suggestion:next': request<void, SuggestionState>(),
-    'suggestion:prev': request<void, SuggestionState>(),
+    'suggestion:prev': withoutPage(request<void, SuggestionState>()),
     'suggestion:dismiss': request(),
     'suggestion:getHistory': request<{ limit?: number } | undefined, SuggestionHistoryItem[]>(),
     'suggestion:updated': toMainWindow<SuggestionState>(),
