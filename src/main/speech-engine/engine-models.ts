@@ -230,7 +230,7 @@ export class EngineModels {
   async #requestLoad(modelId: string, slot: ModelSlot): Promise<void> {
     const began = Date.now()
     log.info(`모델 로딩 시작: ${modelId} (${slot})`)
-    const loaded = await requestLoad(this.#supervisor.baseUrl, modelId, slot)
+    const loaded = await this.#supervisor.whileAlive(requestLoad(this.#supervisor.baseUrl, modelId, slot))
     const loadTimeMs = Date.now() - began
     const model = MODEL_CATALOG.find(({ id }) => id === modelId)
     if (slot === 'primary' && model) this.#events.onLoaded({ model: { ...model, downloaded: true }, loadTimeMs })

@@ -1,3 +1,4 @@
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -40,6 +41,26 @@ test('an engine that dies under a transcription fails that one, and the next wai
   script({ text: 'after the crash', faults: [{ path: '/transcribe', kind: 'crash' }] })
   await expect(service.transcribe(SPEECH)).rejects.toMatchObject({ code: ErrorCode.STTTranscriptionFailed })
   expect(await service.transcribe(SPEECH)).toMatchObject({ text: 'after the crash' })
+})
+
+test('an engine that is stopped, not ended, is replaced', async () => {
+  await engine.remove()
+  const spawned: ChildProcess[] = []
+  engine = createTestEngine({
+    pulseIntervalMs: 100,
+    spawnProcess: ((...values: Parameters<typeof spawn>) => {
+      const child = spawn(...values)
+      spawned.push(child)
+      return child
+    }) as typeof spawn,
+  })
+  const { installModel, service } = engine
+  installModel('tiny')
+  await service.initialize()
+  spawned[0]?.kill('SIGSTOP')
+  await expect(service.transcribe(SPEECH)).rejects.toMatchObject({ code: ErrorCode.STTTranscriptionFailed })
+  expect(await service.transcribe(SPEECH)).toMatchObject({ text: 'hello' })
+  expect(spawned.map(({ signalCode }) => signalCode)).toEqual(['SIGKILL', null])
 })
 
 test('an engine that keeps crashing is given up, says so, and can be started again', async () => {

@@ -238,6 +238,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
         if (thrown instanceof VyraError) throw thrown
         const message = causeOf(thrown)
         if (/abort|timeout/i.test(message)) {
+          // The engine itself may answer while its recogniser is stuck.
+          if (isFinal) this.#supervisor.replace()
           throw new VyraError(ErrorCode.STTTranscriptionTimeout, `전사 타임아웃: ${message}`)
         }
         await this.#supervisor.noticeExit()
@@ -257,10 +259,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     for (let mayReload = mayLoad; ; mayReload = false) {
       const auxModel = modelId === this.currentModelId ? undefined : modelId
       const began = Date.now()
-      const reply = await requestTranscription(this.#supervisor.baseUrl, pcm, {
-        ...options,
-        modelId: auxModel,
-      })
+      const request = requestTranscription(this.#supervisor.baseUrl, pcm, { ...options, modelId: auxModel })
+      const reply = await this.#supervisor.whileAlive(request)
       if (reply.status === 409) {
         if (!auxModel) this.#models.forgetPrimary()
         if (mayReload) {

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { EventEmitter, once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { bindToProgram, endAtOnce, OWN_GROUP } from '../system/bound-process.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarBaseUrl, getWhisperModelsDir, type SidecarLaunch } from '../system/paths.ts'
@@ -15,6 +16,10 @@ const HEALTH_PROBE_TIMEOUT_MS = 2_000
 /** For the request and the exit that follows it. */
 const SHUTDOWN_TIMEOUT_MS = 3_000
 const EXIT_NOTICE_MS = 500
+/** Between the probes under a request that takes its time. */
+const PULSE_INTERVAL_MS = 5_000
+/** One probe may be late because the whole machine is. */
+const MISSED_PULSES = 2
 
 type SupervisorState = 'stopped' | 'starting' | 'healthy' | 'unresponsive' | 'crashed' | 'disposed'
 
@@ -40,6 +45,7 @@ export interface SupervisorOptions {
   maxRestarts: number
   restartBackoffMs: number
   stableUptimeMs: number
+  pulseIntervalMs: number
 }
 
 const DEFAULTS: SupervisorOptions = {
@@ -57,6 +63,7 @@ const DEFAULTS: SupervisorOptions = {
   maxRestarts: 3,
   restartBackoffMs: 1_000,
   stableUptimeMs: 300_000,
+  pulseIntervalMs: PULSE_INTERVAL_MS,
 }
 
 const log = getLogger('SidecarSupervisor')
@@ -125,6 +132,31 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
    */
   async noticeExit(): Promise<void> {
     await Promise.race([this.#childExit, this.#options.sleep(EXIT_NOTICE_MS)])
+  }
+
+  /**
+   * Answers what the engine answers, however long that takes, as long as it lives: one that has stopped
+   * altogether is replaced, at which the request fails.
+   */
+  async whileAlive<Answer>(request: Promise<Answer>): Promise<Answer> {
+    const child = this.#child
+    const answered = request.then(
+      () => true,
+      () => true,
+    )
+    for (let missed = 0; this.#child === child && missed < MISSED_PULSES; ) {
+      if (await Promise.race([answered, this.#options.sleep(this.#options.pulseIntervalMs)])) return request
+      missed = (await this.#readHealth().catch(() => null)) === null ? missed + 1 : 0
+    }
+    this.replace(child)
+    return request
+  }
+
+  /** Ends an engine that doesn't do its work any more; its restart is that of one that crashed. */
+  replace(child = this.#child): void {
+    if (this.#child !== child || !isAlive(child) || this.#state === 'disposed') return
+    log.warn('Sidecar 응답 없음 — 새로 시작합니다')
+    endAtOnce(child)
   }
 
   /** Called once a model has loaded: an engine that gets that far is no crash loop. */
@@ -197,6 +229,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     const args = [...launch.args, '--port', String(this.#port), '--models-dir', this.#options.modelsDir()]
     log.info(`Sidecar 시작(${launch.source}): ${launch.command} ${args.join(' ')}`)
     const child = this.#options.spawnProcess(launch.command, args, {
+      ...OWN_GROUP,
       stdio: ['pipe', 'pipe', 'pipe'],
       env: { ...process.env, PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1', SPEECH_ENGINE_KEY: ENGINE_KEY },
       windowsHide: true,
@@ -204,6 +237,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     this.#child = child
     this.#source = launch.source
     this.#healthySince = null
+    bindToProgram(child)
     pipeSidecarLogs(child)
     child.stdin?.on('error', () => {})
     this.#childExit = new Promise((resolve) => {
@@ -315,7 +349,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     }
     if (isAlive(child)) {
       log.warn('Sidecar graceful shutdown 실패, SIGKILL 전송')
-      child.kill('SIGKILL')
+      endAtOnce(child)
     }
     if (this.#state === 'disposed') this.#child = null
   }
