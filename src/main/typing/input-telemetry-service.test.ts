@@ -137,6 +137,18 @@ test('nothing is read or counted in an excluded application', async () => {
   expect([read.mock.calls.length, keystrokes()]).toEqual([0, []])
 })
 
+test('what is typed during an exclusion isn’t learned after it either', async () => {
+  await type('Dear diary.')
+  await rest()
+  configSet('inputExcludedApps', ['Mousepad'])
+  await type(' Nobody may know this.')
+  await rest()
+  configSet('inputExcludedApps', [])
+  await type(' Back to the garden.')
+  await rest()
+  expect(samples()).toEqual(['Dear diary.', 'Back to the garden.'])
+})
+
 test.each([
   ['Hello\n:) Good to hear\nSee you', undefined],
   ['Hello\n:wq', true],

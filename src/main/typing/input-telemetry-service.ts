@@ -16,7 +16,7 @@ import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
 import { type RecentWriteEntry, RecentWritesBuffer, type WriteSurface } from '../screen-context/recent-writes-buffer.ts'
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
-import { configGet, configSet } from '../settings/config-service.ts'
+import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
 import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getLogger } from '../system/logger.ts'
 import { ActivityCounter } from './activity-counter.ts'
@@ -96,6 +96,12 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
   readonly #subscriptions = [
     onDatabaseStale(() => this.#leaveDatabase()),
     onAccountScopeChanged(() => this.#pruneSoon()),
+    // Else what was typed during an exclusion would pass for new text once it has ended.
+    onConfigChanged(({ key }) => {
+      if (key !== 'inputExcludedApps') return
+      this.#forgetField()
+      this.#recentWrites.clear()
+    }),
   ]
 
   get isRunning(): boolean {
