@@ -3,6 +3,7 @@ import { shell } from 'electron'
 import type { ZaredActionName } from '../../shared/actions/voice-actions.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
+import { endProcessTree } from '../system/process-tree.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
 import { isSafeAppName, toSendKeys } from './action-plan.ts'
 
@@ -43,11 +44,19 @@ export const ACTION_STEPS: Record<ZaredActionName, (target: string) => Promise<v
 
   async system_command(command) {
     await new Promise<void>((resolve, reject) => {
-      const child = spawn(command, { shell: true, windowsHide: true, stdio: 'ignore', timeout: COMMAND_TIMEOUT_MS })
+      const detached = process.platform !== 'win32'
+      const child = spawn(command, { shell: true, detached, windowsHide: true, stdio: 'ignore' })
+      // The shell's own end wouldn't end what it runs.
+      const timer = setTimeout(() => {
+        endProcessTree(child)
+        reject(failure('Command failed (timed out)'))
+      }, COMMAND_TIMEOUT_MS)
       child.once('error', reject)
-      child.once('close', (code, signal) =>
-        code === 0 ? resolve() : reject(failure(`Command failed (${signal ? 'timed out' : `exit code ${code}`})`)),
-      )
+      child.once('close', (code) => {
+        clearTimeout(timer)
+        if (code === 0) resolve()
+        else reject(failure(`Command failed (exit code ${code})`))
+      })
     })
   },
 }

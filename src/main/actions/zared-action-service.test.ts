@@ -1,4 +1,7 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { needsConfirmation, toSendKeys } from './action-plan.ts'
 import { ACTION_STEPS } from './action-steps.ts'
 import { type ActionPorts, ZaredActionService } from './zared-action-service.ts'
@@ -99,4 +102,17 @@ test('does nothing while it is switched off', async () => {
   service.setEnabled(false)
   await service.execute('open chrome')
   expect([done, service.getHistory()]).toEqual([[], []])
+})
+
+test('a command that takes too long ends with everything that it started', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const started = join(mkdtempSync(join(tmpdir(), 'command-')), 'started')
+  const child = `"${process.execPath}" -e "fs.writeFileSync(process.argv[1], String(process.pid)); setInterval(()=>{},9)"`
+  const run = ACTION_STEPS.system_command(`${child} "${started}" && exit 1`)
+  run.catch(() => {})
+  const pid = await vi.waitFor(() => Number(readFileSync(started, 'utf8')), 5000)
+  vi.advanceTimersByTime(10_000)
+  await expect(run).rejects.toThrow('timed out')
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 5000)
 })

@@ -169,14 +169,14 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
       log.info('Ollama server already running')
       return 'running'
     }
-    const program = await findOllamaProgram()
+    const program = findOllamaProgram()
     if (!program) {
       log.warn(`Ollama binary not found — install from ${SERVICE_ADDRESSES.modelServerDownload}`)
       return 'not-installed'
     }
     log.info(`Ollama not running, auto-starting from ${program}`)
     try {
-      startOllamaProgram(program)
+      await startOllamaProgram(program)
     } catch (thrown) {
       log.error(`Failed to spawn ollama serve: ${causeOf(thrown)}`)
       return 'failed'

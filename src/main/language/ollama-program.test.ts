@@ -5,10 +5,10 @@ const folder = 'C:\\Local\\Programs\\Ollama'
 
 test.each([
   ['ollama.exe', true, { command: `${folder}\\ollama app.exe`, args: [], detached: true }],
-  ['ollama.exe', false, { command: `${folder}\\ollama.exe`, args: ['serve'], detached: false }],
-  ['ollama app.exe', true, { command: `${folder}\\ollama app.exe`, args: ['serve'], detached: false }],
+  ['ollama app.exe', true, { command: `${folder}\\ollama app.exe`, args: ['serve'], detached: true }],
+  ['ollama.exe', false, { command: 'cmd.exe' }],
 ])('on Windows starts %s, with a tray program: %s', (program, hasTray, expected) => {
-  expect(ollamaLaunch(`${folder}\\${program}`, 'win32', () => hasTray)).toEqual(expected)
+  expect(ollamaLaunch(`${folder}\\${program}`, 'win32', () => hasTray)).toMatchObject(expected)
 })
 
 test('looks only in folders that Windows names', () => {

@@ -1,7 +1,8 @@
-import { execFile, type SpawnOptions, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
-import { getBundledOllamaPath } from '../system/paths.ts'
+import { findOnSearchPath, getBundledOllamaPath } from '../system/paths.ts'
 
 const WINDOWS_LOCATIONS = [
   ['LOCALAPPDATA', 'Programs\\Ollama\\ollama.exe'],
@@ -20,10 +21,12 @@ const MAC_LOCATIONS = [
 ]
 const OTHER_LOCATIONS = ['/usr/local/bin/ollama', '/usr/bin/ollama', '/opt/ollama/bin/ollama']
 
-export async function findOllamaProgram(): Promise<string | null> {
-  const bundled = getBundledOllamaPath()
-  if (bundled) return bundled
-  return ollamaLocations(process.platform, process.env).find(existsSync) ?? (await askSearchPath())
+export function findOllamaProgram(): string | undefined {
+  return (
+    getBundledOllamaPath() ??
+    ollamaLocations(process.platform, process.env).find(existsSync) ??
+    findOnSearchPath('ollama')
+  )
 }
 
 export function ollamaLocations(platform: string, environment: NodeJS.ProcessEnv): string[] {
@@ -35,34 +38,29 @@ export function ollamaLocations(platform: string, environment: NodeJS.ProcessEnv
   })
 }
 
-function askSearchPath(): Promise<string | null> {
-  const command = process.platform === 'win32' ? 'where' : 'which'
-  return new Promise((resolve) => {
-    execFile(command, ['ollama'], { windowsHide: true }, (failure, output) => {
-      const path = failure ? undefined : output.split(/\r?\n/).find((line) => line.trim() !== '')
-      resolve(path?.trim() ?? null)
-    })
-  })
-}
-
 /** The server belongs to the user, not to us: it is never stopped, and goes on when we quit. */
-export function startOllamaProgram(program: string): void {
-  const { command, args, detached } = ollamaLaunch(program, process.platform, existsSync)
-  const options: SpawnOptions = { detached, stdio: 'ignore', windowsHide: true }
-  const child = spawn(command, args, options)
-  child.on('error', () => {})
+export async function startOllamaProgram(program: string): Promise<void> {
+  const { command, args, ...options } = ollamaLaunch(program, process.platform, existsSync)
+  const env = { ...process.env, VYRA_OLLAMA: program }
+  const child = spawn(command, args, { ...options, env, stdio: 'ignore', windowsHide: true })
   child.unref()
+  await once(child, 'spawn')
 }
 
-/** On Windows the server's own tray program starts it, when there is one. */
+/**
+ * On Windows the server's own tray program starts it, when there is one. Children end with their parent
+ * there unless they are detached, and what a detached server starts would open console windows: so a
+ * command interpreter starts it, and leaves it its own hidden console.
+ */
 export function ollamaLaunch(
   program: string,
   platform: string,
   exists: (path: string) => boolean,
-): { command: string; args: string[]; detached: boolean } {
+): { command: string; args: string[]; detached?: boolean; windowsVerbatimArguments?: boolean } {
   if (platform !== 'win32') return { command: program, args: ['serve'], detached: true }
   const trayProgram = win32.join(win32.dirname(program), 'ollama app.exe')
-  return trayProgram !== program && exists(trayProgram)
-    ? { command: trayProgram, args: [], detached: true }
-    : { command: program, args: ['serve'], detached: false }
+  if (trayProgram === program) return { command: program, args: ['serve'], detached: true }
+  if (exists(trayProgram)) return { command: trayProgram, args: [], detached: true }
+  const script = '"start "" /b "%VYRA_OLLAMA%" serve"'
+  return { command: 'cmd.exe', args: ['/d', '/s', '/c', script], windowsVerbatimArguments: true }
 }

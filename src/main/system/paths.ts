@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { delimiter, dirname, join } from 'node:path'
+import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import { app } from 'electron'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { loopbackUrl } from '../../shared/loopback.ts'
@@ -67,7 +67,13 @@ function launchOnOwnNode(): SidecarLaunch | undefined {
 }
 
 export function isOnSearchPath(program: string): boolean {
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program + EXE_SUFFIX)))
+  return findOnSearchPath(program) !== undefined
+}
+
+/** Looked for here: Windows' own search answers in a code page that garbles the names of many users' folders. */
+export function findOnSearchPath(program: string): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(isAbsolute)
+  return folders.map((folder) => join(folder, program + EXE_SUFFIX)).find(existsSync)
 }
 
 /** The bare name "ffmpeg" means: no copy of our own, download one or ask the search path. */
