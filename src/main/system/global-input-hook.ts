@@ -2,9 +2,12 @@ import { createRequire } from 'node:module'
 import { powerMonitor, systemPreferences } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
+import { virtualKeysOf } from './key-codes.ts'
 import { Listeners } from './listeners.ts'
 import { getLogger } from './logger.ts'
+import { LostReleases } from './lost-releases.ts'
 import { ModifierDoubt, type ModifierFlags } from './modifier-flags.ts'
+import { isAnyKeyDown } from './win32-key-state.ts'
 
 /** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
 export interface HookKeyEvent extends ModifierFlags {
@@ -40,6 +43,16 @@ interface HookLibrary {
   start(): void
   stop(): void
 }
+
+/** The main buttons may have been exchanged. */
+const MAIN_BUTTON_VKS = [1, 2]
+const BUTTON_VKS: ReadonlyMap<unknown, readonly number[]> = new Map([
+  [1, MAIN_BUTTON_VKS],
+  [2, MAIN_BUTTON_VKS],
+  [3, [4]],
+  [4, [5]],
+  [5, [6]],
+])
 
 const log = getLogger('GlobalInputHook')
 const require = createRequire(import.meta.url)
@@ -125,9 +138,40 @@ function loadLibrary(): HookLibrary {
       listeners[name].tell(modifiers.correct(event, pressed) as never)
     })
   }
+  if (process.platform === 'win32') findLostReleases(modifiers)
   // Its thread reads the next key with what an ending process has already freed, and crashes.
   process.once('exit', () => running && stopHook())
   return uIOhook
+}
+
+/** Tells of them as if the hook had. */
+function findLostReleases(modifiers: ModifierDoubt): void {
+  const releases = new LostReleases()
+  const noFlags = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
+  listeners.keydown.add((event) => {
+    const { keycode } = event
+    const vks = virtualKeysOf(keycode)
+    if (vks.length === 0) return
+    releases.press(
+      `key ${keycode}`,
+      () => isAnyKeyDown(vks),
+      () => {
+        modifiers.doubt(keycode)
+        listeners.keyup.tell({ ...event, ...noFlags })
+      },
+    )
+  })
+  listeners.keyup.add(({ keycode }) => releases.release(`key ${keycode}`))
+  listeners.mousedown.add((event) => {
+    const vks = BUTTON_VKS.get(event.button)
+    if (!vks) return
+    releases.press(
+      `button ${event.button}`,
+      () => isAnyKeyDown(vks),
+      () => listeners.mouseup.tell({ ...event, ...noFlags }),
+    )
+  })
+  listeners.mouseup.add(({ button }) => releases.release(`button ${button}`))
 }
 
 /** An error thrown into the library's native callback would end the process. */

@@ -1,9 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { causeOf } from '../../shared/errors.ts'
-import { loadForeignFunctions } from './foreign-functions.ts'
 import { onGlobalInput, tryAcquireGlobalInputHook } from './global-input-hook.ts'
-import { getLogger } from './logger.ts'
 import { MODIFIER_KEYCODES } from './modifier-flags.ts'
+import { isAnyKeyDown } from './win32-key-state.ts'
 import { isModifierDownOnX11 } from './x11-keys.ts'
 
 /** Shift, Ctrl and Alt of either side, left and right Win. */
@@ -23,7 +21,6 @@ const trackedModifiers = new Set<number>()
 /** Keys pressed together with modifiers. On an X display a reserved shortcut keeps the keyboard until its key is up. */
 const trackedChordKeys = new Set<number>()
 let trackingAttached = false
-let getAsyncKeyState: ((vk: number) => number) | null | undefined
 
 export function isAnyModifierPhysicallyDown(): boolean | null {
   return process.platform === 'linux' ? isModifierDownOnX11() : isAnyKeyDown(MODIFIER_VKS)
@@ -86,27 +83,4 @@ function isHeld(readPhysicalState: KeyStateReader): boolean {
   // The system knows of releases that the hook missed.
   if (!physical) trackedModifiers.clear()
   return physical
-}
-
-function isAnyKeyDown(vks: readonly number[]): boolean | null {
-  if (getAsyncKeyState === undefined) getAsyncKeyState = bindKeyState()
-  if (getAsyncKeyState === null) return null
-  const read = getAsyncKeyState
-  try {
-    return vks.some((vk) => (read(vk) & 0x8000) !== 0)
-  } catch {
-    return null
-  }
-}
-
-function bindKeyState(): ((vk: number) => number) | null {
-  if (process.platform !== 'win32') return null
-  try {
-    return loadForeignFunctions().load('user32.dll').func('int16_t __stdcall GetAsyncKeyState(int32_t vKey)')
-  } catch (thrown) {
-    getLogger('win32-key-state').warn(
-      `GetAsyncKeyState 사용 불가 — 수정자 키는 입력 훅 추적으로만 판단 (${causeOf(thrown)})`,
-    )
-    return null
-  }
 }

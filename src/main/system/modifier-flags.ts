@@ -30,6 +30,12 @@ export class ModifierDoubt {
     for (const flag of MODIFIER_KEYCODES.values()) this.#doubted.add(flag)
   }
 
+  /** Its release has been lost. */
+  doubt(keycode: number): void {
+    const flag = MODIFIER_KEYCODES.get(keycode)
+    if (flag) this.#doubted.add(flag)
+  }
+
   /** The event itself while there is no doubt. */
   correct<Event extends ModifierFlags>(event: Event, pressedKeycode?: number): Event {
     if (this.#doubted.size === 0) return event

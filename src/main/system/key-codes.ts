@@ -66,6 +66,8 @@ export const VK_TO_UIOHOOK: ReadonlyMap<number, number> = new Map([
 /** With a Korean layout, Windows reports the right Alt and Ctrl keys as these, under codes of their own. */
 const HANGUL_KEY = 0x70
 export const HANJA_KEY = 0x79
+const VK_HANGUL = 0x15
+const VK_HANJA = 0x19
 
 const UIOHOOK_TO_VK: ReadonlyMap<number, number> = new Map([
   ...[...VK_TO_UIOHOOK].map(([vk, code]): [number, number] => [code, vk]),
@@ -87,6 +89,14 @@ const UIOHOOK_TO_VK: ReadonlyMap<number, number> = new Map([
 
 export function uiohookCodeToVk(code: number): number | null {
   return UIOHOOK_TO_VK.get(code) ?? null
+}
+
+/** The virtual keys whose state in Windows tells of the key that the hook reports so. */
+export function virtualKeysOf(code: number): number[] {
+  const vk = UIOHOOK_TO_VK.get(code)
+  if (vk === undefined) return []
+  if (code === HANGUL_KEY) return [VK_HANGUL, vk]
+  return code === HANJA_KEY ? [VK_HANJA, vk] : [vk]
 }
 
 /** The hook numbers the buttons as `MouseButton` does. */

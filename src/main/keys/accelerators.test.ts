@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { createDefaultBindingMap, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { kb, MouseButton, VK } from '../../shared/keys/binding.ts'
 import { KEY_CATALOG } from '../../shared/keys/catalog.ts'
+import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from '../system/key-codes.ts'
 import { acceleratorsToReserve, bindingToAccelerator, suggestionCaptureAccelerators } from './accelerators.ts'
-import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from './key-codes.ts'
 
 test('numbers the keys as the hook library does', async () => {
   const { UiohookKey } = await import('uiohook-napi')
