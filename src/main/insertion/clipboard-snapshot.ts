@@ -2,6 +2,9 @@ import { type ClipboardBookmark, ClipboardItem, clipboard } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { PasteSource } from '../system/synthetic-keys.ts'
+import { hasWindowsClipboardContent, isWindowsClipboardPrivate } from '../system/win32-clipboard.ts'
+
+const isWindows = process.platform === 'win32'
 
 export type ClipboardPayload = Blob | ClipboardBookmark
 
@@ -93,8 +96,9 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
   const shell = source === 'selection' ? clipboard.selection : clipboard
   return {
     async read() {
+      if (isWindowsClipboardPrivate()) throw new Error('its owner wants no copy of it')
       const [item] = await shell.read()
-      if (!item) return new Map()
+      if (!item?.types.length) return new Map(hasWindowsClipboardContent() ? [['<unlisted>', null]] : [])
       const payloads = item.types.map(
         async (type): Promise<[string, ClipboardPayload | null]> => [type, await item.getType(type).catch(() => null)],
       )
@@ -102,7 +106,8 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
     },
     readText: () => shell.readText(),
     write: (formats) => shell.write([new ClipboardItem(Object.fromEntries(formats))]),
-    writeText: (text) => shell.writeText(text),
+    // Many Windows programs show a line feed alone as nothing.
+    writeText: (text) => shell.writeText(isWindows ? text.replace(/\r?\n/g, '\r\n') : text),
     clear: () => shell.clear(),
   }
 }

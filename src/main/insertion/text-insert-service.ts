@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/focused-window.ts'
+import { isForegroundOutOfReach } from '../system/foreground-window.ts'
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
@@ -47,8 +48,10 @@ export interface TextInsertPorts {
   keyboard: KeyboardPort
   wait(milliseconds: number): Promise<void>
   focusedWindow(): number | null
-  /** Resolves when the focused application has got to the keys sent so far. */
-  caughtUp(): Promise<void>
+  /** False when the focused application doesn't get to the keys sent so far; null when it can't be asked. */
+  caughtUp(): Promise<boolean | null>
+  /** Whether the system keeps keys from the focused application. */
+  isOutOfReach(): boolean
   watchPaste(window: number | null, source: PasteSource): PasteWatch | null
   /** False when the user doesn't let them go. */
   modifiersReleased(limitMs: number): Promise<boolean>
@@ -85,7 +88,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       keyboard: new NutKeyboardPort(),
       wait: (milliseconds) => pause(milliseconds),
       focusedWindow: getFocusedWindow,
-      caughtUp: focusedWindowCaughtUp,
+      caughtUp: () => focusedWindowCaughtUp(),
+      isOutOfReach: isForegroundOutOfReach,
       watchPaste,
       modifiersReleased: waitForModifiersReleased,
       ...ports,
@@ -172,9 +176,13 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     if (!(await this.#ports.modifiersReleased(longestHoldMs))) {
       throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: a modifier key is still held')
     }
+    if (this.#ports.isOutOfReach()) {
+      throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application runs with higher rights')
+    }
     const target = meantFor ?? this.#ports.focusedWindow()
-    const source = this.#ports.keyboard.pasteSource?.() ?? 'clipboard'
-    const pastes = method === 'clipboard' || source === 'selection'
+    const { keyboard } = this.#ports
+    const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
+    const pastes = source !== null && (method === 'clipboard' || source === 'selection')
     return pastes ? this.#paste(text, target, source, makeRoom) : this.#type(text, target, makeRoom)
   }
 
@@ -197,6 +205,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
     this.emit('clipboard-saved', {})
     let watch: PasteWatch | null = null
+    let isAwaited = false
     try {
       await clipboard.writeText(text)
       const waiting = wait(BEFORE_PASTE_MS)
@@ -208,15 +217,19 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       // With the deletion: a key that the user types between the two would land in front of the text.
       await keyboard.paste(source, deleteCount, { unlessTypedSince })
       log.debug('Paste keys sent')
-      await this.#untilPasted()
+      isAwaited = !(await this.#hasCaughtUp())
+      if (isAwaited) throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application hangs')
       if (watch && !(await watch.isTaken(PASTE_PATIENCE_MS))) {
         throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
       }
       await this.#restoreIfOurs(clipboard, plan, text)
     } catch (thrown) {
-      await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
-        log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
-      )
+      // An application that wakes up pastes what it finds then, which must not be the user's old clipboard.
+      if (!isAwaited) {
+        await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
+          log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
+        )
+      }
       throw thrown
     } finally {
       watch?.close()
@@ -224,18 +237,24 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     return 'clipboard'
   }
 
-  /** An application that is busy pastes late, and would find what is restored. */
-  async #untilPasted(): Promise<void> {
+  /** An application that is busy pastes late, and would find what is restored. False when it hangs. */
+  async #hasCaughtUp(): Promise<boolean> {
     const { caughtUp, wait } = this.#ports
-    let hasCaughtUp = false
-    const finish = () => {
-      hasCaughtUp = true
+    let hasCaughtUp: boolean | undefined
+    const catchingUp = caughtUp().then(
+      (answer) => {
+        hasCaughtUp = answer !== false
+      },
+      () => {
+        hasCaughtUp = true
+      },
+    )
+    await wait(BEFORE_RESTORE_MS)
+    if (hasCaughtUp === undefined) {
+      await catchingUp
+      await wait(BEFORE_RESTORE_MS)
     }
-    const catchingUp = caughtUp().then(finish, finish)
-    await wait(BEFORE_RESTORE_MS)
-    if (hasCaughtUp) return
-    await catchingUp
-    await wait(BEFORE_RESTORE_MS)
+    return hasCaughtUp === true
   }
 
   /** What the user copied in the meantime stays. */
@@ -258,7 +277,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   ): Promise<InsertResult> {
     const { keyboard, wait } = this.#ports
     const skipped: InsertResult = { success: false, method, textLength: 0, durationMs: 0 }
-    const mayApply = () => this.#hasFocus(target) && (options.canApply?.() ?? true)
+    const mayApply = () => this.#hasFocus(target) && !this.#ports.isOutOfReach() && (options.canApply?.() ?? true)
     const { commitComposition = false } = options
     // Ctrl would make each deletion take a whole word.
     if (!(await this.#ports.modifiersReleased(PASTE_RELEASE_WAIT_MS))) return skipped

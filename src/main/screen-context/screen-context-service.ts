@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { ScreenContextCapture } from '../../shared/dictation/screen-context.ts'
 import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
+import { isAppExcluded, isTerminalApp } from '../../shared/typing/applications.ts'
 import {
   applyClipboardRestore,
   captureClipboard,
@@ -24,38 +25,12 @@ const log = getLogger('ScreenContextService')
 const MODIFIER_RELEASE_TIMEOUT_MS = 800
 const COPY_TIME_MS = 150
 
-/** There, Ctrl+C without a selection interrupts what is running. */
-const TERMINAL_HOSTS: ReadonlySet<string> = new Set([
-  'windowsterminal',
-  'openconsole',
-  'conhost',
-  'cmd',
-  'powershell',
-  'pwsh',
-  'powershell_ise',
-  'wezterm-gui',
-  'alacritty',
-  'mintty',
-  'conemu',
-  'conemu64',
-  'kitty',
-  'hyper',
-  'tabby',
-  'warp',
-  'terminal',
-  'iterm2',
-  'iterm',
-  'ghostty',
-])
+/** Besides the terminals that typing knows of. */
+const OTHER_TERMINAL_HOSTS = ['powershell_ise', 'conemu', 'conemu64', 'terminal', 'iterm2', 'iterm']
 
+/** There, Ctrl+C without a selection interrupts what is running. */
 export function isTerminalHost(appName: string | null): boolean {
-  return TERMINAL_HOSTS.has(
-    (appName ?? '')
-      .trim()
-      .replace(/\.exe$/i, '')
-      .trim()
-      .toLowerCase(),
-  )
+  return isTerminalApp(appName) || isAppExcluded(appName, OTHER_TERMINAL_HOSTS)
 }
 
 export interface ScreenContextPorts {

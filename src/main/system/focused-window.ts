@@ -14,9 +14,9 @@ export function getFocusedWindow(): number | null {
   return process.platform === 'win32' ? (getForegroundWindowInfo()?.hwnd ?? null) : x11FocusedWindow()
 }
 
-/** Resolves when the focused window's program gets to its input; at once where it can't be asked. */
-export function focusedWindowCaughtUp(): Promise<void> {
-  return process.platform === 'win32' ? foregroundWindowAnswers(PATIENCE_MS) : x11FocusCaughtUp(PATIENCE_MS)
+/** Whether the focused window's program gets to its input while it can be waited for; null where it can't be asked. */
+export function focusedWindowCaughtUp(patienceMs = PATIENCE_MS): Promise<boolean | null> {
+  return process.platform === 'win32' ? foregroundWindowAnswers(patienceMs) : x11FocusCaughtUp(patienceMs)
 }
 
 /** Null where the system doesn't tell who fetches the clipboard. */

@@ -19,6 +19,7 @@ const log = getLogger('win32-foreground')
 
 const PROCESS_QUERY_LIMITED_INFORMATION = 0x1000
 const WM_NULL = 0
+const WM_GETFONT = 0x31
 const WM_IME_CONTROL = 0x283
 const IMC_GETCONVERSIONMODE = 1
 const IME_CMODE_NATIVE = 1
@@ -65,14 +66,25 @@ export function getForegroundWindowInfo(): ForegroundWindowInfo | null {
   }
 }
 
-/** Resolves when the foreground window takes messages; the question waits on a thread of its own. */
-export async function foregroundWindowAnswers(patienceMs: number): Promise<void> {
+/** Whether the foreground window takes messages in that time; the question waits on a thread of its own. */
+export async function foregroundWindowAnswers(patienceMs: number): Promise<boolean | null> {
   const windows = bindWindows()
   const window = windows?.getForegroundWindow()
-  if (!windows || !window) return
-  await new Promise<void>((resolve) => {
-    windows.sendMessageTimeout.async(window, WM_NULL, 0, 0, SMTO_NORMAL, patienceMs, [0], () => resolve())
+  if (!windows || !window) return null
+  return new Promise((resolve) => {
+    const answer = (failure: unknown, hasAnswered: number | bigint) => resolve(failure ? null : Boolean(hasAnswered))
+    windows.sendMessageTimeout.async(window, WM_NULL, 0, 0, SMTO_NORMAL, patienceMs, [0], answer)
   })
+}
+
+/**
+ * Windows drops keys for a program with higher rights, and says that they were sent. It refuses
+ * messages to it as well; this one asks for a font and changes nothing.
+ */
+export function isForegroundOutOfReach(): boolean {
+  const windows = bindWindows()
+  const window = windows?.getForegroundWindow()
+  return Boolean(windows && window && !windows.postMessage(window, WM_GETFONT, 0, 0))
 }
 
 /** Whether the focused window's input method writes Hangul now; null when this can't be told. */
@@ -232,6 +244,9 @@ function bind(foreign: ForeignFunctions) {
     getWindowRect: user32.func('__stdcall', 'GetWindowRect', 'int', ['uintptr_t', outRect]),
     sendMessageTimeout: user32.func(
       'intptr_t __stdcall SendMessageTimeoutW(uintptr_t window, uint32_t message, uintptr_t wParam, intptr_t lParam, uint32_t flags, uint32_t timeout, _Out_ uintptr_t *result)',
+    ),
+    postMessage: user32.func(
+      'int __stdcall PostMessageW(uintptr_t window, uint32_t message, uintptr_t wParam, intptr_t lParam)',
     ),
     getDefaultImeWindow: imm32.func('uintptr_t __stdcall ImmGetDefaultIMEWnd(uintptr_t window)'),
     openProcess: kernel32.func('uintptr_t __stdcall OpenProcess(uint32_t access, int inherit, uint32_t processId)'),

@@ -11,7 +11,7 @@ import {
 import { NutKeyboardPort } from './synthetic-keys.ts'
 
 const sendInput = vi.hoisted(() => vi.fn<(count: number, events: Buffer, size: number) => number>())
-const bind = (declaration: string) => (declaration.includes('SendInput') ? sendInput : () => 0)
+const bind = (declaration: string) => (declaration.includes('SendInput') ? sendInput : (vk: number) => vk + 500)
 vi.mock('./foreign-functions.ts', () => ({ loadForeignFunctions: () => ({ load: () => ({ func: bind }) }) }))
 
 Object.defineProperty(process, 'platform', { value: 'win32' })
@@ -48,7 +48,7 @@ function sent(): string {
     const { wVk, wScan, dwFlags, time, dwExtraInfo } = event.keyboard
     expect([type, time, Number(dwExtraInfo)]).toEqual([1, 0, 0])
     const key = dwFlags & 4 ? (wScan < 0xd800 ? String.fromCharCode(wScan) : wScan.toString(16)) : `${wVk}`
-    expect(wVk === 0 || wScan === 0).toBe(true)
+    expect(wVk === 0 || wScan === wVk + 500).toBe(true)
     return key + (dwFlags & 2 ? '↑' : '↓')
   }).join(' ')
 }
@@ -60,9 +60,10 @@ beforeEach(() => {
 
 test.each([
   [() => sendWin32PasteChord(), '17↓ 86↓ 86↑ 17↑'],
+  [() => sendWin32PasteChord(1), '8↓ 8↑ 17↓ 86↓ 86↑ 17↑'],
   [() => sendWin32IdleKey(), '232↓ 232↑'],
   [() => sendWin32UnicodeText('a😀한'), 'a↓ a↑ d83d↓ d83d↑ de00↓ de00↑ 한↓ 한↑'],
-  [() => sendWin32UnicodeText('a\r\nb\n'), 'a↓ a↑ \r↓ \r↑ b↓ b↑ \r↓ \r↑'],
+  [() => sendWin32UnicodeText('a\r\nb\n'), 'a↓ a↑ 13↓ 13↑ b↓ b↑ 13↓ 13↑'],
   [() => sendWin32Backspaces(2.7), '8↓ 8↑ 8↓ 8↑'],
   [() => sendWin32UnicodeReplacement(2, 'ab', { commitComposition: true }), '32↓ 32↑ 8↓ 8↑ 8↓ 8↑ 8↓ 8↑ a↓ a↑ b↓ b↑'],
   [() => sendWin32UnicodeReplacement(0, 'x', { commitComposition: true }), 'x↓ x↑'],

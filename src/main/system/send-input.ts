@@ -7,17 +7,25 @@ const log = getLogger('win32-send-input')
 const INPUT_KEYBOARD = 1
 const KEYEVENTF_KEYUP = 2
 const KEYEVENTF_UNICODE = 4
+const VK_TO_SCAN_CODE = 0
 const VK_BACK = 8
+const VK_RETURN = 13
 const VK_CONTROL = 17
 const VK_SPACE = 32
 const VK_C = 67
 const VK_V = 86
 const VK_UNASSIGNED = 0xe8
+const LINE_FEED = 10
 
 /** The `INPUT` structure of a 64-bit or 32-bit Windows: its size, and where its union begins. */
 const INPUT_LAYOUT = process.arch === 'ia32' ? { size: 28, union: 4 } : { size: 40, union: 8 }
 
 type SendInput = (count: number, events: Buffer, elementSize: number) => number
+
+interface Binding {
+  sendInput: SendInput
+  scanCodeOf(vk: number): number
+}
 
 interface KeyEvent {
   vk: number
@@ -25,7 +33,7 @@ interface KeyEvent {
   flags: number
 }
 
-let binding: SendInput | null | undefined
+let binding: Binding | null | undefined
 
 export function isWin32SendInputAvailable(): boolean {
   return bindSendInput() !== null
@@ -33,12 +41,12 @@ export function isWin32SendInputAvailable(): boolean {
 
 /** In one batch, so that the modifier is never held while the program waits. */
 export function sendWin32KeyChord(modifierVk: number, vk: number): boolean {
-  const [modifierDown, modifierUp] = keyPair(modifierVk)
-  return send('chord', () => [modifierDown, ...keyPair(vk), modifierUp])
+  return send('chord', () => chord(modifierVk, vk))
 }
 
-export function sendWin32PasteChord(): boolean {
-  return sendWin32KeyChord(VK_CONTROL, VK_V)
+/** A deletion goes out with it: a key that the user types between the two would land in front of the text. */
+export function sendWin32PasteChord(deleteCount = 0): boolean {
+  return send('chord', () => [...repeated(wholeCount(deleteCount), VK_BACK), ...chord(VK_CONTROL, VK_V)])
 }
 
 export function sendWin32CopyChord(): boolean {
@@ -84,7 +92,7 @@ export function sendWin32UnicodeReplacement(
  * an error and never sent again: its first keys have arrived, and would arrive twice.
  */
 function send(kind: string, build: () => readonly KeyEvent[]): boolean {
-  const sendInput = bindSendInput()
+  const sendInput = bindSendInput()?.sendInput
   if (!sendInput) return false
   let events: Buffer
   let count: number
@@ -127,10 +135,17 @@ function encodeInputEvents(keys: readonly KeyEvent[]): Buffer {
   return buffer
 }
 
+function chord(modifierVk: number, vk: number): KeyEvent[] {
+  const [modifierDown, modifierUp] = keyPair(modifierVk)
+  return [modifierDown, ...keyPair(vk), modifierUp]
+}
+
+/** Remote desktops drop keys without a scan code. */
 function keyPair(vk: number): [KeyEvent, KeyEvent] {
+  const scan = bindSendInput()?.scanCodeOf(vk) ?? 0
   return [
-    { vk, scan: 0, flags: 0 },
-    { vk, scan: 0, flags: KEYEVENTF_KEYUP },
+    { vk, scan, flags: 0 },
+    { vk, scan, flags: KEYEVENTF_KEYUP },
   ]
 }
 
@@ -138,13 +153,18 @@ function repeated(count: number, vk: number): KeyEvent[] {
   return Array.from({ length: count }, () => keyPair(vk)).flat()
 }
 
-/** One pair a code unit. Line feeds go as the Enter key's carriage return: many editors drop a line feed. */
+/** One pair a code unit. Line breaks are the Enter key: many editors drop them as characters. */
 function characterPairs(text: string): KeyEvent[] {
   const events: KeyEvent[] = []
-  const typed = text.replace(/\r?\n/g, '\r')
+  const typed = text.replace(/\r\n?/g, '\n')
   for (let index = 0; index < typed.length; index += 1) {
     const scan = typed.charCodeAt(index)
-    events.push({ vk: 0, scan, flags: KEYEVENTF_UNICODE }, { vk: 0, scan, flags: KEYEVENTF_UNICODE | KEYEVENTF_KEYUP })
+    if (scan === LINE_FEED) events.push(...keyPair(VK_RETURN))
+    else
+      events.push(
+        { vk: 0, scan, flags: KEYEVENTF_UNICODE },
+        { vk: 0, scan, flags: KEYEVENTF_UNICODE | KEYEVENTF_KEYUP },
+      )
   }
   return events
 }
@@ -153,14 +173,17 @@ function wholeCount(count: number): number {
   return Math.max(0, Math.trunc(count))
 }
 
-function bindSendInput(): SendInput | null {
+function bindSendInput(): Binding | null {
   if (binding !== undefined) return binding
   binding = null
   if (process.platform !== 'win32') return null
   try {
-    binding = loadForeignFunctions()
-      .load('user32.dll')
-      .func('uint32_t __stdcall SendInput(uint32_t count, void *events, int32_t size)') as SendInput
+    const user32 = loadForeignFunctions().load('user32.dll')
+    const mapVirtualKey = user32.func('uint32_t __stdcall MapVirtualKeyW(uint32_t code, uint32_t kind)')
+    binding = {
+      sendInput: user32.func('uint32_t __stdcall SendInput(uint32_t count, void *events, int32_t size)') as SendInput,
+      scanCodeOf: (vk) => mapVirtualKey(vk, VK_TO_SCAN_CODE),
+    }
   } catch (thrown) {
     log.warn(`SendInput 바인딩 로드 실패 — 키보드 자동화 라이브러리 경로 사용: ${causeOf(thrown)}`)
   }

@@ -1,5 +1,7 @@
 import { createRequire } from 'node:module'
 import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
+import { isAppExcluded, WINDOWS_PROGRAMS_WITHOUT_PASTE } from '../../shared/typing/applications.ts'
+import { getForegroundWindowInfo } from './foreground-window.ts'
 import { isAnyModifierPhysicallyDown } from './key-state.ts'
 import { getLogger } from './logger.ts'
 import {
@@ -8,8 +10,8 @@ import {
   sendWin32PasteChord,
   sendWin32SpaceKey,
   sendWin32UnicodeReplacement,
-  sendWin32UnicodeText,
 } from './send-input.ts'
+import { typeOnWindows } from './win32-typing.ts'
 import { isX11TerminalFocused } from './x11-focus.ts'
 import { type PressOptions, pressOnX11, UserIsTyping } from './x11-keys.ts'
 import { typeOnX11 } from './x11-typing.ts'
@@ -31,7 +33,8 @@ export interface KeyboardPort {
   /** All or nothing in one batch; false when nothing was sent. */
   replaceBeforeCaret?(deleteCount: number, text: string, options?: { commitComposition?: boolean }): Promise<boolean>
   warmUp?(): Promise<void>
-  pasteSource?(): PasteSource
+  /** Null where the focused application can only be typed into. */
+  pasteSource?(): PasteSource | null
 }
 
 type Library = typeof import('@nut-tree-fork/nut-js')
@@ -57,15 +60,15 @@ export class NutKeyboardPort implements KeyboardPort {
     const shortcut = source === 'selection' ? (['Shift', 'Insert'] as const) : (['Control', 'v'] as const)
     if (this.#platform === 'linux' && pressOnX11([...backspaces(deleteCount), shortcut], options)) return
     if (isAnyModifierPhysicallyDown()) throw new UserIsTyping()
+    if (this.#platform === 'win32' && sendWin32PasteChord(deleteCount)) return
     await this.backspace(deleteCount, options)
-    if (this.#platform === 'win32' && sendWin32PasteChord()) return
     const { keyboard, Key } = await this.#library()
     if (source === 'selection') await keyboard.click(Key.LeftShift, Key.Insert)
     else await keyboard.click(this.#platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.V)
   }
 
   async type(text: string): Promise<void> {
-    if (text === '' || (this.#platform === 'win32' && sendWin32UnicodeText(text))) return
+    if (text === '' || (this.#platform === 'win32' && (await typeOnWindows(text)))) return
     // There the library types only what stands on a US keyboard, and that without Shift.
     if (this.#platform === 'linux') return typeOnX11(text)
     const { keyboard } = await this.#library()
@@ -103,8 +106,11 @@ export class NutKeyboardPort implements KeyboardPort {
    * Terminals on an X display don't paste at Ctrl+V; all of them paste the selection at Shift+Insert.
    * That also stands in for typing there, since they don't say when they have read their keys.
    */
-  pasteSource(): PasteSource {
-    return this.#platform === 'linux' && isX11TerminalFocused() ? 'selection' : 'clipboard'
+  pasteSource(): PasteSource | null {
+    if (this.#platform === 'linux') return isX11TerminalFocused() ? 'selection' : 'clipboard'
+    if (this.#platform !== 'win32') return 'clipboard'
+    const { appName = null } = getForegroundWindowInfo() ?? {}
+    return isAppExcluded(appName, WINDOWS_PROGRAMS_WITHOUT_PASTE) ? null : 'clipboard'
   }
 
   #library(): Promise<Automation> {

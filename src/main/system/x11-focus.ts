@@ -8,12 +8,13 @@ export function x11FocusedWindow(): number | null {
   return ask((display) => display.focusedWindow())
 }
 
-/** Resolves when the focused window's program has read its newest input, or can't be asked. */
-export async function x11FocusCaughtUp(patienceMs: number): Promise<void> {
+/** Whether the focused window's program has read its newest input in that time; null when it can't be asked. */
+export async function x11FocusCaughtUp(patienceMs: number): Promise<boolean | null> {
   const display = openX11Display()
   const window = display?.focusedWindow()
-  if (window) await display?.hasCaughtUp(window, patienceMs)
+  const hasCaughtUp = window ? await display?.hasCaughtUp(window, patienceMs) : null
   display?.close()
+  return hasCaughtUp ?? null
 }
 
 export function isX11TerminalFocused(): boolean {

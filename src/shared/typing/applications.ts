@@ -24,6 +24,22 @@ export const LINUX_TERMINALS: readonly string[] = [
   'com.mitchellh.ghostty',
 ]
 
+/** Ctrl+V means something else there, or nothing. */
+export const WINDOWS_PROGRAMS_WITHOUT_PASTE: readonly string[] = [
+  'mintty',
+  'putty',
+  'kitty',
+  'MobaXterm',
+  'alacritty',
+  'wezterm-gui',
+  'ghostty',
+  'Hyper',
+  'Tabby',
+  'gvim',
+  'nvim-qt',
+  'neovide',
+]
+
 /** Their screen reads as the focused field, so that output would pass for typed text. */
 const TERMINAL_APPS: readonly string[] = [
   'WindowsTerminal',
