@@ -177,7 +177,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: a modifier key is still held')
     }
     if (this.#ports.isOutOfReach()) {
-      throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application runs with higher rights')
+      throw new VyraError(
+        ErrorCode.TextInsertFailed,
+        'Text insert failed: the application runs with higher rights',
+      ).because('error.insertionRights')
     }
     const target = meantFor ?? this.#ports.focusedWindow()
     const { keyboard } = this.#ports
@@ -218,7 +221,12 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       await keyboard.paste(source, deleteCount, { unlessTypedSince })
       log.debug('Paste keys sent')
       isAwaited = !(await this.#hasCaughtUp())
-      if (isAwaited) throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application hangs')
+      if (isAwaited) {
+        throw new VyraError(
+          ErrorCode.TextInsertTargetAppNotResponding,
+          'Text insert failed: the application hangs',
+        ).because('error.insertionHangs')
+      }
       if (watch && !(await watch.isTaken(PASTE_PATIENCE_MS))) {
         throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
       }
