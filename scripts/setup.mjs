@@ -155,7 +155,7 @@ export function prepareDependencies() {
 /** The Node that npm runs on: scripts may run on the project's own, which an installation replaces. */
 const installingNode = process.env.npm_node_execpath ?? process.execPath
 
-function npm(...values) {
+export function npm(...values) {
   const program = process.env.npm_execpath
   if (program) return run(installingNode, [program, ...values])
   return run(isWindows ? 'npm.cmd' : 'npm', values, { shell: isWindows })
