@@ -29,6 +29,7 @@ export default {
   extraResources: [
     { from: 'resources/sounds', to: 'sounds' },
     { from: 'build', to: 'icons', filter: ['icon.png', 'icon.ico'] },
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder knows which system it packs for.
     { from: 'dist/components/${platform}-${arch}', filter: ['{sidecar,ffmpeg}/**'] },
   ],
   // All native parts come ready inside their packages.

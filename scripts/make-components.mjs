@@ -1,8 +1,19 @@
 import { createHash } from 'node:crypto'
-import { chmodSync, copyFileSync, cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  copyFileSync,
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { makeProgram } from './components/engine-program.mjs'
 import { copyPackages, describePackage, findPackage } from './components/packages.mjs'
+import { writeRuntimeFeed } from './components/runtime-feed.mjs'
 import { root } from './setup.mjs'
 
 export const thisSystem = `${process.platform}-${process.arch}`
@@ -20,14 +31,13 @@ export function makeComponents(system = thisSystem) {
   const folder = join(root, 'dist/components', system)
   const stamp = join(folder, 'sources.sha256')
   const fingerprint = fingerprintOfSources()
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return folder
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return
   const startedAt = performance.now()
   rmSync(folder, { recursive: true, force: true })
   makeEngine(system, join(folder, 'sidecar'))
   takeFfmpeg(system, join(folder, 'ffmpeg'))
   writeFileSync(stamp, fingerprint)
   console.error(`Made the speech engine for ${system} in ${((performance.now() - startedAt) / 1000).toFixed(1)} s`)
-  return folder
 }
 
 function makeEngine(system, folder) {
@@ -36,9 +46,11 @@ function makeEngine(system, folder) {
   const isInstalled = (path) => !NOT_INSTALLED.test(path)
   cpSync(join(root, 'speech-engine'), join(inside, 'speech-engine'), { recursive: true, filter: isInstalled })
   writeFileSync(join(inside, 'package.json'), '{ "type": "module" }\n')
-  const speakers = `sherpa-onnx-${platform === 'win32' ? 'win' : platform}-${arch}`
-  const whisper = `@fugood/node-whisper-${system}`
-  copyPackages(['@jellybrick/dbus-next', 'sherpa-onnx-node', speakers, whisper], join(inside, 'node_modules'))
+  const whisper = Object.keys(describePackage(root).optionalDependencies).filter((name) =>
+    [`@fugood/node-whisper-${system}`, `@fugood/node-whisper-${system}-vulkan`].includes(name),
+  )
+  const speakers = ['sherpa-onnx-node', `sherpa-onnx-${platform === 'win32' ? 'win' : platform}-${arch}`]
+  copyPackages(['@jellybrick/dbus-next', ...speakers, ...whisper], join(inside, 'node_modules'))
 
   copyFileSync(findNodeLicence(), join(folder, 'LICENSE.node.txt'))
   makeProgram({
@@ -91,4 +103,9 @@ function fingerprintOfSources() {
   return hash.digest('hex')
 }
 
-if (import.meta.main) makeComponents(process.argv[2])
+/** `node scripts/make-components.mjs [SYSTEM [ADDRESS OF THE RUNTIME FEED]]` */
+if (import.meta.main) {
+  const [, , system = thisSystem, address] = process.argv
+  makeComponents(system)
+  if (address) await writeRuntimeFeed(system, address)
+}

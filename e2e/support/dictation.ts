@@ -27,6 +27,8 @@ export const DICTATION_KEY_CODE = 108
 interface DictationOptions extends Options {
   /** The engine as a user has it, with the models of this folder; by default a script, and a model that is pretended. */
   models?: string
+  /** Whether it waits for that engine. */
+  startsEngine?: boolean
 }
 
 /** The program beside a text window, with a recording in the microphone's place. */
@@ -55,7 +57,8 @@ export async function startDictation(recording: string, options: DictationOption
   await until('the main window', () => program.output().includes('Main window shown'))
   await until('the dictation key', () => program.output().includes('zared-mode initialized'))
   // It must have said what it can do without a model.
-  if (options.models) await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
+  if (options.startsEngine ?? options.models)
+    await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
   await window.focus()
 
   let read = program.output().length

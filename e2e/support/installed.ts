@@ -5,12 +5,17 @@ import { writeProgram } from './stand-ins.ts'
 
 const root = join(import.meta.dirname, '../..')
 
+interface Publisher {
+  updateFeed: string
+  updateSigningKey: string
+}
+
 /**
  * Packs the program as for a release, with `settings` of its publisher, and answers the folder of the packed
  * program. Electron's place in the package stays empty. What updates it believes to be on Windows; what reads
- * the screen has the recogniser of a development run.
+ * the screen has the recogniser of a development run, and so has what hears, unless the package is to bring its own.
  */
-export function installProgram(folder: string, settings: { updateFeed: string; updateSigningKey: string }): string {
+export function installProgram(folder: string, settings: Publisher, { bringsEngine = false } = {}): string {
   writeProgram(join(folder, 'shell/electron'), '')
   const options = {
     'directories.output': join(folder, 'packed'),
@@ -29,24 +34,18 @@ export function installProgram(folder: string, settings: { updateFeed: string; u
   const resources = join(folder, 'packed/linux-unpacked/resources')
   const program = join(resources, 'app')
 
-  const main = join(program, 'dist/main/index.js')
-  let code = readFileSync(main, 'utf8')
-  for (const [name, value] of Object.entries(settings)) {
-    if (!code.includes(`${name}: ""`)) throw new Error(`The build has no setting "${name}"`)
-    code = code.replace(`${name}: ""`, () => `${name}: ${JSON.stringify(value)}`)
-  }
-  // The package shares its files with the build.
-  rmSync(main)
-  writeFileSync(main, code)
-
+  publishWith(settings, program)
   writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: vyra-voice-updater\n')
   writeFileSync(join(folder, 'packed/linux-unpacked/Uninstall vyra-voice.exe'), '')
   writeProgram(join(resources, 'sox/sox'), `exec ${root}/resources/sox/sox "$@"`)
   writeProgram(join(resources, 'ocr/ocr'), `exec ${root}/resources/ocr/ocr "$@"`)
-  writeProgram(
-    join(resources, 'sidecar/sidecar'),
-    `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"`,
-  )
+  if (!bringsEngine) {
+    for (const component of ['sidecar', 'ffmpeg']) rmSync(join(resources, component), { recursive: true, force: true })
+    writeProgram(
+      join(resources, 'sidecar/sidecar'),
+      `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"`,
+    )
+  }
   writeFileSync(
     join(program, 'start.js'),
     `import { app } from 'electron'
@@ -64,4 +63,17 @@ await import('./dist/main/index.js')
   rmSync(descriptionFile)
   writeFileSync(descriptionFile, JSON.stringify({ ...description, main: 'start.js' }))
   return program
+}
+
+/** Gives an installed program, which has none yet, the settings of a publisher. */
+export function publishWith(settings: Publisher, program: string): void {
+  const main = join(program, 'dist/main/index.js')
+  let code = readFileSync(main, 'utf8')
+  for (const [name, value] of Object.entries(settings)) {
+    if (!code.includes(`${name}: ""`)) throw new Error(`The build has no setting "${name}"`)
+    code = code.replace(`${name}: ""`, () => `${name}: ${JSON.stringify(value)}`)
+  }
+  // The package shares its files with the build.
+  rmSync(main)
+  writeFileSync(main, code)
 }

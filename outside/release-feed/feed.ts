@@ -7,7 +7,7 @@ export interface ReleaseFeed {
   url: string
   publicKeyPem: string
   /** What is served, by path; a test may exchange any of it. */
-  files: Map<string, string>
+  files: Map<string, string | Buffer>
   /** Whether installers break off on their way. */
   isCut: boolean
   /** Uploads a version as its publisher does. */
@@ -35,13 +35,13 @@ releaseDate: '2026-01-01T00:00:00.000Z'
 /** A release feed on this machine, with a key pair that was made for it. */
 export async function startReleaseFeed(): Promise<ReleaseFeed> {
   const { privateKey, publicKey } = generateKeyPairSync('ed25519')
-  const files = new Map<string, string>()
+  const files = new Map<string, string | Buffer>()
   const server = createServer((request, response) => {
-    const text = files.get(new URL(request.url ?? '', 'http://feed').pathname)
-    response.writeHead(text === undefined ? 404 : 200, text === undefined ? {} : { 'content-length': text.length })
-    if (feed.isCut && text && request.url?.includes('/setup-'))
-      response.write(text.slice(0, 10), () => response.destroy())
-    else response.end(text)
+    const file = files.get(new URL(request.url ?? '', 'http://feed').pathname)
+    response.writeHead(file === undefined ? 404 : 200, file === undefined ? {} : { 'content-length': file.length })
+    if (feed.isCut && file && request.url?.includes('/setup-'))
+      response.write(file.slice(0, 10), () => response.destroy())
+    else response.end(file)
   })
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   const feed: ReleaseFeed = {

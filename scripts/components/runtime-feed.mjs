@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { create } from 'tar'
 import { RUNTIME_MIN_VERSION } from '../../src/main/runtime/runtime-index.ts'
 import { RUNTIME_COMPONENTS } from '../../src/shared/speech/types.ts'
 import { RUNTIME_INDEX_FILENAME } from '../../src/shared/updates/update-feed.ts'
+import { root } from '../setup.mjs'
 
 /** What a broken connection costs at most. */
 const PART_BYTES = 32 * 1024 * 1024
@@ -12,7 +13,9 @@ const PART_BYTES = 32 * 1024 * 1024
 const sha256 = (bytes) => createHash('sha256').update(bytes).digest('hex')
 
 /** Writes the folder that a publisher uploads to `address`, for programs that have lost their components. */
-export async function writeRuntimeFeed({ system, components, address, folder }) {
+export async function writeRuntimeFeed(system, address) {
+  const components = join(root, 'dist/components', system)
+  const folder = join(components, 'runtime-latest')
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
   const present = RUNTIME_COMPONENTS.filter((component) => existsSync(join(components, component)))

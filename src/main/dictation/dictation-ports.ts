@@ -7,6 +7,7 @@ import type { ZaredLlmRoute } from './dictation-route.ts'
 /** What a dictation asks of the speech engines. */
 export interface DictationSpeech {
   getActiveProvider(): string
+  isEngineMissing(): boolean
   getMissingModel(): string | null
   ensureReady(): Promise<void>
   supportsPartial(): boolean

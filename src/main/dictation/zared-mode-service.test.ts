@@ -53,6 +53,7 @@ beforeEach(() => {
   ports = {
     speech: {
       getActiveProvider: () => 'local',
+      isEngineMissing: () => false,
       getMissingModel: () => null,
       ensureReady: async () => undefined,
       supportsPartial: () => true,

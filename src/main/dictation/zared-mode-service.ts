@@ -123,6 +123,10 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     this.#current.begin(run, mode)
     log.info(`Session started: ${run.id} (mode: ${mode})`)
 
+    if (this.#ports.speech.isEngineMissing()) {
+      this.#current.fail(run, new VyraError(ErrorCode.STTEngineNotInstalled, 'The local speech engine is missing'))
+      return
+    }
     const missingModel = this.#ports.speech.getMissingModel()
     if (missingModel) {
       this.#current.fail(run, new VyraError(ErrorCode.STTModelNotFound, `STT model not installed: ${missingModel}`))

@@ -2,6 +2,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { RuntimeComponent } from '../../shared/speech/types.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { handle } from '../ipc/handle.ts'
+import { sourceOf } from '../runtime/component-source.ts'
 import { isRuntimeComponent } from '../runtime/runtime-index.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -15,7 +16,11 @@ export function registerSTTHandlers(): void {
   const failure = (code: number, message: string) => ({ code, message })
 
   provisioner.on('progress', (progress) => safeSendToRenderer('runtime:progress', progress))
-  handle('runtime:getStatus', () => provisioner.getStatus(), { code: ErrorCode.ConfigReadFailed, keepsCode: true })
+  handle(
+    'runtime:getStatus',
+    () => provisioner.getStatus().map((status) => ({ ...status, source: sourceOf(status.component) })),
+    { code: ErrorCode.ConfigReadFailed, keepsCode: true },
+  )
   handle(
     'runtime:ensure',
     async (argument) => {

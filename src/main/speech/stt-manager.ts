@@ -11,6 +11,7 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../shared/speech/types.ts'
+import { isUnavailable } from '../runtime/component-source.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -129,6 +130,11 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   /** Loads the local engine's model; a cloud provider is always ready. */
   async ensureReady(): Promise<void> {
     if (this.getActiveProvider() === 'local') await this.#local.initialize(configGet('sttModelId'))
+  }
+
+  /** Whether the local engine is chosen, and neither here nor to be had. */
+  isEngineMissing(): boolean {
+    return this.getActiveProvider() === 'local' && isUnavailable('sidecar')
   }
 
   /** The chosen local model while it still has to be downloaded. */

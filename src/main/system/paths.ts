@@ -78,9 +78,20 @@ export function findOnSearchPath(program: string): string | undefined {
 
 /** The bare name "ffmpeg" means: no copy of our own, download one or ask the search path. */
 export function getFfmpegPath(): string {
-  return (
-    ifPresent(resource('ffmpeg', `ffmpeg${EXE_SUFFIX}`)) ?? ifPresent(getProvisionedExecutable('ffmpeg')) ?? 'ffmpeg'
-  )
+  return getCarriedFfmpeg() ?? ifPresent(getProvisionedExecutable('ffmpeg')) ?? 'ffmpeg'
+}
+
+function getCarriedFfmpeg(): string | undefined {
+  const program = `ffmpeg${EXE_SUFFIX}`
+  if (app.isPackaged) return ifPresent(resource('ffmpeg', program))
+  const packages = join(getAppRoot(), 'node_modules', '@ffmpeg-installer')
+  return ifPresent(join(packages, `${process.platform}-${process.arch}`, program))
+}
+
+/** Whether a component came with the program, so that nothing has to be installed. */
+export function isCarried(component: 'sidecar' | 'ffmpeg'): boolean {
+  if (component === 'ffmpeg') return getCarriedFfmpeg() !== undefined
+  return !app.isPackaged || existsSync(resource('sidecar', `sidecar${EXE_SUFFIX}`))
 }
 
 export function getBundledOllamaPath(): string | undefined {

@@ -92,14 +92,14 @@ export function HomePage() {
 /** Stays as long as it is true: a notice that was closed tells nobody why only English is understood. */
 function MissingSpeechModel() {
   const { t } = useI18n()
-  const { engine, model } = useMissingSpeechModel()
-  if (!model) return null
+  const { engine, model, lacksEngine } = useMissingSpeechModel()
+  if (!model && !lacksEngine) return null
   return (
     <div role="status" className={classes.offline}>
       <IconAlertTriangle size={18} aria-hidden="true" />
       <div>
-        {t('home.status.speechModelMissing')}
-        <SpeechModelDownload model={model} engine={engine} />
+        {t(lacksEngine ? 'zared.error.engineMissing' : 'home.status.speechModelMissing')}
+        {model && <SpeechModelDownload model={model} engine={engine} />}
       </div>
     </div>
   )

@@ -74,9 +74,10 @@ function MissingMicrophone() {
 /** The button for the download had the focus, without which the first words would go nowhere. */
 function MissingSpeechModel({ onArrived }: { onArrived: () => void }) {
   const { t } = useI18n()
-  const { engine, model } = useMissingSpeechModel()
+  const { engine, model, lacksEngine } = useMissingSpeechModel()
   const isMissing = model !== undefined
   useEffect(() => (isMissing ? onArrived : undefined), [isMissing, onArrived])
+  if (lacksEngine) return <div className={classes.box}>{t('zared.error.engineMissing')}</div>
   if (!model) return null
   return (
     <div className={classes.box}>

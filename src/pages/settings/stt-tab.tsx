@@ -2,9 +2,8 @@ import { Loader } from '@mantine/core'
 import { IconEye, IconEyeOff } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
 import type { ConfigValues } from '../../shared/settings/config.ts'
-import type { RuntimeComponentStatus, STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
+import type { STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
-import { RUNTIME_FEED_URL } from '../../shared/updates/update-feed.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
@@ -14,7 +13,7 @@ import { CodexOAuthGuideModal } from './key-guide.tsx'
 import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
 import type { UpdateConfig } from './use-settings-data.ts'
-import { useSpeechEngine } from './use-speech-engine.ts'
+import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
 import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
 
 const PROVIDER_DESC_KEYS: Record<string, TextKey> = {
@@ -170,7 +169,11 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
           />
         )}
       >
-        {selected && !selected.downloaded && <SpeechModelDownload model={selected} engine={engine} />}
+        {engine.isMissing ? (
+          <SettingNote tone="danger">{t('zared.error.engineMissing')}</SettingNote>
+        ) : (
+          selected && !selected.downloaded && <SpeechModelDownload model={selected} engine={engine} />
+        )}
       </SettingRow>
       <CaptionModelSelect
         value={config.captionSttModelId}
@@ -178,19 +181,16 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
         onChange={(id) => updateConfig('captionSttModelId', id)}
       />
 
-      {RUNTIME_FEED_URL &&
-        engine.components.map((status) => <ComponentRow key={status.component} status={status} engine={engine} />)}
+      {engine.components
+        .filter(({ source }) => source === 'feed')
+        .map((status) => (
+          <ComponentRow key={status.component} status={status} engine={engine} />
+        ))}
     </>
   )
 }
 
-function ComponentRow({
-  status,
-  engine,
-}: {
-  status: RuntimeComponentStatus
-  engine: ReturnType<typeof useSpeechEngine>
-}) {
+function ComponentRow({ status, engine }: { status: InstalledComponent; engine: ReturnType<typeof useSpeechEngine> }) {
   const { t } = useI18n()
   const { component, installed, sizeBytes } = status
   const running = engine.install?.id === component ? engine.install : null

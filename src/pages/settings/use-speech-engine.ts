@@ -1,8 +1,15 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { RuntimeComponent, RuntimeComponentStatus, WhisperModelInfo } from '../../shared/speech/types.ts'
+import type {
+  ComponentSource,
+  RuntimeComponent,
+  RuntimeComponentStatus,
+  WhisperModelInfo,
+} from '../../shared/speech/types.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { releaseIfCurrent, runModelDownload } from './model-download.ts'
+
+export type InstalledComponent = RuntimeComponentStatus & { source: ComponentSource }
 
 interface Progress<Id> {
   id: Id
@@ -18,7 +25,7 @@ export function useSpeechEngine() {
   const [models, setModels] = useState<readonly WhisperModelInfo[]>([])
   const [download, setDownload] = useState<Progress<string> | null>(null)
   const [downloadError, setDownloadError] = useState<{ modelId: string; message: string } | null>(null)
-  const [components, setComponents] = useState<readonly RuntimeComponentStatus[]>([])
+  const [components, setComponents] = useState<readonly InstalledComponent[]>([])
   const [install, setInstall] = useState<Progress<RuntimeComponent> | null>(null)
   const [installError, setInstallError] = useState<{ component: RuntimeComponent; message: string } | null>(null)
 
@@ -87,6 +94,10 @@ export function useSpeechEngine() {
 
   return {
     models,
+    /** It is neither here nor to be had, so that no model is of use. */
+    isMissing: components.some(
+      ({ component, installed, source }) => component === 'sidecar' && source === 'nowhere' && !installed,
+    ),
     download,
     downloadError,
     downloadModel,

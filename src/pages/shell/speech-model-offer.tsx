@@ -43,7 +43,7 @@ export function SpeechModelOffer({ isGuideOpen }: { isGuideOpen: boolean }) {
 function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
   const { t } = useI18n()
   const notify = useNotify()
-  const { models, download, downloadError, downloadModel } = useSpeechEngine()
+  const { models, components, isMissing, download, downloadError, downloadModel } = useSpeechEngine()
   const [chosen, setChosen] = useState('')
   useEffect(() => whenAnswered(desktopApi.stt.getActiveModel(), setChosen), [])
 
@@ -54,6 +54,16 @@ function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
     notify({ severity: 'success', message: t('zared.modelReady') })
     onClose()
   }, [isThere, notify, onClose, t])
+
+  if (isMissing) {
+    return (
+      <InNoticeStack>
+        <NoticeBar severity="error" onClose={onClose}>
+          {t('zared.error.engineMissing')}
+        </NoticeBar>
+      </InNoticeStack>
+    )
+  }
 
   const isRunning = download?.id === chosen
   const failure = !isRunning && downloadError?.modelId === chosen ? downloadError.message : null
@@ -66,7 +76,7 @@ function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
             {t('common.cancel')}
           </PhysicalButton>
         ) : (
-          <PhysicalButton size="sm" disabled={!model} onClick={() => downloadModel(chosen)}>
+          <PhysicalButton size="sm" disabled={!model || components.length === 0} onClick={() => downloadModel(chosen)}>
             {t(failure ? 'common.retry' : 'settings.stt.downloadModel')}
           </PhysicalButton>
         )}

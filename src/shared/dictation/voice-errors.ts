@@ -3,8 +3,8 @@ import { ErrorCode } from '../error-codes.ts'
 /** What a failed dictation says to the user; each id has a sentence under "zared.error.<id>". */
 const CODES_BY_MESSAGE = {
   modelMissing: [ErrorCode.STTModelNotFound],
+  engineMissing: [ErrorCode.STTEngineNotInstalled],
   engine: [
-    ErrorCode.STTEngineNotInstalled,
     ErrorCode.STTModelNotLoaded,
     ErrorCode.STTModelLoadFailed,
     ErrorCode.STTSidecarSpawnFailed,

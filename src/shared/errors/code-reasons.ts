@@ -5,7 +5,7 @@ import type { TextKey } from '../texts/text-key.ts'
 const REASON_BY_NAME: Record<keyof typeof ErrorCode, TextKey> = {
   Success: 'error.general',
 
-  STTEngineNotInstalled: 'zared.error.engine',
+  STTEngineNotInstalled: 'zared.error.engineMissing',
   STTModelNotFound: 'zared.error.modelMissing',
   STTModelNotLoaded: 'zared.error.engine',
   STTModelLoadFailed: 'zared.error.engine',

@@ -10,7 +10,7 @@ import {
 test.each<[PresentationInput, string, string | null, readonly unknown[]]>([
   [{ context: 'zared', code: '101' }, 'sttModelMissing', 'zared.error.modelMissing', [OPEN_STT_SETTINGS]],
   [{ context: 'zared', code: 103 }, 'sttEngine', 'zared.error.engine', []],
-  [{ context: 'zared', code: 100 }, 'general', 'zared.error.engine', []],
+  [{ context: 'zared', code: 100 }, 'general', 'zared.error.engineMissing', []],
   [{ context: 'zared', code: 300, severity: 'warning' }, 'llmSkipped', 'zared.warning.llmSkipped', []],
   [{ context: 'zared', code: 300 }, 'general', 'error.modelServerOff', []],
   [{ context: 'zared', code: 402 }, 'audio', 'zared.error.micOpen', [OPEN_AUDIO_SETTINGS]],

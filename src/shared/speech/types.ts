@@ -104,7 +104,7 @@ export interface STTConnectionTestResult {
   cause?: string
 }
 
-/** Programs that are downloaded on demand and not carried by the installer. */
+/** Programs that come with the installer; a copy that lacks them downloads them where there is a release feed. */
 export const RUNTIME_COMPONENTS = ['sidecar', 'ffmpeg'] as const
 export type RuntimeComponent = (typeof RUNTIME_COMPONENTS)[number]
 
@@ -115,6 +115,9 @@ export interface RuntimeComponentStatus {
   path: string
   sizeBytes: number
 }
+
+/** "program": it came with the program, and there is nothing to install. "nowhere": it can't be had. */
+export type ComponentSource = 'program' | 'feed' | 'nowhere'
 
 export interface RuntimeProgressEvent {
   component: RuntimeComponent

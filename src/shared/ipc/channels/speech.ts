@@ -1,6 +1,7 @@
 import type {
   AudioDeviceInfo,
   AudioTestAnswer,
+  ComponentSource,
   ModelDownloadProgress,
   RuntimeComponent,
   RuntimeComponentStatus,
@@ -26,7 +27,7 @@ export const speechChannels = {
     'audio:testLevel': toMainWindow<{ level: number; done: boolean }>(),
   },
   RUNTIME: {
-    'runtime:getStatus': request<void, RuntimeComponentStatus[]>(),
+    'runtime:getStatus': request<void, (RuntimeComponentStatus & { source: ComponentSource })[]>(),
     /** Installs afresh unless `force` is false. */
     'runtime:ensure': request<
       { component: RuntimeComponent; force?: boolean },

@@ -1,0 +1,81 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type ReleaseFeed, startReleaseFeed } from '../outside/release-feed/feed.ts'
+import { writeRandomModel } from '../speech-engine/whisper/random-model.ts'
+import { type Dictation, startDictation } from './support/dictation.ts'
+import { until } from './support/display.ts'
+import { installProgram, publishWith } from './support/installed.ts'
+import { SPEECH } from './support/stand-ins.ts'
+
+const root = join(import.meta.dirname, '..')
+const folder = mkdtempSync(join(tmpdir(), 'vyra-installed-'))
+const system = `${process.platform}-${process.arch}`
+const models = join(folder, 'models')
+
+let feed: ReleaseFeed
+let installed: string
+let dictation: Dictation | undefined
+
+beforeAll(async () => {
+  makeComponents()
+  installed = installProgram(folder, { updateFeed: '', updateSigningKey: '' }, { bringsEngine: true })
+  mkdirSync(join(models, 'tiny'), { recursive: true })
+  writeRandomModel(join(models, 'tiny/model.bin'))
+  feed = await startReleaseFeed()
+})
+afterEach(async () => {
+  await dictation?.stop()
+  dictation = undefined
+})
+afterAll(() => {
+  feed?.stop()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+const environment = { MICROPHONE_SPEED: '3' }
+const makeComponents = (...feed: string[]) =>
+  execFileSync(process.execPath, [join(root, 'scripts/make-components.mjs'), system, ...feed], { stdio: 'pipe' })
+
+const start = (options: { startsEngine: boolean }) =>
+  startDictation(SPEECH, { program: installed, models, settings: { sttModelId: 'tiny' }, environment, ...options })
+
+async function hearsSpeechAndFiles({ window, speak, logged, program }: Dictation) {
+  await speak()
+  await logged(/Recognised by Whisper tiny/)
+  await until('the words', async () => /speech/.test(await window.text()))
+  const heard = await program.main.evaluate(`desktopApi.fileTranscription.start({ filePath: '${SPEECH}' })`)
+  expect(heard).toMatchObject({ success: true, data: { fullText: expect.stringContaining('speech') } })
+}
+
+test('a program that has just been installed hears speech and reads sound files, without any feed', async () => {
+  dictation = await start({ startsEngine: true })
+  expect(dictation.program.output()).toContain('Sidecar 시작(bundled)')
+  await hearsSpeechAndFiles(dictation)
+  expect(dictation.program.output()).toContain(join(installed, '../ffmpeg/ffmpeg'))
+})
+
+test('without its engine and a feed it offers no download, and says what helps', async () => {
+  for (const component of ['sidecar', 'ffmpeg']) rmSync(join(installed, '..', component), { recursive: true })
+  dictation = await start({ startsEngine: false })
+  const { main } = dictation.program
+  await expect(dictation.speak()).rejects.toThrow('The local speech engine is missing')
+  await main.evaluate(`dispatchEvent(new CustomEvent('vyra:open-settings', { detail: { tab: 'stt' } }))`)
+  const settings = main.getByRole('tabpanel')
+  await settings.getByText(/^Speech recognition is missing/).waitFor()
+  expect(await settings.getByRole('button', { name: /download|install/i }).count()).toBe(0)
+})
+
+test('without its engine it gets one from the feed', async () => {
+  makeComponents(feed.url.replace('/latest', '/runtime-latest'))
+  const upload = join(root, 'dist/components', system, 'runtime-latest')
+  for (const name of readdirSync(upload)) feed.files.set(`/runtime-latest/${name}`, readFileSync(join(upload, name)))
+  publishWith({ updateFeed: feed.url, updateSigningKey: feed.publicKeyPem }, installed)
+
+  dictation = await start({ startsEngine: true })
+  await hearsSpeechAndFiles(dictation)
+  expect(dictation.program.output()).toContain('Sidecar 시작(provisioned)')
+  expect(dictation.program.output()).toContain('런타임 설치 완료: ffmpeg')
+})
