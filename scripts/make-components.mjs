@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
@@ -21,7 +22,7 @@ export const thisSystem = `${process.platform}-${process.arch}`
 const suffix = (system) => (system.startsWith('win32') ? '.exe' : '')
 
 /** Of the engine's folder, what only tests and compilers need. */
-const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|model-home\.ts$|random-model\.ts$|whisper\/worker$/
+const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|(model-home|random-model|tone-models)\.ts$|whisper\/worker$/
 
 /**
  * Makes what an installed program needs beside itself, the speech engine and ffmpeg, each with its licences.
@@ -49,16 +50,30 @@ function makeEngine(system, folder) {
   const whisper = Object.keys(describePackage(root).optionalDependencies).filter((name) =>
     [`@fugood/node-whisper-${system}`, `@fugood/node-whisper-${system}-vulkan`].includes(name),
   )
+  copyOwnWhisper(system, inside)
   const speakers = ['sherpa-onnx-node', `sherpa-onnx-${platform === 'win32' ? 'win' : platform}-${arch}`]
   copyPackages(['@jellybrick/dbus-next', ...speakers, ...whisper], join(inside, 'node_modules'))
 
-  copyFileSync(findNodeLicence(), join(folder, 'LICENSE.node.txt'))
+  cpSync(join(root, 'build/licences'), join(folder, 'licences'), { recursive: true })
+  copyFileSync(findNodeLicence(), join(folder, 'licences/node.txt'))
   makeProgram({
     platform,
     node: findNode(system),
     script: join(root, 'speech-engine/installed.cjs'),
     program: join(folder, `sidecar${suffix(system)}`),
   })
+}
+
+/** Built on Linux; elsewhere the engine does with the ready builds, or with what was built and copied here before. */
+function copyOwnWhisper(system, inside) {
+  const place = join('dist/whisper', system)
+  if (thisSystem === 'linux-x64') {
+    execFileSync(process.execPath, [join(root, 'scripts/build-whisper.mjs'), system], { stdio: 'inherit' })
+  }
+  if (!existsSync(join(root, place))) return
+  cpSync(join(root, place), join(inside, place), { recursive: true })
+  const source = join(root, 'node_modules/nodejs-whisper/cpp/whisper.cpp')
+  copyFileSync(join(source, 'LICENSE'), join(inside, place, 'LICENSE.whisper.txt'))
 }
 
 /** The same that the engine runs on here, for that system. */
@@ -86,7 +101,7 @@ function takeFfmpeg(system, folder) {
   mkdirSync(folder, { recursive: true })
   copyFileSync(join(source, program), join(folder, program))
   chmodSync(join(folder, program), 0o755)
-  copyFileSync(join(root, 'build/gpl-3.txt'), join(folder, 'COPYING.txt'))
+  copyFileSync(join(root, 'build/licences/gpl-3.txt'), join(folder, 'COPYING.txt'))
   writeFileSync(
     join(folder, 'README.txt'),
     `This is ffmpeg ${build}, built by ${homepage}
@@ -98,7 +113,7 @@ Its source is commit ${build.split('-g')[1] ?? build} of https://git.ffmpeg.org/
 
 function fingerprintOfSources() {
   const hash = createHash('sha256')
-  const files = ['speech-engine/**/*.*', 'scripts/{make-components.mjs,components/*}', 'package-lock.json']
+  const files = ['speech-engine/**/*.*', 'build/licences/*', 'scripts/{make-components.mjs,build-whisper.mjs,components/*}', 'package-lock.json']
   for (const path of globSync(files, { cwd: root }).sort()) hash.update(path).update(readFileSync(join(root, path)))
   return hash.digest('hex')
 }

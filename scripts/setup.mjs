@@ -145,19 +145,22 @@ export function prepareDependencies() {
   }
   if (existsSync(ownNode)) return
   // The one exception fetches the Node for this system.
-  run(installingNode, ['installArchSpecificPackage.js'], { cwd: join(root, 'node_modules/node'), stdio: 'ignore' })
+  run(installingNode(), ['installArchSpecificPackage.js'], { cwd: join(root, 'node_modules/node'), stdio: 'ignore' })
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
   if (existsSync(ownNode) || major > 22 || (major === 22 && minor >= 18)) return
   console.error('The npm package "node" has no build for this system. Install Node 24 and try again.')
   process.exit(1)
 }
 
-/** The Node that npm runs on: scripts may run on the project's own, which an installation replaces. */
-const installingNode = process.env.npm_node_execpath ?? process.execPath
+/** The Node that npm runs on: scripts may run on the project's own, which an installation removes. */
+const installingNode = () => {
+  const program = process.env.npm_node_execpath ?? process.execPath
+  return existsSync(program) ? program : 'node'
+}
 
 export function npm(...values) {
   const program = process.env.npm_execpath
-  if (program) return run(installingNode, [program, ...values])
+  if (program) return run(installingNode(), [program, ...values])
   return run(isWindows ? 'npm.cmd' : 'npm', values, { shell: isWindows })
 }
 
