@@ -22,7 +22,7 @@ export const thisSystem = `${process.platform}-${process.arch}`
 const suffix = (system) => (system.startsWith('win32') ? '.exe' : '')
 
 /** Of the engine's folder, what only tests and compilers need. */
-const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|(model-home|random-model|tone-models)\.ts$|whisper\/worker$/
+const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|(model-home|random-model|tone-models)\.ts$|whisper[\\/]worker$/
 
 /**
  * Makes what an installed program needs beside itself, the speech engine and ffmpeg, each with its licences.
@@ -113,7 +113,12 @@ Its source is commit ${build.split('-g')[1] ?? build} of https://git.ffmpeg.org/
 
 function fingerprintOfSources() {
   const hash = createHash('sha256')
-  const files = ['speech-engine/**/*.*', 'build/licences/*', 'scripts/{make-components.mjs,build-whisper.mjs,components/*}', 'package-lock.json']
+  const files = [
+    'speech-engine/**/*.*',
+    'build/licences/*',
+    'scripts/{make-components.mjs,build-whisper.mjs,components/*}',
+    'package-lock.json',
+  ]
   for (const path of globSync(files, { cwd: root }).sort()) hash.update(path).update(readFileSync(join(root, path)))
   return hash.digest('hex')
 }

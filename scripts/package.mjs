@@ -1,4 +1,5 @@
-import { continueWith, prepareDependencies } from './setup.mjs'
+import { continueWith, prepareDependencies, prepareSystem } from './setup.mjs'
 
 prepareDependencies()
+prepareSystem('build')
 continueWith('make-installer.mjs', process.argv.slice(2))

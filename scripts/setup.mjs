@@ -37,7 +37,6 @@ const FOR_SPEECH = [
   { debian: ['sox'], isThere: () => command('sox') },
   { debian: ['alsa-utils'], isThere: () => command('aplay') },
   { debian: ['pulseaudio-utils'], isThere: () => command('pactl') },
-  { debian: ['ffmpeg'], isThere: () => command('ffmpeg') },
   { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },
   { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },
 ]
@@ -58,6 +57,7 @@ const FOR_BUILDING_FOR_WINDOWS = [
   { debian: ['g++-mingw-w64-x86-64-posix'], isThere: () => command('x86_64-w64-mingw32-g++-posix') },
 ]
 const FOR_TESTS = [
+  { debian: ['ffmpeg'], isThere: () => command('ffmpeg') },
   { debian: ['xvfb'], isThere: () => command('Xvfb') },
   { debian: ['openbox'], isThere: () => command('openbox') },
   { debian: ['xdotool'], isThere: () => command('xdotool') },

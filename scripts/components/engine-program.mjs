@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../setup.mjs'
@@ -13,7 +13,8 @@ export function makeProgram({ platform, node, script, program }) {
   copyFileSync(node, program)
   chmodSync(program, 0o755)
   if (platform === 'linux') run('strip', program)
-  // A Mac runs nothing whose signature has become wrong.
+  // What is changed below makes the signature wrong, which systems trust less than none.
+  if (platform === 'win32') removeWindowsSignature(program)
   if (platform === 'darwin') run('codesign', '--remove-signature', program)
 
   const folder = mkdtempSync(join(tmpdir(), 'vyra-program-'))
@@ -28,4 +29,14 @@ export function makeProgram({ platform, node, script, program }) {
     rmSync(folder, { recursive: true })
   }
   if (platform === 'darwin') run('codesign', '--sign', '-', program)
+}
+
+/** It is the last thing in the file, and the header of a 64-bit program says where it begins. */
+function removeWindowsSignature(program) {
+  const bytes = readFileSync(program)
+  const entry = bytes.readUInt32LE(0x3c) + 24 + 112 + 4 * 8
+  const start = bytes.readUInt32LE(entry)
+  if (start === 0) return
+  bytes.fill(0, entry, entry + 8)
+  writeFileSync(program, bytes.subarray(0, start))
 }

@@ -352,7 +352,8 @@ async function runFor(job: FileTranscriptionJob, ffmpeg: string, args: string[],
       if (job.cancelled) killAll(job)
     })
   } catch (thrown) {
-    throw errorFrom(thrown, ErrorCode.FileTranscriptionFFmpegFailed, `${failure}`)
+    const error = errorFrom(thrown, ErrorCode.FileTranscriptionFFmpegFailed, failure)
+    throw (thrown as NodeJS.ErrnoException).code === 'ENOENT' ? error.because('error.ffmpegMissing') : error
   } finally {
     stopIfCancelled(job)
   }

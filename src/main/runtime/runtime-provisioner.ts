@@ -118,7 +118,7 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     this.#report(component, 'index', 0, 0, 0)
     try {
       const { platform, arch } = this.#dependencies
-      const index = parseRuntimeIndex(await this.#fetchIndex(), component, undefined, { platform, arch })
+      const index = parseRuntimeIndex(await this.#fetchIndex(component), component, undefined, { platform, arch })
       await rm(downloadDir, { recursive: true, force: true })
       await mkdir(downloadDir, { recursive: true })
       const archivePath = await this.#downloadArchive(component, index.entry, downloadDir)
@@ -142,10 +142,13 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     }
   }
 
-  async #fetchIndex(): Promise<unknown> {
+  async #fetchIndex(component: RuntimeComponent): Promise<unknown> {
     const { feedUrl, fetchImpl } = this.#dependencies
     if (!feedUrl) {
-      throw new VyraError(ErrorCode.ConfigReadFailed, '런타임 feed가 설정되지 않았습니다 (자동 업데이트 비활성 상태)')
+      const message = '런타임 feed가 설정되지 않았습니다 (자동 업데이트 비활성 상태)'
+      throw new VyraError(ErrorCode.ConfigReadFailed, message).because(
+        component === 'sidecar' ? 'zared.error.engineMissing' : 'error.ffmpegMissing',
+      )
     }
     const url = `${feedUrl}/${RUNTIME_INDEX_FILENAME}`
     const reply = await fetchImpl(url, { signal: AbortSignal.timeout(INDEX_TIMEOUT_MS) })

@@ -78,7 +78,7 @@ export function findOnSearchPath(program: string): string | undefined {
 
 /** The bare name "ffmpeg" means: no copy of our own, download one or ask the search path. */
 export function getFfmpegPath(): string {
-  return getCarriedFfmpeg() ?? ifPresent(getProvisionedExecutable('ffmpeg')) ?? 'ffmpeg'
+  return getCarriedFfmpeg() ?? ifPresent(getProvisionedExecutable('ffmpeg')) ?? findHomebrewFfmpeg() ?? 'ffmpeg'
 }
 
 function getCarriedFfmpeg(): string | undefined {
@@ -86,6 +86,11 @@ function getCarriedFfmpeg(): string | undefined {
   if (app.isPackaged) return ifPresent(resource('ffmpeg', program))
   const packages = join(getAppRoot(), 'node_modules', '@ffmpeg-installer')
   return ifPresent(join(packages, `${process.platform}-${process.arch}`, program))
+}
+
+/** Programs that a Mac's Finder starts don't have its folder on their search path. */
+function findHomebrewFfmpeg(): string | undefined {
+  return process.platform === 'darwin' ? ifPresent('/opt/homebrew/bin/ffmpeg') : undefined
 }
 
 /** Whether a component came with the program, so that nothing has to be installed. */
