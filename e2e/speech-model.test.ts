@@ -30,8 +30,9 @@ test('without a model English is understood at once, and one click brings the mo
   expect(await window.text()).toMatch(/\w+ \w+/)
 
   home.mayGoOn = new Promise(() => {})
-  await program.main.getByRole('button', { name: 'Download model' }).click()
-  await program.main.getByText(/Downloading \d+%/).waitFor()
+  const page = program.main.getByRole('main')
+  await page.getByRole('button', { name: 'Download model' }).click()
+  await page.getByText(/Downloading \d+%/).waitFor()
 
   // The settings follow a download that began elsewhere, to its end too.
   await program.main.evaluate(`dispatchEvent(new CustomEvent('vyra:open-settings', { detail: { tab: 'stt' } }))`)
