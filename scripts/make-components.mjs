@@ -29,9 +29,13 @@ const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|(model-home|random-model|tone-models
  * A Mac's are made on a Mac.
  */
 export function makeComponents(system = thisSystem) {
+  // Elsewhere the engine does with the ready builds, or with what was built on Linux and copied here.
+  if (thisSystem === 'linux-x64') {
+    execFileSync(process.execPath, [join(root, 'scripts/build-whisper.mjs'), system], { stdio: 'inherit' })
+  }
   const folder = join(root, 'dist/components', system)
   const stamp = join(folder, 'sources.sha256')
-  const fingerprint = fingerprintOfSources()
+  const fingerprint = fingerprintOfSources(system)
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return
   const startedAt = performance.now()
   rmSync(folder, { recursive: true, force: true })
@@ -64,12 +68,8 @@ function makeEngine(system, folder) {
   })
 }
 
-/** Built on Linux; elsewhere the engine does with the ready builds, or with what was built and copied here before. */
 function copyOwnWhisper(system, inside) {
   const place = join('dist/whisper', system)
-  if (thisSystem === 'linux-x64') {
-    execFileSync(process.execPath, [join(root, 'scripts/build-whisper.mjs'), system], { stdio: 'inherit' })
-  }
   if (!existsSync(join(root, place))) return
   cpSync(join(root, place), join(inside, place), { recursive: true })
   const source = join(root, 'node_modules/nodejs-whisper/cpp/whisper.cpp')
@@ -111,12 +111,13 @@ Its source is commit ${build.split('-g')[1] ?? build} of https://git.ffmpeg.org/
   )
 }
 
-function fingerprintOfSources() {
+function fingerprintOfSources(system) {
   const hash = createHash('sha256')
   const files = [
     'speech-engine/**/*.*',
     'build/licences/*',
-    'scripts/{make-components.mjs,build-whisper.mjs,components/*}',
+    'scripts/{make-components.mjs,components/*}',
+    `dist/whisper/${system}/sources.sha256`,
     'package-lock.json',
   ]
   for (const path of globSync(files, { cwd: root }).sort()) hash.update(path).update(readFileSync(join(root, path)))
