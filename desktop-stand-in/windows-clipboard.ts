@@ -25,16 +25,18 @@ const copyOut = kernel.func('RtlMoveMemory', 'void', [koffi.out('uint8_t *'), 'v
 const copyIn = kernel.func('RtlMoveMemory', 'void', ['void *', 'uint8_t *', 'uintptr_t'])
 
 const TEXT = 13
+const PICTURE = 8
+const FILES = 15
 const MOVEABLE = 2
 const TRIES = 50
 const MESSAGE_BYTES = 64
-/** The formats that Chromium names; it passes over all others. */
+/** The formats that Chromium names; it passes over all others. It would convert a picture, which here stays as it is. */
 const FORMATS = new Map<string, number>([
   ['text/plain', TEXT],
   ['text/html', register('HTML Format')],
   ['text/rtf', register('Rich Text Format')],
-  ['image/png', register('PNG')],
-  ['text/uri-list', 15],
+  ['image/png', PICTURE],
+  ['text/uri-list', FILES],
 ])
 
 /** The clipboard of Windows, with each format's own bytes. */

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { root } from './setup.mjs'
+import { hasWine, root } from './setup.mjs'
 
 /** All that must hold, side by side where it doesn't disturb: `npm test`, and in CI. */
 const folder = mkdtempSync(join(tmpdir(), 'vyra-check-'))
@@ -75,11 +75,13 @@ const [isBuilt] = await Promise.all([
   check('lint and format', 'biome ci --colors=off --diagnostic-level=error .'),
   check('catalogues', 'node scripts/check-locales.mjs'),
   check('folders', 'node scripts/check-folders.mjs'),
+  hasWine() && check('a Windows to try it on', 'node e2e/support/windows/machine.ts'),
 ])
 // Many of them keep to the clock, so that nothing else may run beside them.
 await test('unit tests', '')
 if (isBuilt) {
-  await test('end-to-end tests', '--config e2e/vitest.config.ts')
+  const left = hasWine() ? '' : " --exclude '**/windows-*.test.ts'"
+  await test('end-to-end tests', `--config e2e/vitest.config.ts${left}`)
 } else {
   total.failed += globSync('e2e/**/*.test.ts', { cwd: root }).length
   failures.push('end-to-end tests (there is no build to test)')

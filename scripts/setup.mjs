@@ -76,13 +76,18 @@ const FOR_WINE = [
   { debian: ['gcc-mingw-w64-x86-64-win32'], isThere: () => command('x86_64-w64-mingw32-gcc') },
 ]
 
-/** Whether the program can be run as a Windows program; installs what that takes where it can. */
+const canHaveWine = process.platform === 'linux' && process.arch === 'x64'
+const missingForWine = () => FOR_WINE.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
+
+/** Whether the program can be run as a Windows program here. */
+export const hasWine = () => canHaveWine && missingForWine().length === 0
+
+/** Installs what that takes, or says what is missing. */
 export function prepareWine() {
-  if (process.platform !== 'linux' || process.arch !== 'x64') return false
-  const missing = () => FOR_WINE.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
-  if (missing().length > 0) install(missing())
-  if (missing().length === 0) return true
-  console.error(`Not tried as a Windows program, which takes these system packages: ${missing().join(' ')}`)
+  if (!canHaveWine || hasWine()) return hasWine()
+  install(missingForWine())
+  if (hasWine()) return true
+  console.error(`Not tried as a Windows program, which takes these system packages: ${missingForWine().join(' ')}`)
   return false
 }
 

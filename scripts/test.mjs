@@ -1,5 +1,6 @@
-import { continueWith, prepareDependencies, prepareSystem } from './setup.mjs'
+import { continueWith, prepareDependencies, prepareSystem, prepareWine } from './setup.mjs'
 
 prepareDependencies()
 prepareSystem('test')
+prepareWine()
 continueWith('check.mjs', process.argv.slice(2))

@@ -61,23 +61,24 @@ export async function startDictation(recording: string, options: DictationOption
     await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
   await window.focus()
 
-  let read = program.output().length
+  const running = started.move()
+  return { program, display, window, ...followDictations(program), stop: () => running.disposeAsync() }
+}
+
+export function followDictations({ output, display }: Program): Pick<Dictation, 'logged' | 'speak'> {
+  let read = output().length
   const logged = async (line: RegExp, patience?: number) => {
-    const found = await until(`${line}`, () => line.exec(program.output().slice(read)) ?? undefined, patience)
+    const found = await until(`${line}`, () => line.exec(output().slice(read)) ?? undefined, patience)
     read += found.index + found[0].length
     return found
   }
-  const running = started.move()
   return {
-    program,
-    display,
-    window,
     logged,
     async speak() {
       // The failure of an earlier dictation isn't this one's.
-      read = program.output().length
+      read = output().length
       await display.run('xdotool', 'keydown', DICTATION_KEY)
-      const begun = () => /Audio capture started|ZaredMode error/.test(program.output().slice(read))
+      const begun = () => /Audio capture started|ZaredMode error/.test(output().slice(read))
       await until('the recording', begun)
       const [[line]] = await Promise.all([
         logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
@@ -87,6 +88,5 @@ export async function startDictation(recording: string, options: DictationOption
       await display.run('xdotool', 'keyup', DICTATION_KEY)
       if (line.startsWith('ZaredMode error')) throw new Error(line)
     },
-    stop: () => running.disposeAsync(),
   }
 }

@@ -51,6 +51,8 @@ export interface WindowsMachine {
   startScript(script: string, values?: string[], more?: StartOptions): WindowsProcess
   /** Starts a program, and answers when its window has the keyboard. */
   open(title: string, program: string, ...values: string[]): Promise<WindowsProcess>
+  /** Gives a window the keyboard, found by a part of its title. */
+  focus(title: string): Promise<void>
   /** What is in the focused field and on the clipboard. */
   desk: Desk
   stop(): Promise<void>
@@ -122,6 +124,7 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
       await focusWindow(display, title)
       return opened
     },
+    focus: (title) => focusWindow(display, title),
     desk: deskAt(`http://127.0.0.1:${port}`),
     async stop() {
       // Ends all that still runs in it, and only that.
@@ -195,7 +198,7 @@ function deskAt(address: string): Desk {
   })
 }
 
-export async function focusWindow(display: Display, title: string): Promise<void> {
+async function focusWindow(display: Display, title: string): Promise<void> {
   const search = ['search', '--onlyvisible', '--name', title]
   const window = await until(
     `the window "${title}"`,
@@ -222,3 +225,5 @@ function layProgram(machine: string, tools: string): string {
   }
   return folder
 }
+
+if (import.meta.main) await prepareWindows()

@@ -32,6 +32,7 @@ export type ClipboardRestorePlan =
   | { kind: 'write'; payloads: ReadonlyMap<string, ClipboardPayload>; custom: string[] }
   | { kind: 'unrestorable'; formats: string[] }
 
+const FILES = 'text/uri-list'
 const STANDARD_FORMATS: ReadonlySet<string> = new Set(['text/html', 'text/rtf', 'image/png', 'image/bmp', 'image/jpeg'])
 
 export function isStandardClipboardFormat(format: string): boolean {
@@ -99,6 +100,8 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
       if (isWindowsClipboardPrivate()) throw new Error('its owner wants no copy of it')
       const [item] = await shell.read()
       if (!item?.types.length) return new Map(hasWindowsClipboardContent() ? [['<unlisted>', null]] : [])
+      // Whether they were copied or cut stands in a format that the shell doesn't list.
+      if (isWindows && item.types.includes(FILES)) throw new Error("files can't be put back as they were")
       const payloads = item.types.map(
         async (type): Promise<[string, ClipboardPayload | null]> => [type, await item.getType(type).catch(() => null)],
       )

@@ -1,0 +1,97 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
+
+const utf16 = (text: string) => Buffer.from(`${text}\0`, 'utf16le').toString('base64')
+const bytes = (text: string) => Buffer.from(text, 'latin1').toString('base64')
+
+/** A list of files as Windows keeps it: 20 bytes that say where the names begin and that they are UTF-16. */
+const files = (...names: string[]) => {
+  const header = Buffer.alloc(20)
+  header.writeUInt32LE(header.length)
+  header.writeUInt32LE(1, 16)
+  return Buffer.concat([header, Buffer.from(`${names.join('\0')}\0\0`, 'utf16le')]).toString('base64')
+}
+const picture = () => {
+  const header = Buffer.alloc(40)
+  for (const [offset, value] of [
+    [0, 40],
+    [4, 4],
+    [8, 4],
+    [12, 0x200001],
+  ] as const)
+    header.writeUInt32LE(value, offset)
+  return Buffer.concat([header, Buffer.from(Array.from({ length: 64 }, (_, index) => index * 3))]).toString('base64')
+}
+const TEXT = '13'
+const page =
+  'Version:0.9\r\nStartHTML:00000097\r\nEndHTML:00000130\r\nStartFragment:00000100\r\nEndFragment:00000110\r\n<b>x</b>'
+const clipboards = {
+  text: { [TEXT]: utf16('before 한 café') },
+  'formatted text': { [TEXT]: utf16('x'), 'HTML Format': bytes(page), 'Rich Text Format': bytes('{\\rtf1 x}') },
+  'a picture': { '8': picture() },
+  files: { '15': files('C:\\windows\\win.ini'), 'Preferred DropEffect': bytes('\x02\0\0\0') },
+}
+
+const WORDPAD = 'C:\\Program Files\\Windows NT\\Accessories\\wordpad.exe'
+
+let models: ModelServer
+let session: WindowsSession
+beforeAll(async () => {
+  models = await startModelServer()
+  session = await startWindowsSession({ ollamaServerUrl: models.url })
+  for (const [title, program] of [
+    ['WordPad', WORDPAD],
+    ['Notepad', 'notepad'],
+  ] as const)
+    await session.machine.open(title, program)
+})
+afterAll(async () => {
+  await session?.stop()
+  await models?.close()
+})
+afterEach(({ task }) => {
+  if (task.result?.state === 'fail') console.log(session.program.output().split('\n').slice(-40).join('\n'))
+})
+
+/** What the model makes of the next dictations. */
+const modelAnswers = (reply: (text: string) => string) =>
+  models.planAlways('/api/generate', { reply: ({ text }) => reply(text) })
+
+test('the clipboard holds what it held', async () => {
+  const { machine, speak, reads, engine, logged } = session
+  engine({ text: 'These words were spoken. 안녕' })
+  for (const [name, held] of Object.entries(clipboards)) {
+    await machine.desk.fill(`${name}: `)
+    await machine.desk.setClipboard(held)
+    await speak()
+    await reads(`${name}: These words were spoken. 안녕`)
+    await logged(/Text inserted/)
+    expect(await machine.desk.clipboard(), name).toMatchObject(held)
+  }
+})
+
+test.each(['clipboard', 'keyboard'])('lines and scripts of all kinds arrive by the %s', async (insertMethod) => {
+  const { machine, speak, reads, engine, set } = session
+  await set({ insertMethod, defaultLLMAction: 'refine' })
+  engine({ text: 'Two things.' })
+  modelAnswers(() => 'Zwölf Boxkämpfer: 안녕하세요 😀\n- 하나\n- "two" \\ %TEMP%')
+  for (const title of ['WordPad', 'Notepad']) {
+    await machine.focus(title)
+    await machine.desk.fill('')
+    await speak()
+    await reads('Zwölf Boxkämpfer: 안녕하세요 😀\r\n- 하나\r\n- "two" \\ %TEMP%')
+  }
+})
+
+test('the model hears of the selected text, which gives way to its answer', async () => {
+  const { machine, speak, reads, engine, set } = session
+  await set({ insertMethod: 'clipboard', defaultLLMAction: 'refine', screenContextEnabled: true })
+  engine({ text: 'Make this shorter.' })
+  modelAnswers((text) => (text.includes('the long words') ? 'it' : 'Nothing was selected'))
+  await machine.desk.setClipboard(clipboards.text)
+  await machine.desk.fill('Please read the long words, 안녕.')
+  await machine.desk.select(12, 26)
+  await speak()
+  await reads('Please read it, 안녕.')
+})
