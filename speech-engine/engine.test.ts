@@ -10,7 +10,11 @@ import { type ModelHome, startModelHome } from './model-home.ts'
 
 /** The program as it runs for a user, with a model that has learnt nothing and a home of models on this machine. */
 const folder = mkdtempSync(join(tmpdir(), 'speech-engine-test-'))
-const noise = Buffer.from(Int16Array.from({ length: 32_000 }, (_, sample) => ((sample * 7919) % 9000) - 4500).buffer)
+const hissAt = (sample: number) => ((sample * 7919) % 9000) - 4500
+const soundOf = (sampleAt: (sample: number) => number) =>
+  Buffer.from(Int16Array.from({ length: 32_000 }, (_, sample) => sampleAt(sample)).buffer)
+/** As loud and as soft by turns as a voice. */
+const noise = soundOf((sample) => hissAt(sample) / (sample % 8000 < 5000 ? 1 : 20))
 
 let engine: ChildProcess
 let base = ''
@@ -79,6 +83,7 @@ test('Whisper answers with segments, from either slot, and leaves out silence', 
   expect(await transcribe(noise, { language: 'ko' })).toMatchObject({ ...whole, language: 'ko' })
   expect(await transcribe(noise, { model_id: 'base', partial: 'true', initial_prompt: ' speech' })).toMatchObject(whole)
   expect(await transcribe(Buffer.alloc(64_000), { vad_filter: 'true' })).toMatchObject({ text: '', segments: [] })
+  expect(await transcribe(soundOf(hissAt))).toMatchObject({ text: '', segments: [] })
   expect(await transcribe(noise, { language: 'xx' })).toMatchObject({ status: 500 })
   const several = await Promise.all([transcribe(noise), transcribe(noise), transcribe(noise)])
   expect(several.map(({ status }) => status)).toEqual([200, 200, 200])

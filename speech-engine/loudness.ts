@@ -12,3 +12,31 @@ export function frameEnergies(pcm: Buffer): Float64Array {
     return energy
   })
 }
+
+/** Frames that a word has at least, and a click hasn't. */
+const WORD_FRAMES = 6
+/** Of a sample: fainter than a murmur far from the microphone. */
+const FAINTEST = 33
+
+const decibels = (energy: number) => 10 * Math.log10(1 + energy)
+
+/**
+ * How far the loudest sounds stand out from the rest, in decibels: steady noise by less than 2, a voice that
+ * is just as loud as the noise around it by 4 or more, and silence by none.
+ */
+export function prominence(pcm: Buffer): number {
+  const loudest = frameEnergies(pcm).toSorted().at(-WORD_FRAMES) ?? 0
+  if (loudest < FAINTEST ** 2 * (FRAME_BYTES / 2)) return 0
+  const levels = frameEnergies(withoutRumble(pcm)).map(decibels).toSorted()
+  return (levels.at(-WORD_FRAMES) ?? 0) - (levels[Math.floor(levels.length * 0.05)] ?? 0)
+}
+
+/** The low sounds of fans and streets swell as a voice does. */
+function withoutRumble(pcm: Buffer): Buffer {
+  const samples = new Int16Array(Math.floor(pcm.length / 2))
+  for (let index = 1; index < samples.length; index++) {
+    const step = pcm.readInt16LE(index * 2) - pcm.readInt16LE(index * 2 - 2)
+    samples[index] = Math.max(-32_768, Math.min(32_767, step))
+  }
+  return Buffer.from(samples.buffer)
+}

@@ -1,7 +1,10 @@
 import { statSync } from 'node:fs'
 import { availableParallelism, freemem } from 'node:os'
+import { prominence } from '../loudness.ts'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
 import { withoutLongSilences } from '../silence.ts'
+import { isMadeUp } from './doubt.ts'
+import { HeardLanguages } from './heard-languages.ts'
 import { startWhisper } from './start-whisper.ts'
 import { type Heard, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
@@ -14,6 +17,9 @@ const WORKSPACE = 1.3
 const USUAL_LOGPROB = -0.2
 /** Whisper also writes down what isn't speech, such as "[BLANK_AUDIO]", "(music)" or "♪", each as a segment. */
 const NOTE = /^\s*(\[[^\]]*\]|\([^)]*\)|[♪♫\s]*)\s*$/
+
+/** In decibels: steadier than any voice. */
+const STEADY = 3
 
 export function isSpoken({ text }: { text: string }): boolean {
   return !NOTE.test(text)
@@ -31,6 +37,7 @@ export class WhisperModel implements Recogniser {
   #previews: Promise<WhisperProcess> | null = null
   #usesGraphicsCard = false
   #isClosed = false
+  readonly #languages = new HeardLanguages()
   #running = 0
 
   static async load(modelId: string, file: string, hasPreviews: boolean): Promise<WhisperModel> {
@@ -51,19 +58,22 @@ export class WhisperModel implements Recogniser {
   }
 
   async hear(pcm: Buffer, options: HearingOptions): Promise<Transcript> {
+    const standsOut = prominence(pcm)
+    if (standsOut < STEADY) return { text: '', segments: [] }
     const speech = options.leavesOutSilence ? withoutLongSilences(pcm) : { pcm, timeOf: (moment: number) => moment }
-    if (speech.pcm.length === 0) return { text: '', segments: [] }
     const isPreview = options.isPartial && this.#hasPreviews
     if (isPreview && !this.#previews && !this.#fitsTwice()) return { text: '', segments: [] }
     this.#running++
-    const heard = await this.#transcribe(speech.pcm, options, isPreview).finally(() => {
+    const language = options.language === 'auto' ? (this.#languages.languageOf(pcm) ?? 'auto') : options.language
+    const heard = await this.#transcribe(speech.pcm, { ...options, language }, isPreview).finally(() => {
       this.#running--
       if (this.#isClosed) this.#end()
     })
+    if (options.isPartial && heard.language) this.#languages.remember(pcm, heard.language, heard.certainty ?? 0)
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
     // The last segment is said to last as long as the library's window.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(milliseconds / 1000))
-    const spoken = heard.segments.filter(isSpoken)
+    const spoken = heard.segments.filter((segment) => isSpoken(segment) && !isMadeUp(segment, heard, standsOut))
     return {
       text: spoken
         .map(({ text }) => text)

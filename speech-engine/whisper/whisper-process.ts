@@ -21,6 +21,10 @@ export interface HeardSegment {
 
 export interface Heard {
   language?: string
+  /** How sure Whisper is of a language that it found itself. */
+  certainty?: number | null
+  /** How likely it is that nobody spoke, as far as Whisper can tell. */
+  noSpeech?: number | null
   segments: HeardSegment[]
 }
 

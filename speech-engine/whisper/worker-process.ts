@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { isDoubtful } from './doubt.ts'
 import {
   giveWay,
   type Heard,
@@ -20,10 +21,12 @@ const UNREADABLE = 3
 
 const FRAMES_PER_SECOND = 50
 const WHOLE_WINDOW = 1500
-/** Below it, or without room behind the words, Whisper repeats itself. */
-const LEAST_WINDOW = 512
-const ROOM = 128
+/** Its models know nothing shorter than the whole: with a much shorter one they repeat themselves and lose words. */
+const LEAST_WINDOW = 1000
+const ROOM = 250
 const SAMPLE_BYTES_PER_SECOND = 32_000
+/** A step of a large model takes this long; a process that hangs is ended. */
+const CALL_OFF_MS = 500
 
 export const isWorkerBuilt = () => existsSync(PROGRAM)
 
@@ -63,22 +66,39 @@ export async function startWorker(file: string, { givesWay }: StartOptions): Pro
   const { usesGraphicsCard } = JSON.parse(await answer())
   let last: Promise<unknown> = Promise.resolve()
 
-  async function transcribe({ pcm, language, prompt, threads }: Job, caller: AbortSignal): Promise<Heard> {
-    caller.throwIfAborted()
-    if (hasEnded) throw new WhisperEnded('Whisper has ended')
+  async function hear({ pcm, language, prompt, threads }: Job, window: number): Promise<Heard> {
     const texts = [Buffer.from(language), Buffer.from(prompt)]
     const sizes = [...texts, pcm].map(({ length }) => length)
-    const callOff = () => child.stdin.write(integers(0, 0, 0, 0, 0))
+    child.stdin.write(Buffer.concat([integers(threads, window, ...sizes), ...texts, pcm]))
+    const heard = JSON.parse(await answer())
+    if (!heard.segments) throw new Error('Whisper could not transcribe this recording')
+    return heard
+  }
+
+  async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
+    caller.throwIfAborted()
+    if (hasEnded) throw new WhisperEnded('Whisper has ended')
+    let patience: NodeJS.Timeout | undefined
+    const callOff = () => {
+      child.stdin.write(integers(0, 0, 0, 0, 0))
+      patience = setTimeout(end, CALL_OFF_MS)
+    }
     caller.addEventListener('abort', callOff)
     try {
-      child.stdin.write(Buffer.concat([integers(threads, windowFor(pcm), ...sizes), ...texts, pcm]))
-      const heard = JSON.parse(await answer())
+      const window = windowFor(job.pcm)
+      const heard = await hear(job, window)
       caller.throwIfAborted()
-      if (!heard.segments) throw new Error('Whisper could not transcribe this recording')
-      return heard
+      const mayBeBetter = window !== 0 && !givesWay && isDoubtful(heard)
+      return mayBeBetter ? await hear({ ...job, language: heard.language ?? job.language }, 0) : heard
     } finally {
+      clearTimeout(patience)
       caller.removeEventListener('abort', callOff)
     }
+  }
+
+  const end = () => {
+    hasEnded = true
+    child.kill('SIGKILL')
   }
 
   return {
@@ -92,10 +112,7 @@ export async function startWorker(file: string, { givesWay }: StartOptions): Pro
       last = heard.catch(() => {})
       return heard
     },
-    end() {
-      hasEnded = true
-      child.kill('SIGKILL')
-    },
+    end,
   }
 }
 

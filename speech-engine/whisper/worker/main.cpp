@@ -1,10 +1,11 @@
 /**
  * Holds one Whisper model. Reads the model's path and then one job after the other from standard
- * input, and answers each with a line of JSON, as in `messages.ts`.
+ * input, and answers each with a line of JSON, as `worker-process.ts` reads it.
  */
 #include <ggml-backend.h>
 #include <whisper.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <cstdio>
@@ -92,27 +93,57 @@ static std::string segment(whisper_context *model, int index) {
   return "{\"text\":" + quoted(whisper_full_get_segment_text(model, index)) +
          ",\"t0\":" + std::to_string(whisper_full_get_segment_t0(model, index) * 10) +
          ",\"t1\":" + std::to_string(whisper_full_get_segment_t1(model, index) * 10) +
-         ",\"logprob\":" + number(words ? logprob / words : 0) +
-         ",\"noSpeech\":" + number(whisper_full_get_segment_no_speech_prob(model, index)) + "}";
+         ",\"logprob\":" + number(words ? logprob / words : 0) + "}";
+}
+
+/** How likely one token is to come after the mark of a start, over the sound that was encoded last. */
+static double likelihood(whisper_context *model, whisper_token token) {
+  const float *logits = whisper_get_logits(model);
+  const int count = whisper_n_vocab(model);
+  const float largest = *std::max_element(logits, logits + count);
+  double sum = 0;
+  for (int other = 0; other < count; other++) sum += std::exp(logits[other] - largest);
+  return std::exp(logits[token] - largest) / sum;
 }
 
 static std::string hear(whisper_context *model, Job &job) {
-  const char *failed = "{}";
-  if (job.language != "auto" && whisper_lang_id(job.language.c_str()) < 0) return failed;
+  const std::string failed = "{}";
   auto options = whisper_full_default_params(WHISPER_SAMPLING_GREEDY);
   options.n_threads = job.threads;
   options.audio_ctx = job.context;
-  options.language = job.language.c_str();
   options.initial_prompt = job.prompt.c_str();
   options.print_progress = false;
   options.abort_callback = [](void *called) { return static_cast<Job *>(called)->isCalledOff.load(); };
   options.abort_callback_user_data = &job;
+
+  std::string language = job.language;
+  double certainty = NAN;
+  if (language == "auto") {
+    // Whisper's own way listens to as much as for the job before this one. So it gets ready here, and stops.
+    auto preparation = options;
+    preparation.encoder_begin_callback = [](whisper_context *, whisper_state *, void *) { return false; };
+    whisper_full(model, preparation, job.sound.data(), job.sound.size());
+    std::vector<float> likelihoods(whisper_lang_max_id() + 1);
+    const int found = whisper_lang_auto_detect(model, 0, job.threads, likelihoods.data());
+    if (found < 0) return failed;
+    language = whisper_lang_str(found);
+    certainty = likelihoods[found];
+  } else if (whisper_lang_id(language.c_str()) < 0) {
+    return failed;
+  }
+  options.language = language.c_str();
   if (whisper_full(model, options, job.sound.data(), job.sound.size()) != 0) return failed;
 
   std::string segments;
-  for (int index = 0; index < whisper_full_n_segments(model); index++)
-    segments += (index ? "," : "") + segment(model, index);
-  return "{\"language\":" + quoted(whisper_lang_str(whisper_full_lang_id(model))) + ",\"segments\":[" + segments + "]}";
+  const int count = whisper_full_n_segments(model);
+  for (int index = 0; index < count; index++) segments += (index ? "," : "") + segment(model, index);
+  // The figure that Whisper gives for each segment is taken at a place where its models were never taught it.
+  const whisper_token start = whisper_token_sot(model);
+  const bool isWhole = job.sound.size() <= 30 * WHISPER_SAMPLE_RATE;
+  const bool hasFigure = count && isWhole && whisper_decode(model, &start, 1, 0, job.threads) == 0;
+  return "{\"language\":" + quoted(language.c_str()) + ",\"certainty\":" + number(certainty) +
+         ",\"noSpeech\":" + number(hasFigure ? likelihood(model, whisper_token_nosp(model)) : NAN) +
+         ",\"segments\":[" + segments + "]}";
 }
 
 int main() {

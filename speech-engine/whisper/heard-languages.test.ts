@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { HeardLanguages } from './heard-languages.ts'
+
+test('a recording is in the language that its previews agree on, and no other recording is', () => {
+  const recording = Buffer.from(Int32Array.from({ length: 100_000 }, (_, index) => index * 7919).buffer)
+  const languages = new HeardLanguages()
+  languages.remember(recording.subarray(0, 120_000), 'ko', 0.99)
+  expect(languages.languageOf(recording)).toBeUndefined()
+  languages.remember(recording.subarray(50_000, 170_000), 'ja', 0.5)
+  languages.remember(recording.subarray(100_000, 220_000), 'ko', 0.99)
+  expect(languages.languageOf(recording)).toBe('ko')
+  expect(languages.languageOf(recording.subarray(200_000))).toBeUndefined()
+  languages.remember(recording.subarray(200_000, 350_000), 'en', 0.99)
+  expect(languages.languageOf(recording)).toBeUndefined()
+})
