@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process'
+import { type ForkOptions, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { createRequire } from 'node:module'
 import { devNull } from 'node:os'
@@ -28,7 +28,8 @@ let card: Promise<boolean> | undefined
 /** Whisper counts the devices before it reads its model, so that an empty one will do. */
 export function findsGraphicsCard(binding: string): Promise<boolean> {
   card ??= (async () => {
-    const child = launch(devNull, binding)
+    // A bad driver may hang.
+    const child = launch(devNull, binding, { timeout: 5_000, killSignal: 'SIGKILL' })
     const said = listen(child)
     await once(child, 'close')
     return Number(/devices\s*=\s*(\d+)/.exec(said.text())?.[1]) > 1
@@ -36,12 +37,13 @@ export function findsGraphicsCard(binding: string): Promise<boolean> {
   return card
 }
 
-const launch = (file: string, binding: string) =>
-  fork(WORKER, [file, binding], { serialization: 'advanced', stdio: ['ignore', 'ignore', 'pipe', 'ipc'] })
+const launch = (file: string, binding: string, options: ForkOptions = {}) =>
+  fork(WORKER, [file, binding], { ...options, serialization: 'advanced', stdio: ['ignore', 'ignore', 'pipe', 'ipc'] })
 
 export const startBinding =
-  (binding: string) =>
+  (binding: string, hasBetter = () => false) =>
   async (file: string, { givesWay }: StartOptions): Promise<WhisperProcess> => {
+    const hadBetter = hasBetter()
     const child = launch(file, binding)
     if (givesWay) giveWay(child)
     const said = listen(child)
@@ -50,12 +52,22 @@ export const startBinding =
     let hasEnded = false
     let last = 0
 
+    let usesGraphicsCard = false
+    const end = () => {
+      hasEnded = true
+      child.kill('SIGKILL')
+    }
+
     child.on('message', (report: Report) => {
       if (report.kind === 'loaded') return loaded.resolve()
       const job = waiting.get(report.id)
       waiting.delete(report.id)
-      if (report.kind === 'heard') job?.resolve(report.heard)
-      else job?.reject(new Error('Whisper could not transcribe this recording'))
+      if (report.kind === 'heard') return job?.resolve(report.heard)
+      const cause = 'Whisper could not transcribe this recording'
+      if (!usesGraphicsCard) return job?.reject(new Error(cause))
+      // A card that was lost, as after sleep, is found again by a new process only.
+      end()
+      job?.reject(new WhisperEnded(cause))
     })
     const onEnd = (cause: string) => {
       hasEnded = true
@@ -67,16 +79,16 @@ export const startBinding =
     child.on('error', ({ message }) => onEnd(message))
     child.on('exit', (code, signal) => onEnd(`Whisper ended (${signal ?? code}): ${said.lastFault()}`))
     await loaded.promise
+    usesGraphicsCard = /using (?!CPU|BLAS)\S+ backend/.test(said.text())
 
-    const end = () => {
-      hasEnded = true
-      child.kill('SIGKILL')
-    }
     return {
       get hasEnded() {
         return hasEnded
       },
-      usesGraphicsCard: /using (?!CPU|BLAS)\S+ backend/.test(said.text()),
+      get isOutdated() {
+        return !hadBetter && hasBetter()
+      },
+      usesGraphicsCard,
       async transcribe(job, caller) {
         caller.throwIfAborted()
         if (hasEnded) throw new WhisperEnded('Whisper has ended')

@@ -31,6 +31,8 @@ export interface Heard {
 /** A process that holds one model, so that it can be ended at any time and a fault takes only itself along. */
 export interface WhisperProcess {
   readonly hasEnded: boolean
+  /** Whether a faster build has become ready since it started. */
+  readonly isOutdated: boolean
   readonly usesGraphicsCard: boolean
   transcribe(job: Job, caller: AbortSignal): Promise<Heard>
   end(): void

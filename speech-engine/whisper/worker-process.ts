@@ -25,8 +25,6 @@ const WHOLE_WINDOW = 1500
 const LEAST_WINDOW = 1000
 const ROOM = 250
 const SAMPLE_BYTES_PER_SECOND = 32_000
-/** A step of a large model takes this long; a process that hangs is ended. */
-const CALL_OFF_MS = 500
 
 export const isWorkerBuilt = () => existsSync(PROGRAM)
 
@@ -61,12 +59,15 @@ export async function startWorker(file: string, { givesWay }: StartOptions): Pro
   child.stdin.on('error', () => {})
   createInterface({ input: child.stdout }).on('line', (line) => waiting?.resolve(line))
 
+  const startedAt = performance.now()
   const path = Buffer.from(file)
   child.stdin.write(Buffer.concat([integers(path.length), path]))
   const { usesGraphicsCard } = JSON.parse(await answer())
+  const loadMs = performance.now() - startedAt
   let last: Promise<unknown> = Promise.resolve()
 
   async function hear({ pcm, language, prompt, threads }: Job, window: number): Promise<Heard> {
+    if (hasEnded) throw new WhisperEnded('Whisper has ended')
     const texts = [Buffer.from(language), Buffer.from(prompt)]
     const sizes = [...texts, pcm].map(({ length }) => length)
     child.stdin.write(Buffer.concat([integers(threads, window, ...sizes), ...texts, pcm]))
@@ -77,11 +78,11 @@ export async function startWorker(file: string, { givesWay }: StartOptions): Pro
 
   async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
     caller.throwIfAborted()
-    if (hasEnded) throw new WhisperEnded('Whisper has ended')
     let patience: NodeJS.Timeout | undefined
     const callOff = () => {
       child.stdin.write(integers(0, 0, 0, 0, 0))
-      patience = setTimeout(end, CALL_OFF_MS)
+      // It stops only between its larger steps. When that takes longer than a new start, the new start is quicker.
+      patience = setTimeout(end, loadMs)
     }
     caller.addEventListener('abort', callOff)
     try {
@@ -105,6 +106,7 @@ export async function startWorker(file: string, { givesWay }: StartOptions): Pro
     get hasEnded() {
       return hasEnded
     },
+    isOutdated: false,
     usesGraphicsCard,
     transcribe(job, caller) {
       // One recording after the other.
