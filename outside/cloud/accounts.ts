@@ -7,6 +7,7 @@ interface Person {
 }
 
 interface Session {
+  id: string
   person: Person
   refreshToken: string
   /** It works until the new one is used: the answer with that may have been lost. */
@@ -43,7 +44,7 @@ export class Accounts {
   }
 
   async signIn(email: string) {
-    const session = { person: await this.person(email), refreshToken: randomUUID() }
+    const session = { id: randomUUID(), person: await this.person(email), refreshToken: randomUUID() }
     this.#sessions.add(session)
     return this.#tokens(session)
   }
@@ -54,11 +55,15 @@ export class Accounts {
   }
 
   userOf(headers: Headers): string | null {
+    return this.#claimsOf(headers)?.sub ?? null
+  }
+
+  #claimsOf(headers: Headers): { sub: string; session_id: string } | null {
     const token = headers.get('authorization')?.replace('Bearer ', '') ?? ''
     const [head, body, signature] = token.split('.')
     if (!body || signature !== this.#sign(`${head}.${body}`)) return null
-    const { sub, exp } = JSON.parse(Buffer.from(body, 'base64url').toString()) as { sub: string; exp: number }
-    return exp * 1000 > now() ? sub : null
+    const claims = JSON.parse(Buffer.from(body, 'base64url').toString())
+    return claims.exp * 1000 > now() ? claims : null
   }
 
   async answer(path: string, url: URL, headers: Headers, body: string): Promise<Response> {
@@ -93,8 +98,8 @@ export class Accounts {
       }
       return Response.json(this.#tokens(session))
     }
-    const userId = this.userOf(headers)
-    const session = [...this.#sessions].find(({ person }) => person.id === userId)
+    const sessionId = this.#claimsOf(headers)?.session_id
+    const session = [...this.#sessions].find(({ id }) => id === sessionId)
     if (!session) return Response.json({ code: 'session_not_found', msg: 'Session not found' }, { status: 403 })
     if (path === 'user') return Response.json(userRecord(session.person))
     if (path === 'logout') {
@@ -104,9 +109,10 @@ export class Accounts {
     return Response.json({ msg: 'Not found' }, { status: 404 })
   }
 
-  #tokens({ person, refreshToken }: Session) {
+  #tokens({ id, person, refreshToken }: Session) {
     const expiresAt = Math.floor(now() / 1000) + this.accessSeconds
-    const claims = { sub: person.id, email: person.email, role: 'authenticated', exp: expiresAt, jti: randomUUID() }
+    const { id: sub, email } = person
+    const claims = { sub, email, session_id: id, role: 'authenticated', exp: expiresAt, jti: randomUUID() }
     const unsigned = `${encoded({ alg: 'HS256', typ: 'JWT' })}.${encoded(claims)}`
     return {
       access_token: `${unsigned}.${this.#sign(unsigned)}`,

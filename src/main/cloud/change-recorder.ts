@@ -1,11 +1,13 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
+import type { ConfigChangedEvent } from '../../shared/settings/config.ts'
 import { getCurrentUserId } from '../data/database.ts'
+
 import { getLogger } from '../system/logger.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { SYNCED_CONFIG_KEYS } from './settings-policy.ts'
-import { isApplyingRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
+import { isApplyingRemoteSettings, noteFirstSetting, SETTINGS_ROW_ID } from './settings-sync.ts'
 
 /** A full disk may have room again. */
 const RETRY_MS = 10_000
@@ -57,9 +59,12 @@ export class ChangeRecorder {
     }, RETRY_MS).unref()
   }
 
-  recordSetting(key: string, value: unknown): void {
+  recordSetting({ key, value, previousValue }: ConfigChangedEvent): void {
     if (isApplyingRemoteSettings()) return
-    if (SYNCED_CONFIG_KEYS.some((synced) => synced === key)) this.record('user_settings', SETTINGS_ROW_ID, 'upsert')
+    if (SYNCED_CONFIG_KEYS.some((synced) => synced === key) && this.#openAccount()) {
+      noteFirstSetting(key, previousValue)
+      this.record('user_settings', SETTINGS_ROW_ID, 'upsert')
+    }
     if (key === 'cloudSyncAudio' && value === true && this.#options.accountId()) {
       this.#recordRecordings().catch((thrown) => log.warn(`Audio re-queue failed: ${causeOf(thrown)}`))
     }

@@ -81,7 +81,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     if (this.#isInitialized) return
     this.#isInitialized = true
     this.#lastSyncAt = configGet('cloudSyncLastAt')
-    onConfigChanged(({ key, value }) => this.#changes.recordSetting(key, value))
+    onConfigChanged((change) => this.#changes.recordSetting(change))
     const stored = loadSessionRecord()
     if (stored && isCloudConfigured()) await this.#restore.start(stored)
     else this.emit('auth-changed', { user: null })

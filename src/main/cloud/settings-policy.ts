@@ -8,11 +8,14 @@ export type LocalSettings = Pick<ConfigValues, (typeof SYNCED_CONFIG_KEYS)[numbe
 const SHARED_LOCALES: readonly unknown[] = ['ko', 'en']
 const REMOTE_THEMES: Readonly<Record<string, string>> = { auto: 'system', light: 'light', dark: 'dark' }
 
-export function toRemoteSettings({ language, theme, defaultLLMAction }: LocalSettings): RemoteRow {
+export function toRemoteSettings(
+  { language, theme, defaultLLMAction }: LocalSettings,
+  keys: readonly (keyof LocalSettings)[] = SYNCED_CONFIG_KEYS,
+): RemoteRow {
   return {
-    ...(isSharedLocale(language) && { locale: language }),
-    ...(isSharedTheme(theme) && { theme_mode: REMOTE_THEMES[theme] }),
-    auto_polish_enabled: defaultLLMAction !== 'none',
+    ...(keys.includes('language') && isSharedLocale(language) && { locale: language }),
+    ...(keys.includes('theme') && isSharedTheme(theme) && { theme_mode: REMOTE_THEMES[theme] }),
+    ...(keys.includes('defaultLLMAction') && { auto_polish_enabled: defaultLLMAction !== 'none' }),
   }
 }
 

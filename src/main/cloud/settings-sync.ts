@@ -4,6 +4,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
+import { agreeOn, isAgreedOn, keysChosenHere } from './agreed-settings.ts'
 import { pendingOp, pendingOps } from './outbox.ts'
 import type { RemoteRow } from './remote-port.ts'
 import {
@@ -52,9 +53,16 @@ export function areSettingsWaiting(): boolean {
 export async function pushSettings(context: SyncContext): Promise<SyncRemoteError | null> {
   try {
     const local = readLocalSettings()
-    const remoteActive = await saveColumns(context, toRemoteSettings(local))
+    const chosen = keysChosenHere(local)
+    const remoteActive = await saveColumns(context, local, chosen)
     assertCurrent(context)
-    await pushActiveInstruction(context, local.activeInstructionId, remoteActive)
+    const agreed: Partial<LocalSettings> = Object.fromEntries(chosen.map((key) => [key, local[key]]))
+    if (!chosen.includes('activeInstructionId')) rememberDeferred('')
+    else if (!(await pushActiveInstruction(context, local.activeInstructionId, remoteActive))) {
+      agreed.activeInstructionId = remoteActive ?? ''
+    }
+    assertCurrent(context)
+    agreeOn(agreed)
     return null
   } catch (thrown) {
     passAbort(thrown)
@@ -63,13 +71,18 @@ export async function pushSettings(context: SyncContext): Promise<SyncRemoteErro
 }
 
 /** Writes only over the revision that it read. Answers the active instruction as the server has it. */
-async function saveColumns(context: SyncContext, desired: RemoteRow): Promise<string | null> {
+async function saveColumns(
+  context: SyncContext,
+  local: LocalSettings,
+  chosen: readonly (keyof LocalSettings)[],
+): Promise<string | null> {
   const { remote, userId } = context
+  const desired = toRemoteSettings(local, chosen)
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const row = await fetchRemoteSettings(context)
     if (!row) {
       try {
-        await remote.insert('user_settings', [{ user_id: userId, ...desired }])
+        await remote.insert('user_settings', [{ user_id: userId, ...toRemoteSettings(local) }])
         return null
       } catch (thrown) {
         // Another device made the row at the same moment.
@@ -86,13 +99,18 @@ async function saveColumns(context: SyncContext, desired: RemoteRow): Promise<st
   throw new SyncRemoteError('user_settings changed repeatedly on another device', '40001', true)
 }
 
-async function pushActiveInstruction(context: SyncContext, local: string, remoteActive: string | null): Promise<void> {
+/** Answers false for a choice that has to wait. */
+async function pushActiveInstruction(
+  context: SyncContext,
+  local: string,
+  remoteActive: string | null,
+): Promise<boolean> {
   const wanted = resolveActiveInstructionPush(local, remoteActive, userInstructionIds())
   const step = planActiveInstructionStep(wanted, unsyncedInstructionIds())
   if (step.kind === 'defer') {
     rememberDeferred(step.instructionId)
     log.info('Active instruction push deferred: instruction is not on the server yet')
-    return
+    return false
   }
   if (step.kind === 'rpc') {
     try {
@@ -104,7 +122,9 @@ async function pushActiveInstruction(context: SyncContext, local: string, remote
       log.warn(`Active instruction push skipped: ${error.message}`)
     }
   }
-  if (context.isCurrent()) rememberDeferred('')
+  assertCurrent(context)
+  rememberDeferred('')
+  return true
 }
 
 function userInstructionIds(): Set<string> {
@@ -127,7 +147,14 @@ export function settingsNeedResyncAfterInstructionPush(sentIds: readonly string[
 
 /** Answers whether a setting changed. */
 export function applyRemoteSettings(row: RemoteRow): boolean {
-  return takeOver(remoteToLocalPatch(row, readLocalSettings(), userInstructionIds()))
+  const hasChanged = takeOver(remoteToLocalPatch(row, readLocalSettings(), userInstructionIds()))
+  agreeOn(readLocalSettings())
+  return hasChanged
+}
+
+/** Before the first change in an account's new database, whatever is set here was chosen for nobody. */
+export function noteFirstSetting(key: string, previousValue: unknown): void {
+  if (!isAgreedOn() && !areSettingsWaiting()) agreeOn({ ...readLocalSettings(), [key]: previousValue })
 }
 
 /** What another device deleted can't stay chosen for dictation. */

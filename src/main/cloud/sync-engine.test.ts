@@ -288,6 +288,21 @@ test('the active instruction follows as soon as the server knows it', async () =
   expect(configGet('activeInstructionId')).toBe('')
 })
 
+test('a setting that is changed here reverts none that another device changed', async () => {
+  configSet('theme', 'light')
+  enqueueChange('user_settings', 'self', 'upsert')
+  await engine.runFullSync()
+  await elsewhere("update user_settings set theme_mode = 'dark', revision = revision + 1")
+  configSet('language', 'en')
+  enqueueChange('user_settings', 'self', 'upsert')
+  await engine.flush()
+  expect(await elsewhere('select locale, theme_mode from user_settings')).toEqual([
+    { locale: 'en', theme_mode: 'dark' },
+  ])
+  await engine.pull()
+  expect(configGet('theme')).toBe('dark')
+})
+
 test('a command that another device deleted is chosen no more', async () => {
   const { id } = getCustomInstructionService().create({ name: 'Poem', description: '', prompt: 'As a poem' })
   await engine.flush()

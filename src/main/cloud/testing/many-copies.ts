@@ -1,19 +1,15 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { fileURLToPath } from 'node:url'
 import { type Backend, startBackend } from '../../../../outside/cloud/backend.ts'
+import { makeCertificate } from '../../../../outside/cloud/certificate.ts'
 import type { Commands, CopyAnswer, CopySetup, CopyState } from './copy.ts'
-
-interface Copy {
-  ask<Name extends keyof Commands>(
-    name: Name,
-    ...values: Parameters<Commands[Name]>
-  ): Promise<Awaited<ReturnType<Commands[Name]>>>
-  stop(): Promise<unknown>
-}
+import { findLosses, findLostRecordings } from './losses.ts'
 
 interface Trial {
   seed: number
@@ -21,30 +17,40 @@ interface Trial {
   steps: number
 }
 
+type Chance = () => number
+
 /** The server's minutes pass in seconds, so that readings begin after rows that were already seen. */
 const CLOCK_SPEED = 300
-const HOURS = 3_600_000
-const ROUNDS_TO_HEAL = 12
+const HOUR = 3_600_000
+/** A computer that starts another system now and then takes its local time for that of the world. */
+const MOST_HOURS_OFF = 12
+const ROUNDS_TO_HEAL = 40
 
 /**
- * Copies of the program on one account edit at random over a network that is cut, slow and failing. Answers
- * what is wrong once it has healed: nothing, if all is well.
+ * Copies of the program on one account are used at random, with wrong clocks and over a network that is cut, slow
+ * and failing; they are killed and started again, signed out and in. Answers what is wrong once all has healed:
+ * nothing, if all is well.
  */
 export async function tryManyCopies({ seed, copies: count, steps }: Trial): Promise<string[]> {
   const chance = randomNumbers(seed)
-  const backend = await startBackend({ clockSpeed: CLOCK_SPEED })
+  const certificate = makeCertificate()
+  setDefaultCACertificates([...getCACertificates(), certificate.cert])
+  const backend = await startBackend({ clockSpeed: CLOCK_SPEED, certificate })
   const folder = mkdtempSync(join(tmpdir(), 'vyra-copies-'))
-  const copies: Copy[] = []
+  writeFileSync(join(folder, 'certificate'), certificate.cert)
+  const copies = Array.from({ length: count }, (_, number) => new Copy(backend, folder, String(number)))
   try {
-    const { access_token: accessToken, user } = await backend.accounts.signIn('ann@example.com')
-    for (let number = 0; number < count; number++) {
-      const dataFolder = join(folder, String(number))
-      copies.push(await startCopy({ dataFolder, url: backend.url, userId: user.id, accessToken }))
-    }
-    await editAtRandom(backend, copies, steps, chance)
+    await Promise.all(
+      copies.map(async (copy) => {
+        await copy.start(wrongClock(chance))
+        await copy.ask('signIn')
+      }),
+    )
+    await workAtRandom(backend, copies, steps, chance)
     backend.fault = undefined
     backend.rowCap = Number.POSITIVE_INFINITY
-    return findLosses(await heal(copies))
+    const states = await heal(copies)
+    return [...findLosses(states), ...(await findLostRecordings(backend, states))]
   } finally {
     await Promise.all(copies.map((copy) => copy.stop()))
     await backend.stop()
@@ -52,120 +58,129 @@ export async function tryManyCopies({ seed, copies: count, steps }: Trial): Prom
   }
 }
 
-async function editAtRandom(backend: Backend, copies: Copy[], steps: number, chance: () => number): Promise<void> {
-  const running = new Set<Promise<unknown>>()
+async function workAtRandom(backend: Backend, copies: Copy[], steps: number, chance: Chance): Promise<void> {
   let trouble = 0
-  backend.fault = () => {
+  let edits = 0
+  const anyCopy = () => copies[Math.floor(chance() * copies.length)] as Copy
+  backend.fault = ({ method, path }) => {
+    if (method === 'POST' && path.endsWith('/history') && chance() < 0.3) {
+      anyCopy()
+        .ask('editNewest', `again${edits++}`)
+        .catch(() => {})
+    }
     if (chance() > trouble) return { delayMs: chance() * 8 }
     const kind = chance()
     if (kind < 0.3) return { cut: 'before' }
     if (kind < 0.6) return { cut: 'after' }
-    return kind < 0.8 ? { status: 503 } : { delayMs: 20 }
+    return kind < 0.9 ? { status: [503, 429, 408, 401][Math.floor(chance() * 4)] } : { delayMs: 20 }
   }
   for (let step = 0; step < steps; step++) {
-    const copy = copies[Math.floor(chance() * copies.length)]
+    const copy = anyCopy()
     const kind = chance()
     if (kind < 0.1) {
       trouble = chance() < 0.5 ? 0 : chance()
       backend.rowCap = chance() < 0.5 ? 1 + Math.floor(chance() * 5) : Number.POSITIVE_INFINITY
-    } else if (kind < 0.35) {
-      const run = (['runFullSync', 'flush', 'pull'] as const)[Math.floor(chance() * 3)] ?? 'pull'
-      const syncing = copy?.ask('sync', run).catch(ignoreFailedRun)
-      if (syncing) running.add(syncing.finally(() => running.delete(syncing)))
-      if (chance() < 0.4) await syncing
-    } else if (kind < 0.4) await copy?.ask('advance', 10_000 * chance())
-    else await copy?.ask('act', [chance(), chance(), chance()], `text${step}`)
+    } else if (kind < 0.2) void copy.ask('syncNow').catch(() => {})
+    else if (kind < 0.22) await copy.ask('moveClock', wrongClock(chance))
+    else if (kind < 0.24) await copy.startAgain(wrongClock(chance))
+    else if (kind < 0.25) await copy.ask('signOut')
+    else if (kind < 0.3) await copy.ask('signIn')
+    else await copy.ask('act', [chance(), chance(), chance()], `text${step}`)
+    await pause(chance() * 40)
   }
-  await Promise.all(running)
 }
 
-/** The first comparison with the server ends with the failure of its first request. */
-function ignoreFailedRun(thrown: unknown): void {
-  if (!/SyncRemoteError/.test(String(thrown))) throw thrown
+function wrongClock(chance: Chance): number {
+  return Math.round((2 * chance() - 1) * MOST_HOURS_OFF * HOUR)
 }
 
 async function heal(copies: Copy[]): Promise<CopyState[]> {
   let states: CopyState[] = []
-  for (const copy of copies) await copy.ask('rest')
   for (let round = 0; round < ROUNDS_TO_HEAL; round++) {
     for (const copy of copies) {
-      await copy.ask('advance', HOURS)
-      await copy.ask('sync', 'runFullSync')
+      await copy.ask('signIn')
+      // Whatever waits for another try has its turn.
+      await copy.ask('moveClock', HOUR)
+      await copy.ask('syncNow')
     }
     const before = JSON.stringify(states)
-    states = await Promise.all(copies.map((copy) => copy.ask('state')))
-    if (JSON.stringify(states) === before && states.every(({ waiting }) => waiting === 0)) break
+    states = []
+    for (const copy of copies) states.push(await copy.ask('state'))
+    const isSettled = states.every(({ waiting, rows }) => waiting === 0 && rows.account?.[0] === 'true')
+    if (isSettled && JSON.stringify(states) === before) break
   }
   return states
 }
 
-function findLosses([first, ...others]: CopyState[]): string[] {
-  const losses: string[] = []
-  if (!first) return ['There is no copy']
-  for (const [index, other] of others.entries()) {
-    for (const [kind, rows] of Object.entries(other.rows)) {
-      const here = first.rows[kind] ?? []
-      for (const row of rows) if (!here.includes(row)) losses.push(`${kind}: only copy ${index + 1} has "${row}"`)
-      for (const row of here) if (!rows.includes(row)) losses.push(`${kind}: copy ${index + 1} lacks "${row}"`)
-    }
-  }
-  for (const [index, { waiting }] of [first, ...others].entries()) {
-    if (waiting > 0) losses.push(`Copy ${index} still has ${waiting} change(s) to send`)
+type Answers = { [Name in keyof Commands]: Awaited<ReturnType<Commands[Name]>> }
+
+/** In a process of its own, which can be killed. */
+class Copy {
+  readonly #backend: Backend
+  readonly #folder: string
+  readonly #name: string
+  #child: ReturnType<typeof fork> | undefined
+  #count = 0
+  readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>()
+
+  constructor(backend: Backend, folder: string, name: string) {
+    this.#backend = backend
+    this.#folder = folder
+    this.#name = name
   }
 
-  /** What each copy did last to a row; any of them may have won. */
-  const last = new Map<string, Set<string | null>>()
-  for (const { edits: own } of [first, ...others]) {
-    for (const [key, text] of new Map(own.map(({ entity, id, text }) => [`${entity} ${id}`, text]))) {
-      last.set(key, (last.get(key) ?? new Set()).add(text))
-    }
+  async start(clockOffset: number): Promise<void> {
+    const setup: CopySetup = { dataFolder: join(this.#folder, this.#name), clockOffset }
+    const child = fork(fileURLToPath(new URL('copy.mjs', import.meta.url)), [JSON.stringify(setup)], {
+      execArgv: [],
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      env: {
+        ...process.env,
+        SUPABASE_URL: this.#backend.url,
+        SUPABASE_ANON_KEY: 'key',
+        NODE_EXTRA_CA_CERTS: join(this.#folder, 'certificate'),
+      },
+    })
+    this.#child = child
+    child.on('message', ({ number, answer, error }: CopyAnswer) => {
+      const asked = this.#waiting.get(number)
+      this.#waiting.delete(number)
+      if (error === undefined) asked?.resolve(answer)
+      else asked?.reject(new Error(error))
+    })
+    child.on('exit', (code, signal) => {
+      for (const asked of this.#waiting.values()) asked.reject(new Error(`A copy ended early: ${signal ?? code}`))
+      this.#waiting.clear()
+    })
+    const begun = Promise.withResolvers<unknown>()
+    this.#waiting.set(0, begun)
+    await begun.promise
   }
-  for (const [key, texts] of last) {
-    const [entity = '', id = ''] = key.split(' ')
-    const row = first.rows[entity]?.find((row) => row.startsWith(id))
-    const text = row?.slice(id.length + 1) ?? null
-    if (!texts.has(text)) losses.push(`${key} ended as ${text}, but was last edited to ${[...texts].join(' or ')}`)
-  }
-  return losses
-}
 
-/** A process each: native code that fails because its thread is being ended would take the whole trial with it. */
-async function startCopy(setup: CopySetup): Promise<Copy> {
-  const child = fork(fileURLToPath(new URL('copy.mjs', import.meta.url)), [JSON.stringify(setup)], {
-    execArgv: [],
-    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-  })
-  const ended = once(child, 'exit')
-  let count = 0
-  const waiting = new Map<number, PromiseWithResolvers<unknown>>()
-  const begun = Promise.withResolvers<unknown>()
-  waiting.set(0, begun)
-  child.on('message', ({ number, answer, error }: CopyAnswer) => {
-    const asked = waiting.get(number)
-    waiting.delete(number)
-    if (error === undefined) asked?.resolve(answer)
-    else asked?.reject(new Error(error))
-  })
-  child.on('exit', (code, signal) => {
-    for (const asked of waiting.values()) asked.reject(new Error(`A copy ended early: ${signal ?? code}`))
-  })
-  await begun.promise
-  return {
-    ask(name, ...values) {
-      const asked = Promise.withResolvers<unknown>()
-      waiting.set(++count, asked)
-      child.send({ number: count, name, values })
-      return asked.promise as ReturnType<Copy['ask']> as never
-    },
-    async stop() {
-      child.kill('SIGKILL')
-      await ended
-    },
+  ask<Name extends keyof Commands>(name: Name, ...values: Parameters<Commands[Name]>): Promise<Answers[Name]> {
+    const asked = Promise.withResolvers<unknown>()
+    this.#waiting.set(++this.#count, asked)
+    this.#child?.send({ number: this.#count, name, values })
+    return asked.promise as Promise<Answers[Name]>
+  }
+
+  async startAgain(clockOffset: number): Promise<void> {
+    const ended = this.#child && once(this.#child, 'exit')
+    this.ask('die').catch(() => {})
+    await ended
+    await this.start(clockOffset)
+  }
+
+  async stop(): Promise<void> {
+    const child = this.#child
+    if (!child || child.exitCode !== null || child.signalCode !== null) return
+    child.kill('SIGKILL')
+    await once(child, 'exit')
   }
 }
 
 /** The same numbers from 0 to 1 for the same seed. */
-function randomNumbers(seed: number): () => number {
+function randomNumbers(seed: number): Chance {
   let state = seed
   return () => {
     state = (state + 0x6d2b79f5) | 0
