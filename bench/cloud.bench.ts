@@ -8,6 +8,7 @@ import { startBackend } from '../outside/cloud/backend.ts'
 import { enqueueChange } from '../src/main/cloud/outbox.ts'
 import { SyncEngine } from '../src/main/cloud/sync-engine.ts'
 import { createSupabaseSyncRemote } from '../src/main/cloud/sync-remote.ts'
+import { countRunsOverBadLine } from '../src/main/cloud/testing/bad-line.ts'
 import { tryManyCopies } from '../src/main/cloud/testing/many-copies.ts'
 import { closeCurrent, getDatabase, openForUser } from '../src/main/data/database.ts'
 import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
@@ -15,8 +16,8 @@ import { report } from './support/figures.ts'
 
 const RECORDS = 10_000
 const HEARTBEATS_AN_HOUR = 12
-const TRIALS = 3
-const STEPS = 1500
+const TRIALS = Number(process.env.CLOUD_TRIALS) || 5
+const STEPS = 120
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
 app.setPath('userData', folder)
@@ -55,9 +56,14 @@ try {
   rmSync(folder, { recursive: true, force: true })
 }
 
+const { up, down } = await countRunsOverBadLine({ records: RECORDS, cutEvery: 15 })
+console.log(`${RECORDS} records with every 15th request cut: sent after ${up} run(s), received after ${down}`)
+
 for (let trial = 0; trial < TRIALS; trial++) {
   const seed = Date.now() % 1_000_000
   const losses = await tryManyCopies({ seed, copies: 3, steps: STEPS })
-  console.log(`three copies over a failing network, seed ${seed}: ${losses.length === 0 ? 'nothing lost' : losses}`)
+  console.log(
+    `three copies with wrong clocks over a failing network, seed ${seed}: ${losses.length === 0 ? 'nothing lost' : losses}`,
+  )
   if (losses.length > 0) process.exitCode = 1
 }

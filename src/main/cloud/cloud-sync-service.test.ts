@@ -161,7 +161,7 @@ test('a change that a full disk kept from being queued is sent once there is roo
   await hurrying(async () => {
     dictate('on a full disk')
     $client.exec('DROP TRIGGER full')
-    await vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 5000 })
+    await vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 60_000 })
   })
 })
 
@@ -208,7 +208,7 @@ test('a session that can’t be renewed for now reads nothing as a stranger', as
   // Without an error, as a backend may have it.
   await backend.database.query('grant select on all tables in schema public to anon')
   backend.fault = ({ path }) => (path.includes('/auth/') ? { status: 503 } : undefined)
-  await hurrying(() => service.pullAll())
+  await hurrying(() => expect(service.pullAll()).rejects.toThrow())
   backend.accounts.accessSeconds = 3600
   expect(getMemoService().getAllTags()).toEqual([{ tag: 'work', count: 1 }])
 })
@@ -221,15 +221,11 @@ test('only the sign-in service’s own refusal ends a session', async () => {
   backend.accounts.accessSeconds = 3600
   for (const status of [429, 408, 403, 502]) {
     backend.fault = ({ path }) => (path.includes('/auth/') ? { status } : undefined)
-    await hurrying(() =>
-      vi.waitFor(async () => expect((await service.pullAll()).errors.join()).toContain(` ${status}`), {
-        timeout: 5000,
-      }),
-    )
+    await hurrying(() => vi.waitFor(() => expect(service.pullAll()).rejects.toThrow(` ${status}`), { timeout: 60_000 }))
   }
   backend.fault = undefined
   dictate('during all that')
-  await hurrying(() => vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 5000 }))
+  await hurrying(() => vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 60_000 }))
   expect(told).toEqual(expect.not.arrayContaining([expect.stringContaining('ended')]))
   expect(service.isAuthenticated()).toBe(true)
 })

@@ -323,7 +323,8 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   }
 
   async pullAll(): Promise<SyncRunSummary> {
-    const { pulled, deleted, errors } = await this.#runForUser('pull')
+    const { pulled, deleted, errors, isOffline } = await this.#runForUser('pull')
+    if (isOffline) throw new VyraError(ErrorCode.LLMProcessingFailed, errors.join()).because('error.offline')
     return { pushed: pulled + deleted, errors }
   }
 

@@ -3,14 +3,14 @@ import { initInMemoryConfig } from '../settings/config-service.ts'
 import { countRunsOverBadLine } from './testing/bad-line.ts'
 import { tryManyCopies } from './testing/many-copies.ts'
 
-/** `npm run bench -- cloud` tries more of them for longer. */
-test('copies of the program agree after edits over a failing network, and lose none', async () => {
+/** `CLOUD_TRIALS=200 npm run bench -- cloud` tries more of them for longer. */
+test('copies of the program with wrong clocks agree after edits over a failing network, and lose none', async () => {
   const seed = Number(process.env.CLOUD_SEED) || Date.now() % 1_000_000
   expect(await tryManyCopies({ seed, copies: 2, steps: 80 }), `CLOUD_SEED=${seed} repeats it`).toEqual([])
-}, 180_000)
+})
 
 test('years of records get through a line on which every 15th request is cut', async () => {
   initInMemoryConfig()
   const { up, down } = await countRunsOverBadLine({ records: 3000, cutEvery: 15 })
   expect(Math.max(up, down)).toBeLessThanOrEqual(3)
-}, 60_000)
+})

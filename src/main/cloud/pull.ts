@@ -30,15 +30,14 @@ const MOST_RETRIES = 5
 export async function pullChanges(run: SyncRun): Promise<void> {
   const { context, result } = run
   const failed = new Set<string>()
-  let isOnline = true
   /** Answers what came of it, nothing if it failed. Once the line is dead the steps that follow need not try. */
   const attempt = async <Answer>(name: string, work: () => Answer | Promise<Answer>): Promise<Answer | undefined> => {
     try {
       run.checkpoint()
-      if (isOnline) return await work()
+      if (!result.isOffline) return await work()
     } catch (thrown) {
       passAbort(thrown)
-      isOnline = toSyncRemoteError(thrown).code !== 'network'
+      result.isOffline = toSyncRemoteError(thrown).code === 'network'
       const error = `${name}: ${causeOf(thrown)}`
       if (!result.errors.includes(error)) result.errors.push(error)
       log.warn(`Pull ${name} failed: ${causeOf(thrown)}`)

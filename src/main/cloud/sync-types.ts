@@ -26,6 +26,8 @@ export interface SyncRunResult {
   changed: SyncEntity[]
   /** Whether everything that other devices changed could be read. */
   isUpToDate: boolean
+  /** Whether the server could not be reached for it. */
+  isOffline: boolean
 }
 
 export interface SyncEngineStatus {
@@ -67,5 +69,5 @@ export interface TableGrowth {
 export type ApplyAnswer = boolean | 'deferred'
 
 export function emptyRunResult(): SyncRunResult {
-  return { pushed: 0, pulled: 0, deleted: 0, errors: [], changed: [], isUpToDate: false }
+  return { pushed: 0, pulled: 0, deleted: 0, errors: [], changed: [], isUpToDate: false, isOffline: false }
 }

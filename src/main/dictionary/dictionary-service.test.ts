@@ -1,11 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { request, surroundings } from '../../../desktop-stand-in/steering.ts'
-import { getDatabase } from '../data/database.ts'
+import { getDatabase, openForUser } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictionaryService } from './dictionary-service.ts'
 import { registerDictionaryHandlers } from './requests.ts'
+import { getTranscriptGlossaryService } from './transcript-glossary-service.ts'
 
 const folder = dataFolderPerTest()
 const service = getDictionaryService()
@@ -33,6 +34,13 @@ test('one word a category, whatever its case', async () => {
   expect(await messageOf('update', { word: 'x' })).toBe('Dictionary entry not found: none')
   expect(await messageOf('delete', {})).toBe('Dictionary entry not found: none')
   expect(service.search({ query: '%', page: 0, pageSize: 5 }).total).toBe(0)
+})
+
+test('one account’s words never reach the recogniser of the next', () => {
+  service.add({ word: 'Zephyrine' })
+  expect(getTranscriptGlossaryService().sttHint('')).toContain('Zephyrine')
+  openForUser('ann')
+  expect(getTranscriptGlossaryService().sttHint('')).not.toContain('Zephyrine')
 })
 
 test('writes the user’s terms as the user does', () => {

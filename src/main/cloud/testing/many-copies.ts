@@ -136,6 +136,8 @@ class Copy {
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       env: {
         ...process.env,
+        // Each start would else take a second of the processor.
+        NODE_COMPILE_CACHE: fileURLToPath(new URL('../../../../node_modules/.cache/copies', import.meta.url)),
         SUPABASE_URL: this.#backend.url,
         SUPABASE_ANON_KEY: 'key',
         NODE_EXTRA_CA_CERTS: join(this.#folder, 'certificate'),
