@@ -108,9 +108,10 @@ test('a recording goes on, and says so, while speech recognition fails', async (
     JSON.stringify({ faults: [{ path: '/transcribe', kind: 'refuse', status: 400, stays: true }] }),
   )
   await button('New Meeting').click()
-  await main.getByRole('alert').filter({ hasText: "Couldn't prepare speech recognition" }).waitFor()
+  await main.getByRole('alert').filter({ hasText: "Speech recognition isn't answering" }).waitFor()
   expect(await main.getByRole('dialog').count()).toBe(0)
   await button('Stop Recording').click()
+  await main.getByText('Not written down yet').waitFor()
   await button('All meetings').click()
 })
 

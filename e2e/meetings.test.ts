@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { MeetingLiveSession, MeetingSessionDetail } from '../src/shared/meetings/meetings.ts'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { ask as askOf } from './support/recorded-meetings.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-meetings-'))
@@ -29,33 +30,11 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-async function ask<Answer>(request: string, argument: unknown = undefined): Promise<Answer> {
-  const { success, data, error } = (await program.main.evaluate(
-    `desktopApi.${request}(${JSON.stringify(argument) ?? ''})`,
-  )) as { success: boolean; data: Answer; error?: { message: string } }
-  if (!success) throw new Error(error?.message)
-  return data
-}
-const record = async () => (await ask<{ sessionId: string }>('meetingMode.startRecording')).sessionId
+const ask = <Answer>(request: string, argument?: unknown) => askOf<Answer>(program, request, argument)
 const audioOf = (sessionId: string) => join(dataFolder, 'meeting-audio', `${sessionId}.wav`)
 
-test('a meeting outlives the death of the program that records it', async () => {
-  const sessionId = await record()
-  const part = `${audioOf(sessionId)}.part`
-  const heard = await until('a second of sound', () => {
-    const size = statSync(part, { throwIfNoEntry: false })?.size ?? 0
-    return size > 32_000 ? size : undefined
-  })
-  process.kill(program.pid, 'SIGKILL')
-  await program.stop()
-  program = await start()
-  const { status } = await ask<MeetingSessionDetail>('meetingMode.getSession', { sessionId })
-  expect(status).toBe('error')
-  expect(readFileSync(part).length).toBeGreaterThanOrEqual(heard)
-})
-
 test('what is said, corrected and noted is in the saved meeting and in its files', async () => {
-  const sessionId = await record()
+  const { sessionId } = await ask<{ sessionId: string }>('meetingMode.startRecording')
   const line = await until('a line', async () => {
     const live = await ask<MeetingLiveSession>('meetingMode.getLiveSession')
     return live.segments[0]

@@ -8,6 +8,8 @@ export interface EngineScript {
   /** The text of every final transcription, in place of real recognition. */
   text?: string
   partialText?: string
+  /** Writes down what `speakNumbers` says. */
+  hearsNumbers?: boolean
   language?: string
   /** What "/uia/focus" answers. */
   focus?: Record<string, unknown>

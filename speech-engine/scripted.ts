@@ -6,6 +6,7 @@ import type { Transfer } from './models/model-downloads.ts'
 import type { Recogniser } from './recogniser.ts'
 import { readScript } from './script.ts'
 import type { Turn } from './speakers/diarization.ts'
+import { hearNumbers } from './spoken-numbers.ts'
 
 /** What a pretended download reports. */
 const MODEL_BYTES = 1_600_000_000
@@ -20,6 +21,10 @@ export function scriptedRecogniser(modelId: string): Recogniser {
     async hear(pcm, options) {
       const script = readScript()
       const duration = pcm.length / 32_000
+      if (script.hearsNumbers) {
+        const segments = hearNumbers(pcm)
+        return { text: segments.map((segment) => segment.text).join(' '), segments, language: script.language }
+      }
       const text = options.isPartial ? (script.partialText ?? script.text) : script.text
       const { language } = script
       if (text === undefined && canHearEnglish()) return { ...(await english.hear(pcm, options)), language }

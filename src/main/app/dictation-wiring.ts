@@ -90,5 +90,5 @@ export function initZaredMode(): void {
     if (code !== ErrorCode.STTModelNotFound) return
     safeSendToRenderer('zared:error', { sessionId: null, errorCode: code, message, reason, severity: 'error' })
   })
-  getMeetingModeService().on('microphone-lost', showCaptionError)
+  getMeetingModeService().on('sound-lost', showCaptionError)
 }

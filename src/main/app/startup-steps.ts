@@ -14,6 +14,7 @@ import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-s
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { finishMeetingRemovals } from '../meetings/meeting-removal.ts'
 import { getMeetingSummaryService } from '../meetings/meeting-summary-service.ts'
+import { getMissingWords } from '../meetings/missing-words.ts'
 import { finishRemovals } from '../records/history-deletion.ts'
 import { initScreenOcr } from '../screen-reading/screen-ocr-wiring.ts'
 import { configGet, initConfigService } from '../settings/config-service.ts'
@@ -167,6 +168,7 @@ async function restoreCloudSession() {
   await getCloudSyncService().init()
   try {
     getMeetingModeService().recoverInterruptedSessions()
+    getMissingWords().writeSoon()
   } catch (thrown) {
     log.warn('Interrupted meeting recovery failed:', thrown)
   }

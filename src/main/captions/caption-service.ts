@@ -20,6 +20,7 @@ import { CaptionAudioSources } from './caption-audio-sources.ts'
 import { type CaptionPorts, createCaptionPorts, type HeardByBoth } from './caption-ports.ts'
 import { CaptionRefiner } from './caption-refiner.ts'
 import { CaptionSession, type CaptionTrackName } from './caption-session.ts'
+import type { MissedSound } from './streaming-caption-track.ts'
 
 const TICK_INTERVAL_MS = 250
 /** At quit the records can't wait for an engine that doesn't answer, */
@@ -38,6 +39,8 @@ export interface CaptionEvents {
   delta: [CaptionDelta]
   segment: [CaptionSegment]
   'segment-updated': [CaptionSegmentUpdate]
+  /** What a recording of the same sound has to have written down later. */
+  missed: [MissedSound]
   /** A start that failed has made the captions inactive again; otherwise they go on and try again. */
   failure: [error: VyraError, owner: CaptionOwner]
   'session-saved': [CaptionSessionSummary]
@@ -84,6 +87,11 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
 
   getOwner(): CaptionOwner | null {
     return this.#state === 'inactive' ? null : this.#options.owner
+  }
+
+  /** How much of the newest sound has no words yet. */
+  get unwrittenMs(): number {
+    return this.#session?.unwrittenMs ?? 0
   }
 
   getConfig(): CaptionOverlayConfig {
@@ -279,6 +287,9 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       },
       onFinal: (text, track, beganAt) => {
         if (this.#session === session) this.#commit(session, text, track, beganAt)
+      },
+      onMissed: (sound) => {
+        if (this.#session === session) this.emit('missed', sound)
       },
       onError: (error) => {
         // An engine that hung fails long after its session.

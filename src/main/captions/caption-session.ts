@@ -5,7 +5,7 @@ import { calculateRMS } from '../audio/audio-level.ts'
 import { configGet } from '../settings/config-service.ts'
 import type { CaptionAudioSources } from './caption-audio-sources.ts'
 import type { CaptionPorts } from './caption-ports.ts'
-import { type CaptionTranscript, StreamingCaptionTrack } from './streaming-caption-track.ts'
+import { type CaptionTranscript, type MissedSound, StreamingCaptionTrack } from './streaming-caption-track.ts'
 
 const SILENCE_RMS_THRESHOLD = 0.003
 /** Tells the recogniser what it will hear before there is a line to go by. */
@@ -17,6 +17,7 @@ interface CaptionSessionEvents {
   onPartial(text: string, stable: string): void
   onFinal(text: string, track: CaptionTrackName, beganAt: number): void
   onError(error: VyraError): void
+  onMissed(sound: MissedSound): void
 }
 
 /** What belongs to one run of captions: its sound, its tracks and its lines. */
@@ -49,6 +50,7 @@ export class CaptionSession {
           transcribe: (audio, options) => this.#transcribe(audio, options),
           isVoiced: (chunk) => calculateRMS(chunk) >= SILENCE_RMS_THRESHOLD,
           onPartial: events.onPartial,
+          onMissed: events.onMissed,
           onFinal: (text) => events.onFinal(text, name, track.lineBeganAt),
           onError: (error) => events.onError(wrapError(error, ErrorCode.CaptionSTTFailed, `자막 전사 실패(${name})`)),
         },
@@ -56,6 +58,11 @@ export class CaptionSession {
       )
       this.#tracks[name] = track
     }
+  }
+
+  /** Of what the microphone heard. */
+  get unwrittenMs(): number {
+    return this.#tracks.mic?.unwrittenMs ?? 0
   }
 
   push(track: CaptionTrackName, audio: Uint8Array): void {
@@ -73,8 +80,8 @@ export class CaptionSession {
   }
 
   end(): Promise<void> {
-    this.#tracks.mic?.giveUp()
-    this.#tracks.system?.giveUp()
+    this.#tracks.mic?.end()
+    this.#tracks.system?.end()
     return this.#sources.release()
   }
 

@@ -9,7 +9,7 @@ let track: StreamingCaptionTrack
 /** What the recogniser was given: seconds, hint, whether for a preview. */
 let requests: { seconds: number; initialPrompt: string; partial: boolean }[]
 let recognise: (audio: Uint8Array, partial: boolean) => Promise<CaptionTranscript>
-const events = { onPartial: vi.fn(), onFinal: vi.fn(), onError: vi.fn() }
+const events = { onPartial: vi.fn(), onFinal: vi.fn(), onError: vi.fn(), onMissed: vi.fn() }
 
 const whole = (text: string): CaptionTranscript => ({ text, segments: [] })
 

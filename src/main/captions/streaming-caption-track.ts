@@ -20,12 +20,20 @@ export interface CaptionTranscript {
   segments: { text: string; start: number; end: number }[]
 }
 
+/** Counted back from the newest sound. */
+export interface MissedSound {
+  fromMsAgo: number
+  toMsAgo: number
+}
+
 export interface StreamingCaptionTrackDeps {
   transcribe(audio: Uint8Array, options: { initialPrompt: string; partial: boolean }): Promise<CaptionTranscript>
   isVoiced(chunk: Uint8Array): boolean
   onPartial(text: string, stable: string): void
   onFinal(text: string): void
   onError(error: unknown): void
+  /** Sound that will get no words here any more. */
+  onMissed(sound: MissedSound): void
   now?(): number
 }
 
@@ -42,6 +50,7 @@ export class StreamingCaptionTrack {
   #busy = false
   /** Settled when what the recogniser was asked last is done. */
   #idle = Promise.resolve()
+  #newestSoundAt = 0
   /** 0 while no voice was heard since the last finished line. */
   #lastVoiceAt = 0
   /** Of the line in progress; 0 before it has any. */
@@ -67,6 +76,11 @@ export class StreamingCaptionTrack {
     return this.#bytes / BYTES_PER_MS
   }
 
+  /** How much of the newest sound may hold words that aren't written down. */
+  get unwrittenMs(): number {
+    return this.#lastVoiceAt === 0 ? 0 : this.bufferMs
+  }
+
   get consecutiveFailures(): number {
     return this.#failures
   }
@@ -81,8 +95,9 @@ export class StreamingCaptionTrack {
     const whole = chunk.length % 2 ? chunk.subarray(0, -1) : chunk
     this.#chunks.push(whole)
     this.#bytes += whole.length
+    this.#newestSoundAt = this.#now()
     if (!this.#deps.isVoiced(whole)) return
-    this.#lastVoiceAt = this.#now()
+    this.#lastVoiceAt = this.#newestSoundAt
     this.#firstVoiceAt ||= this.#lastVoiceAt
   }
 
@@ -103,8 +118,9 @@ export class StreamingCaptionTrack {
         this.#dropHead(this.#bytes - idleKeepMs * BYTES_PER_MS)
         break
       case 'drop-overflow':
+        this.#deps.onMissed({ fromMsAgo: this.bufferMs, toMsAgo: failureRetainMs })
         this.#dropHead(this.#bytes - failureRetainMs * BYTES_PER_MS)
-        this.#firstVoiceAt = now - failureRetainMs
+        this.#firstVoiceAt = this.#oldestSoundAt
         this.#epoch++
         break
       case 'partial':
@@ -130,8 +146,14 @@ export class StreamingCaptionTrack {
   }
 
   /** Nobody waits for its words any more: the recogniser isn't asked for them either. */
-  giveUp(): void {
+  end(): void {
     this.#isGivenUp = true
+    if (this.unwrittenMs >= minAudioMs) this.#deps.onMissed({ fromMsAgo: this.bufferMs, toMsAgo: 0 })
+  }
+
+  /** Of what is kept. The newest stands for the rest: by the clock it may be long past when its words come. */
+  get #oldestSoundAt(): number {
+    return this.#newestSoundAt - this.bufferMs
   }
 
   async #finishLastWords(): Promise<void> {
@@ -190,6 +212,7 @@ export class StreamingCaptionTrack {
       this.#firstVoiceAt = lineBeganAt
       throw thrown
     })
+    if (this.#isGivenUp) return
     this.#dropHead(audio.length)
     this.#epoch++
     if (this.#lastVoiceAt <= began) {
@@ -208,7 +231,7 @@ export class StreamingCaptionTrack {
     this.#dropHead(Math.min(audio.length, Math.round(plan.cutAtSec * 1000) * BYTES_PER_MS))
     this.#epoch++
     const lineBeganAt = this.#firstVoiceAt
-    this.#firstVoiceAt = this.#now() - this.bufferMs
+    this.#firstVoiceAt = this.#oldestSoundAt
     this.#commit(plan.text, lineBeganAt)
   }
 

@@ -64,6 +64,7 @@ function migrate(connection: Connection): void {
   attempt('title migration check failed', () => addColumn(connection, 'history', 'title', 'TEXT'))
   attempt('summary_text migration check failed', () => addColumn(connection, 'history', 'summary_text', 'TEXT'))
   addColumnIfMissing(connection, 'history', 'is_favorite', 'INTEGER NOT NULL DEFAULT 0')
+  addColumnIfMissing(connection, 'meeting_sessions', 'gaps', 'TEXT')
   addColumnIfMissing(connection, 'meeting_memos', 'updated_at', 'INTEGER')
   addColumnIfMissing(connection, 'meeting_memos', 'revision', 'INTEGER NOT NULL DEFAULT 1')
   addColumnIfMissing(connection, 'rag_chunks', 'embedding_blob', 'BLOB')

@@ -1,5 +1,6 @@
 import { blob, index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 import { DICTIONARY_CATEGORIES } from '../../shared/dictionary/types.ts'
+import type { RecordingGaps } from '../../shared/meetings/recording-gaps.ts'
 import { HISTORY_MODES, HISTORY_STATUSES } from '../../shared/records/types.ts'
 
 /**
@@ -142,6 +143,8 @@ export const meetingSessions = sqliteTable(
     sttLatencyMs: integer('stt_latency_ms'),
     llmLatencyMs: integer('llm_latency_ms'),
     errorMessage: text('error_message'),
+    /** Never leaves this device. */
+    gaps: text('gaps', { mode: 'json' }).$type<RecordingGaps>(),
     createdAt: integer('created_at').notNull(),
     updatedAt: integer('updated_at').notNull(),
   },

@@ -12,6 +12,8 @@ export interface WavFinalizeResult {
 
 /** Left free by the sound, which needs the most room: the transcript has to find some to the end. */
 const RESERVED_DISK_BYTES = 32 * 1024 * 1024
+/** So that a disk around that limit doesn't take a second here and a second there. */
+const ROOM_TO_GO_ON = 2 * RESERVED_DISK_BYTES
 const BYTES_BETWEEN_ROOM_CHECKS = 1024 * 1024
 
 const NOT_SAVED: WavFinalizeResult = Object.freeze({ saved: false, pcmByteLength: 0 })
@@ -26,8 +28,8 @@ export class DiskWavAudioSink {
   readonly tempPartPath: string
   #file: number | undefined
   #pcmByteLength = 0
-  #earliestStart = 0
   #nextRoomCheck = 0
+  #neededBytes = RESERVED_DISK_BYTES
   #result: WavFinalizeResult | undefined
   #isDiscarded = false
 
@@ -40,25 +42,24 @@ export class DiskWavAudioSink {
     return this.#pcmByteLength
   }
 
-  /** The next chunk stands there, after silence, unless there is sound already. */
-  continueAt(byteLength: number): void {
-    this.#earliestStart = byteLength
-  }
-
-  append(chunk: Uint8Array): void {
+  /** Puts a chunk behind the sound that is there, at a distance that may grow; silence fills it. */
+  write(chunk: Uint8Array, start: number): void {
     if (this.#isDiscarded || this.#result || chunk.length === 0) return
-    const start = Math.max(this.#pcmByteLength, this.#earliestStart)
     const total = start + chunk.length
     if (total > MAX_WAV_DATA_BYTES) {
       throw new RangeError(`WAV data size exceeds uint32 RIFF limit (${total} > ${MAX_WAV_DATA_BYTES})`)
     }
-    this.#file ??= this.#openPart()
-    if (total > this.#nextRoomCheck) {
-      if (isAlmostFull(this.tempPartPath)) throw new Error('The disk is almost full')
-      this.#nextRoomCheck = total + BYTES_BETWEEN_ROOM_CHECKS
+    try {
+      this.#file ??= this.#openPart()
+      if (total > this.#nextRoomCheck) this.#requireRoom()
+      // What is skipped reads as zeros, which is silence.
+      writeWhole(this.#file, chunk, WAV_HEADER_BYTES + start)
+    } catch (thrown) {
+      this.#neededBytes = ROOM_TO_GO_ON
+      this.#nextRoomCheck = 0
+      throw thrown
     }
-    // What is skipped reads as zeros, which is silence.
-    writeWhole(this.#file, chunk, WAV_HEADER_BYTES + start)
+    if (total > this.#nextRoomCheck) this.#nextRoomCheck = total + BYTES_BETWEEN_ROOM_CHECKS
     this.#pcmByteLength = total
   }
 
@@ -70,16 +71,10 @@ export class DiskWavAudioSink {
       this.#result = NOT_SAVED
       return this.#result
     }
-    const file = this.#file ?? openSync(this.tempPartPath, 'r+')
+    const file = this.#file
     this.#file = undefined
-    try {
-      writeWhole(file, writeWavHeader16kMonoPcm16(Buffer.alloc(WAV_HEADER_BYTES), this.#pcmByteLength), 0)
-      // A write that failed half-way may have left bytes behind the last whole chunk.
-      ftruncateSync(file, WAV_HEADER_BYTES + this.#pcmByteLength)
-    } finally {
-      closeSync(file)
-    }
-    whileBusy(() => renameSync(this.tempPartPath, this.targetWavPath))
+    if (file !== undefined) closeSync(file)
+    completeWav(this.targetWavPath, this.#pcmByteLength)
     this.#result = Object.freeze({ saved: true, pcmByteLength: this.#pcmByteLength })
     return this.#result
   }
@@ -88,6 +83,13 @@ export class DiskWavAudioSink {
     if (this.#isDiscarded || this.#result) return
     this.#isDiscarded = true
     this.#remove()
+  }
+
+  #requireRoom(): void {
+    if (freeBytes(this.tempPartPath) < this.#neededBytes) {
+      throw Object.assign(new Error('The disk is almost full'), { code: 'ENOSPC' })
+    }
+    this.#neededBytes = RESERVED_DISK_BYTES
   }
 
   #openPart(): number {
@@ -112,6 +114,20 @@ export class DiskWavAudioSink {
   }
 }
 
+/** Makes a WAV file of a ".part" file, which was left by this run of the program or by one that was killed. */
+export function completeWav(wavPath: string, pcmByteLength: number): void {
+  const partPath = partPathOf(wavPath)
+  const file = openSync(partPath, 'r+')
+  try {
+    writeWhole(file, writeWavHeader16kMonoPcm16(Buffer.alloc(WAV_HEADER_BYTES), pcmByteLength), 0)
+    // A write that failed half-way may have left bytes behind the last whole chunk.
+    ftruncateSync(file, WAV_HEADER_BYTES + pcmByteLength)
+  } finally {
+    closeSync(file)
+  }
+  whileBusy(() => renameSync(partPath, wavPath))
+}
+
 /** A nearly full disk takes a part of what it is given, and says so only by the count. */
 function writeWhole(file: number, bytes: Uint8Array, position: number): void {
   for (let written = 0; written < bytes.length; ) {
@@ -119,12 +135,12 @@ function writeWhole(file: number, bytes: Uint8Array, position: number): void {
   }
 }
 
-function isAlmostFull(path: string): boolean {
+function freeBytes(path: string): number {
   try {
     const { bavail, bsize } = statfsSync(path)
-    return bavail * bsize < RESERVED_DISK_BYTES
+    return bavail * bsize
   } catch {
-    return false
+    return Number.POSITIVE_INFINITY
   }
 }
 

@@ -1,11 +1,15 @@
-import { eq, inArray } from 'drizzle-orm'
+import { inArray } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
+import { cutStretches, type RecordingGaps, TO_THE_END, withoutEmptyGaps } from '../../shared/meetings/recording-gaps.ts'
 import { STORED_FAILURES } from '../../shared/meetings/stored-failures.ts'
 import { getDatabase, isDatabaseOpen } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import type { LocalRecordingLedger } from './local-recording-ledger.ts'
+import type { MeetingRow } from './meeting-records.ts'
+import { completeSound } from './recorded-sound.ts'
+import { updateMeeting } from './recording-rows.ts'
 
 const log = getLogger('MeetingModeService')
 
@@ -25,27 +29,53 @@ export function closeInterruptedMeetings(ledger: LocalRecordingLedger, liveMeeti
     .where(inArray(meetingSessions.status, ['recording', 'processing']))
     .all()
   const interrupted = open.filter((row) => row.id !== liveMeetingId && isRecoverableMeeting(row, ledger))
-  for (const row of interrupted) {
-    const endedAt = row.endedAt ?? row.updatedAt
-    const hasTranscript = Boolean(row.rawTranscript?.trim())
-    getDatabase()
-      .update(meetingSessions)
-      .set({
-        status: hasTranscript ? 'completed' : 'error',
-        // Written again for the search, which has not heard of it yet.
-        rawTranscript: row.rawTranscript,
-        endedAt,
-        durationMs: row.durationMs ?? Math.max(0, endedAt - row.startedAt),
-        errorMessage: hasTranscript ? row.errorMessage : (row.errorMessage ?? STORED_FAILURES.interrupted),
-        updatedAt: Date.now(),
-      })
-      .where(eq(meetingSessions.id, row.id))
-      .run()
-    syncQueue.pushOne('meetings', row.id)
-    clearMark(ledger, row.id)
-  }
+  for (const row of interrupted) closeMeeting(row, ledger.isLocal(row.id), ledger)
   if (interrupted.length > 0) log.warn(`중단된 회의 ${interrupted.length}건을 정리했다`)
   return interrupted.length
+}
+
+function closeMeeting(row: MeetingRow, isOfThisDevice: boolean, ledger: LocalRecordingLedger): void {
+  const soundMs = isOfThisDevice ? findSound(row.id) : 0
+  const endedAt = row.endedAt ?? Math.max(row.updatedAt, row.startedAt + Math.round(soundMs))
+  const durationMs = row.durationMs ?? Math.max(0, endedAt - row.startedAt)
+  const gaps = isOfThisDevice ? gapsAfterEnd(row, soundMs, durationMs) : row.gaps
+  const hasWords = Boolean(row.rawTranscript?.trim() || gaps?.words)
+  updateMeeting(row.id, {
+    status: hasWords ? 'completed' : 'error',
+    // Written again for the search, which has not heard of it yet.
+    rawTranscript: row.rawTranscript,
+    endedAt,
+    durationMs,
+    errorMessage: hasWords ? row.errorMessage : (row.errorMessage ?? STORED_FAILURES.interrupted),
+    gaps,
+  })
+  syncQueue.pushOne('meetings', row.id)
+  if (soundMs > 0) syncQueue.pushOne('meeting_audio', row.id)
+  clearMark(ledger, row.id)
+}
+
+function gapsAfterEnd(
+  { status, gaps, rawTranscript }: MeetingRow,
+  soundMs: number,
+  durationMs: number,
+): RecordingGaps | null {
+  // Killed before its first checkpoint, it has no words at all.
+  const { words = rawTranscript ? [] : [[0, TO_THE_END] as const], disk = [], microphone = [] } = gaps ?? {}
+  return withoutEmptyGaps({
+    isCutOff: status === 'recording',
+    words: cutStretches(words, soundMs),
+    disk: cutStretches(disk, durationMs),
+    microphone: cutStretches(microphone, durationMs),
+  })
+}
+
+function findSound(meetingId: string): number {
+  try {
+    return completeSound(meetingId)
+  } catch (thrown) {
+    log.warn(`회의 오디오 복구 실패: ${causeOf(thrown)}`)
+    return 0
+  }
 }
 
 export function clearMark(ledger: LocalRecordingLedger, meetingId: string): void {

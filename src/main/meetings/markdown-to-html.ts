@@ -21,7 +21,7 @@ p { line-height: 1.6; }
 .meta { color: #888; font-size: 12px; }
 li { margin: 4px 0; line-height: 1.5; }
 table { width: 100%; border-collapse: collapse; margin: 12px 0; }
-th, td { padding: 6px 8px; border: 1px solid #ccc; font-size: 13px; text-align: left; }
+th, td { overflow-wrap: break-word; padding: 6px 8px; border: 1px solid #ccc; font-size: 13px; text-align: left; }
 th { background: #f2f3f5; font-weight: bold; }
 hr { height: 0; border: 0; border-top: 1px solid #ddd; }
 `

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { eq } from 'drizzle-orm'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { callsOf, messagesTo } from '../../../desktop-stand-in/steering.ts'
@@ -12,11 +13,11 @@ import { meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getUnifiedSearchService } from '../records/unified-search-service.ts'
 import { createMainWindow } from '../windows/main-window.ts'
-import { attachLiveSegmentEditor } from './live-edits.ts'
 import { syncStateRecordingLedger as ledger } from './local-recording-ledger.ts'
 import { meetingAudioFilePathSync, reservedRoomPath } from './meeting-audio.ts'
 import { MeetingModeService } from './meeting-mode-service.ts'
 import { getSession } from './meeting-records.ts'
+import { MissingWords } from './missing-words.ts'
 
 dataFolderPerTest()
 
@@ -29,6 +30,7 @@ class Captions extends EventEmitter<CaptionEvents> {
     this.state = 'inactive'
     return null
   })
+  unwrittenMs = 0
   getState = () => this.state
   say(text: string, id = text): CaptionSegment {
     const segment = { id, text, timestamp: Date.now(), isFinal: true as const }
@@ -55,6 +57,12 @@ const pass = (milliseconds: number) => void vi.setSystemTime(Date.now() + millis
 const pcm = (value: number) => Buffer.alloc(1920, value)
 const hear = (value: number) =>
   getAudioCaptureService().emit('audio-data', { buffer: pcm(value), timestamp: Date.now() })
+const hearFor = (milliseconds: number, value: number) => {
+  for (let heard = 0; heard < milliseconds; heard += 50) {
+    pass(50)
+    getAudioCaptureService().emit('audio-data', { buffer: Buffer.alloc(1600, value), timestamp: Date.now() })
+  }
+}
 const soundOf = (path: string) => readFileSync(path).subarray(44)
 
 test('a stopped meeting has its lines, its memos and its sound; two stops are one', async () => {
@@ -186,13 +194,12 @@ test.each([
   ['a reset', () => meetings.forceReset()],
   ['the end of the program', () => meetings.shutdown()],
 ])('%s keeps lines, corrections and sound of the running recording', async (_, end) => {
-  const editor = attachLiveSegmentEditor(meetings)
   const { sessionId } = await meetings.startRecording()
   captions.say('틀린 말', 'a')
   captions.say('맞는 말', 'b')
   hear(7)
-  expect(editor.edit(sessionId, 'a', '옳은\n  말')).toBe('ok')
-  expect(['a', 'b'].map((line) => editor.editedText(sessionId, line))).toEqual(['옳은 말', undefined])
+  expect(meetings.correctLine(sessionId, 'a', '옳은\n  말')).toBe('ok')
+  expect(meetings.getLiveSession()?.segments.map(({ text }) => text)).toEqual(['옳은 말', '맞는 말'])
   // Nobody may have to wait for the recogniser's last words.
   captions.stop.mockImplementationOnce(() => new Promise((resolve) => setTimeout(() => resolve(null), 50)))
   const ended = end()
@@ -235,21 +242,83 @@ test('sound that could be written outlives a failing disk, and the lines go on',
   rmSync(path, { recursive: true })
 })
 
-test('lines are stored while a meeting runs, and what a killed program leaves is closed at the next start', async () => {
-  vi.useFakeTimers()
+test('what a killed program leaves is closed at the next start, and its last words are written from the sound', async () => {
   const { sessionId } = await meetings.startRecording()
-  captions.say('vor dem Absturz')
-  hear(5)
-  vi.advanceTimersByTime(15_000)
-  vi.useRealTimers()
-  const path = meetingAudioFilePathSync(sessionId)
+  hearFor(2000, 5)
+  captions.say('vor dem Apsturz', 'a')
+  // A correction is stored with all that was said before it.
+  meetings.correctLine(sessionId, 'a', 'vor dem Absturz')
+  hearFor(20_000, 6)
+  captions.say('nie gespeichert')
   const next = new MeetingModeService({ captions: () => new Captions() })
   getDatabase().insert(meetingSessions).values({ id: 'elsewhere', startedAt: 1, createdAt: 1, updatedAt: 1 }).run()
   expect([next.recoverInterruptedSessions(), next.recoverInterruptedSessions()]).toEqual([1, 0])
-  expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: '[00:00] vor dem Absturz' })
+  expect(getSession(sessionId)).toMatchObject({
+    status: 'completed',
+    durationMs: 22_000,
+    gaps: { isCutOff: true, words: [[2000, 22_000]] },
+  })
   expect(getSession('elsewhere').status).toBe('recording')
   expect(getUnifiedSearchService().search({ query: 'Absturz' }).results).toMatchObject([{ id: sessionId }])
-  expect([existsSync(path), soundOf(`${path}.part`).subarray(-1920).equals(pcm(5))]).toEqual([false, true])
+  const sound = readFileSync(meetingAudioFilePathSync(sessionId))
+  expect([sound.readUInt32LE(40), sound.length]).toEqual([22 * 32_000, 22 * 32_000 + 44])
+
+  const transcribe = vi.fn(async (piece: Uint8Array) => {
+    const text = `${piece.length / 32_000} s`
+    return {
+      text,
+      segments: [{ text, start: 1, end: 2, confidence: 1 }],
+      language: 'de',
+      duration: 1,
+      processingTime: 1,
+    }
+  })
+  const glossary = { sttHint: () => '', correct: (text: string) => ({ text, corrections: [] }) }
+  const words = new MissingWords({ isFree: () => true, speech: { recogniser: { transcribe }, glossary } })
+  transcribe.mockRejectedValueOnce(new Error('not yet'))
+  await expect(words.write()).rejects.toThrow('not yet')
+  await words.write()
+  expect(getSession(sessionId)).toMatchObject({
+    rawTranscript: '[00:02] vor dem Apsturz\n[00:03] 7.55 s\n[00:10] 12.45 s',
+    editedTranscript: '[00:02] vor dem Absturz\n[00:03] 7.55 s\n[00:10] 12.45 s',
+    gaps: { isCutOff: true },
+  })
+})
+
+test('sound that the disk refuses for a while leaves a gap, which the meeting names; the rest is kept', async () => {
+  const window = createMainWindow()
+  const folder = dirname(meetingAudioFilePathSync(''))
+  writeFileSync(folder, 'in the way')
+  const { sessionId } = await meetings.startRecording()
+  hearFor(3000, 1)
+  expect(meetings.getStateInfo().problems).toMatchObject([{ kind: 'disk' }])
+  rmSync(folder)
+  hearFor(3000, 2)
+  expect(messagesTo(window).at(-1)).toMatchObject({ channel: 'meetingMode:stateChanged', values: [{ problems: [] }] })
+  await meetings.stopRecording()
+  const sound = soundOf(meetingAudioFilePathSync(sessionId))
+  expect(sound.length).toBe(6 * 32_000)
+  expect([sound.indexOf(pcm(1)), sound.indexOf(pcm(2))]).toEqual([-1, 3 * 32_000])
+  expect(getSession(sessionId).gaps).toEqual({ disk: [[0, 3000]] })
+})
+
+test('what a hanging recogniser has not written down is noted, and no failure as long as there is sound', async () => {
+  const { sessionId } = await meetings.startRecording()
+  hearFor(30_000, 1)
+  captions.emit('missed', { fromMsAgo: 30_000, toMsAgo: 24_000 })
+  captions.stop.mockImplementationOnce(async () => {
+    captions.emit('failure', new VyraError(ErrorCode.STTTranscriptionTimeout, 'hangs'), 'meeting')
+    captions.emit('missed', { fromMsAgo: 10_000, toMsAgo: 0 })
+    return null
+  })
+  await meetings.stopRecording()
+  const gaps = {
+    words: [
+      [0, 6000],
+      [20_000, 30_000],
+    ],
+  }
+  expect(getSession(sessionId)).toMatchObject({ status: 'completed', gaps })
 })
 
 test('another account’s database never opens before the lines of a running meeting are stored', async () => {
@@ -275,10 +344,9 @@ test('a recording that the database refuses is held until it takes it', async ()
 })
 
 test('words that come while the program ends follow the corrected lines', async () => {
-  const editor = attachLiveSegmentEditor(meetings)
   const { sessionId } = await meetings.startRecording()
   captions.say('falsch', 'a')
-  editor.edit(sessionId, 'a', 'richtig')
+  meetings.correctLine(sessionId, 'a', 'richtig')
   const late = { id: 'late', text: 'zuletzt', timestamp: Date.now(), isFinal: true as const }
   captions.stop.mockResolvedValueOnce({ segments: [late] } as unknown as CaptionSessionSummary)
   await meetings.shutdown()

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { CaptionSegment, CaptionSegmentUpdate } from '../../shared/captions/captions.ts'
-import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import type {
   MeetingLiveSession,
   MeetingMemo,
@@ -10,7 +10,7 @@ import type {
   MeetingState,
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
-import { buildTranscriptFromSegments, formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
@@ -21,10 +21,10 @@ import { withTimeLimit } from '../system/time-limit.ts'
 import { notifyOfCompletion } from './completion-notice.ts'
 import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
-import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+import type { LineCorrection, MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
 import { RecordingKeeper } from './recording-keeper.ts'
-import { type RecordingOutcome, saveLastWords, updateMeeting } from './recording-rows.ts'
+import { type RecordingOutcome, updateMeeting, wordsOf } from './recording-rows.ts'
 import { createRecording, type MeetingCaptions } from './recording-sources.ts'
 import { liveSessionOf, stateInfoOf } from './recording-views.ts'
 import { RecordingWatch } from './recording-watch.ts'
@@ -41,10 +41,8 @@ interface MeetingEvents {
   'memo-added': [MeetingMemo]
   'processing-progress': [MeetingProcessingProgress]
   'session-completed': [MeetingSessionDetail]
-  /** A recording that did not end by its stop, but by a reset or with the program. */
-  'session-rescued': [MeetingSessionDetail]
-  /** The recording goes on without sound until the microphone is back. */
-  'microphone-lost': [VyraError]
+  /** The recording goes on without sound until the microphone is back, or room on the disk. */
+  'sound-lost': [VyraError]
   error: [VyraError]
 }
 
@@ -63,7 +61,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #isShutDown = false
   #current: MeetingRecordingSession | undefined
   #stopInFlight: Promise<void> | undefined
-  #watch = new RecordingWatch()
+  #watch = this.#createWatch()
   #lastFinalizedId: string | undefined
 
   constructor({ ledger = syncStateRecordingLedger, captions = getCaptionService }: Dependencies = {}) {
@@ -86,7 +84,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   getStateInfo(): MeetingStateInfo {
-    return stateInfoOf(this.#state, this.#current)
+    return stateInfoOf(this.#state, this.#current, this.#watch.problems)
   }
 
   getLiveSession(): MeetingLiveSession | null {
@@ -113,7 +111,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     }
   }
 
-  async startRecording({ force = false }: { force?: boolean } = {}): Promise<{ sessionId: string }> {
+  async startRecording({ force = false }: { force?: boolean } = {}): Promise<{ sessionId: string; startedAt: number }> {
     if (force) await this.forceReset()
     this.#refuseWhenBusy()
     const captions = this.#captions()
@@ -140,14 +138,11 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     }
     if (!this.#isRecording(session)) throw notRecording()
     session.attachAudio()
-    this.#watch.start(session, captions, {
-      onCheckpoint: () => this.#checkpointTranscript(),
-      onMicrophoneLost: (error) => this.emit('microphone-lost', error),
-    })
+    this.#watch.start(session, captions)
     log.info(`회의 녹음 시작: sessionId=${session.id}`)
     this.#sendState()
     syncQueue.pushOne('meetings', session.id)
-    return { sessionId: session.id }
+    return { sessionId: session.id, startedAt: session.startedAt }
   }
 
   addMemo(content: string, meetingId?: string): MeetingMemo {
@@ -159,7 +154,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       : memoForFinishedMeeting(content.trim(), meetingId?.trim() || undefined, this.#lastFinalizedId)
     if (!memo) throw notRecording()
     try {
-      insertMemo(memo)
+      this.#keeper.store(() => insertMemo(memo))
     } catch (thrown) {
       if (isLive) live.removeMemo(memo)
       throw thrown
@@ -170,6 +165,15 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     else log.debug(`사후 회의 메모 추가: sessionId=${memo.sessionId}, [${time}] ${content.length}자`)
     syncQueue.pushOne('meeting_memos', memo.id)
     return memo
+  }
+
+  /** Also while the last words of a stopped recording are awaited. What was accepted outlives the program. */
+  correctLine(sessionId: string, segmentId: string, text: string): LineCorrection | 'not-live' {
+    const session = this.#current
+    if (session?.id !== sessionId) return 'not-live'
+    const result = session.correctLine(segmentId, text)
+    if (result === 'ok') this.#keeper.saveSoFar(session)
+    return result
   }
 
   /** Answers when the meeting is saved. Callers at the same time share one stop. */
@@ -190,7 +194,9 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#watch.stop()
     const session = this.#current
     if (session && !session.isStopping) {
-      this.#rescue(session, true, (message) => log.warn(`forceReset 전사 저장 실패: ${message}`))
+      this.#rescue(session.checkpoint(), true, (message) => log.warn(`forceReset 전사 저장 실패: ${message}`))
+      session.detach()
+      this.#current = undefined
     }
     await this.#captions()
       .stop()
@@ -210,12 +216,16 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#keeper.retryUnsaved()
     const session = this.#current
     if (!session) return
-    const savedLines = session.segments.length
-    this.#rescue(session, false, (message) => log.error(`종료 중 회의 저장 실패: ${message}`))
-    this.#release()
+    const save = (snapshot: MeetingRecordingSnapshot) =>
+      this.#rescue(snapshot, false, (message) => log.error(`종료 중 회의 저장 실패: ${message}`))
+    save(session.checkpoint())
+    this.#watch.release()
+    this.#current = undefined
+    this.#isActive = false
     this.#state = 'idle'
+    // What is late is written down from the sound at the next start.
     const last = await withTimeLimit(session.stop(), LAST_WORDS_MS, () => undefined)
-    if (last && last.segments.length > savedLines) saveLastWords(last)
+    if (last) save(last)
   }
 
   #refuseWhenBusy(): void {
@@ -238,9 +248,10 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     } catch (thrown) {
       this.#isActive = false
       this.#setState('idle')
-      throw thrown
+      throw wrapError(thrown, ErrorCode.DBWriteFailed)
     }
-    this.#watch = new RecordingWatch()
+    this.#watch.release()
+    this.#watch = this.#createWatch()
     this.#current = createRecording(id, startedAt, captions, {
       onSegment: (segment) => {
         this.emit('segment', segment)
@@ -252,8 +263,10 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       },
       onAudioSinkError: (error) => {
         log.warn(`회의 오디오 디스크 스트리밍 실패: ${causeOf(error)}`)
-        if (this.#state === 'recording' && !this.#isShutDown) this.#watch.failures.tell(error)
+        if (this.#state !== 'recording' || this.#isShutDown) return
+        this.#watch.loseSound('disk', wrapError(error, ErrorCode.MeetingProcessingFailed))
       },
+      onAudioSinkBack: () => this.#watch.problems.end('disk'),
     })
     return this.#current
   }
@@ -272,14 +285,14 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #checkpointTranscript(): void {
     const session = this.#current
     if (!session || session.isStopping || this.#state !== 'recording') return
-    this.#keeper.saveWordsSoFar(session)
+    this.#keeper.saveSoFar(session)
   }
 
   async #stopSession(session: MeetingRecordingSession): Promise<void> {
     this.#watch.stop()
-    this.#keeper.end()
     // The recogniser's last words can take minutes, and the program may not live to hear them.
     this.#checkpointTranscript()
+    this.#keeper.end()
     this.#setState('processing')
     this.#sendState()
     const snapshot = await session.stop()
@@ -307,8 +320,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       const detail = loadSessionDetail(id)
       if (detail) {
         this.emit('session-completed', detail)
-        // Read anew: a listener may have put the user's corrections into the transcript.
-        safeSendToRenderer('meetingMode:sessionCompleted', loadSessionDetail(id) ?? detail)
+        safeSendToRenderer('meetingMode:sessionCompleted', detail)
       }
       this.#finish(id)
       log.info(`회의 전사 저장 완료: sessionId=${id}`)
@@ -318,10 +330,9 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #failPostProcessing(snapshot: MeetingRecordingSnapshot, thrown: unknown): void {
-    const { id, startedAt, endedAt, durationMs, segments } = snapshot
-    const rawTranscript = buildTranscriptFromSegments(segments, startedAt)
-    const changes = { endedAt, durationMs, ...(rawTranscript && { rawTranscript }) }
-    if (!this.#keeper.saveFailure(id, causeOf(thrown), changes)) this.#saveLater(snapshot, this.#outcome())
+    const { id, endedAt, durationMs } = snapshot
+    const changes = { ...wordsOf(snapshot), endedAt, durationMs }
+    if (!this.#keeper.saveFailure(id, causeOf(thrown), changes)) this.#keeper.saveLater(snapshot, this.#outcome())
     this.#finish(id)
     const error = errorFrom(thrown, ErrorCode.MeetingProcessingFailed, '후처리 실패')
     this.emit('error', error)
@@ -330,36 +341,28 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #outcome(isInterrupted = false): RecordingOutcome {
-    return { isInterrupted, hadCaptionFailures: this.#watch.failures.hadCaptionFailures }
+    return { isInterrupted, hadCaptionFailures: this.#watch.problems.hadCaptionFailures }
   }
 
-  #saveLater(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
-    this.#keeper.saveLater(snapshot, outcome, () => {
-      // The corrections that are kept by now are those of the running recording.
-      if (!this.#current) this.#tellOfRescue(snapshot.id)
+  #createWatch(): RecordingWatch {
+    return new RecordingWatch({
+      onCheckpoint: () => this.#checkpointTranscript(),
+      onProblems: () => this.#sendState(),
+      onSoundLost: (error) => this.emit('sound-lost', error),
     })
   }
 
-  #tellOfRescue(id: string): void {
-    const detail = loadSessionDetail(id)
-    if (detail) this.emit('session-rescued', detail)
-  }
-
-  /** Saves what there is, for a recording that no stop will save, and lets it go. */
-  #rescue(session: MeetingRecordingSession, isInterrupted: boolean, onFailure: (message: string) => void): void {
+  /** Saves what there is, for a recording that no stop will save. */
+  #rescue(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean, onFailure: (message: string) => void): void {
     this.#keeper.end()
-    const snapshot = session.checkpoint()
     const outcome = this.#outcome(isInterrupted)
     try {
       this.#keeper.save(snapshot, outcome)
-      if (!isInterrupted) log.info(`종료 중 회의 저장: sessionId=${session.id}`)
-      this.#tellOfRescue(session.id)
+      if (!isInterrupted) log.info(`종료 중 회의 저장: sessionId=${snapshot.id}`)
     } catch (thrown) {
       onFailure(causeOf(thrown))
-      this.#saveLater(snapshot, outcome)
+      this.#keeper.saveLater(snapshot, outcome)
     }
-    session.detach()
-    if (!session.isStopping) this.#current = undefined
   }
 
   #finish(id: string): void {
@@ -370,7 +373,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #release(): void {
-    this.#watch.stop()
+    this.#watch.release()
     this.#current?.detach()
     this.#current = undefined
     this.#isActive = false

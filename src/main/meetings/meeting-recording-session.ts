@@ -1,10 +1,10 @@
 import type { CaptionSegment, CaptionSegmentUpdate, CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
-import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
+import { joinStretches, type RecordingGaps, type Stretch, TO_THE_END } from '../../shared/meetings/recording-gaps.ts'
+import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
+import type { MissedSound } from '../captions/streaming-caption-track.ts'
 import type { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
-
-/** Sound that is missing for longer than the program ever stalls: the computer slept. */
-const SLEEP_BYTES = 10 * PCM16_MONO_16K_BYTES_PER_SECOND
+import { RecordingSound } from './recording-sound.ts'
 
 type Subscribe<Event> = (listener: (event: Event) => void) => () => void
 
@@ -12,12 +12,18 @@ export interface MeetingRecordingPorts {
   caption: {
     onSegment: Subscribe<CaptionSegment>
     onSegmentUpdated: Subscribe<CaptionSegmentUpdate>
+    /** Sound that will get no words from the captions any more. */
+    onMissed: Subscribe<MissedSound>
+    /** How much of the newest sound has no words yet. */
+    unwrittenMs(): number
     /** Answers once the last words are recognised; false when the captions belong to someone else. */
     stop(): Promise<CaptionSessionSummary | null | false>
   }
   audio: { onChunk: Subscribe<Uint8Array> }
   audioSink: DiskWavAudioSink
   onAudioSinkError(error: unknown): void
+  /** After such an error the sound is kept again. */
+  onAudioSinkBack(): void
   onSegment(segment: CaptionSegment): void
   onSegmentUpdated(update: CaptionSegmentUpdate): void
   onStopError(error: unknown): void
@@ -31,9 +37,15 @@ export interface MeetingRecordingSnapshot {
   readonly durationMs: number
   readonly segments: readonly CaptionSegment[]
   readonly memos: readonly MeetingMemo[]
+  readonly rawTranscript: string
+  /** With what the user corrected meanwhile; null where that was nothing. */
+  readonly editedTranscript: string | null
+  readonly gaps: RecordingGaps
   readonly audioSavedToDisk: boolean
   readonly pcmByteLength: number
 }
+
+export type LineCorrection = 'ok' | 'unknown-segment' | 'empty'
 
 /** What one recording holds while it runs. The microphone belongs to its caption session; here it is only heard. */
 export class MeetingRecordingSession {
@@ -43,14 +55,17 @@ export class MeetingRecordingSession {
   lastRms = 0
   readonly #ports: MeetingRecordingPorts
   readonly #measureLevel: (pcm: Uint8Array) => number
+  readonly #sound: RecordingSound
   #segments: CaptionSegment[] = []
+  /** By line. What the recogniser or a language model makes of the line afterwards changes none of them. */
+  readonly #corrections = new Map<string, string>()
   #memos: MeetingMemo[] = []
+  readonly #missed: Stretch[] = []
   #releaseCaption: (() => void) | undefined
   #releaseAudio: (() => void) | undefined
-  #isSinkBroken = false
-  /** The next sound is the first, or the first after a while. */
-  #hasGap = true
   #mustKeepPart = false
+  /** In the recording's time. */
+  #soundEndedAt: number | undefined
   #stopping: Promise<MeetingRecordingSnapshot> | undefined
   #final: MeetingRecordingSnapshot | undefined
 
@@ -64,10 +79,19 @@ export class MeetingRecordingSession {
     this.startedAt = startedAt
     this.#ports = ports
     this.#measureLevel = measureLevel
+    this.#sound = new RecordingSound(ports.audioSink, {
+      onLost: ports.onAudioSinkError,
+      onBack: ports.onAudioSinkBack,
+    })
   }
 
   get isStopping(): boolean {
     return this.#stopping !== undefined
+  }
+
+  /** As the user sees them. */
+  get lines(): CaptionSegment[] {
+    return this.#segments.map((segment) => ({ ...segment, text: this.#corrections.get(segment.id) ?? segment.text }))
   }
 
   get segments(): readonly CaptionSegment[] {
@@ -85,50 +109,54 @@ export class MeetingRecordingSession {
   attachCaption(): void {
     if (this.#releaseCaption || this.isStopping) return
     const { caption, onSegment, onSegmentUpdated } = this.#ports
-    const releaseLines = caption.onSegment((segment) => {
-      this.#segments.push({ ...segment })
-      onSegment(segment)
-    })
-    const releaseUpdates = caption.onSegmentUpdated((update) => {
-      const held = this.#segments.find(({ id }) => id === update.id)
-      if (!held || held.text === update.text) return
-      held.text = update.text
-      onSegmentUpdated(update)
-    })
+    const releases = [
+      caption.onSegment((segment) => {
+        this.#segments.push({ ...segment })
+        onSegment(segment)
+      }),
+      caption.onSegmentUpdated((update) => {
+        const held = this.#segments.find(({ id }) => id === update.id)
+        if (!held || held.text === update.text) return
+        held.text = update.text
+        onSegmentUpdated(update)
+      }),
+      caption.onMissed(({ fromMsAgo, toMsAgo }) => {
+        const { lengthMs } = this.#sound
+        this.#missed.push([Math.max(0, lengthMs - fromMsAgo), lengthMs - toMsAgo])
+      }),
+    ]
     this.#releaseCaption = () => {
-      releaseLines()
-      releaseUpdates()
+      for (const release of releases) release()
     }
   }
 
   attachAudio(): void {
     if (this.#releaseAudio || this.isStopping) return
-    const { audio, audioSink, onAudioSinkError } = this.#ports
-    this.#releaseAudio = audio.onChunk((chunk) => {
+    this.#releaseAudio = this.#ports.audio.onChunk((chunk) => {
       this.lastRms = this.#measureLevel(chunk)
-      if (this.#isSinkBroken) return
-      const due = this.#soundUntilNow() - chunk.length
-      if (this.#hasGap || due - audioSink.pcmByteLength > SLEEP_BYTES) audioSink.continueAt(due)
-      this.#hasGap = false
-      try {
-        audioSink.append(chunk)
-      } catch (thrown) {
-        this.#isSinkBroken = true
-        onAudioSinkError(thrown)
-      }
+      this.#sound.hear(chunk, Math.max(0, this.elapsedMs))
     })
   }
 
   /** Nothing is heard from now on: the file gets silence until the next sound, as its clock is the transcript's. */
   noteSilence(): void {
-    this.#hasGap = true
+    this.#sound.loseMicrophone()
   }
 
   /** Lets go of everything; sound that no snapshot has finished goes too, unless a stop still needs it. */
   detach(): void {
     this.#letGoOfCaption()
     this.#letGoOfAudio()
-    if (!this.isStopping && !this.#mustKeepPart) this.#ports.audioSink.discard()
+    if (!this.isStopping && !this.#mustKeepPart) this.#sound.discard()
+  }
+
+  /** Until the recording is saved. */
+  correctLine(segmentId: string, text: string): LineCorrection {
+    if (!this.#segments.some(({ id }) => id === segmentId)) return 'unknown-segment'
+    const correction = text.replace(/\s*\r?\n\s*/g, ' ').trim()
+    if (!correction) return 'empty'
+    this.#corrections.set(segmentId, correction)
+    return 'ok'
   }
 
   addMemo(id: string, content: string): MeetingMemo | undefined {
@@ -177,35 +205,44 @@ export class MeetingRecordingSession {
 
   #freeze(includeAudio: boolean): MeetingRecordingSnapshot {
     const endedAt = this.#now()
+    const durationMs = Math.max(0, endedAt - this.startedAt)
     const audio = includeAudio
       ? this.#finishAudio()
       : { saved: false, pcmByteLength: this.#ports.audioSink.pcmByteLength }
+    const rawTranscript = buildTranscriptFromSegments(this.#segments, this.startedAt)
+    const editedTranscript = buildTranscriptFromSegments(this.lines, this.startedAt)
     return Object.freeze({
       id: this.id,
       startedAt: this.startedAt,
       endedAt,
-      durationMs: Math.max(0, endedAt - this.startedAt),
+      durationMs,
       segments: this.#segments.map((segment) => ({ ...segment })),
       memos: this.#memos.map((memo) => ({ ...memo })),
+      rawTranscript,
+      editedTranscript: editedTranscript === rawTranscript ? null : editedTranscript,
+      gaps: { words: this.#unwritten(includeAudio), ...this.#sound.gapsUntil(this.#soundEndedAt ?? TO_THE_END) },
       audioSavedToDisk: audio.saved,
       pcmByteLength: audio.pcmByteLength,
     })
   }
 
+  /** Of a recording that goes on, all that is still to come belongs to it. */
+  #unwritten(isOver: boolean): Stretch[] {
+    const { lengthMs } = this.#sound
+    const from = Math.max(0, lengthMs - this.#ports.caption.unwrittenMs())
+    return joinStretches([...this.#missed, [from, isOver ? lengthMs : TO_THE_END]])
+  }
+
   #finishAudio() {
     this.#letGoOfAudio()
+    this.#soundEndedAt ??= this.elapsedMs
     try {
-      return this.#ports.audioSink.finalize()
+      return this.#sound.finish()
     } catch (thrown) {
       this.#mustKeepPart = true
       this.#ports.onAudioSinkError(thrown)
       return { saved: false, pcmByteLength: 0 }
     }
-  }
-
-  /** In bytes of whole samples. */
-  #soundUntilNow(): number {
-    return 2 * Math.round((Math.max(0, this.elapsedMs) * PCM16_MONO_16K_BYTES_PER_SECOND) / 2000)
   }
 
   #letGoOfCaption(): void {

@@ -1,5 +1,6 @@
 import { causeOf } from '../../shared/errors.ts'
-import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
+import { isDiskFull } from '../data/damage.ts'
+import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { getLogger } from '../system/logger.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
@@ -7,12 +8,13 @@ import type { LocalRecordingLedger } from './local-recording-ledger.ts'
 import { reservedRoomPath } from './meeting-audio.ts'
 import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import {
-  checkpointTranscript,
+  checkpointRecording,
   insertRecordingMeeting,
   type MeetingChanges,
   type RecordingOutcome,
   saveRecordedMeeting,
   updateMeeting,
+  wordsOf,
 } from './recording-rows.ts'
 import { freeRoom, reserveRoom } from './reserved-room.ts'
 import { UnsavedRecordings } from './unsaved-recordings.ts'
@@ -23,7 +25,8 @@ const log = getLogger('MeetingModeService')
 export class RecordingKeeper {
   readonly #ledger: LocalRecordingLedger
   readonly #unsaved = new UnsavedRecordings()
-  #savedLines = 0
+  /** As the database has them. */
+  #saved: MeetingChanges = {}
 
   constructor(ledger: LocalRecordingLedger) {
     this.#ledger = ledger
@@ -31,7 +34,7 @@ export class RecordingKeeper {
 
   begin(id: string, startedAt: number): void {
     insertRecordingMeeting(id, startedAt)
-    this.#savedLines = 0
+    this.#saved = {}
     try {
       this.#ledger.mark(id)
     } catch (thrown) {
@@ -45,27 +48,43 @@ export class RecordingKeeper {
     freeRoom(reservedRoomPath())
   }
 
-  saveWordsSoFar({ id, startedAt, segments }: MeetingRecordingSession): void {
-    if (segments.length === this.#savedLines) return
+  /** Runs a write that must not fail for want of room: some was reserved for it. */
+  store(write: () => void): void {
     try {
-      checkpointTranscript(id, buildTranscriptFromSegments(segments, startedAt))
-      this.#savedLines = segments.length
+      write()
+    } catch (thrown) {
+      if (!isDiskFull(thrown, reservedRoomPath())) throw thrown
+      freeRoom(reservedRoomPath())
+      write()
+    }
+  }
+
+  saveSoFar(session: MeetingRecordingSession): void {
+    const { gaps, ...texts } = wordsOf(session.checkpoint(false))
+    const { rawTranscript, editedTranscript } = this.#saved
+    const hasNews = texts.rawTranscript !== rawTranscript || texts.editedTranscript !== editedTranscript
+    try {
+      this.store(() => checkpointRecording(session.id, { gaps, ...(hasNews && texts) }))
+      this.#saved = texts
+      if (!session.isStopping) reserveRoom(reservedRoomPath())
     } catch (thrown) {
       log.warn(`전사 중간 저장 실패: ${causeOf(thrown)}`)
     }
   }
 
   save(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
-    saveRecordedMeeting(snapshot, outcome)
-    clearMark(this.#ledger, snapshot.id)
+    // A mark that outlived the recording would keep what other devices do with the meeting away for good.
+    const save = () =>
+      getDatabase().transaction(() => {
+        saveRecordedMeeting(snapshot, outcome)
+        clearMark(this.#ledger, snapshot.id)
+      })
+    this.store(save)
   }
 
   /** As soon as the database takes it, which just refused it. */
-  saveLater(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome, onSaved: () => void): void {
-    this.#unsaved.add(snapshot.id, () => {
-      this.save(snapshot, outcome)
-      onSaved()
-    })
+  saveLater(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
+    this.#unsaved.add(snapshot.id, () => this.save(snapshot, outcome))
   }
 
   retryUnsaved(): void {

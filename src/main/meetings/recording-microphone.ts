@@ -9,7 +9,7 @@ const RETRY_MS = 5000
  * A headset that drops out must not cost the rest of a meeting: the microphone is taken up again once it
  * is back. Everyone who listened before hears it then. Answers how to let go of it.
  */
-export function keepMicrophone(onLost: (error: VyraError) => void): () => void {
+export function keepMicrophone({ onLost, onBack }: { onLost(error: VyraError): void; onBack(): void }): () => void {
   const capture = getAudioCaptureService()
   let held: CaptionMicrophone | undefined
   let timer: NodeJS.Timeout | undefined
@@ -25,8 +25,10 @@ export function keepMicrophone(onLost: (error: VyraError) => void): () => void {
     if (isOver || !isBack) await microphone.stop()
     if (isOver) return
     isLost = !isBack
-    if (isBack) held = microphone
-    else timer = setTimeout(retry, RETRY_MS)
+    if (isBack) {
+      held = microphone
+      onBack()
+    } else timer = setTimeout(retry, RETRY_MS)
   }
   const onError = ({ error }: { error: VyraError }) => {
     // Each try that fails says so as well.

@@ -11,10 +11,10 @@ import { type MeetingRecordingPorts, MeetingRecordingSession } from './meeting-r
 const log = getLogger('MeetingModeService')
 
 /** The live captions, which also run the microphone for a recording. */
-export type MeetingCaptions = Pick<CaptionService, 'getState' | 'start' | 'stop'> &
+export type MeetingCaptions = Pick<CaptionService, 'getState' | 'start' | 'stop' | 'unwrittenMs'> &
   Pick<EventEmitter<CaptionEvents>, 'on' | 'off'>
 
-export function onCaptions<Name extends 'segment' | 'segment-updated' | 'failure'>(
+export function onCaptions<Name extends 'segment' | 'segment-updated' | 'missed' | 'delta' | 'failure'>(
   captions: MeetingCaptions,
   name: Name,
   listener: (...event: CaptionEvents[Name]) => void,
@@ -28,13 +28,15 @@ export function createRecording(
   id: string,
   startedAt: number,
   captions: MeetingCaptions,
-  listeners: Pick<MeetingRecordingPorts, 'onSegment' | 'onSegmentUpdated' | 'onAudioSinkError'>,
+  listeners: Pick<MeetingRecordingPorts, 'onSegment' | 'onSegmentUpdated' | 'onAudioSinkError' | 'onAudioSinkBack'>,
 ): MeetingRecordingSession {
   const ports: MeetingRecordingPorts = {
     ...listeners,
     caption: {
       onSegment: (listener) => onCaptions(captions, 'segment', listener),
       onSegmentUpdated: (listener) => onCaptions(captions, 'segment-updated', listener),
+      onMissed: (listener) => onCaptions(captions, 'missed', listener),
+      unwrittenMs: () => captions.unwrittenMs,
       stop: () => captions.stop('meeting'),
     },
     audio: { onChunk: hearMicrophone },

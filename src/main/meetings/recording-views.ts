@@ -1,13 +1,19 @@
 import type { MeetingLiveSession, MeetingState, MeetingStateInfo } from '../../shared/meetings/meetings.ts'
 import type { MeetingRecordingSession } from './meeting-recording-session.ts'
+import type { RecordingProblems } from './recording-problems.ts'
 
-export function stateInfoOf(state: MeetingState, session: MeetingRecordingSession | undefined): MeetingStateInfo {
+export function stateInfoOf(
+  state: MeetingState,
+  session: MeetingRecordingSession | undefined,
+  { current: problems }: RecordingProblems,
+): MeetingStateInfo {
   return {
     state,
     sessionId: session?.id ?? null,
     elapsedMs: session?.elapsedMs ?? 0,
     memoCount: session?.memos.length ?? 0,
     segmentCount: session?.segments.length ?? 0,
+    problems: session ? problems : [],
   }
 }
 
@@ -17,7 +23,7 @@ export function liveSessionOf(state: MeetingState, session: MeetingRecordingSess
     state,
     startedAt: session.startedAt,
     elapsedMs: session.elapsedMs,
-    segments: session.segments.map((segment) => ({ ...segment })),
+    segments: session.lines,
     memos: session.memos.map((memo) => ({ ...memo })),
   }
 }

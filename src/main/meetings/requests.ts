@@ -1,10 +1,9 @@
-import { ErrorCode } from '../../shared/errors.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { askForMediaFile } from '../file-transcription/media-file-dialog.ts'
 import { handle } from '../ipc/handle.ts'
 import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
-import { attachLiveSegmentEditor, editLiveSegment, liveSessionAsEdited } from './live-edits.ts'
 import { importRecording } from './media-import.ts'
 import { cancelMeetingChat, chatWithMeeting, clearMeetingChatHistory, getMeetingChatHistory } from './meeting-chat.ts'
 import { deleteSession } from './meeting-deletion.ts'
@@ -21,6 +20,7 @@ import {
   updateTitle,
   updateTranscript,
 } from './meeting-records.ts'
+import { getMissingWords } from './missing-words.ts'
 import { diarizeSession } from './speaker-diarization.ts'
 import { polishTranscript } from './transcript-polish.ts'
 
@@ -29,7 +29,6 @@ const templateLog = getLogger('meeting-doc-template-handlers')
 const logged = loggedBy(log)
 
 export function registerMeetingModeHandlers(): void {
-  attachLiveSegmentEditor()
   registerRecording()
   registerRecords()
   registerModelWork()
@@ -80,11 +79,25 @@ function registerRecording(): void {
     notRecording,
   )
   handle('meetingMode:getState', () => meetings().getStateInfo())
-  handle('meetingMode:getLiveSession', liveSessionAsEdited)
-  handle('meetingMode:editSegment', ({ sessionId, segmentId, text }) => editLiveSegment(sessionId, segmentId, text), {
+  handle('meetingMode:getLiveSession', () => meetings().getLiveSession())
+  handle('meetingMode:editSegment', ({ sessionId, segmentId, text }) => correctLine(sessionId, segmentId, text), {
     code: ErrorCode.MeetingTranscriptUpdateFailed,
     keepsCode: true,
   })
+}
+
+const CORRECTION_FAILURES = {
+  'not-live': { code: ErrorCode.MeetingNotRecording, message: '진행 중인 회의 세션이 아닙니다' },
+  'unknown-segment': { code: ErrorCode.MeetingTranscriptUpdateFailed, message: '수정할 발화를 찾을 수 없습니다' },
+  empty: { code: ErrorCode.MeetingTranscriptUpdateFailed, message: '빈 내용으로는 수정할 수 없습니다' },
+}
+
+function correctLine(sessionId: string, segmentId: string, text: string): void {
+  const result = getMeetingModeService().correctLine(sessionId, segmentId, text)
+  if (result === 'ok') return
+  log.warn(`editSegment 거부(${result}): sessionId=${sessionId}, segmentId=${segmentId}`)
+  const { code, message } = CORRECTION_FAILURES[result]
+  throw new VyraError(code, message)
 }
 
 function registerRecords(): void {
@@ -105,6 +118,10 @@ function registerRecords(): void {
 }
 
 function registerModelWork(): void {
+  handle('meetingMode:writeMissingWords', () => logged('writeMissingWords 실패:', () => getMissingWords().write()), {
+    code: ErrorCode.STTTranscriptionFailed,
+    keepsCode: true,
+  })
   handle(
     'meetingMode:generateDocument',
     (request) => logged('generateDocument 실패:', () => generateDocument(request)),

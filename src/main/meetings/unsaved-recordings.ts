@@ -1,4 +1,5 @@
 import { isDatabaseOpen, onDatabaseStale } from '../data/database.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { findMeeting } from './meeting-records.ts'
 
 const RETRY_INTERVAL_MS = 15_000
@@ -24,6 +25,7 @@ export class UnsavedRecordings {
         if (!isDatabaseOpen() || !findMeeting(meetingId)) continue
         save()
         this.#saves.delete(meetingId)
+        safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId: meetingId })
       } catch {
         // The reason was told when the recording ended.
       }

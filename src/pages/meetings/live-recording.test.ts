@@ -16,7 +16,7 @@ test('a line that the user corrected is not rewritten by what a language model m
   const { LiveRecording } = await import('./live-recording.ts')
   const live = new LiveRecording(() => {})
   live.connect()
-  live.begin('meeting')
+  live.begin('meeting', 0)
   for (const id of ['a', 'b']) hear({ id, text: 'heard', timestamp: 0, isFinal: true })
   await live.editLine('a', 'corrected')
   for (const id of ['a', 'b']) refine({ id, text: 'refined' })

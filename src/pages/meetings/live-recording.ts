@@ -1,5 +1,4 @@
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
-import type { Failure } from '../../shared/errors.ts'
 import type { MeetingMemo, MeetingProcessingProgress, MeetingStateInfo } from '../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
@@ -19,8 +18,6 @@ interface LiveState {
   memoInput: string
   progress: MeetingProcessingProgress | null
   isStopping: boolean
-  /** Why nothing is being written down although the recording goes on. */
-  recognitionFailure: Failure | null
 }
 
 const NOTHING_HEARD = {
@@ -28,7 +25,6 @@ const NOTHING_HEARD = {
   memos: [],
   memoInput: '',
   progress: null,
-  recognitionFailure: null,
 } as const
 
 /** The ten reports a second of the input level, apart from the rest so that they draw nothing but the meter. */
@@ -63,9 +59,7 @@ export class LiveRecording extends Observable<LiveState> {
   connect(): (() => void)[] {
     const { meetingMode } = desktopApi
     return [
-      meetingMode.onSegment((segment) =>
-        this.publish({ segments: [...this.getState().segments, segment], recognitionFailure: null }),
-      ),
+      meetingMode.onSegment((segment) => this.publish({ segments: [...this.getState().segments, segment] })),
       meetingMode.onSegmentUpdated(({ id, text }) => {
         if (this.#correctedIds.has(id)) return
         this.publish({ segments: replaceSegmentText(this.getState().segments, id, text) })
@@ -79,16 +73,13 @@ export class LiveRecording extends Observable<LiveState> {
     this.publish({ stateInfo })
   }
 
-  begin(sessionId: string): void {
-    this.publish({ ...NOTHING_HEARD, startedSessionId: sessionId, recordingStart: Date.now() })
+  /** The lines and the notes count from the same moment, which lies behind when the speech model took its time. */
+  begin(sessionId: string, recordingStart: number): void {
+    this.publish({ ...NOTHING_HEARD, startedSessionId: sessionId, recordingStart })
   }
 
   endProgress(): void {
     this.publish({ progress: null })
-  }
-
-  failRecognition(error: Failure): void {
-    this.publish({ recognitionFailure: error })
   }
 
   /** Takes over a recording that ran before this page was there. */

@@ -72,7 +72,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
     this.publish({ isStarting: true, failure: null })
     const answer = await answerOf(desktopApi.meetingMode.startRecording({ force }))
     if (answer.success) {
-      this.live.begin(answer.data.sessionId)
+      this.live.begin(answer.data.sessionId, answer.data.startedAt)
       this.publish({ view: 'recording', detail: null })
     } else {
       this.publish({ failure: { context: 'meetingStart', error: answer.error } })
@@ -155,8 +155,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
     const answer = await answerOf(desktopApi.meetingMode.getState())
     if (this.#isGone) return
     if (answer.success && isActiveMeetingState(answer.data)) {
-      this.live.failRecognition(error)
-      if (this.getState().view !== 'recording') this.#report({ key: 'meetings.error.stt.title' })
+      if (this.getState().view !== 'recording') this.#report({ key: 'meetings.problem.recogniser' })
       return
     }
     this.live.endProgress()
@@ -181,7 +180,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
 }
 
 export function changesMeetings(event: DataChangedEvent): boolean {
-  if (event.type !== 'cloud-sync') return false
+  if (event.type !== 'cloud-sync') return event.type === 'meeting-changed'
   return ['meetings', 'meeting_memos', 'meeting_documents'].some((name) =>
     event.entities?.some((entity) => entity === name),
   )

@@ -10,7 +10,6 @@ import {
 import type { Virtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, memo, useCallback, useEffect, useRef, useState } from 'react'
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
-import { errorText } from '../../shared/errors/explain-error.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -63,14 +62,12 @@ export function RecordingView({ live }: { live: LiveRecording }) {
           {t(`meeting.processingStep.${state.progress.step}`)} ({state.progress.percent}%)
         </div>
       )}
-      {state.recognitionFailure && (
-        <div role="alert" className={classes.failure}>
+      {state.stateInfo?.problems.map(({ kind }) => (
+        <div key={kind} role="alert" className={classes.failure}>
           <IconAlertTriangle size={18} aria-hidden="true" />
-          <span>
-            <strong>{t('meetings.error.stt.title')}</strong> {errorText(state.recognitionFailure, t)}
-          </span>
+          {t(`meetings.problem.${kind}`)}
         </div>
-      )}
+      ))}
       <div className={classes.columns}>
         <LiveTranscript live={live} segments={state.segments} start={state.recordingStart} readOnly={isSaving} />
         <LiveNotes live={live} memos={state.memos} input={state.memoInput} readOnly={isSaving} />

@@ -1,8 +1,16 @@
 import type { CaptionSegment } from '../captions/captions.ts'
+import type { SerializedError } from '../errors.ts'
 import type { MeetingDocument } from './documents.ts'
+import type { RecordingGaps } from './recording-gaps.ts'
 
 export type MeetingState = 'idle' | 'recording' | 'processing'
 export type MeetingSessionStatus = 'recording' | 'processing' | 'completed' | 'error'
+
+/** What a recording is short of while it goes on, and why. */
+export interface RecordingProblem {
+  kind: 'disk' | 'microphone' | 'recogniser'
+  error: SerializedError
+}
 
 export interface MeetingStateInfo {
   state: MeetingState
@@ -10,6 +18,7 @@ export interface MeetingStateInfo {
   elapsedMs: number
   memoCount: number
   segmentCount: number
+  problems: readonly RecordingProblem[]
 }
 
 export interface MeetingSessionListItem {
@@ -60,6 +69,7 @@ export interface MeetingSessionDetail extends MeetingSessionListItem {
   sttModel: string | null
   llmModel: string | null
   errorMessage: string | null
+  gaps: RecordingGaps | null
 }
 
 export interface MeetingProcessingProgress {

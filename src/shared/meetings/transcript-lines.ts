@@ -59,6 +59,16 @@ export function buildTranscriptFromSegments(segments: readonly CaptionSegment[],
   return formatTranscriptLines(lines)
 }
 
+/** Puts timed lines where their time belongs, behind all that was there before it. */
+export function insertTranscriptLines(transcript: string | null, lines: readonly TranscriptLine[]): string {
+  const joined = parseTranscriptLines(transcript)
+  for (const line of lines) {
+    const next = joined.findIndex(({ timed, timestampMs }) => timed && timestampMs > line.timestampMs)
+    joined.splice(next === -1 ? joined.length : next, 0, line)
+  }
+  return formatTranscriptLines(joined)
+}
+
 /** Gives each timed line the speaker whose turn it falls into; others keep theirs. */
 export function applySpeakerLabels(
   lines: readonly TranscriptLine[],

@@ -20,6 +20,7 @@ import classes from './detail.module.css'
 import { DetailHeader } from './detail-header.tsx'
 import { DocumentsPanel } from './documents-panel.tsx'
 import { ExportMenu } from './export-menu.tsx'
+import { MissingParts } from './missing-parts.tsx'
 import { buildNotesEnhanceRequest, pickNotesEnhanceTemplateId } from './notes-minutes.ts'
 import { MeetingNotesTab } from './notes-tab.tsx'
 import { readMinutes, selectSummarySource, summaryCopyText } from './summary-source.ts'
@@ -113,6 +114,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
         onBack={onBack}
         onRenamed={(title) => setCurrent((before) => ({ ...before, title }))}
       />
+      {current.gaps && <MissingParts gaps={current.gaps} />}
       <div role="toolbar" aria-label={t('meetings.export.label')} className={classes.toolbar}>
         <PhysicalButton
           size="sm"

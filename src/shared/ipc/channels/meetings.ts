@@ -44,13 +44,14 @@ export const meetingsChannels = {
     'meetingSummary:progress': bridged({ constant: 'SUMMARY_PROGRESS' }, toMainWindow<MeetingSummaryProgress>()),
   },
   MEETING_MODE: {
-    'meetingMode:startRecording': request<{ force?: boolean } | undefined, { sessionId: string }>(),
+    'meetingMode:startRecording': request<{ force?: boolean } | undefined, { sessionId: string; startedAt: number }>(),
     'meetingMode:importRecording': request<
       { filePath?: string; language?: string } | undefined,
       MeetingSessionDetail
     >(),
     'meetingMode:stopRecording': request(),
     'meetingMode:addMemo': request<{ content: string; sessionId?: string; meetingId?: string }, MeetingMemo>(),
+    'meetingMode:writeMissingWords': request(),
     'meetingMode:getState': request<void, MeetingStateInfo>(),
     'meetingMode:getSessions': request<{ page: number; pageSize: number }, MeetingSessionListPage>(),
     'meetingMode:getSession': request<OfMeeting, MeetingSessionDetail>(),

@@ -1,0 +1,79 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readNumbers } from '../speech-engine/spoken-numbers.ts'
+import type { MeetingLiveSession } from '../src/shared/meetings/meetings.ts'
+import { until } from './support/display.ts'
+import type { Program } from './support/program.ts'
+import { ask, getMeeting, numbersIn, prepareMeetingRoom } from './support/recorded-meetings.ts'
+
+/** More of them make a trial of an hour. */
+const KILLS = Number(process.env.MEETING_KILLS) || 2
+const LONGEST_MS = Number(process.env.MEETING_LONGEST_MS) || 8000
+
+const folder = mkdtempSync(join(tmpdir(), 'vyra-losses-'))
+const room = prepareMeetingRoom(
+  folder,
+  Array.from({ length: 40 }, (_, turn) => ({ words: turn % 5 === 4 ? 30 : 4, pauseSeconds: 1.2 })),
+)
+let program: Program
+
+beforeAll(async () => {
+  program = await room.start()
+})
+afterAll(async () => {
+  await program?.stop()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
+  'killed at any moment, a program has all that was said, corrected and noted at its next start (%i)',
+  async (kill) => {
+    const { sessionId, startedAt } = await ask<{ sessionId: string; startedAt: number }>(
+      program,
+      'meetingMode.startRecording',
+    )
+    const end = Date.now() + LONGEST_MS * (KILLS > 2 ? Math.random() : 1)
+    const notes: string[] = []
+    const corrections = new Map<string, string>()
+    while (Date.now() < end) {
+      const note = `note ${notes.length}`
+      await ask(program, 'meetingMode.addMemo', { content: note })
+      notes.push(note)
+      const { segments } = await ask<MeetingLiveSession>(program, 'meetingMode.getLiveSession')
+      const line = segments.at(-1)
+      if (line && !corrections.has(line.id)) {
+        const text = `${line.text} (corrected)`
+        await ask(program, 'meetingMode.editSegment', { sessionId, segmentId: line.id, text })
+        corrections.set(line.id, text)
+      }
+      await delay(300)
+    }
+    const isStopped = kill % 2 === 1
+    if (isStopped) {
+      ask(program, 'meetingMode.stopRecording').catch(() => {})
+      await delay(200 * Math.random())
+    }
+    const killedAt = Date.now()
+    process.kill(program.pid, 'SIGKILL')
+    await program.stop()
+    program = await room.start()
+
+    const meeting = await until('all words', async () => {
+      const found = await getMeeting(program, sessionId)
+      return found.status === 'completed' && !found.gaps?.words ? found : undefined
+    })
+    const sound = room.soundOf(sessionId)
+    const spoken = numbersIn(sound)
+    const lostMs = killedAt - startedAt - sound.length / 32
+    console.log(`kill ${kill}: ${spoken.length} words, ${corrections.size} corrected, ${lostMs} ms of sound lost`)
+    expect(spoken).toEqual(Array.from(spoken, (_, index) => index + 1))
+    expect(readNumbers(meeting.rawTranscript ?? '')).toEqual(spoken)
+    expect(meeting.memos.map(({ content }) => content)).toEqual(notes)
+    const edited = (meeting.editedTranscript ?? '').split('\n').filter((line) => line.endsWith('(corrected)'))
+    expect(edited.map((line) => line.replace(/^\[\d+:\d+\] /, ''))).toEqual([...corrections.values()])
+    if (!isStopped) expect([meeting.gaps, lostMs < 300]).toEqual([{ isCutOff: true }, true])
+  },
+)

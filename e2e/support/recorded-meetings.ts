@@ -1,0 +1,47 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type EngineScript, writeScript } from '../../speech-engine/script.ts'
+import { hearNumbers, readNumbers, speakNumbers, type Utterance } from '../../speech-engine/spoken-numbers.ts'
+import { pcmToWav } from '../../src/main/audio/wav.ts'
+import type { MeetingSessionDetail } from '../../src/shared/meetings/meetings.ts'
+import { type Program, startProgram } from './program.ts'
+import { pretendSpeechModel } from './stand-ins.ts'
+
+/** A meeting room in which somebody counts aloud, so that each word that gets lost is missed. */
+export function prepareMeetingRoom(folder: string, utterances: Iterable<Utterance>, dataFolder = join(folder, 'data')) {
+  const microphone = join(folder, 'microphone.wav')
+  const script = join(folder, 'engine.json')
+  writeFileSync(microphone, pcmToWav(speakNumbers(utterances)))
+  const direct = (steps: EngineScript = {}) => writeScript(script, { hearsNumbers: true, ...steps })
+  direct()
+  pretendSpeechModel(dataFolder)
+  return {
+    dataFolder,
+    direct,
+    start: () =>
+      startProgram({
+        dataFolder,
+        settings: { language: 'en', onboardingCompleted: true },
+        environment: { MICROPHONE_WAV: microphone, SPEECH_ENGINE_SCRIPT: script },
+      }),
+    soundOf: (sessionId: string) => readFileSync(join(dataFolder, 'meeting-audio', `${sessionId}.wav`)).subarray(44),
+  }
+}
+
+export async function ask<Answer>(program: Program, request: string, argument: unknown = undefined): Promise<Answer> {
+  const { success, data, error } = (await program.main.evaluate(
+    `desktopApi.${request}(${JSON.stringify(argument) ?? ''})`,
+  )) as { success: boolean; data: Answer; error?: { message: string } }
+  if (!success) throw new Error(error?.message)
+  return data
+}
+
+export const getMeeting = (program: Program, sessionId: string) =>
+  ask<MeetingSessionDetail>(program, 'meetingMode.getSession', { sessionId })
+
+export const numbersIn = (sound: Uint8Array) =>
+  readNumbers(
+    hearNumbers(sound)
+      .map(({ text }) => text)
+      .join(' '),
+  )

@@ -1,0 +1,36 @@
+import { existsSync, rmSync, statSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { BYTES_PER_MS, WAV_HEADER_BYTES } from '../audio/wav.ts'
+import { completeWav } from './disk-wav-audio-sink.ts'
+import { meetingAudioFilePathSync, partPathOf } from './meeting-audio.ts'
+
+/** The length of a recording's sound in milliseconds. What a killed program left becomes a complete file first. */
+export function completeSound(meetingId: string): number {
+  const path = meetingAudioFilePathSync(meetingId)
+  if (!existsSync(path)) {
+    const bytes = soundBytesOf(partPathOf(path))
+    if (bytes > 0) completeWav(path, bytes)
+    else rmSync(partPathOf(path), { force: true })
+  }
+  return soundBytesOf(path) / BYTES_PER_MS
+}
+
+export async function readSound(meetingId: string, fromMs: number, toMs: number): Promise<Buffer> {
+  const file = await open(meetingAudioFilePathSync(meetingId))
+  try {
+    const start = byteAt(fromMs)
+    const pcm = Buffer.alloc(byteAt(toMs) - start)
+    const { bytesRead } = await file.read(pcm, 0, pcm.length, WAV_HEADER_BYTES + start)
+    return pcm.subarray(0, bytesRead)
+  } finally {
+    await file.close()
+  }
+}
+
+function soundBytesOf(path: string): number {
+  const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0
+  return Math.max(0, wholeSamples(size - WAV_HEADER_BYTES))
+}
+
+const byteAt = (milliseconds: number) => wholeSamples(milliseconds * BYTES_PER_MS)
+const wholeSamples = (bytes: number) => 2 * Math.floor(bytes / 2)
