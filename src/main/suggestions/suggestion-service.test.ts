@@ -16,6 +16,7 @@ vi.mock('../system/global-input-hook.ts', () => ({ onGlobalInput: () => () => {}
 vi.mock('../system/foreground-window.ts', () => ({
   getForegroundWindowInfo: () => null,
   getLastNativeInputTick: () => null,
+  isForegroundOutOfReach: () => false,
 }))
 
 dataFolderPerTest()
