@@ -1,9 +1,10 @@
 import koffi from 'koffi'
 import { keepClipboardIn } from './clipboard.ts'
 import { surroundings } from './state.ts'
+import { takeKeysFrom } from './system.ts'
 import { WindowsClipboard } from './windows-clipboard.ts'
 
-/** Takes the screen, the pointer and the clipboard from the Windows that the program runs on. */
+/** Takes the screen, the pointer, the shortcuts and the clipboard from the Windows that the program runs on. */
 export async function followWindows(): Promise<void> {
   const user = koffi.load('user32.dll')
   const position = user.func('int __stdcall GetCursorPos(_Out_ int32_t *point)')
@@ -22,4 +23,5 @@ export async function followWindows(): Promise<void> {
   }
   Object.defineProperty(surroundings, 'cursor', { get: cursor, configurable: true })
   keepClipboardIn(new WindowsClipboard())
+  takeKeysFrom(await import('./windows-shortcuts.ts'))
 }

@@ -26,7 +26,7 @@ class NativeTheme extends EventEmitter {
 const shortcuts = new Map<string, () => void>()
 
 /** Where the program runs on a display, its shortcuts take real keys. */
-let displayKeys: typeof import('./x-shortcuts.ts') | undefined
+let displayKeys: Pick<typeof import('./x-shortcuts.ts'), 'takeShortcut' | 'giveShortcutBack'> | undefined
 
 export function takeKeysFrom(keys: typeof displayKeys): void {
   displayKeys = keys

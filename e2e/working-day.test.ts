@@ -196,7 +196,8 @@ test('a day with everything at once', async () => {
   const copied = () => display.run('xclip', '-selection', 'clipboard', '-o').catch(() => '')
   await until('the copied text', async () => (await copied()).includes('Thank you for your kind answer.'))
   rmSync(breath)
-  await button('Start conversation').waitFor()
+  await button('Stop talking and send').waitFor()
+  await button('End').click()
   await microphoneIsClosed()
 })
 

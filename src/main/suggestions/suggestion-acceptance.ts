@@ -60,6 +60,8 @@ interface Insertion {
 /** Puts a suggestion into the application in which the user is writing. */
 export class SuggestionAcceptance {
   readonly #parts: AcceptanceParts
+  /** The last word that was asked for. Words are taken faster than they go in, so that the next press may follow. */
+  #word: Promise<SuggestionOutcome> | null = null
 
   constructor(parts: AcceptanceParts) {
     this.#parts = parts
@@ -68,7 +70,19 @@ export class SuggestionAcceptance {
   /** Never fails: what went wrong is in the answer. */
   async accept(index?: number, options: AcceptOptions = {}): Promise<SuggestionOutcome> {
     const { board } = this.#parts
-    if (board.isAccepting) return refused('already-visible')
+    const earlier = this.#word
+    if (board.isAccepting && !earlier) return refused('already-visible')
+    board.isAccepting = true
+    const accepting = this.#acceptAfter(earlier, index, options)
+    this.#word = options.wordOnly ? accepting : null
+    const answer = await accepting
+    if (this.#word === accepting) this.#word = null
+    return answer
+  }
+
+  async #acceptAfter(earlier: Promise<SuggestionOutcome> | null, index: number | undefined, options: AcceptOptions) {
+    const { board } = this.#parts
+    if (earlier && !((await earlier).ok && board.isVisible)) return refused('stale')
     board.isAccepting = true
     try {
       return await this.#accept(index, options)

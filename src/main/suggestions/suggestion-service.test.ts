@@ -15,8 +15,8 @@ import { SuggestionService } from './suggestion-service.ts'
 vi.mock('../system/global-input-hook.ts', () => ({ onGlobalInput: () => () => {}, tryAcquireGlobalInputHook() {} }))
 vi.mock('../system/foreground-window.ts', () => ({
   getForegroundWindowInfo: () => null,
-  getLastNativeInputTick: () => null,
   isForegroundOutOfReach: () => false,
+  getLastNativeInputTick: () => null,
 }))
 
 dataFolderPerTest()

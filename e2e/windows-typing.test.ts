@@ -1,0 +1,107 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { kb, MouseButton, VK } from '../src/shared/keys/binding.ts'
+import { DICTATION_KEY, DICTATION_KEY_CODE } from './support/dictation.ts'
+import { type Display, until } from './support/display.ts'
+import { pressTwice } from './support/double-press.ts'
+import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
+
+let models: ModelServer
+let session: WindowsSession
+let display: Display
+beforeAll(async () => {
+  models = await startModelServer()
+  models.planAlways('/api/generate', {
+    reply: ({ text }) => (text.includes('<|turn>model') ? ' to the whole team.' : '없음'),
+  })
+  session = await startWindowsSession({
+    ollamaServerUrl: models.url,
+    typoAutoCorrectUseModel: false,
+    inputTelemetryEnabled: true,
+    suggestionEnabled: true,
+  })
+  ;({ display } = session.machine)
+  await session.machine.open('Notepad', 'notepad')
+  await until('a readable field', async () => {
+    await display.press('End')
+    // Only who rests is read.
+    await pause(500)
+    return session.program.output().includes('avail=true edit=true')
+  })
+})
+afterAll(async () => {
+  await session?.stop()
+  await models?.close()
+})
+afterEach(({ task }) => {
+  if (task.result?.state === 'fail') console.log(session.program.output().split('\n').slice(-40).join('\n'))
+})
+
+test('slips and the wrong layout are mended under fast hands, and what is put back stays', async () => {
+  const { machine, reads, logged } = session
+  await display.type('I saw teh ')
+  await reads('I saw the ')
+  await machine.desk.fill('')
+  await display.type('dl ghldmlsms dhsmf dlTdjdy ')
+  await reads('이 회의는 오늘 있어요 ')
+  await display.press('ctrl+a', 'Delete')
+  await display.type('rkskek ')
+  await reads('가나다 ')
+  await display.press(...Array(4).fill('BackSpace'))
+  await display.type('rkskek ')
+  await logged(/사용자가 되돌림/)
+  await reads('rkskek ')
+})
+
+test('a suggestion goes in whole or word by word', async () => {
+  const { machine, program, reads, set } = session
+  await machine.desk.fill('')
+  await until('the model', () => program.output().includes('워밍업 완료'))
+  const suggests = async () =>
+    (await program.popup('suggestion-overlay')).locator('.visible').getByText('whole team').waitFor()
+  await display.type('Please send the report')
+  await suggests()
+  // Faster than they go in.
+  await display.press('ctrl+alt+space', 'ctrl+alt+space')
+  await reads('Please send the report to the')
+  await display.press('ctrl+alt+Return')
+  await reads('Please send the report to the whole team.')
+  await set({ suggestionEnabled: false })
+})
+
+test('a key, a chord, a double press and a mouse button start what they are set to', async () => {
+  const { ask, engine, machine, logged, program, reads } = session
+  engine({ text: 'Spoken.' })
+  await machine.desk.fill('')
+  pressTwice(display.name, DICTATION_KEY_CODE)
+  await logged(/mode: hands-free/)
+  await logged(/The recording has been played/)
+  await display.press(DICTATION_KEY)
+  await reads('Spoken.')
+
+  const dictation = [
+    kb(VK.F1 + 8),
+    kb(VK.F1 + 7, { ctrl: true, shift: true }),
+    { ...kb(MouseButton.Back), device: 'mouse' },
+  ]
+  await ask('keybinding.setBindings', { actionId: 'dictation', bindings: dictation })
+  const holds = { keydown: 'keyup', mousedown: 'mouseup' }
+  let text = 'Spoken.'
+  for (const [down, key] of [
+    ['keydown', 'F9'],
+    ['keydown', 'ctrl+shift+F8'],
+    ['mousedown', '8'],
+  ] as const) {
+    await display.run('xdotool', down, key)
+    await logged(/The recording has been played/)
+    await display.run('xdotool', holds[down], key)
+    text += 'Spoken.'
+    await reads(text)
+  }
+  await display.press('ctrl+shift+v')
+  const picker = await program.popup('history-popup')
+  await until('the picker', () => picker.locator('#picker.is-shown').count())
+  await display.press('Escape')
+  await until('the picker to close', async () => (await picker.locator('#picker.is-shown').count()) === 0)
+})
