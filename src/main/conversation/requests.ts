@@ -1,6 +1,7 @@
 import { ErrorCode, ipcError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
-import { type CloudSyncCredentials, cloudSyncCredentials } from '../data/cloud-access.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
+import { type CloudSyncCredentials, cloudSyncCredentials, reasonOfCloudFailure } from '../data/cloud-access.ts'
 import { handle } from '../ipc/handle.ts'
 import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
 import { loggedBy } from '../system/logged-failures.ts'
@@ -43,9 +44,10 @@ export function registerZaredConversationHandlers(cloud: Cloud = cloudSyncCreden
 }
 
 async function askForToken(cloud: Cloud, wishes: object) {
-  const refused = (message: string) => ipcError(ErrorCode.ConversationRealtimeTokenFailed, message)
+  const refused = (message: string, key: TextKey = 'error.serverFailed') =>
+    ipcError(ErrorCode.ConversationRealtimeTokenFailed, message, undefined, { key })
   const { data, error } = await cloud.invoke('realtime-token', wishes)
-  if (error) return refused(error.message)
+  if (error) return refused(error.message, reasonOfCloudFailure(error.message))
   const reply = isRecord(data) ? data : {}
   if (typeof reply.value !== 'string' || !reply.value) {
     return refused(String(reply.error ?? reply.message ?? 'No token in response'))

@@ -180,7 +180,7 @@ test.each<[string, number, () => void, string]>([
   microphone.hear(frames)
   await service.finishListening()
   await turn()
-  expect(told('error')).toEqual([{ phase: 'stt', message }])
+  expect(told('error')).toMatchObject([{ phase: 'stt', message }])
   expect([service.state, microphone.held]).toEqual(['listening', 1])
 })
 
@@ -189,7 +189,7 @@ test('a missing or lost microphone is reported once, and tried again', async () 
   await service.startSession()
   await turn()
   await turn()
-  expect(told('error')).toEqual([{ phase: 'stt', message: 'Failed to start microphone' }])
+  expect(told('error')).toMatchObject([{ phase: 'stt', message: 'Failed to start microphone' }])
   expect(told('stateChanged').at(-1)).toMatchObject({ state: 'listening', lacksMicrophone: true })
   microphone.failure = undefined
   await service.finishListening()
@@ -223,7 +223,7 @@ test('one reply at a time, and a failed one leaves the question', async () => {
   const first = service.sendTextMessage('one')
   await expect(service.sendTextMessage('two')).rejects.toMatchObject({ code: ErrorCode.ConversationLLMFailed })
   await first
-  expect(told('error')).toEqual([{ phase: 'llm', message: 'no model' }])
+  expect(told('error')).toMatchObject([{ phase: 'llm', message: 'no model' }])
   expect([service.state, contents()]).toEqual(['idle', ['one']])
 })
 

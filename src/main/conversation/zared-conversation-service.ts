@@ -7,7 +7,7 @@ import type {
   ConversationState,
   ReplayTarget,
 } from '../../shared/conversation/conversation.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import type { RoleMessage } from '../../shared/language/types.ts'
 import { type AudioCaptureService, getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -74,7 +74,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
       onLevel: (level) => safeSendToRenderer('zaredConversation:audioLevel', { level }),
       onLost: () => {
         this.#tellState()
-        this.#reportFailure('stt', 'Failed to start microphone')
+        this.#reportFailure('stt', new VyraError(ErrorCode.AudioDeviceNotFound, 'Failed to start microphone'))
       },
     })
   }
@@ -155,7 +155,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     this.#setState('thinking')
     this.#deps.playSound('recording-stop')
     if (audio.length < SHORTEST_UTTERANCE_BYTES) {
-      this.#giveUpUtterance('No speech detected. Please speak and try again.')
+      this.#giveUpUtterance(unheard('No speech detected. Please speak and try again.'))
       return
     }
     const text = await this.#transcribe(audio, turn)
@@ -195,11 +195,11 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
       const { text } = await this.#deps.recogniser.transcribe(audio, { language, vadFilter: true })
       if (!isCurrent()) return undefined
       if (text.trim()) return text.trim()
-      this.#giveUpUtterance('No speech detected. Check microphone and try again.')
+      this.#giveUpUtterance(unheard('No speech detected. Check microphone and try again.'))
     } catch (thrown) {
       if (!isCurrent()) return undefined
       log.error('STT failed in conversation:', causeOf(thrown))
-      this.#giveUpUtterance(messageOf(thrown, 'STT failed'))
+      this.#giveUpUtterance(wrapError(thrown, ErrorCode.STTTranscriptionFailed))
     }
     return undefined
   }
@@ -214,13 +214,13 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     const message = this.#remember('user', content)
     safeSendToRenderer('zaredConversation:userMessage', message)
     this.#setState('thinking')
-    let failure: string | undefined
+    let failure: VyraError | undefined
     try {
       await this.#produceReply(reply.signal)
     } catch (thrown) {
       if (reply.signal.aborted) return
       log.error('LLM chat failed in conversation:', causeOf(thrown))
-      failure = messageOf(thrown, 'LLM failed')
+      failure = wrapError(thrown, ErrorCode.LLMProcessingFailed)
     }
     if (reply.signal.aborted) return
     this.#reply = undefined
@@ -298,14 +298,15 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     this.#deps.playSound('recording-start')
   }
 
-  #giveUpUtterance(message: string): void {
+  #giveUpUtterance(error: VyraError): void {
     this.#goOn()
-    this.#reportFailure('stt', message)
+    this.#reportFailure('stt', error)
   }
 
-  #reportFailure(phase: ConversationFailure['phase'], message: string): void {
-    safeSendToRenderer('zaredConversation:error', { message, phase })
-    this.emit('conversation-error', { message, phase })
+  #reportFailure(phase: ConversationFailure['phase'], error: VyraError): void {
+    const failure = { ...error.toJSON(), phase }
+    safeSendToRenderer('zaredConversation:error', failure)
+    this.emit('conversation-error', failure)
     this.#deps.playSound('error')
   }
 
@@ -341,6 +342,6 @@ export function getZaredConversationService(): ZaredConversationService {
   return service
 }
 
-function messageOf(thrown: unknown, otherwise: string): string {
-  return thrown instanceof Error ? thrown.message : otherwise
+function unheard(message: string): VyraError {
+  return new VyraError(ErrorCode.STTNoAudioData, message).because('conversation.error.noSpeech')
 }

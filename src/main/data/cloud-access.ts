@@ -1,3 +1,5 @@
+import type { TextKey } from '../../shared/texts/text-key.ts'
+
 interface FunctionFailure {
   data: null
   error: { message: string }
@@ -23,6 +25,14 @@ interface CloudAccess extends CloudSyncCredentials {
   getSupabaseUrl(): string
   getAnonKey(): string
   createHistoryAudioUrl(historyId: string): Promise<string | null>
+}
+
+/** Why a function of the backend gave no answer: a refusal begins with its status or is the server's JSON. */
+export function reasonOfCloudFailure(message: string): TextKey {
+  if (/401|unauthorized|auth|session|signed|not connected|로그인/i.test(message)) return 'error.signIn'
+  if (message.includes('429')) return 'error.quota'
+  if (/model_not_allowed|403/.test(message)) return 'error.modelNotAllowed'
+  return /^(?:\d{3}:|\{)/.test(message) ? 'error.serverFailed' : 'error.offline'
 }
 
 const SIGNED_OUT = { message: 'The cloud account is not connected' }

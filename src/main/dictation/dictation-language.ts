@@ -1,3 +1,4 @@
+import type { Reason } from '../../shared/errors.ts'
 import {
   composeInstructionPipelinePrompt,
   parseActiveInstructionIds,
@@ -46,8 +47,8 @@ export const dictationLanguage: DictationLanguage = {
 }
 
 /** Tells the page that this text was not made in the cloud. */
-function announceFallback(reason: string): void {
-  safeSendToRenderer('llm:premium:fallback', { reason })
+function announceFallback(message: string, reason?: Reason): void {
+  safeSendToRenderer('llm:premium:fallback', { message, reason })
 }
 
 /** One instruction, or several as the steps of one prompt. */

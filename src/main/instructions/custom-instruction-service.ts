@@ -168,13 +168,12 @@ export function assertValidDraft(draft: Partial<InstructionDraft>): void {
   const problem = validateInstructionDraft(draft)
   if (!problem) return
   const { field, reason, max } = problem
-  // The commands page recognises these refusals by their words.
-  throw reason === 'empty'
-    ? new VyraError(ErrorCode.ConfigInvalidValue, `Instruction ${field} is empty`, { field })
-    : new VyraError(ErrorCode.ConfigInvalidValue, `Instruction ${field} is too long (max ${max} characters)`, {
-        field,
-        max,
-      })
+  const words = reason === 'empty' ? 'is empty' : `is too long (max ${max} characters)`
+  const error = new VyraError(ErrorCode.ConfigInvalidValue, `Instruction ${field} ${words}`, {
+    field,
+    ...(reason !== 'empty' && { max }),
+  })
+  throw error.because('mobile.commands.syncError.validation')
 }
 
 /** Presets that are new in this version come first, and everything is numbered anew. */

@@ -1,5 +1,4 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { SERVER_OFF } from '../../shared/language/server-off.ts'
+import { causeOf, ErrorCode, type Reason, reasonOf, VyraError } from '../../shared/errors.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -10,7 +9,7 @@ const log = getLogger('LlmGateway')
 
 export interface LlmCallHooks extends TextCallOptions {
   /** Told why a call that should have gone to the cloud is served locally. */
-  onFallback?: (reason: string) => void
+  onFallback?: (message: string, reason?: Reason) => void
 }
 
 export interface ChatStreamHandle {
@@ -78,7 +77,7 @@ export class RoutedLlmGateway {
     if (premium) return { generator: premium.chatStream(messages, { signal }), backend: 'premium' }
     const local = this.#dependencies.getLocal()
     if (!local.isAvailable()) {
-      throw new VyraError(ErrorCode.LLMServerUnreachable, SERVER_OFF.gateway)
+      throw new VyraError(ErrorCode.LLMServerUnreachable, 'Local LLM (Ollama) is not available')
     }
     return { generator: local.chatStream(messages, { ...options.local, signal }), backend: 'local' }
   }
@@ -109,7 +108,7 @@ export class RoutedLlmGateway {
         return { answer: await run(premium), fromCloud: true }
       } catch (thrown) {
         if (isCancellation(thrown, hooks?.signal)) throw thrown
-        noteFallback(`Premium call failed: ${causeOf(thrown)}`, hooks)
+        noteFallback(`Premium call failed: ${causeOf(thrown)}`, hooks, reasonOf(thrown))
       }
     }
     failWhenAborted(hooks)
@@ -122,11 +121,11 @@ export class RoutedLlmGateway {
     try {
       this.#premium = await this.#dependencies.loadPremium()
     } catch (thrown) {
-      noteFallback(`Premium init failed: ${causeOf(thrown)}`, hooks)
+      noteFallback(`Premium init failed: ${causeOf(thrown)}`, hooks, reasonOf(thrown))
       return undefined
     }
     if (this.#premium.isAvailable()) return this.#premium
-    noteFallback('Premium unavailable — falling back to local Ollama', hooks)
+    noteFallback('Premium unavailable — falling back to local Ollama', hooks, { key: 'error.signIn' })
     return undefined
   }
 }
@@ -173,7 +172,7 @@ function isCancellation(thrown: unknown, signal: AbortSignal | undefined): boole
   return thrown instanceof Error && thrown.name === 'AbortError'
 }
 
-function noteFallback(reason: string, hooks: LlmCallHooks | undefined): void {
-  log.warn(`Premium LLM fallback → local: ${reason}`)
-  hooks?.onFallback?.(reason)
+function noteFallback(message: string, hooks: LlmCallHooks | undefined, reason?: Reason): void {
+  log.warn(`Premium LLM fallback → local: ${message}`)
+  hooks?.onFallback?.(message, reason)
 }

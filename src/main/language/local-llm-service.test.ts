@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
-import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
 import { inferenceCpuThreads, LocalLLMService } from './local-llm-service.ts'
 
 let server: ModelServer
@@ -87,14 +87,14 @@ test.each([
   expect(local.state).toBe('available')
 })
 
-test('a model that the server lacks is named, with the way to get it', async () => {
+test('a model that the server lacks is named', async () => {
   server.planAlways('/api/generate', { status: 404, reply: `{"error":"model 'gemma4:e4b' not found"}` })
-  for (const language of ['en', 'ko']) {
-    configSet('language', language)
-    const missing = { code: ErrorCode.LLMModelNotFound, message: expect.stringMatching(/ollama pull gemma4:e4b/) }
-    await expect(local.processText('x', 'refine')).rejects.toMatchObject(missing)
-    await expect(collect(local.streamGenerate('x'))).rejects.toMatchObject(missing)
+  const missing = {
+    code: ErrorCode.LLMModelNotFound,
+    reason: { key: 'error.namedModelMissing', values: { model: 'gemma4:e4b' } },
   }
+  await expect(local.processText('x', 'refine')).rejects.toMatchObject(missing)
+  await expect(collect(local.streamGenerate('x'))).rejects.toMatchObject(missing)
 })
 
 test('a lost connection says why', async () => {

@@ -2,7 +2,6 @@ import { availableParallelism } from 'node:os'
 import type { Response } from 'undici'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { toChatRequest, toRoleMessages } from '../../shared/language/chat-request.ts'
-import { SERVER_OFF } from '../../shared/language/server-off.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { isOnThisMachine } from '../../shared/loopback.ts'
 import { patientFetch } from '../system/http-client.ts'
@@ -10,7 +9,7 @@ import type { ByteReader } from './byte-lines.ts'
 import { getLocalModelId, getOllamaServerUrl, LocalModelServer, log, ollamaEndpoint } from './local-model-server.ts'
 import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
 import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts'
-import { describeRefusal } from './ollama-refusal.ts'
+import { describeRefusal, reasonOfOllama } from './ollama-refusal.ts'
 import { type OllamaFrame, parseOllamaFrame, readNdjsonLines, stripReasoningBlocks } from './ollama-stream.ts'
 import { resolveSystemPrompt, SUGGESTION_NO_THINK_PREFIX } from './prompts.ts'
 import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
@@ -41,7 +40,7 @@ export class LocalLLMService extends LocalModelServer {
     prompt: string,
     options: LlmGenerateOptions = {},
   ): AsyncGenerator<string, LlmGenerateResult, void> {
-    this.#requireServer(SERVER_OFF.client)
+    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
     const model = options.model ?? getLocalModelId()
     const body = {
       model,
@@ -131,7 +130,7 @@ export class LocalLLMService extends LocalModelServer {
   }
 
   async #generate(prompt: string, options: LlmGenerateOptions): Promise<{ result: LlmGenerateResult; isCut: boolean }> {
-    this.#requireServer(SERVER_OFF.client)
+    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
     const model = options.model ?? getLocalModelId()
     const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
     const settings = inferenceOptions(options, GENERATE)
@@ -265,7 +264,8 @@ function post(path: string, signal: AbortSignal, body: object): Promise<Response
 /** The server may fail after it has promised an answer. */
 function withoutError(frame: OllamaFrame): OllamaFrame {
   if (!frame.error) return frame
-  throw new VyraError(ErrorCode.LLMProcessingFailed, `Ollama reported: ${frame.error}`)
+  const error = new VyraError(ErrorCode.LLMProcessingFailed, `Ollama reported: ${frame.error}`)
+  throw error.because(reasonOfOllama(String(frame.error)) ?? 'error.modelFailed')
 }
 
 function discard(response: Response): void {
@@ -276,7 +276,7 @@ function toRequestError(thrown: unknown, call: ModelCall, prefix: string): VyraE
   if (call.abortCause === 'timeout') return new VyraError(ErrorCode.LLMProcessingTimeout, 'LLM generation timed out')
   if (call.signal.aborted) return new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled')
   if (thrown instanceof VyraError) return thrown
-  return errorFrom(thrown, ErrorCode.LLMProcessingFailed, `${prefix}`)
+  return errorFrom(thrown, ErrorCode.LLMProcessingFailed, prefix)
 }
 
 function textOf(value: unknown): string {

@@ -1,6 +1,7 @@
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { patientFetch } from '../system/http-client.ts'
+import { reasonOfOllama } from './ollama-refusal.ts'
 import { readNdjsonLines } from './ollama-stream.ts'
 
 interface PullLine {
@@ -28,13 +29,13 @@ export async function pullOllamaModel(
     const reader = response.body?.getReader()
     if (!response.ok || !reader) {
       reader?.cancel().catch(() => {})
-      throw new VyraError(ErrorCode.LLMServerUnreachable, `Pull 실패: HTTP ${response.status}`)
+      throw refusedPull(`Pull 실패: HTTP ${response.status}`)
     }
     try {
       for await (const line of readNdjsonLines(reader)) {
         signal.throwIfAborted()
         const progress = parseLine(line)
-        if (progress?.error) throw new VyraError(ErrorCode.LLMServerUnreachable, progress.error)
+        if (progress?.error) throw refusedPull(progress.error)
         if (progress) onProgress(describeProgress(modelId, progress))
       }
       signal.throwIfAborted()
@@ -46,6 +47,10 @@ export async function pullOllamaModel(
     if (thrown instanceof VyraError) throw thrown
     throw errorFrom(thrown, ErrorCode.LLMServerUnreachable, 'Pull 실패')
   }
+}
+
+function refusedPull(words: string): VyraError {
+  return new VyraError(ErrorCode.LLMServerUnreachable, words).because(reasonOfOllama(words) ?? 'error.download')
 }
 
 function parseLine(line: string): PullLine | null {

@@ -1,7 +1,7 @@
 import type { Response } from 'undici'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
-import { configGet } from '../settings/config-service.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 
 const LONGEST_REASON = 300
 
@@ -14,7 +14,8 @@ export async function describeRefusal(
 ): Promise<VyraError> {
   const reason = reasonOf(await response.text().catch(() => '')) || statusText
   if (response.status === 404 && /\bmodel\b/i.test(reason)) return missingModel(model)
-  return new VyraError(ErrorCode.LLMProcessingFailed, reason ? `${prefix}: ${reason}` : prefix)
+  const error = new VyraError(ErrorCode.LLMProcessingFailed, reason ? `${prefix}: ${reason}` : prefix)
+  return error.because(reasonOfOllama(reason) ?? 'error.modelFailed')
 }
 
 function reasonOf(body: string): string {
@@ -28,9 +29,18 @@ function reasonOf(body: string): string {
 }
 
 function missingModel(model: string): VyraError {
-  const message =
-    configGet('language') === 'ko'
-      ? `Ollama에 ${model} 모델이 없습니다. "ollama pull ${model}"을 실행하거나 설정 → LLM에서 다른 모델을 고르세요.`
-      : `Ollama doesn't have the model ${model}. Run "ollama pull ${model}", or choose another one in Settings → LLM.`
-  return new VyraError(ErrorCode.LLMModelNotFound, message)
+  const message = `Ollama doesn't have the model ${model}`
+  return new VyraError(ErrorCode.LLMModelNotFound, message).because('error.namedModelMissing', { model })
 }
+
+/** What the server's own words mean to the user. */
+export function reasonOfOllama(words: string): TextKey | undefined {
+  return OLLAMA_WORDS.find(([pattern]) => pattern.test(words))?.[1]
+}
+
+const OLLAMA_WORDS: readonly (readonly [RegExp, TextKey])[] = [
+  [/memory/i, 'error.modelMemory'],
+  [/no space|disk/i, 'error.diskFull'],
+  [/file does not exist|not found|invalid model/i, 'error.modelUnknown'],
+  [/dial tcp|no such host|lookup|timeout|connection/i, 'error.offline'],
+]

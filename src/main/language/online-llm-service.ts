@@ -70,7 +70,10 @@ export class OnlineLLMService extends EventEmitter {
     if (this.#disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'OnlineLLMService disposed')
     const token = configGet('authToken')
     if (token) return token
-    throw new VyraError(ErrorCode.LLMServerUnreachable, '온라인 모드를 이용하기 위해서는 로그인이 꼭 필요합니다.')
+    throw new VyraError(
+      ErrorCode.LLMServerUnreachable,
+      '온라인 모드를 이용하기 위해서는 로그인이 꼭 필요합니다.',
+    ).because('error.signIn')
   }
 
   /** One request at a time: a new one ends the older one. */
@@ -97,7 +100,7 @@ export class OnlineLLMService extends EventEmitter {
       if (call.signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'Online LLM request cancelled')
       // The HTTP client quotes a header that it refuses.
       const cause = withoutSecrets(causeOf(thrown), [token])
-      throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`)
+      throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`).because('error.offline')
     } finally {
       call.close()
     }
@@ -113,9 +116,13 @@ export function getOnlineLLMService(): OnlineLLMService {
 
 function refusal(status: number, token: string): VyraError {
   if (status !== 401) {
-    return new VyraError(ErrorCode.LLMProcessingFailed, `API Server responded with status ${status}`)
+    return new VyraError(ErrorCode.LLMProcessingFailed, `API Server responded with status ${status}`).because(
+      'error.serverFailed',
+    )
   }
   // A late answer to an old token must not undo a newer sign-in.
   if (configGet('authToken') === token) configSet('authToken', null)
-  return new VyraError(ErrorCode.LLMServerUnreachable, '인증 토큰이 만료되었습니다. 다시 로그인해주세요.')
+  return new VyraError(ErrorCode.LLMServerUnreachable, '인증 토큰이 만료되었습니다. 다시 로그인해주세요.').because(
+    'error.signIn',
+  )
 }

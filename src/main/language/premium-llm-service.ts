@@ -7,7 +7,7 @@ import {
   toChatRequest,
 } from '../../shared/language/chat-request.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
-import { type CloudSyncCredentials, cloudSyncCredentials } from '../data/cloud-access.ts'
+import { type CloudSyncCredentials, cloudSyncCredentials, reasonOfCloudFailure } from '../data/cloud-access.ts'
 import { getLogger } from '../system/logger.ts'
 import { AnthropicStreamError, parseAnthropicSSE } from './anthropic-stream.ts'
 import type { ByteReader } from './byte-lines.ts'
@@ -118,7 +118,7 @@ export class PremiumLLMService {
   #requireSignIn(): void {
     if (this.#disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'PremiumLLMService disposed')
     if (!this.isAvailable()) {
-      throw new VyraError(ErrorCode.LLMServerUnreachable, 'Premium LLM 사용 전 로그인 필요')
+      throw new VyraError(ErrorCode.LLMServerUnreachable, 'Premium LLM 사용 전 로그인 필요').because('error.signIn')
     }
   }
 
@@ -204,6 +204,10 @@ function firstText(reply: ProxyReply): string {
 }
 
 function classifyProxyError(message: string): VyraError {
+  return proxyError(message).because(reasonOfCloudFailure(message))
+}
+
+function proxyError(message: string): VyraError {
   if (/401|Unauthorized|auth/.test(message)) {
     return new VyraError(ErrorCode.LLMServerUnreachable, `인증 실패: ${message}`)
   }

@@ -18,7 +18,8 @@ const account = { email: 'me@example.com', password: 'secret' }
 
 test('signs in only when the server hands out a token', async () => {
   server.plan('/api/auth/login', { status: 403, reply: '{}' })
-  const refused = { success: false, error: { code: ErrorCode.LLMProcessingFailed, message: '로그인 실패' } }
+  const reason = { key: 'onboarding.auth.failed' }
+  const refused = { success: false, error: { code: ErrorCode.LLMProcessingFailed, message: '로그인 실패', reason } }
   expect(await ask('onlineAuth:login', account)).toEqual(refused)
   server.plan('/api/auth/login', { status: 201, reply: '{"email":"me@example.com"}' })
   expect(await ask('onlineAuth:login', account)).toEqual(refused)
@@ -37,7 +38,10 @@ test('a password follows no redirect to another server', async () => {
   server.plan('/api/auth/login', refer(`${other.url}/api/auth/login`))
   expect(await ask('onlineAuth:login', account)).toEqual({
     success: false,
-    error: { code: ErrorCode.LLMServerUnreachable, message: expect.stringContaining(other.url) },
+    error: expect.objectContaining({
+      code: ErrorCode.LLMServerUnreachable,
+      message: expect.stringContaining(other.url),
+    }),
   })
   expect(other.requests).toEqual([])
   await other.close()

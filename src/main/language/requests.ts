@@ -89,13 +89,17 @@ async function signIn(
     response = await postToOnlineServer(endpoint, credentials, { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })
     reply = (await response.json()) as typeof reply
   } catch (thrown) {
-    return ipcError(ErrorCode.LLMServerUnreachable, `서버 연결 실패: ${causeOf(thrown)}`)
+    return ipcError(ErrorCode.LLMServerUnreachable, `서버 연결 실패: ${causeOf(thrown)}`, undefined, {
+      key: 'onboarding.auth.unreachable',
+    })
   }
   const { token, email = credentials.email } = reply ?? {}
   // Without a token the user is not signed in, whatever the status says.
   if (!response.ok || typeof token !== 'string' || !token.trim()) {
     const message = reply?.message
-    return ipcError(ErrorCode.LLMProcessingFailed, typeof message === 'string' && message ? message : refusal)
+    const words = typeof message === 'string' && message ? message : refusal
+    const key = response.status === 409 ? 'onboarding.auth.taken' : 'onboarding.auth.failed'
+    return ipcError(ErrorCode.LLMProcessingFailed, words, undefined, { key })
   }
   configSet('authToken', token)
   configSet('userEmail', email)

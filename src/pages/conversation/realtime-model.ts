@@ -1,4 +1,5 @@
 import type { ConversationMessage, ConversationState } from '../../shared/conversation/conversation.ts'
+import type { Failure } from '../../shared/errors.ts'
 import type { RealtimeServerEvent } from './realtime-events.ts'
 
 export interface RealtimeConversationModel {
@@ -6,7 +7,7 @@ export interface RealtimeConversationModel {
   messages: readonly ConversationMessage[]
   streamingText: string
   streamingMsgId: string | null
-  error: string | null
+  error: Failure | null
   /** The reply so far, and the id that it will have. */
   assistantBuffer: string
   assistantMsgId: string | null
@@ -67,7 +68,8 @@ export function reduceRealtimeServerEvent(
       return { ...flushAssistantMessage(model, context), conversationState: 'listening' }
     case 'error': {
       const message = event.error?.message
-      return { ...model, error: typeof message === 'string' && message ? message : 'Realtime error' }
+      const words = typeof message === 'string' && message ? message : 'Realtime error'
+      return { ...model, error: { code: null, message: words, reason: { key: 'error.serverFailed' } } }
     }
     default:
       return model

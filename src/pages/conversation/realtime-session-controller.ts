@@ -1,4 +1,4 @@
-import { causeOf } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, type Failure } from '../../shared/errors.ts'
 import { Observable } from '../observable.ts'
 import { REALTIME_SESSION_UPDATE, RESPONSE_CANCEL, userTextEvents } from './realtime-events.ts'
 import {
@@ -112,12 +112,12 @@ export class RealtimeSessionController extends Observable<RealtimeSessionSnapsho
     })
     this.publish({ connectionState: 'connecting', error: null })
 
-    let failure: string | undefined
+    let failure: Failure | undefined
     try {
       await withinLimit(transport.connect(attempt.signal), attempt.signal)
-      if (wasLost) failure = 'Realtime connection lost'
+      if (wasLost) failure = describe('Realtime connection lost')
     } catch (thrown) {
-      failure = causeOf(thrown)
+      failure = describe(thrown)
     }
     if (!isCurrent() || failure !== undefined) transport.close()
     if (!isCurrent()) return 'cancelled'
@@ -146,4 +146,8 @@ function withinLimit(connected: Promise<void>, signal: AbortSignal): Promise<voi
     signal.addEventListener('abort', () => reject(signal.reason), { once: true })
     connected.then(resolve, reject).finally(() => clearTimeout(timer))
   })
+}
+
+function describe(thrown: unknown): Failure {
+  return errorFrom(thrown, ErrorCode.ConversationRealtimeTokenFailed).toJSON()
 }

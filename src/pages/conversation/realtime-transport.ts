@@ -1,3 +1,4 @@
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { desktopApi } from '../desktop-api.ts'
 import {
@@ -107,7 +108,11 @@ export class WebRtcRealtimeTransport {
     this.#checkWanted()
     const sdp = await answer.text()
     this.#checkWanted()
-    if (!answer.ok) throw new Error(`SDP exchange failed (${answer.status}): ${sdp.slice(0, 200)}`)
+    if (!answer.ok)
+      throw new VyraError(
+        ErrorCode.ConversationRealtimeTokenFailed,
+        `SDP exchange failed (${answer.status}): ${sdp.slice(0, 200)}`,
+      ).because('error.serverFailed')
     await connection.setRemoteDescription({ type: 'answer', sdp })
     this.#checkWanted()
     if (this.#channel?.readyState === 'open') this.#onOpen()
@@ -190,7 +195,7 @@ export function createWindowRealtimeTransport(): WebRtcRealtimeTransport {
   return new WebRtcRealtimeTransport({
     async getToken() {
       const answer = await desktopApi.zaredConversation.getRealtimeToken({})
-      if (!answer.success) throw new Error(answer.error.message || 'token request failed')
+      if (!answer.success) throw VyraError.fromJSON(answer.error)
       return answer.data
     },
     openMicrophone: () => navigator.mediaDevices.getUserMedia({ audio: true }),

@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ConversationFailure, ConversationMessage } from '../../shared/conversation/conversation.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import type { Failure } from '../../shared/errors.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -20,15 +22,13 @@ export function useConversation() {
   const [isRealtime, setIsRealtime] = useState(false)
   const [mirror] = useState(() => new LocalConversation())
   const localState = useSnapshot(mirror)
-  const reportFailure = (phase: ConversationFailure['phase'], message: string) =>
-    notify({
-      severity: 'warning',
-      message:
-        phase === 'stt' && message.toLowerCase().startsWith('no speech')
-          ? t('conversation.error.noSpeech')
-          : `${t(`conversation.error.phase.${phase}`)}: ${message}`,
-    })
-  const realtime = useRealtimeConversation({ onError: (message) => reportFailure('llm', message) })
+  const reportFailure = (phase: ConversationFailure['phase'], error: Failure) => {
+    const text = errorText(error, t)
+    const isSilence = error.reason?.key === 'conversation.error.noSpeech'
+    const message = isSilence ? text : `${t(`conversation.error.phase.${phase}`)}: ${text}`
+    notify({ severity: 'warning', message })
+  }
+  const realtime = useRealtimeConversation({ onError: (error) => reportFailure('llm', error) })
   const starting = useExclusive()
   const sending = useExclusive()
   const clearing = useExclusive()
@@ -43,7 +43,7 @@ export function useConversation() {
       const isFree = isShown && !mirror.getState().isActive
       if (isFree && answer?.success && answer.data.conversationBackend === 'realtime') setIsRealtime(true)
     })
-    const unsubscribe = local.onError(({ phase, message }) => reportFailure(phase, message))
+    const unsubscribe = local.onError((failure) => reportFailure(failure.phase, failure))
     return () => {
       isShown = false
       disconnect()
@@ -54,7 +54,7 @@ export function useConversation() {
   /** With what the user has typed for the connection that failed. */
   const fallBack = async (texts: string[]) => {
     setIsRealtime(false)
-    reportFailure('llm', t('conversation.realtime.fallback'))
+    notify({ severity: 'warning', message: t('conversation.realtime.fallback') })
     if (texts.length > 0) await local.sendMessage({ text: texts.join('\n') })
     else await local.startSession()
   }
@@ -109,7 +109,7 @@ export function useConversation() {
 }
 
 interface RealtimeOptions {
-  onError: (message: string) => void
+  onError: (error: Failure) => void
   createTransport?: () => RealtimeTransport
 }
 

@@ -6,6 +6,7 @@ import {
   type TemplateField,
   templateFieldIdProblems,
 } from '../../shared/dictation/templates.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
@@ -56,7 +57,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
         : desktopApi.dictationTemplate.create(draft),
     )
     if (answer.success) onSaved()
-    else notify({ message: t('tools.templates.saveFailed', { reason: answer.error.message }), severity: 'error' })
+    else notify({ message: t('tools.templates.saveFailed', { reason: errorText(answer.error, t) }), severity: 'error' })
   }
   const change = (row: number, changes: Partial<TemplateField>) =>
     setFields((before) => before.map((field) => (field.row === row ? { ...field, ...changes } : field)))

@@ -1,6 +1,8 @@
 import { Progress } from '@mantine/core'
 import { IconCopy, IconFileUpload, IconX } from '@tabler/icons-react'
 import { type DragEvent, useEffect, useRef, useState } from 'react'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionProgress, FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -23,12 +25,15 @@ type ZoneState =
   | { name: 'converting' }
   | { name: 'transcribing'; progress: FileTranscriptionProgress }
   | { name: 'completed'; result: FileTranscriptionResult }
-  | { name: 'error'; message: string | null }
+  | { name: 'error'; message: string }
 
 /** Takes an audio or video file and shows its way to text. */
 export function FileDropZone() {
   const { t } = useI18n()
   const [state, setState] = useState<ZoneState>({ name: 'idle' })
+  const translate = useRef(t)
+  translate.current = t
+  const fail = (error: unknown): ZoneState => ({ name: 'error', message: errorText(error, t) })
   const busy = useRef(false)
   const tracker = useRef(new StartRequestTracker())
 
@@ -37,7 +42,7 @@ export function FileDropZone() {
     const subscriptions = [
       fileTranscription.onProgress((progress) => setState({ name: 'transcribing', progress })),
       fileTranscription.onComplete((result) => setState({ name: 'completed', result })),
-      fileTranscription.onError(({ message }) => setState({ name: 'error', message })),
+      fileTranscription.onError((error) => setState({ name: 'error', message: errorText(error, translate.current) })),
     ]
     // The job goes on while its user is on another page.
     whenAnswered(fileTranscription.getState(), ({ state: job, progress }) => {
@@ -61,9 +66,9 @@ export function FileDropZone() {
       const answer = await desktopApi.fileTranscription.start({ filePath })
       if (!tracker.current.isCurrent(token) || answer.success) return
       const cancelled = classifyStartFailure(answer.error) === 'cancelled'
-      setState(cancelled ? { name: 'idle' } : { name: 'error', message: answer.error.message })
-    } catch {
-      if (tracker.current.isCurrent(token)) setState({ name: 'error', message: null })
+      setState(cancelled ? { name: 'idle' } : fail(answer.error))
+    } catch (thrown) {
+      if (tracker.current.isCurrent(token)) setState(fail(thrown))
     } finally {
       if (tracker.current.isCurrent(token)) busy.current = false
     }
@@ -77,7 +82,7 @@ export function FileDropZone() {
     }
     const path = resolveDroppedFilePath(file, desktopApi.fileTranscription.getPathForFile)
     if (path) void start(path)
-    else setState({ name: 'error', message: null })
+    else setState(fail(new VyraError(ErrorCode.FileTranscriptionInvalidFormat, 'Dropped without a path')))
   }
 
   const cancel = async () => {
@@ -96,7 +101,7 @@ export function FileDropZone() {
       return (
         <MetalCard className={classes.line}>
           <Led color="red" />
-          <span className={classes.error}>{state.message || t('fileTranscription.error.unknown')}</span>
+          <span className={classes.error}>{state.message}</span>
           <PhysicalButton size="sm" onClick={() => setState({ name: 'idle' })}>
             {t('fileTranscription.retry')}
           </PhysicalButton>

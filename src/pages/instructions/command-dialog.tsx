@@ -1,5 +1,6 @@
 import { Textarea, TextInput } from '@mantine/core'
 import { useState } from 'react'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -43,8 +44,7 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
       onSaved()
       return
     }
-    const refusal = commandSaveError(answer.error)
-    setError(refusal ? t(refusal) : answer.error.message)
+    setError(errorText(answer.error, t))
   }
   const field = (key: keyof typeof draft) => ({
     value: draft[key],

@@ -1,7 +1,8 @@
 import { Textarea } from '@mantine/core'
 import { useState } from 'react'
-import { modelFailureReason } from '../../shared/language/server-off.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import type { Failure } from '../../shared/errors.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { useExclusive } from '../ui/use-exclusive.ts'
@@ -12,9 +13,8 @@ const BLOCKED = { raw: 'blockedRaw', chain: 'blockedChain', missing: 'blockedMis
 
 /** One trial of the chosen commands. It belongs to the page, so that closing the section keeps it. */
 export function useCommandTest(pipeline: CommandPipeline | null) {
-  const { t } = useI18n()
   const [input, setInput] = useState('')
-  const [outcome, setOutcome] = useState<{ text?: string; failure?: string }>({})
+  const [outcome, setOutcome] = useState<{ text?: string; failure?: Failure }>({})
   const { isBusy, exclusively } = useExclusive()
   const request = pipeline && commandTestRequest(pipeline, input)
 
@@ -22,13 +22,8 @@ export function useCommandTest(pipeline: CommandPipeline | null) {
     void exclusively(async () => {
       if (!request?.ok) return
       setOutcome({})
-      const unknown = t('popup.error.default')
-      try {
-        const answer = await desktopApi.llm.process(request.params)
-        setOutcome(answer.success ? { text: answer.data.processedText } : { failure: answer.error.message || unknown })
-      } catch (thrown) {
-        setOutcome({ failure: (thrown instanceof Error && thrown.message) || unknown })
-      }
+      const answer = await answerOf(desktopApi.llm.process(request.params))
+      setOutcome(answer.success ? { text: answer.data.processedText } : { failure: answer.error })
     })
   return { input, setInput, outcome, request, isBusy, run }
 }
@@ -58,7 +53,7 @@ export function CommandTest({ input, setInput, outcome, request, isBusy, run }: 
       )}
       {outcome.failure && (
         <p role="alert" className={classes.failure}>
-          {t('tools.commands.test.failed', { reason: modelFailureReason(outcome.failure, t) })}
+          {t('tools.commands.test.failed', { reason: errorText(outcome.failure, t) })}
         </p>
       )}
     </div>

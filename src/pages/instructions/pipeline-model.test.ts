@@ -49,6 +49,4 @@ test('limits count characters as people do, and a refusal is known by its words'
   const draft = { name: 'n'.repeat(80), description: '', prompt: '😀'.repeat(4000) }
   expect(commandSaveError(draft)).toBeNull()
   expect(commandSaveError({ ...draft, name: 'n'.repeat(81) })).not.toBeNull()
-  expect(commandSaveError({ code: 801, message: 'Failed to create instruction: name is empty' })).not.toBeNull()
-  expect(commandSaveError({ code: 801, message: 'disk full' })).toBeNull()
 })

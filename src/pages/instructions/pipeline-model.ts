@@ -1,4 +1,3 @@
-import { ErrorCode } from '../../shared/errors.ts'
 import {
   type CustomInstruction,
   type InstructionDraft,
@@ -115,13 +114,7 @@ export function commandTestRequest(pipeline: CommandPipeline, input: string): Co
   }
 }
 
-const VALIDATION_MESSAGE = 'mobile.commands.syncError.validation'
-
-/** The message for a draft that breaks the limits, found before or by saving it; null for any other failure. */
-export function commandSaveError(attempt: InstructionDraft | { code: number | null; message: string }): TextKey | null {
-  const breaksLimits =
-    'prompt' in attempt
-      ? validateInstructionDraft(attempt) !== null
-      : attempt.code === ErrorCode.ConfigInvalidValue || /too long|is empty/i.test(attempt.message)
-  return breaksLimits ? VALIDATION_MESSAGE : null
+/** The message for a draft that breaks the limits. */
+export function commandSaveError(draft: InstructionDraft): TextKey | null {
+  return validateInstructionDraft(draft) && 'mobile.commands.syncError.validation'
 }

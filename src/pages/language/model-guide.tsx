@@ -1,6 +1,6 @@
 import { Group, Modal, TextInput } from '@mantine/core'
 import { type FormEvent, type ReactNode, useState } from 'react'
-import { modelFailureReason } from '../../shared/language/server-off.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
@@ -148,7 +148,7 @@ function TryModel({ isConnected, model }: { isConnected: boolean; model: string 
     }
     const text = answer.success
       ? t('ollamaGuide.test.noResponse')
-      : t('ollamaGuide.test.error', { message: modelFailureReason(answer.error.message, t) })
+      : t('ollamaGuide.test.error', { message: errorText(answer.error, t) })
     setResult({ text, hasFailed: true })
   }
   const onSubmit = (event: FormEvent) => {

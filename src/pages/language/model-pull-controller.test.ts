@@ -57,7 +57,10 @@ test('a failed download frees the place at once, and its error stays until the n
   const { controller, port } = start()
   port.pullModel.mockRejectedValueOnce(new Error('cut'))
   expect(await controller.pull('a')).toBe('failed')
-  expect(controller.getState()).toMatchObject({ pullingModelId: null, error: { stage: 'pull', message: 'cut' } })
+  expect(controller.getState()).toMatchObject({
+    pullingModelId: null,
+    error: { stage: 'pull', failure: { message: 'cut' } },
+  })
   expect(await controller.select('b')).toBe(true)
   expect(controller.getState().error?.modelId).toBe('a')
   await controller.pull('a')
@@ -70,5 +73,8 @@ test('a model that can’t be made the active one is downloaded all the same', a
   expect(await controller.pull('a')).toBe('failed')
   expect(port.persistModelId).not.toHaveBeenCalled()
   settle()
-  expect(controller.getState()).toMatchObject({ pullingModelId: null, error: { stage: 'select', message: 'no' } })
+  expect(controller.getState()).toMatchObject({
+    pullingModelId: null,
+    error: { stage: 'select', failure: { message: 'no' } },
+  })
 })

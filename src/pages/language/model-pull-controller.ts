@@ -1,4 +1,4 @@
-import { causeOf, type IPCResult } from '../../shared/errors.ts'
+import { causeOf, type Failure, type IPCResult } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { Observable } from '../observable.ts'
 
@@ -7,7 +7,7 @@ type PullProgress = Pick<ModelPullProgress, 'status' | 'percent' | 'completed' |
 interface ModelPullError {
   modelId: string
   stage: 'pull' | 'select'
-  message: string
+  failure: Failure
 }
 
 export interface ModelPullSnapshot {
@@ -75,7 +75,7 @@ export class OllamaModelPullController extends Observable<ModelPullSnapshot> {
     const failure = await failureOf(() => this.#port.pullModel(modelId))
     this.#inFlightModelId = null
     if (failure !== null) {
-      const error = { modelId, stage: 'pull', message: failure } as const
+      const error = { modelId, stage: 'pull', failure } as const
       this.publish({ pullingModelId: null, progress: EMPTY_PULL_PROGRESS, error })
       return 'failed'
     }
@@ -93,19 +93,19 @@ export class OllamaModelPullController extends Observable<ModelPullSnapshot> {
     const failure =
       (await failureOf(() => this.#port.setModel(modelId))) ??
       (await failureOf(() => this.#port.persistModelId(modelId)))
-    if (failure !== null) this.publish({ error: { modelId, stage: 'select', message: failure } })
+    if (failure !== null) this.publish({ error: { modelId, stage: 'select', failure } })
     else if (this.getState().error?.modelId === modelId) this.clearError()
     return failure === null
   }
 }
 
 /** Null for a success; a request that throws fails like any other. */
-async function failureOf(request: () => Promise<IPCResult<unknown>>): Promise<string | null> {
+async function failureOf(request: () => Promise<IPCResult<unknown>>): Promise<Failure | null> {
   try {
     const answer = await request()
-    return answer.success ? null : answer.error.message
+    return answer.success ? null : answer.error
   } catch (thrown) {
-    return causeOf(thrown)
+    return { code: null, message: causeOf(thrown) }
   }
 }
 

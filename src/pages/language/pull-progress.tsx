@@ -1,4 +1,5 @@
 import { Progress } from '@mantine/core'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './model-guide.module.css'
 import type { ModelPullSnapshot } from './model-pull-controller.ts'
@@ -20,5 +21,8 @@ export function PullProgress({ progress, label }: { progress: ModelPullSnapshot[
 /** What went wrong with a download, in words. */
 export function usePullError(): (error: NonNullable<ModelPullSnapshot['error']>) => string {
   const { t } = useI18n()
-  return ({ stage, message }) => (stage === 'pull' ? t('onboarding.failed', { message }) : message)
+  return ({ stage, failure }) => {
+    const message = errorText(failure, t)
+    return stage === 'pull' ? t('onboarding.failed', { message }) : message
+  }
 }

@@ -1,7 +1,7 @@
 import { TextInput } from '@mantine/core'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
-import { causeOf, ErrorCode } from '../../shared/errors.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SegmentControl } from '../ui/segment-control.tsx'
@@ -30,26 +30,19 @@ export function OnlineSignIn({ isShown, onBack, onSkip, onSignedIn }: OnlineSign
 
   const signIn = async () => {
     setError('')
-    try {
-      const answer = await desktopApi.onlineAuth[tab]({ email, password })
-      if (answer.success) {
-        await onSignedIn()
-      } else if (answer.error.code === ErrorCode.LLMServerUnreachable) {
-        setError(t('onboarding.auth.unreachable'))
-      } else {
-        setError(answer.error.message || t('onboarding.auth.failed'))
-      }
-    } catch (thrown) {
-      setError(t('onboarding.auth.error', { message: causeOf(thrown) }))
-    }
+    const answer = await answerOf(desktopApi.onlineAuth[tab]({ email, password }))
+    if (answer.success) await onSignedIn()
+    else setError(errorText(answer.error, t))
   }
-  const onSubmit = (event: FormEvent) => {
+  const onSubmit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
-    void exclusively(signIn)
+    // The browser would say it in its own language.
+    if (event.currentTarget.checkValidity()) void exclusively(signIn)
+    else setError(t('onboarding.auth.incomplete'))
   }
 
   return (
-    <form onSubmit={onSubmit} className={classes.signIn}>
+    <form noValidate onSubmit={onSubmit} className={classes.signIn}>
       <p>{t('onboarding.auth.intro')}</p>
       <SegmentControl
         ariaLabel={t('onboarding.auth.intro')}

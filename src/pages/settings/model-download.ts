@@ -1,7 +1,7 @@
 import { ErrorCode } from '../../shared/error-codes.ts'
-import { causeOf, type IPCResult } from '../../shared/errors.ts'
+import { causeOf, type Failure, type IPCResult } from '../../shared/errors.ts'
 
-export type ModelDownloadOutcome = { kind: 'succeeded' | 'cancelled' } | { kind: 'failed'; message: string }
+export type ModelDownloadOutcome = { kind: 'succeeded' | 'cancelled' } | { kind: 'failed'; error: Failure }
 
 export interface ModelDownloadPort {
   download(modelId: string): Promise<IPCResult<unknown>>
@@ -11,7 +11,7 @@ export interface ModelDownloadView {
   started(modelId: string): void
   succeeded(modelId: string): void
   cancelled(modelId: string): void
-  failed(modelId: string, message: string): void
+  failed(modelId: string, error: Failure): void
 }
 
 /** However the request ends, `started` is followed by exactly one of the other three. */
@@ -22,16 +22,16 @@ export async function runModelDownload(
 ): Promise<ModelDownloadOutcome> {
   view.started(modelId)
   const outcome = classifyModelDownloadResult(await port.download(modelId).catch((thrown: unknown) => ({ thrown })))
-  if (outcome.kind === 'failed') view.failed(modelId, outcome.message)
+  if (outcome.kind === 'failed') view.failed(modelId, outcome.error)
   else view[outcome.kind](modelId)
   return outcome
 }
 
 export function classifyModelDownloadResult(result: IPCResult<unknown> | { thrown: unknown }): ModelDownloadOutcome {
-  if ('thrown' in result) return { kind: 'failed', message: causeOf(result.thrown) }
+  if ('thrown' in result) return { kind: 'failed', error: { code: null, message: causeOf(result.thrown) } }
   if (result.success) return { kind: 'succeeded' }
-  const { code, message } = result.error
-  return code === ErrorCode.STTModelDownloadCancelled ? { kind: 'cancelled' } : { kind: 'failed', message }
+  const { error } = result
+  return error.code === ErrorCode.STTModelDownloadCancelled ? { kind: 'cancelled' } : { kind: 'failed', error }
 }
 
 /** A late answer for an earlier download must not clear the marker of a later one. */

@@ -1,6 +1,7 @@
 import { Loader } from '@mantine/core'
 import { IconEye, IconEyeOff } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
@@ -305,9 +306,9 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
   )
 }
 
-function TestAnswer({ result: { success, latencyMs, cause } }: { result: STTConnectionTestResult }) {
+function TestAnswer({ result: { success, latencyMs, reason } }: { result: STTConnectionTestResult }) {
   const { t } = useI18n()
   if (success) return <SettingNote tone="success">{t('settings.stt.testPassed', { ms: latencyMs })}</SettingNote>
-  const reason = cause === undefined ? t('settings.stt.testIncomplete') : `${t('settings.stt.testFailed')} ${cause}`
-  return <SettingNote tone="danger">{reason}</SettingNote>
+  const text = reason ? `${t('settings.stt.testFailed')} ${errorText({ reason }, t)}` : t('settings.stt.testIncomplete')
+  return <SettingNote tone="danger">{text}</SettingNote>
 }

@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useState } from 'react'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import type {
   ComponentSource,
   RuntimeComponent,
   RuntimeComponentStatus,
   WhisperModelInfo,
 } from '../../shared/speech/types.ts'
-import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { answerOf, desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { releaseIfCurrent, runModelDownload } from './model-download.ts'
 
@@ -74,9 +75,9 @@ export function useSpeechEngine() {
           loadModels()
         },
         cancelled: release,
-        failed(id, message) {
+        failed(id, error) {
           release(id)
-          setDownloadError({ modelId: id, message: message || t('fileTranscription.error.unknown') })
+          setDownloadError({ modelId: id, message: errorText(error, t) })
         },
       },
     )
@@ -84,10 +85,8 @@ export function useSpeechEngine() {
   const installComponent = async (component: RuntimeComponent) => {
     setInstallError(null)
     setInstall({ id: component, percent: 0 })
-    const answer = await desktopApi.runtime.ensure({ component }).catch(() => null)
-    if (!answer?.success) {
-      setInstallError({ component, message: answer?.error.message || t('fileTranscription.error.unknown') })
-    }
+    const answer = await answerOf(desktopApi.runtime.ensure({ component }))
+    if (!answer.success) setInstallError({ component, message: errorText(answer.error, t) })
     setInstall(null)
     loadComponents()
   }

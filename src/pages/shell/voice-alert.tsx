@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
 import { presentError, settingsTabOf } from '../../shared/errors/error-presentation.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { desktopApi } from '../desktop-api.ts'
 import type { SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -44,7 +45,7 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
   useEffect(
     () =>
       desktopApi.llm.premium.onFallback(({ reason }) => {
-        const [, cause = ''] = reason.split(' failed: ')
+        const cause = reason ? errorText({ reason }, translate.current) : ''
         const text = `${translate.current('zared.warning.cloudFallback')} ${cause}`.trim()
         setAlert({ text, severity: 'warning', settingsTab: 'llm' })
       }),

@@ -1,3 +1,4 @@
+import type { SerializedError } from '../errors.ts'
 export type ConversationState = 'idle' | 'listening' | 'thinking' | 'speaking'
 
 export interface ConversationMessage {
@@ -25,9 +26,8 @@ export interface AssistantDelta {
   accumulated: string
 }
 
-export interface ConversationFailure {
+export interface ConversationFailure extends SerializedError {
   phase: 'stt' | 'llm'
-  message: string
 }
 
 /** A message's id, or its text as well for a message that the conversation may not know. */

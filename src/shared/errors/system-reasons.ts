@@ -29,6 +29,9 @@ const REASON_BY_CODE: Record<string, TextKey | undefined> = {
 export function reasonOfSystem(error: object): TextKey | undefined {
   const { code, name, syscall, address } = error as Record<string, unknown>
   if (name === 'TimeoutError') return 'error.timeout'
+  // A browser's refusals to open a microphone.
+  if (name === 'NotAllowedError' || name === 'NotFoundError' || name === 'NotReadableError')
+    return 'zared.error.micOpen'
   // A program that doesn't start, or a server of this machine, is named by whoever needed it.
   if (typeof syscall === 'string' && syscall.startsWith('spawn')) return undefined
   const reason = typeof code === 'string' ? REASON_BY_CODE[code] : undefined

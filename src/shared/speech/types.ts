@@ -1,3 +1,4 @@
+import type { Reason } from '../errors.ts'
 export interface AudioDeviceInfo {
   deviceId: string
   label: string
@@ -101,7 +102,7 @@ export interface STTConnectionTestResult {
   /** In Korean. */
   message: string
   /** Why it failed, in the words of whoever refused; absent when nothing was asked. */
-  cause?: string
+  reason?: Reason
 }
 
 /** Programs that come with the installer; a copy that lacks them downloads them where there is a release feed. */

@@ -11,6 +11,7 @@ import {
   measureConnection,
   readReply,
   readSettings,
+  reasonOfStatus,
   type STTDriver,
   TEST_TIMEOUT_MS,
   transcribeWithKey,
@@ -74,7 +75,8 @@ export class AssemblyAIDriver implements STTDriver {
 
 async function uploadAudio(settings: DriverSettings, wav: Buffer<ArrayBuffer>): Promise<string> {
   const response = await upload(settings, wav, UPLOAD_TIMEOUT_MS)
-  if (!response.ok) throw failed(`AssemblyAI 업로드 실패 (${response.status}): ${await response.text()}`)
+  if (!response.ok)
+    throw failed(`AssemblyAI 업로드 실패 (${response.status}): ${await response.text()}`, response.status)
   const { upload_url: audioUrl } = await readReply<{ upload_url: string }>(response)
   if (!audioUrl) throw failed('AssemblyAI 업로드 URL 획득 실패')
   return audioUrl
@@ -92,7 +94,8 @@ async function startJob(settings: DriverSettings, audioUrl: string, options: STT
     ...(words?.length && { word_boost: words }),
   }
   const response = await post(settings, '/transcript', 'application/json', JSON.stringify(job), JOB_TIMEOUT_MS)
-  if (!response.ok) throw failed(`AssemblyAI 전사 요청 실패 (${response.status}): ${await response.text()}`)
+  if (!response.ok)
+    throw failed(`AssemblyAI 전사 요청 실패 (${response.status}): ${await response.text()}`, response.status)
   const { id, error } = await readReply<Job>(response)
   if (!id) throw failed(`AssemblyAI 전사 실패: ${error || '응답에 작업 ID가 없습니다.'}`)
   return String(id)
@@ -127,6 +130,6 @@ function post({ baseUrl, apiKey }: DriverSettings, path: string, type: string, b
   })
 }
 
-function failed(message: string): VyraError {
-  return new VyraError(ErrorCode.STTTranscriptionFailed, message)
+function failed(message: string, status = 500): VyraError {
+  return new VyraError(ErrorCode.STTTranscriptionFailed, message).because(reasonOfStatus(status))
 }

@@ -11,6 +11,7 @@ import {
   measureConnection,
   readReply,
   readSettings,
+  reasonOfStatus,
   type STTDriver,
   TEST_TIMEOUT_MS,
   transcribeWithKey,
@@ -51,7 +52,7 @@ export class DeepgramDriver implements STTDriver {
         throw new VyraError(
           ErrorCode.STTTranscriptionFailed,
           status === 401 || status === 403 ? `인증 실패: Deepgram API Key를 확인하세요 (${message})` : message,
-        )
+        ).because(reasonOfStatus(status))
       }
       const reply = await readReply<Reply>(response)
       const best = reply.results?.channels?.[0]?.alternatives?.[0]

@@ -1,5 +1,5 @@
 import type { FormData, Response } from 'undici'
-import { causeOf, ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { causeOf, ErrorCode, reasonOf, VyraError } from '../../../shared/errors.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { providerMeta } from '../../../shared/speech/providers.ts'
 import type {
@@ -8,6 +8,7 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
+import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../audio/wav.ts'
 import { makeForm } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
@@ -29,7 +30,7 @@ export interface STTDriver {
 
 export const TEST_TIMEOUT_MS = 10_000
 /** Of a refusal that may be a whole web page. */
-const MOST_WORDS = 200
+const _MOST_WORDS = 200
 
 export interface DriverSettings {
   apiKey: string
@@ -111,6 +112,12 @@ function refusalIn(reply: object): string {
   return words.find((text): text is string => typeof text === 'string' && text !== '') ?? '응답에 텍스트가 없습니다.'
 }
 
+/** What a refusal by its status means to the user. */
+export function reasonOfStatus(status: number): TextKey {
+  if (status === 401 || status === 403) return 'error.apiKey'
+  return status === 402 || status === 429 ? 'error.quota' : 'error.serverFailed'
+}
+
 /** Every failure leaves as a VyraError, and none of them tells the key. */
 export async function failingSafely<Result>(
   driver: { category: string; logLabel: string; failurePrefix: string; apiKey: string },
@@ -120,9 +127,11 @@ export async function failingSafely<Result>(
     return await work()
   } catch (thrown) {
     const message = withoutSecrets(causeOf(thrown), [driver.apiKey])
-    if (thrown instanceof VyraError) throw new VyraError(thrown.code, message, thrown.details)
+    const reason = reasonOf(thrown)
+    if (thrown instanceof VyraError) throw VyraError.fromJSON({ ...thrown.toJSON(), message })
     getLogger(driver.category).error(`${driver.logLabel} ${message}`)
-    throw new VyraError(ErrorCode.STTTranscriptionFailed, `${driver.failurePrefix}${message}`)
+    const code = ErrorCode.STTTranscriptionFailed
+    throw VyraError.fromJSON({ code, message: `${driver.failurePrefix}${message}`, reason })
   }
 }
 
@@ -140,7 +149,9 @@ export function transcribeWithKey<Result>(
   }
   return failingSafely(driver, async () => {
     if (!apiKey) {
-      throw new VyraError(ErrorCode.STTTranscriptionFailed, `${provider} API Key가 설정되지 않았습니다.`)
+      throw new VyraError(ErrorCode.STTTranscriptionFailed, `${provider} API Key가 설정되지 않았습니다.`).because(
+        'error.speechSetup',
+      )
     }
     return work()
   })
@@ -163,13 +174,16 @@ export async function measureConnection(
       await response.body?.cancel()
       return { success: true, latencyMs, message: describe.success(latencyMs) }
     }
-    const words = await failureMessage(response.clone(), '', messageInsideError)
-    const cause = withoutSecrets(`HTTP ${response.status} ${words}`.trim(), [apiKey]).slice(0, MOST_WORDS)
     const message = withoutSecrets(await describe.failure(response), [apiKey])
-    return { success: false, latencyMs, message, cause }
+    return { success: false, latencyMs, message, reason: { key: reasonOfStatus(response.status) } }
   } catch (thrown) {
     const cause = withoutSecrets(causeOf(thrown), [apiKey])
-    return { success: false, latencyMs: Date.now() - began, message: `연결 실패: ${cause}`, cause }
+    return {
+      success: false,
+      latencyMs: Date.now() - began,
+      message: `연결 실패: ${cause}`,
+      reason: reasonOf(thrown) ?? { key: 'error.offline' },
+    }
   }
 }
 

@@ -11,6 +11,7 @@ import {
   messageInsideError,
   readReply,
   readSettings,
+  reasonOfStatus,
   type STTDriver,
   TEST_TIMEOUT_MS,
   transcribeWithKey,
@@ -45,7 +46,7 @@ export class GoogleDriver implements STTDriver {
         throw new VyraError(
           ErrorCode.STTTranscriptionFailed,
           status === 400 || status === 403 ? `인증/요청 실패: Google API Key를 확인하세요 (${message})` : message,
-        )
+        ).because(status === 400 ? 'error.apiKey' : reasonOfStatus(status))
       }
       const reply = await readReply<Reply>(response)
       return completeResult(

@@ -18,6 +18,7 @@ import {
   messageInsideError,
   readReply,
   readSettings,
+  reasonOfStatus,
   type STTDriver,
   TEST_TIMEOUT_MS,
   wavForm,
@@ -70,7 +71,7 @@ abstract class OpenAICompatibleDriver implements STTDriver {
     const settings = this.#settings(config)
     return failingSafely({ ...profile, apiKey: settings.apiKey }, async () => {
       if (!settings[profile.required]) {
-        throw new VyraError(ErrorCode.STTTranscriptionFailed, profile.missing.transcribe)
+        throw new VyraError(ErrorCode.STTTranscriptionFailed, profile.missing.transcribe).because('error.speechSetup')
       }
       const began = Date.now()
       const form = wavForm(pcmToWav(pcm), 'audio.wav')
@@ -205,7 +206,7 @@ export class CustomDriver extends OpenAICompatibleDriver {
         new VyraError(
           ErrorCode.STTTranscriptionFailed,
           `커스텀 엔드포인트 오류 (${response.status}): ${await response.text()}`,
-        ),
+        ).because(reasonOfStatus(response.status)),
       // Cut last, or half a key would stay in the text.
       testRefused: async (response, apiKey) =>
         `연결 실패 (HTTP ${response.status}): ${withoutSecrets(await response.text(), [apiKey]).slice(0, 100)}`,
@@ -223,7 +224,7 @@ async function refusal(
   return new VyraError(
     status === 429 ? ErrorCode.QuotaExceeded : ErrorCode.STTTranscriptionFailed,
     status === 401 || status === 429 ? special[status](message) : message,
-  )
+  ).because(reasonOfStatus(status))
 }
 
 async function describeRefusal(response: Response): Promise<string> {

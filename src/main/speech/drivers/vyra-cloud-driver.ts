@@ -1,5 +1,5 @@
 import type { FormData } from 'undici'
-import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { ErrorCode, reasonOf, VyraError } from '../../../shared/errors.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { LOOPBACK_HOST } from '../../../shared/loopback.ts'
 import type {
@@ -7,11 +7,12 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
+import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { pcmToWav } from '../../audio/wav.ts'
 import { type CloudSyncCredentials, cloudSyncCredentials } from '../../data/cloud-access.ts'
 import { makeForm, patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
-import { chosenLanguage, type STTDriver, TEST_TIMEOUT_MS } from './driver.ts'
+import { chosenLanguage, reasonOfStatus, type STTDriver, TEST_TIMEOUT_MS } from './driver.ts'
 
 const TIMEOUT_MS = 120_000
 const TRANSCRIPT_LIMIT = 1_000_000
@@ -58,7 +59,8 @@ export class VyraCloudDriver implements STTDriver {
       const began = Date.now()
       log.info('Sending audio to authenticated Vyra Cloud STT Edge gateway')
       const response = await post(access, form, TIMEOUT_MS)
-      if (!response.ok) throw failed(`Vyra Cloud STT 요청 실패 (${response.status})`)
+      if (!response.ok)
+        throw failed(`Vyra Cloud STT 요청 실패 (${response.status})`).because(reasonOfAccount(response.status))
       const answer = parseCloudSttPayload(await response.json().catch(() => null))
       return {
         text: answer.transcript,
@@ -70,7 +72,7 @@ export class VyraCloudDriver implements STTDriver {
     } catch (thrown) {
       if (thrown instanceof VyraError) throw thrown
       log.error('Vyra Cloud driver transcribe error')
-      throw failed('Vyra Cloud STT 전사에 실패했습니다.')
+      throw failed('Vyra Cloud STT 전사에 실패했습니다.').because(reasonOf(thrown)?.key ?? 'error.offline')
     }
   }
 
@@ -83,10 +85,16 @@ export class VyraCloudDriver implements STTDriver {
       await body?.cancel()
       return [400, 413, 415].includes(status)
         ? { success: true, latencyMs, message: `Vyra Cloud STT 인증 경로 준비됨 (${latencyMs}ms)` }
-        : { success: false, latencyMs, message: `Vyra Cloud 연결 실패 (HTTP ${status})`, cause: `HTTP ${status}` }
-    } catch {
+        : {
+            success: false,
+            latencyMs,
+            message: `Vyra Cloud 연결 실패 (HTTP ${status})`,
+            reason: { key: reasonOfAccount(status) },
+          }
+    } catch (thrown) {
       const message = 'Vyra Cloud 연결 또는 인증에 실패했습니다.'
-      return { success: false, latencyMs: Date.now() - began, message, cause: '' }
+      const reason = reasonOf(thrown) ?? ({ key: 'error.offline' } as const)
+      return { success: false, latencyMs: Date.now() - began, message, reason }
     }
   }
 
@@ -95,7 +103,7 @@ export class VyraCloudDriver implements STTDriver {
     const baseUrl = this.#gateway.getSupabaseUrl()
     const publishableKey = this.#gateway.getAnonKey()
     if (!token || !baseUrl || !publishableKey) {
-      throw failed('Vyra Cloud STT는 로그인과 Supabase 설정이 필요합니다.')
+      throw failed('Vyra Cloud STT는 로그인과 Supabase 설정이 필요합니다.').because('error.signIn')
     }
     return { token, endpoint: edgeEndpoint(baseUrl), publishableKey }
   }
@@ -150,6 +158,11 @@ function post({ endpoint, token, publishableKey }: Access, body: FormData, timeo
     body,
     signal: AbortSignal.timeout(timeoutMs),
   })
+}
+
+/** It knows the account, and no key. */
+function reasonOfAccount(status: number): TextKey {
+  return status === 401 ? 'error.signIn' : reasonOfStatus(status)
 }
 
 function failed(message: string): VyraError {

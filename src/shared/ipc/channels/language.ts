@@ -1,3 +1,4 @@
+import type { Reason } from '../../errors.ts'
 import type {
   LlmConnectionCheck,
   LlmModelInfo,
@@ -27,7 +28,10 @@ export const languageChannels = {
     'llm:startServer': request<void, LlmServerStartResult>(),
     'llm:checkConnection': request<void, LlmConnectionCheck>(),
     'llm:premium:getStatus': withoutPage(bridged({ as: 'llm.premium.getStatus' }, request<void, PremiumLlmStatus>())),
-    'llm:premium:fallback': bridged({ as: 'llm.premium.onFallback' }, toMainWindow<{ reason: string }>()),
+    'llm:premium:fallback': bridged(
+      { as: 'llm.premium.onFallback' },
+      toMainWindow<{ message: string; reason?: Reason }>(),
+    ),
     'llm:statusChanged': toMainWindow<{ status: LlmServerStatus }>(),
     'llm:pullProgress': toMainWindow<ModelPullProgress>(),
   },
