@@ -56,7 +56,7 @@ test('the first start leads past a dead server and a failed download to a first 
   await main.getByText('Connected to Ollama').waitFor()
   models.plan('/api/pull', { errorAfter: 1 })
   await button('Download gemma4:e4b').click()
-  await main.getByText(/Download failed: .*the model failed/).waitFor()
+  await main.getByText("Download failed: The download couldn't be finished.").waitFor()
   const download = Promise.withResolvers<void>()
   models.plan('/api/pull', { after: download.promise, heldFrom: 3 })
   await button('Download gemma4:e4b').click()
