@@ -45,6 +45,6 @@ test('without a model English is understood at once, and one click brings the mo
   await window.clear()
   await window.focus()
   await dictation.speak()
-  await logged(/Recognised by Whisper large-v3-turbo/)
+  await logged(/Recognised by Whisper (tiny|base|small|medium)/)
   await until('the words', async () => /speech/i.test(await window.text()))
 })

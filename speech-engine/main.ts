@@ -12,6 +12,8 @@ import { ModelSlots, type Slot } from './models/model-slots.ts'
 import { isScripted, readScript, takeFault } from './script.ts'
 import { scriptedTurns } from './scripted.ts'
 import { tellSpeakersApart } from './speakers/diarization.ts'
+import { adviseModel } from './whisper/model-advice.ts'
+import { THREADS } from './whisper/whisper-model.ts'
 
 const BYTES_PER_SECOND = 32_000
 
@@ -60,6 +62,7 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     models.downloads.cancel()
     return { body: {} }
   },
+  'GET /models/advice': async () => ({ body: isScripted ? {} : { model_id: await adviseModel(THREADS) } }),
   'GET /uia/focus': async () => {
     const { focus } = readScript()
     return { body: focus ? { available: true, capturedAt: Date.now(), ...focus } : await readFocusedField() }

@@ -10,7 +10,7 @@ import { type Heard, WhisperEnded, type WhisperProcess } from './whisper-process
 
 const SAMPLE_BYTES_PER_SECOND = 32_000
 /** More of them wait for each other as soon as another program is busy. */
-const THREADS = Math.max(1, Math.min(8, Math.ceil(availableParallelism() / 2)))
+export const THREADS = Math.max(1, Math.min(8, Math.ceil(availableParallelism() / 2)))
 /** What the model needs beside its own size. */
 const WORKSPACE = 1.3
 /** Where the build doesn't tell how sure it is. */

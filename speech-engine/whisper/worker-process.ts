@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -27,6 +27,15 @@ const ROOM = 250
 const SAMPLE_BYTES_PER_SECOND = 32_000
 
 export const isWorkerBuilt = () => existsSync(PROGRAM)
+
+/** Seconds for a piece of work as Whisper does it, or undefined without our own build. */
+export async function measureProcessor(threads: number): Promise<number | undefined> {
+  const { promise, resolve } = Promise.withResolvers<string>()
+  execFile(PROGRAM, ['measure', String(threads)], { cwd: FOLDER, timeout: 3_000, windowsHide: true }, (_, output) =>
+    resolve(output),
+  )
+  return Number.parseFloat(await promise) || undefined
+}
 
 /** Whisper listens to 30 s however short the recording is, unless told otherwise; 0 stands for all of it. */
 export function windowFor(pcm: Uint8Array): number {

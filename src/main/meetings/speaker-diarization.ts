@@ -49,7 +49,7 @@ export async function diarizeSession(
 async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Job): Promise<boolean> {
   const audioPath = meetingAudioFilePathSync(sessionId)
   const accessToken = configGet('hfToken')
-  if (!accessToken || !existsSync(audioPath)) return false
+  if (!existsSync(audioPath)) return false
   log.info(`pyannote 화자 구분 시작: ${audioPath}`)
   sendProgress(20)
   try {

@@ -12,7 +12,9 @@ import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 import { ENGINE_STATES, EngineModels, engineGone, type LocalSTTState } from './engine-models.ts'
+import { ModelAdvice } from './model-advice.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { readTranscription, requestTranscription } from './speech-engine-client.ts'
@@ -26,10 +28,15 @@ interface LocalSTTEvents {
   'transcription-complete': [{ result: TranscriptionResult }]
   'download-progress': [ModelDownloadProgress]
   'runtime-progress': [RuntimeProgressEvent]
+  /** At the first start, when the model to offer was set. */
+  'model-advised': [{ modelId: string; before: string }]
   /** Once, when words were heard without the chosen model. */
   'stand-in-used': []
   error: [{ error: unknown }]
 }
+
+/** An offer shouldn't keep anybody waiting. */
+const ADVICE_PATIENCE_MS = 8_000
 
 const log = getLogger('LocalSTTService')
 
@@ -39,6 +46,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   readonly #downloads: SpeechModelDownloads
   readonly #models: EngineModels
   readonly #standIn: StandIn
+  readonly #advice: ModelAdvice
   #toldOfStandIn = false
   #disposed = false
   readonly #leaveProvisioner: () => void
@@ -48,6 +56,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     this.#supervisor = supervisor
     this.on('error', () => {})
     this.#standIn = new StandIn(supervisor)
+    this.#advice = new ModelAdvice(supervisor, (modelId, before) => this.emit('model-advised', { modelId, before }))
     this.#downloads = new SpeechModelDownloads(supervisor, (progress) => this.emit('download-progress', progress))
     this.#models = new EngineModels(supervisor, {
       onLoaded: (loaded) => this.emit('model-loaded', loaded),
@@ -141,6 +150,12 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       log.warn(`STT 워밍업 실패: ${causeOf(thrown)}`)
       return false
     }
+  }
+
+  /** The model that is set for dictation, and at the first start one that this machine can carry. */
+  async chosenModel(): Promise<string> {
+    if (!this.#disposed) await withTimeLimit(this.#advice.settle(), ADVICE_PATIENCE_MS, () => undefined)
+    return configGet('sttModelId')
   }
 
   isModelInstalled(modelId: string): boolean {

@@ -1,6 +1,6 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { RuntimeComponent } from '../../shared/speech/types.ts'
-import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { broadcastToAllWindows, safeSendToRenderer } from '../ipc/broadcast.ts'
 import { handle } from '../ipc/handle.ts'
 import { sourceOf } from '../runtime/component-source.ts'
 import { isRuntimeComponent } from '../runtime/runtime-index.ts'
@@ -31,6 +31,9 @@ export function registerSTTHandlers(): void {
   )
 
   local.on('download-progress', (progress) => safeSendToRenderer('stt:downloadProgress', progress))
+  local.on('model-advised', ({ modelId, before }) =>
+    broadcastToAllWindows('config:changed', { key: 'sttModelId', value: modelId, previousValue: before }),
+  )
   manager.on('provider-changed', () => safeSendToRenderer('stt:statusChanged', { status: manager.getStatus() }))
 
   handle(
@@ -39,7 +42,9 @@ export function registerSTTHandlers(): void {
     failure(ErrorCode.STTSidecarCommunicationFailed, 'Failed to get STT status'),
   )
   handle('stt:getModels', () => local.getModels(), failure(ErrorCode.STTModelNotFound, 'Failed to get models'))
-  handle('stt:getActiveModel', () => configGet('sttModelId'))
+  handle('stt:getActiveModel', () =>
+    manager.getActiveProvider() === 'local' ? local.chosenModel() : configGet('sttModelId'),
+  )
   handle(
     'stt:setModel',
     async ({ modelId }) => {

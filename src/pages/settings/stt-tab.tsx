@@ -230,18 +230,6 @@ function Diarization({ config, updateConfig }: STTTabProps) {
         checked={config.diarizationEnabled}
         onChange={(value) => updateConfig('diarizationEnabled', value)}
       />
-      <SettingRow
-        label={t('settings.hfToken')}
-        description={t('settings.hfTokenHint')}
-        control={(labelId) => (
-          <RowText
-            labelId={labelId}
-            type="password"
-            value={config.hfToken}
-            onChange={(value) => updateConfig('hfToken', value)}
-          />
-        )}
-      />
     </SettingsSection>
   )
 }

@@ -37,7 +37,7 @@ export function useSettingsData() {
   useEffect(
     () =>
       desktopApi.config.onChanged(({ key, value }) => {
-        if (key === 'llmModelId') setConfig((before) => ({ ...before, llmModelId: String(value) }))
+        if (key === 'llmModelId' || key === 'sttModelId') setConfig((before) => ({ ...before, [key]: String(value) }))
       }),
     [],
   )

@@ -8,7 +8,7 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
   {
     id: 'local',
     name: 'Local Whisper',
-    description: 'Local faster-whisper inference on device',
+    description: 'Local whisper.cpp inference on device',
     badge: 'Local · On-Device',
     requiresApiKey: false,
     defaultModel: 'large-v3-turbo',
