@@ -1,129 +1,138 @@
-import { execFileSync } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { selectTrailingCorrections, spanFor } from '../src/main/correction/correction-selection.ts'
-import { detectTypos } from '../src/shared/correction/typo-detection.ts'
+import { TypoRulesClient } from '../src/main/correction/typo-rules-client.ts'
+import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
 import { hangulToLatin, latinToHangul } from '../src/shared/hangul/two-set-keyboard.ts'
+import { readPackage } from './support/debian-texts.ts'
 import { report } from './support/figures.ts'
+import { Typist } from './support/typist.ts'
 
-const MOST_WORDS = 100_000
-const ENGLISH = /^[A-Za-z ,.?!']+$/
-const FAST_SPAN = spanFor(0, true)
-/** Corrections of spelling that fixed lists make whatever the sentence says, such as "lets" to "let's". */
-const BY_LIST = 'dictionary'
+/**
+ * Texts on which no rule was ever tuned: the guide of Debian's installer and the manual of the GNOME desktop. Rules
+ * are tried out on others, such as libreoffice-help-* and gimp-help-*.
+ */
+const LANGUAGES = [
+  ['Korean', 'ko', 'ko'],
+  ['English', 'en', 'C'],
+  ['German', 'de', 'de'],
+  ['Spanish', 'es', 'es'],
+  ['French', 'fr', 'fr'],
+  ['Portuguese', 'pt', 'pt_BR'],
+  ['Italian', 'it', 'it'],
+  ['Vietnamese', 'vi', 'vi'],
+  ['Dutch, without a dictionary', 'nl', 'nl'],
+] as const
+const MOST_WORDS = 30_000
+const MOST_SENTENCES = 2000
+/** As many texts as the program looks at. */
+const MOST_LEARNED = 300
+const HANGUL = /^[가-힣 ,.?!]+$/
+const LATIN = /^[A-Za-z ,.?!']+$/
+/** Mails and chats, written for this: there are none to be had. */
+const messages = (language: string) =>
+  readFileSync(join(import.meta.dirname, `texts/messages.${language}.txt`), 'utf8')
+    .trim()
+    .split('\n')
 
-// The program does this some seconds after its start.
-detectTypos('ㅗ디ㅐ dkssud ')
-const folder = mkdtempSync(join(tmpdir(), 'vyra-bench-'))
-const durations: number[] = []
-try {
-  // Only unpacked: nothing of them needs to be installed.
-  for (const name of ['debian-faq', 'fortunes', 'libreoffice-help-ko']) {
-    execFileSync('apt-get', ['-qq', '-o', 'APT::Sandbox::User=root', 'download', name], { cwd: folder })
-  }
-  for (const name of globSync('*.deb', { cwd: folder })) execFileSync('dpkg', ['-x', name, '.'], { cwd: folder })
-  const korean = read(globSync(join(folder, '**/ko/text/**/*.html')))
-  const english = read(globSync(join(folder, '**/FAQ/*.en.html')))
-  countWrong('Korean help pages', korean)
-  countWrong('an English handbook', english)
-  countWrong('descriptions of packages', read(globSync('node_modules/*/README.md')))
-  countWrong(
-    'code',
-    read(globSync('{src,scripts,e2e}/**/*.{ts,tsx,mjs}').filter((file) => !file.includes('correction'))),
+initInMemoryConfig({ language: 'ko' })
+const rules = new TypoRulesClient()
+const decisions: number[] = []
+const inKoreanMode = (text: string) => latinToHangul(text).text
+
+for (const [name, guide, manual] of LANGUAGES) {
+  const lines = [
+    ...readPackage('installation-guide-amd64', `usr/share/doc/installation-guide-amd64/${guide}/*.html`),
+    ...readPackage('gnome-user-docs', `usr/share/help/${manual}/gnome-help/*.page`),
+  ]
+  await countWrong(name, sample(lines, MOST_WORDS))
+  if (guide === 'ko') await countRight('Korean typed in English mode', sentences(lines, HANGUL), hangulToLatin)
+  if (guide === 'en') await countRight('English typed in Korean mode', sentences(lines, LATIN), inKoreanMode)
+}
+await countWrong('Korean mails and chats', messages('ko'))
+await countRight('Korean mails and chats typed in English mode', messages('ko'), hangulToLatin)
+await countRight('English mails and chats typed in Korean mode', messages('en'), inKoreanMode)
+report('one decision at a pause', decisions)
+process.exit(0)
+
+/** Lines from all parts of a text, of about so many words. */
+function sample(lines: string[], mostWords: number): string[] {
+  const words = lines.reduce((sum, line) => sum + line.split(' ').length, 0)
+  const step = Math.max(1, words / mostWords)
+  return lines.filter((_, index) => Math.floor(index / step) !== Math.floor((index - 1) / step))
+}
+
+/** Types the lines with a pause inside and after each word, by somebody from whom some of the same lines were learned. */
+async function countWrong(name: string, lines: string[]): Promise<void> {
+  const learned = lines.filter((_, index) => index % 2 === 0).slice(0, MOST_LEARNED)
+  const typist = new Typist(
+    rules,
+    learned.map((text) => ({ text, count: 3 })),
   )
-  countRight('Korean typed in English mode', sentences(korean, /^[가-힣 ,.?!]+$/), hangulToLatin)
-  const inKoreanMode = (text: string) => latinToHangul(text).text
-  countRight('An English handbook typed in Korean mode', sentences(english, ENGLISH), inKoreanMode)
-  const sayings = read(globSync(join(folder, '**/fortunes/{cookie,people,wisdom,work}'))).replace(/\n(?=[^%\n])/g, ' ')
-  countRight('English sayings typed in Korean mode', sentences(sayings, ENGLISH), inKoreanMode)
-  report('the words before the caret, at one pause', durations)
-} finally {
-  rmSync(folder, { recursive: true })
-}
-
-function read(files: string[]): string {
-  return files.map((file) => (file.endsWith('.html') ? readPage(file) : readFileSync(file, 'utf8'))).join('\n')
-}
-
-function readPage(file: string): string {
-  const signs: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', nbsp: ' ' }
-  return readFileSync(file, 'utf8')
-    .replace(/<(head|pre|script)\b[\s\S]*?<\/\1>/g, '')
-    .replace(/\s+/g, ' ')
-    .replace(/<\/(?:p|li|t[dh]|d[td]|h\d|div)>/g, '\n')
-    .replace(/<[^>]+>/g, '')
-    .replace(/&#(\d+);/g, (_, code) => String.fromCodePoint(Number(code)))
-    .replace(/&(\w+);/g, (entity, name) => signs[name] ?? entity)
-}
-
-function find(text: string) {
-  const look = () => {
-    const startedAt = performance.now()
-    const found = detectTypos(text, { includeTrailingToken: true })
-    return { found, duration: performance.now() - startedAt }
+  const examples = new Set<string>()
+  const wrong = { words: 0, byLearning: 0, insideWords: 0 }
+  let [words, pauses] = [0, 0]
+  const rest = async (text: string, next = '') => {
+    typist.startAnew(text)
+    const corrections = await typist.rest()
+    for (const { from, to } of corrections) examples.add(`${from}${next && `|${next}`} → ${to}`)
+    return corrections
   }
-  const first = look()
-  // When the machine was busy with something else, the same text is quick the next time.
-  durations.push(first.duration > 1 ? Math.min(first.duration, look().duration) : first.duration)
-  return first.found
-}
-
-/** Types the text word by word, with a pause before and after each blank. */
-function countWrong(name: string, text: string): void {
-  const wrong: string[] = []
-  let byList = 0
-  let words = 0
-  for (const line of new Set(text.split('\n').map((each) => each.trim().replace(/\s+/g, ' ')))) {
-    const seen = new Set<number>()
+  for (const line of lines) {
     for (const { 0: word, index } of line.matchAll(/\S+/g)) {
       words += 1
-      const typed = line.slice(0, index + word.length)
-      for (const { start, end, from, to, source } of [...find(typed), ...find(`${typed} `)]) {
-        if (end < index || seen.has(start)) continue
-        seen.add(start)
-        if (source === BY_LIST) byList += 1
-        else wrong.push(`${from} → ${to}`)
-      }
+      const corrections = await rest(`${line.slice(0, index + word.length)} `)
+      const byLearning = corrections.filter(({ source }) => source === 'vocabulary').length
+      wrong.words += corrections.length - byLearning
+      wrong.byLearning += byLearning
+      if (word.length < 3) continue
+      pauses += 1
+      const middle = 1 + (words % (word.length - 1))
+      wrong.insideWords += (await rest(line.slice(0, index + middle), word.slice(middle))).length
     }
-    if (words > MOST_WORDS) break
   }
-  const rate = (count: number) => ((count / words) * 10_000).toFixed(1)
+  decisions.push(...typist.decisions)
+  const rate = (count: number, all: number) => ((count / all) * 10_000).toFixed(2)
   process.stdout.write(
-    `Wrong corrections in 10,000 words of ${name} (of ${words}): ${rate(wrong.length)}, by the lists of misspellings ${rate(byList)}\n`,
+    `${`${name}: wrong changes in 10,000 words`.padEnd(64)} ${rate(wrong.words, words)}, with learning on ${rate(wrong.words + wrong.byLearning, words)} (of ${words}); in 10,000 pauses inside words ${rate(wrong.insideWords, pauses)}\n`,
   )
-  if (wrong.length > 0) process.stdout.write(`  ${[...new Set(wrong)].slice(0, 12).join(', ')}\n`)
+  if (examples.size > 0) process.stdout.write(`  ${[...examples].slice(0, 12).join(', ')}\n`)
 }
 
-function sentences(text: string, pattern: RegExp): string[] {
-  const all = text.split(/(?<=[.?!])\s+|\n+/)
-  return [...new Set(all.map((each) => each.trim().replace(/\s+/g, ' ')))].filter(
-    (each) => pattern.test(each) && each.split(' ').length >= 3,
-  )
+function sentences(lines: string[], pattern: RegExp): string[] {
+  const all = lines.flatMap((line) => line.split(/(?<=[.?!])\s+/)).map((each) => each.trim())
+  return sample(
+    [...new Set(all)].filter(
+      (each) => pattern.test(each) && /^[^.?!]+[.?!]$/.test(each) && each.split(' ').length >= 3,
+    ),
+    Number.POSITIVE_INFINITY,
+  ).slice(0, MOST_SENTENCES)
 }
 
-/** Types whole sentences in the wrong mode, and corrects them at each blank as the program does it. */
-function countRight(name: string, meant: string[], inWrongMode: (text: string) => string): void {
-  let right = 0
-  let rightWords = 0
-  let words = 0
+/** Types whole sentences in the wrong mode, with a short rest after each word and a longer one at the end. */
+async function countRight(name: string, meant: string[], inWrongMode: (text: string) => string): Promise<void> {
+  const typist = new Typist(rules)
+  const lost = new Map<string, number>()
+  let [right, rightWords, words] = [0, 0, 0]
   for (const sentence of meant) {
-    let text = ''
+    typist.startAnew()
     for (const word of inWrongMode(sentence).split(' ')) {
-      text += `${word} `
-      const { corrections } = selectTrailingCorrections(text, find(text), FAST_SPAN)
-      for (const { start, end, to } of corrections.reverse()) text = text.slice(0, start) + to + text.slice(end)
+      typist.text += `${word} `
+      await typist.rest(false)
     }
+    await typist.rest()
     // Korean mode forgets most capitals.
-    const written = text.trim().toLowerCase()
-    if (written === sentence.toLowerCase()) right += 1
-    const corrected = written.split(' ')
+    const written = typist.text.trim().toLowerCase().split(' ')
     const expected = sentence.toLowerCase().split(' ')
+    const missing = expected.filter((word, index) => written[index] !== word)
+    for (const word of missing) lost.set(word, (lost.get(word) ?? 0) + 1)
+    if (written.join(' ') === expected.join(' ')) right += 1
     words += expected.length
-    rightWords += expected.filter((word, index) => corrected[index] === word).length
+    rightWords += expected.length - missing.length
   }
   const share = (part: number, whole: number) => `${((100 * part) / whole).toFixed(1)} %`
   process.stdout.write(
-    `${name} that comes back right: ${share(rightWords, words)} of ${words} words, ${share(right, meant.length)} of ${meant.length} whole sentences\n`,
+    `${`${name} that comes back right`.padEnd(64)} ${share(right, meant.length)} of ${meant.length} whole sentences, ${share(rightWords, words)} of ${words} words\n`,
   )
+  const most = [...lost].sort(([, a], [, b]) => b - a).slice(0, 12)
+  if (most.length > 0) process.stdout.write(`  lost: ${most.map(([word, count]) => `${word} ${count}×`).join(', ')}\n`)
 }

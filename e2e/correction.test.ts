@@ -16,7 +16,7 @@ let desktop: AccessibleDesktop
 let program: Program
 
 beforeAll(async () => {
-  typing = await startTyping()
+  typing = await startTyping({ language: 'ko' })
   ;({ display, desktop, program } = typing)
 })
 afterAll(async () => {

@@ -1,5 +1,4 @@
 import { app } from 'electron'
-import { detectTypos } from '../../shared/correction/typo-detection.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -45,13 +44,9 @@ export function initInputIntelligence(): void {
     propose: (context, signal, options) => typoCorrection.propose(context, signal, options),
   })
 
-  observer.setLayoutTypoTest(
-    (line) => detectTypos(line, { includeTrailingToken: true, layoutOnly: true, terminalMode: true }).length > 0,
-  )
-
   // Typo correction sees every text first: what it is about to change is nothing to suggest on.
   observer.on('typed-context', (context) => {
-    if (typoCorrection.handleTypingContext(context, { trailingWordOnly: true }) === 'pass') {
+    if (typoCorrection.handleTypingContext(context) === 'pass') {
       suggestions.handleTypingContext(context)
     }
   })

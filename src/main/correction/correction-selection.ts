@@ -25,9 +25,8 @@ export interface CorrectionSelection {
 
 export const endsWithBoundary = (text: string) => TRAILING_BOUNDARY_RE.test(text)
 
-export function spanFor(idleMs: number, trailingWordOnly: boolean): number {
-  if (trailingWordOnly && idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS) return MAX_SETTLED_DELETE_CHARS
-  return trailingWordOnly || idleMs < SETTLED_MIN_IDLE_MS ? MAX_FAST_DELETE_CHARS : MAX_INPLACE_DELETE_CHARS
+export function spanFor(idleMs: number): number {
+  return idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS ? MAX_SETTLED_DELETE_CHARS : MAX_FAST_DELETE_CHARS
 }
 
 export function withinSpan(prefix: string, corrections: readonly TypoCorrection[], span: number): TypoCorrection[] {

@@ -1,5 +1,3 @@
-import { detectJamoNoise, hasSuspiciousTypo } from '../../shared/correction/jamo-noise.ts'
-import type { TypoCorrection } from '../../shared/correction/typo-correction.ts'
 import { tokenizeWords } from '../../shared/hangul/words.ts'
 import { isAppExcluded, isTerminalApp } from '../../shared/typing/applications.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
@@ -17,8 +15,8 @@ export function leastIdle(isBoundary: boolean, isVimCommand: boolean): number {
   return isVimCommand ? LAYOUT_VIM_CMD_MIN_IDLE_MS : LAYOUT_TRAILING_MIN_IDLE_MS
 }
 
-export function leastThoroughIdle(isBoundary: boolean, isComposing: boolean, region: string): number {
-  if (isBoundary && hasSuspiciousTypo(region)) return SUSPICIOUS_BOUNDARY_MIN_IDLE_MS
+export function leastThoroughIdle(isBoundary: boolean, isComposing: boolean, isSuspicious: boolean): number {
+  if (isBoundary && isSuspicious) return SUSPICIOUS_BOUNDARY_MIN_IDLE_MS
   return isComposing && !isBoundary ? COMPOSING_MIN_IDLE_MS : SETTLED_MIN_IDLE_MS
 }
 
@@ -31,16 +29,9 @@ export function isTerminal({ terminalMode, appName }: TypedContext): boolean {
   return terminalMode === true || isTerminalApp(appName)
 }
 
-export function isWorthModelCheck(region: string): boolean {
+export function isWorthModelCheck(region: string, isSuspicious: boolean): boolean {
   const length = region.replace(/\s/g, '').length
   const words = tokenizeWords(region).length
   if (length < MODEL_CHECK_MIN_CHARS || words === 0) return false
-  return words >= 2 ? length >= 4 : hasSuspiciousTypo(region) || (length >= 4 && endsWithBoundary(region))
-}
-
-/** Not the jamo at the caret, which may begin the next syllable. */
-export function detectSafeJamoNoise(prefix: string, ignoredWords: readonly string[]): TypoCorrection[] {
-  return detectJamoNoise(prefix, { ignoredWords }).filter(({ from, to, end }) =>
-    to ? end < prefix.length : /[ \t]$/.test(from),
-  )
+  return words >= 2 ? length >= 4 : isSuspicious || (length >= 4 && endsWithBoundary(region))
 }

@@ -1,16 +1,22 @@
-import { buildModelTypoHints } from '../../shared/correction/model-corrections.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
 import { TYPO_CHECK_SYSTEM_PROMPT } from '../language/typing-prompts.ts'
 
 const PREVIOUS_CHARS = 200
 
-export function buildTypoCheckPrompt({ sentence, previous = '' }: { sentence: string; previous?: string }): {
+export function buildTypoCheckPrompt({
+  sentence,
+  previous,
+  hints,
+}: {
+  sentence: string
+  previous: string
+  hints: readonly string[]
+}): {
   systemPrompt: string
   text: string
 } {
   const before = collapseBlanks(previous).trim()
-  const hints = buildModelTypoHints(sentence)
   const lines = [
     ...(before ? ['[앞 문맥]', before.slice(-PREVIOUS_CHARS), ''] : []),
     '[검사할 문장]',

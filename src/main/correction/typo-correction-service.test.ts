@@ -1,9 +1,26 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createWordKnowledge } from '../../shared/correction/word-knowledge.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { getDictionaryFolder } from '../system/paths.ts'
+import { readDictionary } from './dictionary-file.ts'
 import { type TypoCorrectionDeps, TypoCorrectionService } from './typo-correction-service.ts'
+import { TypoRules } from './typo-rules.ts'
+import type { TypoRulesAccess } from './typo-rules-client.ts'
 
 const ANSWER_MS = 1000
+const rules = new TypoRules(
+  createWordKnowledge({
+    english: readDictionary(getDictionaryFolder('en')),
+    korean: readDictionary(getDictionaryFolder('ko')),
+    others: [],
+  }),
+)
+const access: TypoRulesAccess = {
+  prepare() {},
+  ask: async (rule, ...values) => (rules[rule] as (...values: unknown[]) => never).call(rules, ...values),
+  dispose() {},
+}
 let typed: [deleteCount: number, text: string][]
 let lastKeyAt: number
 let prompts: string[]
@@ -42,7 +59,7 @@ beforeEach(() => {
       yield answer
     },
   }
-  service = new TypoCorrectionService(ports)
+  service = new TypoCorrectionService(ports, access)
 })
 afterEach(() => {
   service.dispose()
@@ -70,22 +87,22 @@ const reading = (prefix: string, rest: Partial<TypedContext> = {}): TypedContext
   typedRecently: true,
   ...rest,
 })
-const handle = (context: TypedContext) => service.handleTypingContext(context, { trailingWordOnly: true })
+const handle = (context: TypedContext) => service.handleTypingContext(context)
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
 test('a finished word is mended at once, one that may still grow after a pause', async () => {
   expect(handle(reading('dkssud'))).toBe('pass')
-  expect(handle(reading('dkssud '))).toBe('correcting')
+  expect(handle(reading('dkssud '))).toBe('checking')
   await settle()
   expect(handle(reading('안녕 '))).toBe('pass')
-  expect(handle(reading('안녕 gktpdy', { idleMs: 700 }))).toBe('correcting')
+  expect(handle(reading('안녕 gktpdy', { idleMs: 700 }))).toBe('checking')
   await settle()
   expect(typed).toEqual([
     [7, '안녕 '],
     [6, '하세요'],
   ])
   ports.foregroundHandle = () => 6
-  expect(handle(reading('안녕 gktpdy', { idleMs: 700, windowHandle: 6 }))).toBe('correcting')
+  expect(handle(reading('안녕 gktpdy', { idleMs: 700, windowHandle: 6 }))).toBe('checking')
 })
 
 test.each<[why: string, rest: Partial<TypedContext>, settings?: Parameters<typeof initInMemoryConfig>[0]]>([
@@ -110,11 +127,11 @@ test('a key pressed after the decision stops the correction, and the next readin
     lastKeyAt += 1
     return replaceBeforeCaret(...values)
   }
-  expect(handle(reading('dkssud '))).toBe('correcting')
+  expect(handle(reading('dkssud '))).toBe('checking')
   await settle()
   expect(typed).toEqual([])
   ports.replaceBeforeCaret = replaceBeforeCaret
-  expect(handle(reading('dkssud '))).toBe('correcting')
+  expect(handle(reading('dkssud '))).toBe('checking')
   await settle()
   expect(typed).toHaveLength(1)
 })
@@ -125,7 +142,9 @@ test('a word that the user puts back is never corrected again', async () => {
   vi.advanceTimersByTime(300)
   handle(reading('see dkssud '))
   expect(configGet('typoIgnoredWords')).toEqual(['dkssud'])
-  expect(handle(reading('see dkssud dkssud ', { idleMs: 700 }))).toBe('pass')
+  handle(reading('see dkssud dkssud ', { idleMs: 700 }))
+  await settle()
+  expect(typed).toHaveLength(1)
 
   configSet('typoIgnoredWords', [])
   handle(reading('dhsmf '))

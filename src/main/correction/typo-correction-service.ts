@@ -1,5 +1,4 @@
 import { EventEmitter } from 'node:events'
-import { detectJamoNoise, hasSuspiciousTypo } from '../../shared/correction/jamo-noise.ts'
 import {
   planTypoReplacement,
   rebaseTypoReplacementPlan,
@@ -7,13 +6,15 @@ import {
 } from '../../shared/correction/replacement-plan.ts'
 import { typoRegionStart } from '../../shared/correction/text-surroundings.ts'
 import { mergeTypoCorrections, type TypoCorrection } from '../../shared/correction/typo-correction.ts'
-import { detectTypos } from '../../shared/correction/typo-detection.ts'
 import { causeOf } from '../../shared/errors.ts'
+import { HANGUL_SYLLABLE } from '../../shared/hangul/jamo.ts'
 import { isEchoed } from '../../shared/suggestions/terminal-line.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { CorrectedWords } from './corrected-words.ts'
 import {
+  type CorrectionSelection,
   endsWithBoundary,
   isSmallAddition,
   LAYOUT_TRAILING_MIN_IDLE_MS,
@@ -22,12 +23,10 @@ import {
   withinSpan,
 } from './correction-selection.ts'
 import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
-import { KnownWords } from './known-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
 import { type ReplacementTyping, typeReplacement, untouchedSince } from './replacement-typing.ts'
 import { RevertWatch } from './revert-watch.ts'
 import {
-  detectSafeJamoNoise,
   isReadable,
   isTerminal,
   isWorthModelCheck,
@@ -35,6 +34,8 @@ import {
   leastIdle,
   leastThoroughIdle,
 } from './typing-moment.ts'
+import type { Examination } from './typo-rules.ts'
+import { type TypoRulesAccess, TypoRulesClient } from './typo-rules-client.ts'
 
 export interface TypoProposer {
   /** Null when there is nothing to mend, or the signal was aborted. */
@@ -72,8 +73,9 @@ interface PendingTypoCheck {
 const MAX_MODEL_DELETE_CHARS = 18
 const MODEL_CHECK_TIMEOUT_MS = 2500
 const PROPOSAL_CHECK_TIMEOUT_MS = 1500
-/** The dictionary takes a moment to load, which must not fall into a pause of the user. */
-const WARM_UP_DELAY_MS = 4000
+const OWN_WORDS_TTL_MS = 60_000
+/** Of these some were typed by the user just now. */
+const LAST_CHARS = 10
 
 const log = getLogger('TypoCorrectionService')
 const regionOf = (prefix: string) => prefix.slice(typoRegionStart(prefix))
@@ -81,19 +83,22 @@ const regionOf = (prefix: string) => prefix.slice(typoRegionStart(prefix))
 /** Mends the last words before the caret while the user types, in whatever application. */
 export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> implements TypoProposer {
   readonly #ports: TypoCorrectionDeps
-  readonly #words: KnownWords
+  readonly #rules: TypoRulesAccess
   readonly #reverts = new RevertWatch()
+  readonly #corrected = new CorrectedWords()
   #isApplying = false
   #check: PendingTypoCheck | null = null
   /** As it read when it was examined, and as it reads since it was corrected. */
   #lastCheckedRegion = ''
   #lastPostRegion = ''
   #lastWindow: number | null = null
+  #hasWrittenKorean = false
+  #ownWordsAt = 0
 
-  constructor(ports: TypoCorrectionDeps) {
+  constructor(ports: TypoCorrectionDeps, rules: TypoRulesAccess = new TypoRulesClient()) {
     super()
     this.#ports = ports
-    this.#words = new KnownWords(() => ports.recentTexts())
+    this.#rules = rules
   }
 
   get checking(): boolean {
@@ -104,11 +109,8 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     return configGet('typoAutoCorrectEnabled') !== false
   }
 
-  /** Decides at once; corrections and model checks then run by themselves. */
-  handleTypingContext(
-    context: TypedContext,
-    { layoutOnly = false, trailingWordOnly = false }: { layoutOnly?: boolean; trailingWordOnly?: boolean } = {},
-  ): TypoHandling {
+  /** Decides whether the text is worth a look; what follows then runs by itself. */
+  handleTypingContext(context: TypedContext): TypoHandling {
     this.#learnFromRevert(context)
     if (this.#isApplying) return 'correcting'
     const isEligible = this.#isEligible(context)
@@ -116,7 +118,12 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       if (isEligible && this.#joinCheck(this.#check, context)) return 'checking'
       this.#cancelCheck()
     }
-    return isEligible ? this.#decide(context, layoutOnly, trailingWordOnly) : 'pass'
+    if (!isEligible || !this.#isWorthChecking(context)) return 'pass'
+    const { prefix } = context
+    const check = { abort: new AbortController(), prefix, context, latestKeyAt: this.#ports.lastKeyAt() }
+    this.#check = check
+    void this.#runCheck(check)
+    return 'checking'
   }
 
   async propose(
@@ -127,41 +134,28 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const { prefix } = context
     const region = regionOf(prefix)
     if (!this.isEnabled() || !isReadable(context) || isTerminal(context) || !region.trim()) return null
-    const ignoredWords = readIgnoredWords()
-    const { latin, known } = this.#words.get()
-    const certain = mergeTypoCorrections(
-      detectTypos(prefix, { includeTrailingToken: true, ignoredWords, vocabulary: latin }),
-      detectJamoNoise(prefix, { ignoredWords }),
-    )
-    const isAsked = !this.#isChecked(region) && (hasSuspiciousTypo(region) || (thorough && isWorthModelCheck(region)))
+    const { corrections, isSuspicious, hints } = await this.#examine(context)
+    const isAsked = !this.#isChecked(region) && (isSuspicious || (thorough && isWorthModelCheck(region, isSuspicious)))
     const model = isAsked ? this.#warmModel() : null
     let fromModel: TypoCorrection[] = []
     if (model) {
-      const deadline = deadlineAfter(PROPOSAL_CHECK_TIMEOUT_MS)
-      const either = AbortSignal.any([signal, deadline.signal])
+      const either = AbortSignal.any([signal, AbortSignal.timeout(PROPOSAL_CHECK_TIMEOUT_MS)])
       try {
-        fromModel = await askModelForTypos(this.#ports, {
-          model,
-          prefix,
-          signal: either,
-          ignoredWords,
-          knownWords: known,
-        })
+        fromModel = await this.#askModel(model, prefix, hints, either)
         if (fromModel.length === 0 && !either.aborted) this.#lastCheckedRegion = region
       } catch (thrown) {
         if (!either.aborted) log.debug(`제안용 오타 검사 실패: ${causeOf(thrown)}`)
-      } finally {
-        deadline.clear()
       }
     }
     if (signal.aborted) return null
-    const plan = planTypoReplacement(prefix, mergeTypoCorrections(fromModel, certain))
+    const plan = planTypoReplacement(prefix, mergeTypoCorrections(fromModel, corrections))
     if (plan) log.info(`제안에 오타 교정 ${describe(plan, context)}`)
     return plan
   }
 
   dispose(): void {
     this.#cancelCheck()
+    this.#rules.dispose()
     this.removeAllListeners()
   }
 
@@ -194,8 +188,8 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#check = null
   }
 
-  #decide(context: TypedContext, layoutOnly: boolean, trailingWordOnly: boolean): TypoHandling {
-    const { prefix, idleMs, isComposing } = context
+  #isWorthChecking(context: TypedContext): boolean {
+    const { prefix, idleMs } = context
     const region = regionOf(prefix)
     // The same words in another window are other words.
     if (!this.#isChecked(region) || context.windowHandle !== this.#lastWindow) {
@@ -205,85 +199,85 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#lastWindow = context.windowHandle
     const isBoundary = endsWithBoundary(prefix)
     const isVimCommand = context.vimMode === 'command' || prefix.trimStart().startsWith(':')
-    if (idleMs < leastIdle(isBoundary, isVimCommand) || !region.trim() || this.#isChecked(region)) return 'pass'
-    const inTerminal = isTerminal(context)
-    if (inTerminal && !isBoundary && !isVimCommand && /[가-힣]$/.test(prefix)) return 'pass'
-
-    const isThorough = !layoutOnly && !inTerminal && idleMs >= leastThoroughIdle(isBoundary, isComposing, region)
-    const ignoredWords = readIgnoredWords()
-    const { latin, known } = this.#words.get()
-    const keyAtDecision = this.#ports.lastKeyAt()
-    const span = spanFor(idleMs, trailingWordOnly)
-    const detected = detectTypos(prefix, {
-      includeTrailingToken: true,
-      ignoredWords,
-      vocabulary: latin,
-      layoutOnly: !isThorough,
-      terminalMode: inTerminal,
-    })
-    const selection = trailingWordOnly
-      ? selectTrailingCorrections(prefix, detected, span)
-      : { corrections: withinSpan(prefix, detected, span), limit: span, isDeferred: false }
-    if (selection.isDeferred && idleMs < LAYOUT_TRAILING_MIN_IDLE_MS) return 'pass'
-
-    let { corrections } = selection
-    if (!trailingWordOnly && !inTerminal && (isThorough || corrections.length > 0)) {
-      const strayJamo = detectJamoNoise(prefix, { ignoredWords }).filter(({ from, to }) => !to && /[ \t]$/.test(from))
-      corrections = mergeTypoCorrections(corrections, withinSpan(prefix, strayJamo, span))
-    }
-    const apply = (plan: TypoReplacementPlan | null, limit: number): boolean => {
-      if (!plan || plan.deleteCount > limit) return false
-      this.#lastCheckedRegion = region
-      void this.#apply(plan, context, keyAtDecision)
-      return true
-    }
-    if (apply(planTypoReplacement(prefix, corrections), selection.limit)) return 'correcting'
-    if (!isThorough) return 'pass'
-
-    const isWorthAsking = isWorthModelCheck(region)
-    const model = this.#warmModel()
-    if (model && isWorthAsking) {
-      this.#lastCheckedRegion = region
-      const check = { abort: new AbortController(), prefix, context, latestKeyAt: keyAtDecision }
-      this.#check = check
-      void this.#runModelCheck(check, model, ignoredWords, known)
-      return 'checking'
-    }
-    const noise = withinSpan(prefix, detectSafeJamoNoise(prefix, ignoredWords), MAX_MODEL_DELETE_CHARS)
-    if (apply(planTypoReplacement(prefix, noise), MAX_MODEL_DELETE_CHARS)) return 'correcting'
-    // A model that is only cold now may be asked about the same text later.
-    if (!trailingWordOnly && (!isWorthAsking || !mayAskModel())) this.#lastCheckedRegion = region
-    return 'pass'
+    if (idleMs < leastIdle(isBoundary, isVimCommand) || !region.trim() || this.#isChecked(region)) return false
+    return !isTerminal(context) || isBoundary || isVimCommand || !/[가-힣]$/.test(prefix)
   }
 
-  async #runModelCheck(
-    check: PendingTypoCheck,
-    model: string,
-    ignoredWords: readonly string[],
-    knownWords: ReadonlySet<string>,
-  ): Promise<void> {
-    const { prefix, abort } = check
-    const { signal } = abort
-    const timer = setTimeout(() => abort.abort(), MODEL_CHECK_TIMEOUT_MS).unref()
+  #readOwnTexts(): { text: string; count: number }[] {
     try {
-      const fromModel = await askModelForTypos(this.#ports, { model, prefix, signal, ignoredWords, knownWords })
-      if (signal.aborted || this.#check !== check) return
-      const found = mergeTypoCorrections(fromModel, detectSafeJamoNoise(prefix, ignoredWords))
-      const plan = planTypoReplacement(prefix, withinSpan(prefix, found, MAX_MODEL_DELETE_CHARS))
+      return this.#ports.recentTexts()
+    } catch {
+      return []
+    }
+  }
+
+  #examine(context: TypedContext): Promise<Examination> {
+    const { prefix, typedRecently, editedSinceFocus } = context
+    this.#hasWrittenKorean ||= typedRecently && editedSinceFocus && HANGUL_SYLLABLE.test(prefix.slice(-LAST_CHARS))
+    this.#rules.prepare(this.#hasWrittenKorean || configGet('language') === 'ko')
+    if (Date.now() - this.#ownWordsAt >= OWN_WORDS_TTL_MS) {
+      this.#ownWordsAt = Date.now()
+      this.#rules.ask('learnOwnWords', this.#readOwnTexts()).catch(() => {})
+    }
+    return this.#rules.ask('examine', prefix, {
+      includeTrailingToken: true,
+      ignoredWords: readIgnoredWords(),
+      terminalMode: isTerminal(context),
+      corrected: this.#corrected.in(context),
+    })
+  }
+
+  async #runCheck(check: PendingTypoCheck): Promise<void> {
+    const { prefix, abort } = check
+    try {
+      const selection = await this.#findCorrections(check)
+      const plan = selection && planTypoReplacement(prefix, selection.corrections)
+      if (!plan || abort.signal.aborted) return
       const { context, latestKeyAt } = check
-      const rebased = plan && rebaseTypoReplacementPlan(plan, prefix, context.prefix, MAX_MODEL_DELETE_CHARS)
+      const rebased = rebaseTypoReplacementPlan(plan, prefix, context.prefix, selection.limit)
       if (!rebased) return
       this.#check = null
       await this.#apply(rebased, context, latestKeyAt)
     } catch (thrown) {
-      if (!signal.aborted) log.debug(`모델 오타 검사 실패: ${causeOf(thrown)}`)
+      if (!abort.signal.aborted) log.debug(`오타 검사 실패: ${causeOf(thrown)}`)
     } finally {
-      clearTimeout(timer)
       if (this.#check === check) {
         this.#check = null
         this.emit('settled', { context: check.context })
       }
     }
+  }
+
+  async #findCorrections({ context, prefix, abort }: PendingTypoCheck): Promise<CorrectionSelection | null> {
+    const { idleMs, isComposing } = context
+    const { corrections, isSuspicious, hints } = await this.#examine(context)
+    const isThorough =
+      !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
+    const selection = selectTrailingCorrections(
+      prefix,
+      isThorough ? corrections : corrections.filter(({ source }) => source === 'layout'),
+      spanFor(idleMs),
+    )
+    if (selection.isDeferred && idleMs < LAYOUT_TRAILING_MIN_IDLE_MS) return null
+    if (selection.corrections.length > 0 || !isThorough) return selection
+
+    const region = regionOf(prefix)
+    const model = isWorthModelCheck(region, isSuspicious) ? this.#warmModel() : null
+    if (!model || abort.signal.aborted) return null
+    this.#lastCheckedRegion = region
+    const timer = setTimeout(() => abort.abort(), MODEL_CHECK_TIMEOUT_MS).unref()
+    try {
+      const found = await this.#askModel(model, prefix, hints, abort.signal)
+      const limit = MAX_MODEL_DELETE_CHARS
+      return { corrections: withinSpan(prefix, found, limit), limit, isDeferred: false }
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  async #askModel(model: string, prefix: string, hints: string[], signal: AbortSignal): Promise<TypoCorrection[]> {
+    const answer = await askModelForTypos(this.#ports, { model, prefix, hints, signal })
+    return answer === null ? [] : this.#rules.ask('readModelAnswer', prefix, answer, readIgnoredWords())
   }
 
   /** Types the plan unless the user has touched anything since the text was read. */
@@ -312,12 +306,14 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     }
   }
 
-  #remember(plan: TypoReplacementPlan, { prefix, windowHandle, appName }: TypedContext): void {
+  #remember(plan: TypoReplacementPlan, context: TypedContext): void {
+    const { prefix, windowHandle, appName } = context
     const { corrections, insertText, deleteCount } = plan
     const prefixBefore = prefix.slice(0, prefix.length - deleteCount)
     const corrected = prefixBefore + insertText
     this.#lastCheckedRegion = regionOf(prefix)
     this.#lastPostRegion = regionOf(corrected)
+    this.#corrected.note(plan, context)
     this.#reverts.follow({
       corrections,
       completedAt: Date.now(),
@@ -361,17 +357,10 @@ function describe({ corrections }: TypoReplacementPlan, { appName }: Pick<TypedC
   return `${corrections.length}건 (${sources}, app=${appName ?? '-'})`
 }
 
-function deadlineAfter(milliseconds: number): { signal: AbortSignal; clear(): void } {
-  const abort = new AbortController()
-  const timer = setTimeout(() => abort.abort(), milliseconds).unref()
-  return { signal: abort.signal, clear: () => clearTimeout(timer) }
-}
-
 let service: TypoCorrectionService | undefined
 
 export function initTypoCorrectionService(ports: TypoCorrectionDeps): TypoCorrectionService {
   service?.dispose()
   service = new TypoCorrectionService(ports)
-  setTimeout(() => detectTypos('ㅗ디ㅐ dkssud '), WARM_UP_DELAY_MS).unref()
   return service
 }

@@ -117,6 +117,13 @@ export function getSoundPath(fileName: string): string {
   return resource('sounds', fileName)
 }
 
+/** Spelling dictionaries stay as their authors made them, beside their licences. */
+export function getDictionaryFolder(language: string): string {
+  return app.isPackaged
+    ? join(process.resourcesPath, 'dictionaries', language)
+    : join(getAppRoot(), 'node_modules', `dictionary-${language}`)
+}
+
 export function getWhisperModelsDir(): string {
   return join(app.getPath('userData'), 'whisper-models')
 }

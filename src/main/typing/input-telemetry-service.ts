@@ -213,11 +213,6 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     return this.#terminal.currentPrefix().length
   }
 
-  /** Lets start-up connect the typo correction's test for lines typed in the wrong keyboard layout. */
-  setLayoutTypoTest(test: (line: string) => boolean): void {
-    this.#schedule.hasLayoutTypo = test
-  }
-
   setSuggestionPresentationActive(isActive: boolean): void {
     this.#isSuggestionShown = isActive
     if (!isActive) this.#schedule.cancel('mouse')

@@ -17,15 +17,13 @@ const COMPOSING_IDLE_MULTIPLIER = 1.2
 const DEFAULT_TRIGGER_DELAY_MS = 600
 const DEFAULT_MIN_PREFIX_CHARS = 8
 /** What the typo correction can find in a terminal's line at once: keys typed in the wrong layout. */
-const MAY_BE_WRONG_LAYOUT = /[\u3131-\u3163A-Za-z]|^\s*:/
+const MAY_BE_WRONG_LAYOUT = /[\u3131-\u3163가-힣A-Za-z]|^\s*:/
 
 /** Decides after each key when the focused field is worth reading: every reading costs a question to another process. */
 export class ReadingSchedule {
   readonly #read: () => void
   readonly #terminal: TerminalKeystrokeTracker
   readonly #timers = new Map<Timer, NodeJS.Timeout>()
-  /** Whether a terminal's line was typed in the wrong keyboard layout; start-up fills it in. */
-  hasLayoutTypo: (line: string) => boolean = () => false
 
   constructor(read: () => void, terminal: TerminalKeystrokeTracker) {
     this.#read = read
@@ -82,7 +80,7 @@ export class ReadingSchedule {
   #isQuickReadingUseful(appName: string | null): boolean {
     if (!isTerminalOrDeveloperSurface(appName)) return true
     const line = this.#terminal.currentPrefix()
-    return line.trim() === '' || MAY_BE_WRONG_LAYOUT.test(line) || this.hasLayoutTypo(line)
+    return line.trim() === '' || MAY_BE_WRONG_LAYOUT.test(line)
   }
 
   #arm(name: Timer, delay: number): void {

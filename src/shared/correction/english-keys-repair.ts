@@ -1,7 +1,7 @@
 import { editDistance } from '../hangul/words.ts'
 import { isCommonEnglishWord, isQwertyAdjacent } from './english-lexicon.ts'
 import { COMMON_ENGLISH_WORDS } from './english-words.ts'
-import { matchCase, resolveExactOrKnownEnglish } from './misspellings.ts'
+import { fixKnownMisspelling, matchCase } from './misspellings.ts'
 
 const DOUBLED_LETTERS = 'lsrtnmpcfgdboe'
 const LAST_LETTERS = 'endrtly'
@@ -34,15 +34,16 @@ export function findFuzzyEnglishForLooseJamo(keys: string): string | null {
   return word && matchCase(keys, word)
 }
 
+const resolve = (text: string) => (isCommonEnglishWord(text) ? text : fixKnownMisspelling(text))
+
 function repairRepeatedLetters(keys: string): string | null {
-  const resolveChanged = (text: string) => (text !== keys && text.length >= 3 ? resolveExactOrKnownEnglish(text) : null)
+  const resolveChanged = (text: string) => (text !== keys && text.length >= 3 ? resolve(text) : null)
   const shortened = resolveChanged(keys.replace(/(.)\1{2,}/g, '$1$1')) ?? resolveChanged(keys.replace(/(.)\1+/g, '$1'))
   if (shortened) return shortened
   for (const { 0: run, index } of keys.matchAll(/(.)\1+/g)) {
     const text = keys.slice(0, index + 1) + keys.slice(index + run.length)
     if (text.length < 3) continue
-    const resolved =
-      resolveExactOrKnownEnglish(text) ?? (/^[A-Za-z]+$/.test(text) ? findAdjacentTransposedEnglishWord(text) : null)
+    const resolved = resolve(text) ?? (/^[A-Za-z]+$/.test(text) ? findAdjacentTransposedEnglishWord(text) : null)
     if (resolved) return resolved
   }
   return null

@@ -1,6 +1,6 @@
 import { isAllValidSyllables } from '../hangul/jamo.ts'
 import { latinToHangul } from '../hangul/two-set-keyboard.ts'
-import { isCommonHangulSyllable } from './korean-words.ts'
+import { isCommonHangulSyllable } from './common-syllables.ts'
 import { PARTICLE_KEYS } from './particles.ts'
 
 /** What the keys write in Korean mode, when that is at least so many syllables, all of them common. */

@@ -1,116 +1,98 @@
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
-import type { ScriptCounts } from '../hangul/words.ts'
-import { isWrittenEnglish } from './english-dictionary.ts'
-import {
-  createMixedWordHelpers,
-  isCommonEnglishWord,
-  isUserWord,
-  looksUnpronounceableLatin,
-  type Vocabulary,
-} from './english-lexicon.ts'
+import { looksUnpronounceableLatin } from './english-lexicon.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
-import { CORE_KOREAN_WORDS, SHORT_KOREAN_WORDS } from './korean-words.ts'
+import type { LayoutReading } from './layout-reading.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
-import { splitMixedWord } from './mixed-words.ts'
-import { KOREAN_COUNTER_KEYS, PARTICLE_KEYS } from './particles.ts'
-import { wordPairs } from './word-list.ts'
+import {
+  type FinalSound,
+  finalSoundOfAcronym,
+  finalSoundOfEnglishWord,
+  KOREAN_COUNTER_KEYS,
+  PARTICLE_KEYS,
+  particleAgrees,
+} from './particles.ts'
+import type { WordKnowledge } from './word-knowledge.ts'
 
-export interface LatinWordSurroundings {
-  /** The word before holds a Hangul syllable, perhaps only since it was corrected. */
-  afterKoreanWord?: boolean
-  /** The word after it was typed in English mode as well, and is Korean. */
-  beforeKoreanWord?: boolean
-  /** The word stands where a particle alone makes sense. */
-  allowSingleSyllable?: boolean
-  vocabulary?: Vocabulary
+const SHORTEST_ENGLISH = 3
+const SHORTEST_KOREAN_KEYS = 4
+/** So few keys end words of many languages. */
+const SHORT_PARTICLE_KEYS = 2
+
+/** What a word typed in English mode writes in Korean mode; null when that is nothing. */
+export function detectLatinTypedHangul(word: string, words: WordKnowledge): LayoutReading | null {
+  if (/^([zgbn])\1{1,7}$/.test(word)) {
+    return { text: latinToHangul(word).text, certainty: word.length >= 3 ? 'certain' : 'beside-slip' }
+  }
+  const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
+  if (digits) return readAfterNumber(digits, letters, words)
+  const [, begun = '', latin = ''] = /^([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
+  if (begun) return continueHangul(begun, latin, words)
+  if (!/^[A-Za-z]{2,}$/.test(word) || word === word.toUpperCase()) return null
+
+  const keys = normalizeLingeringShift(word)
+  const hangul = keys && readCleanly(keys)
+  const isKorean = hangul !== null && hangul !== '' && words.isKorean(hangul)
+  if (words.isLatin(word)) return isKorean ? { text: hangul, certainty: 'among-slips' } : null
+  if (hangul) {
+    if (hangul.length === 1) return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips' }
+    const isCertain = isKorean && (hangul.length > 2 || looksUnpronounceableLatin(word))
+    return { text: hangul, certainty: isCertain ? 'certain' : 'beside-slip' }
+  }
+  const mixed = splitMixedWord(word, words)
+  if (!mixed) return null
+  const ending = hangulToLatin(mixed.replace(/^[A-Za-z]+/, ''))
+  const isCertain = ending.length > SHORT_PARTICLE_KEYS && PARTICLE_KEYS.has(ending)
+  return { text: mixed, certainty: isCertain ? 'certain' : 'among-korean' }
 }
 
-/** So many Latin letters around, and no Hangul, are an English text. */
-const ENGLISH_TEXT_LETTERS = 6
-
-/** Single syllables whose keys mean nothing in English. */
-const CERTAIN_SYLLABLES: readonly string[] = ['wkf', 'dho', 'anj', 'Tmf']
-
-/** English words, codes and commands that nobody writes into a text without any other Latin letter. */
-const KOREAN_IN_KOREAN_TEXT = wordPairs('go=해 to=새 en=두 rm=그 god=행 so=내 ahem=모드 Eh=또')
-/** Before Korean as likely what they say: "go 언어", "sms 보냈어". */
-const ENGLISH_BEFORE_KOREAN: readonly string[] = ['go', 'sms', 'dms']
-
-/** What was meant by a word typed in English mode, when that was Korean; null when it stays. */
-export function detectLatinTypedHangul(
-  word: string,
-  context: ScriptCounts,
-  options: LatinWordSurroundings = {},
-): string | null {
-  const { afterKoreanWord = false, vocabulary } = options
-  const isAmongKorean = context.hangul > 0 || afterKoreanWord
-  if (word.length < 2) return null
-  if (/^([zgbn])\1{1,7}$/.test(word)) return word.length >= 3 || isAmongKorean ? latinToHangul(word).text : null
-
-  const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
-  if (digits) {
-    const counter = isAmongKorean ? KOREAN_COUNTER_KEYS.get(letters) : undefined
-    return counter ? digits + counter : splitMixedWord(word, createMixedWordHelpers(vocabulary))
-  }
-  const [, begun = '', latin = ''] = /^([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
-  if (begun) return continueHangul(begun, latin, vocabulary)
-  const [, before = '', hangul = '', after = ''] = /^([A-Za-z]+)([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
-  if (hangul) {
-    const split = splitMixedWord(before + hangulToLatin(hangul) + after, createMixedWordHelpers(vocabulary))
-    return split === word ? null : split
-  }
-
-  if (!/^[A-Za-z]+$/.test(word) || word === word.toUpperCase()) return null
-  const beforeKoreanWord = options.beforeKoreanWord && !ENGLISH_BEFORE_KOREAN.includes(word)
-  const isBesideKorean = (afterKoreanWord && context.latin === 0) || beforeKoreanWord
-  const amongKorean = isBesideKorean ? KOREAN_IN_KOREAN_TEXT.get(word) : undefined
-  if (amongKorean) return amongKorean
-  const isFrequentKorean = PARTICLE_KEYS.has(word) || CORE_KOREAN_WORDS.has(latinToHangul(word).text)
-  if (!isFrequentKorean && isWrittenEnglish(word)) return null
-  const split = splitMixedWord(word, createMixedWordHelpers(vocabulary))
-  if (!isFrequentKorean && !isAmongKorean && !beforeKoreanWord && /^[A-Z][a-z]+$/.test(word)) {
-    // Far likelier names, such as Herodotus and Roth, than "Hero애션" and "깨소".
-    const [tail = ''] = /[가-힣]+$/.exec(split ?? '') ?? []
-    if (split) return PARTICLE_KEYS.has(hangulToLatin(tail)) ? split : null
-    if (context.latin >= ENGLISH_TEXT_LETTERS) return null
-  }
-  if (split) return split
-  if (isCommonEnglishWord(word) || isUserWord(word, vocabulary)) return null
-  return readWholeWord(word, context, { ...options, beforeKoreanWord })
+function readAfterNumber(digits: string, letters: string, { isKorean }: WordKnowledge): LayoutReading | null {
+  const counter = KOREAN_COUNTER_KEYS.get(letters)
+  if (counter) return { text: digits + counter, certainty: 'among-korean' }
+  const hangul = readCleanly(letters, 2)
+  return hangul && isKorean(hangul) ? { text: digits + hangul, certainty: 'certain' } : null
 }
 
 /** The keys after the last syllable may still belong to it. */
-function continueHangul(begun: string, latin: string, vocabulary?: Vocabulary): string | null {
-  if (latin === latin.toUpperCase() || isCommonEnglishWord(latin) || isUserWord(latin, vocabulary)) return null
+function continueHangul(begun: string, latin: string, { isKorean, isLatin }: WordKnowledge): LayoutReading | null {
   const keys = normalizeLingeringShift(latin)
-  if (keys === null) return null
+  if (keys === null || (latin.length > 1 && isLatin(latin))) return null
   const whole = readCleanly(hangulToLatin(begun) + keys)
-  if (whole) return whole
-  const particle = readParticle(keys)
-  return particle && begun + particle
+  return whole && isKorean(whole) ? { text: whole, certainty: 'certain' } : null
 }
 
-function readWholeWord(
-  word: string,
-  context: ScriptCounts,
-  { afterKoreanWord = false, beforeKoreanWord = false, allowSingleSyllable = false }: LatinWordSurroundings,
-): string | null {
-  const keys = normalizeLingeringShift(word)
-  const hangul = keys && readCleanly(keys)
-  if (!keys || !hangul) return null
-  const isKoreanContext =
-    afterKoreanWord || beforeKoreanWord || context.hangul >= 2 || (context.hangul === 1 && context.latin === 0)
-  const isCore = CORE_KOREAN_WORDS.has(hangul)
-  if (hangul.length === 1) {
-    if (CERTAIN_SYLLABLES.includes(keys)) return hangul
-    if (isKoreanContext && SHORT_KOREAN_WORDS.has(hangul)) return hangul
-    return (allowSingleSyllable || isKoreanContext) && (PARTICLE_KEYS.has(word) || isCore) ? hangul : null
+/** Takes a word typed in English mode apart into the English and the Korean that were meant. */
+function splitMixedWord(word: string, words: WordKnowledge): string | null {
+  for (let length = word.length - 2; length >= 1; length -= 1) {
+    const [english, keys] = [word.slice(0, length), word.slice(length)]
+    if (!isEnglishPart(english, words)) continue
+    const korean = readKoreanPart(english, keys, words)
+    if (korean) return english + korean
   }
-  if (hangul.length === 2) {
-    const isRepeated = /^(..)\1$/.test(word) && context.hangul === 0 && context.latin > 0
-    if (isRepeated) return null
-    const isShifted = word !== word.toLowerCase()
-    return isKoreanContext || isShifted || isCore || looksUnpronounceableLatin(word) ? hangul : null
+  for (let length = SHORTEST_KOREAN_KEYS; length <= word.length - SHORTEST_ENGLISH; length += 1) {
+    const korean = readCleanly(word.slice(0, length), 2)
+    if (!korean || !words.isKorean(korean)) continue
+    const rest = word.slice(length)
+    if (isEnglishPart(rest, words)) return korean + rest
+    const mixed = splitMixedWord(rest, words)
+    if (mixed && /^[A-Za-z]/.test(mixed)) return korean + mixed
   }
-  return hangul
+  return null
+}
+
+/** A word, an acronym or a name such as "GitHub". */
+function isEnglishPart(text: string, { isLatin }: WordKnowledge): boolean {
+  if (/^[A-Z]+$/.test(text) || /^[A-Z]?[a-z]+[A-Z][A-Za-z]*$/.test(text)) return true
+  return text.length >= SHORTEST_ENGLISH && isLatin(text)
+}
+
+function readKoreanPart(english: string, keys: string, { isKorean }: WordKnowledge): string | null {
+  if (/[A-Z]/.test(keys.charAt(0)) && /[A-Z]$/.test(english)) return null
+  const particle = readParticle(keys)
+  if (particle && particleAgrees(particle, finalSoundOf(english)) !== false) return particle
+  const korean = readCleanly(keys, 2)
+  return korean && isKorean(korean) ? korean : null
+}
+
+function finalSoundOf(english: string): FinalSound {
+  return /^[A-Z]+$/.test(english) ? finalSoundOfAcronym(english) : finalSoundOfEnglishWord(english)
 }

@@ -7,11 +7,8 @@ const SHIFT_VOWEL_KEYS = /^[OP]$/
 const VOWEL_KEYS = /^[koijpuhynbml]$/i
 const CONSONANT_KEYS = /^[rsefaqtdwczxvg]$/i
 
-/** Syllables that come of reading two capitals as a late Shift, and with which Korean words hardly begin. */
-const RARE_LINGERING_SHIFT_INITIAL_SYLLABLES = '뗘쎠쓔뺘뼝쮸쪠뛔뙤뀀뀁뀄'
-
 /** Whether a capital is there only because Shift was let go late, after a key that needs it. */
-export function lingersAfterKoreanShift(previous: string, beforePrevious: string, current: string): boolean {
+function lingersAfterKoreanShift(previous: string, beforePrevious: string, current: string): boolean {
   if (!/^[A-Z]$/.test(current) || KOREAN_SHIFT_KEYS.test(current)) return false
   const isVowel = VOWEL_KEYS.test(current)
   const isConsonant = CONSONANT_KEYS.test(current)
@@ -42,8 +39,4 @@ export function normalizeLingeringShift(word: string): string | null {
     } else return null
   }
   return keys
-}
-
-export function isNaturalLingeringShiftInitialSyllable(syllable: string): boolean {
-  return syllable !== '' && !RARE_LINGERING_SHIFT_INITIAL_SYLLABLES.includes(syllable.charAt(0))
 }

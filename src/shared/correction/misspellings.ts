@@ -1,6 +1,5 @@
 import { splitSyllable } from '../hangul/jamo.ts'
-import { isCommonEnglishWord } from './english-lexicon.ts'
-import { wordList, wordPairs } from './word-list.ts'
+import { wordPairs } from './word-list.ts'
 
 /** Applied one after another. */
 const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
@@ -50,28 +49,12 @@ const ENGLISH_MISSPELLINGS: ReadonlyMap<string, string> = wordPairs(`
   meetign=meeting udpate=update updaet=update reprot=report
 `)
 
-const ENGLISH_CONTRACTIONS: ReadonlyMap<string, string> = new Map([
-  ...Array.from(
-    wordList(`
-      can't don't doesn't didn't won't isn't aren't wasn't weren't haven't hasn't hadn't couldn't wouldn't shouldn't
-      mustn't mightn't you're you've you'll you'd he's he'll he'd she's she'll she'd it's it'll we're we've we'll we'd
-      they're they've they'll they'd that's that'll what's where's when's who's why's how's let's there's here's
-    `),
-    (word) => [word, word] as const,
-  ),
-  ...wordPairs("cann't=can't donn't=don't i'm=I'm i've=I've i'll=I'll i'd=I'd"),
-])
-
 /** The replacement written as the word was: all capitals, a capital first, or as it stands. */
 export function matchCase(typed: string, replacement: string): string {
   if (typed.length > 1 && typed === typed.toUpperCase()) return replacement.toUpperCase()
   const [first, rest] = [typed.slice(0, 1), typed.slice(1)]
   const isCapitalised = first === first.toUpperCase() && rest === rest.toLowerCase()
   return isCapitalised ? replacement.slice(0, 1).toUpperCase() + replacement.slice(1) : replacement
-}
-
-export function resolveContraction(candidate: string): string | null {
-  return inTypedCase(candidate, ENGLISH_CONTRACTIONS.get(candidate.toLowerCase()))
 }
 
 /** 갈께 is spoken so, and written 갈게. */
@@ -88,11 +71,6 @@ export function fixKnownMisspelling(word: string): string | null {
   }
   if (!/^[A-Za-z']+$/.test(word)) return null
   return word === 'i' ? 'I' : inTypedCase(word, ENGLISH_MISSPELLINGS.get(word.toLowerCase()))
-}
-
-export function resolveExactOrKnownEnglish(candidate: string): string | null {
-  const isWord = /^[A-Za-z]+$/.test(candidate) && isCommonEnglishWord(candidate)
-  return resolveContraction(candidate) ?? (isWord ? candidate : fixKnownMisspelling(candidate))
 }
 
 function inTypedCase(typed: string, correction: string | undefined): string | null {

@@ -1,13 +1,12 @@
 import { decomposeHangul, HANGUL_ANY, HANGUL_SYLLABLE, LOOSE_JAMO } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { editDistance, spellingDistance, tokenizeWords, type WordToken } from '../hangul/words.ts'
-import { isCommonEnglishWord } from './english-lexicon.ts'
-import { COMMON_TECH_ACRONYMS } from './english-words.ts'
-import { isIgnored, isIntentionalJamoToken, regionTokens } from './jamo-noise.ts'
-import { CORE_KOREAN_WORDS, isCommonHangulSyllable } from './korean-words.ts'
+import { mayReplace } from './correction-guard.ts'
+import { isIgnored, isIntentionalJamoToken } from './jamo-noise.ts'
 import { PARTICLE_KEYS } from './particles.ts'
-import { looksTechnical } from './text-surroundings.ts'
+import { looksTechnical, regionTokens } from './text-surroundings.ts'
 import type { TypoCorrection } from './typo-correction.ts'
+import type { WordKnowledge } from './word-knowledge.ts'
 
 export interface ModelTypoPair {
   from: string
@@ -18,30 +17,26 @@ const MOST_HINTS = 6
 const HANGUL_ONLY = /^[가-힣\u3131-\u318e]+$/
 const LATIN_ONLY = /^[A-Za-z']+$/
 
-const hasRareSyllable = (text: string) =>
-  Array.from(text.matchAll(/[가-힣]/g)).some(([syllable]) => !isCommonHangulSyllable(syllable))
-
 /** How suspicious words read in the other keyboard layout, which a model can't work out by itself. */
-export function buildModelTypoHints(sentence: string): string[] {
+export function buildModelTypoHints(sentence: string, words: WordKnowledge): string[] {
   const hints: string[] = []
   for (const word of new Set(tokenizeWords(sentence).map(({ text }) => text))) {
     if (hints.length >= MOST_HINTS) break
-    const hint = isIntentionalJamoToken(word) ? null : (describeAsEnglish(word) ?? describeAsKorean(word))
+    const hint = isIntentionalJamoToken(word) ? null : (describeAsEnglish(word, words) ?? describeAsKorean(word, words))
     if (hint) hints.push(`- "${word}" ${hint}`)
   }
   return hints
 }
 
-function describeAsEnglish(word: string): string | null {
-  if (!HANGUL_ONLY.test(word) || CORE_KOREAN_WORDS.has(word)) return null
+function describeAsEnglish(word: string, words: WordKnowledge): string | null {
+  if (!HANGUL_ONLY.test(word) || words.isKorean(word)) return null
   const [, stem = '', ending = ''] = /^(.*[\u3131-\u318e])([가-힣]+)$/.exec(word) ?? []
   const stemKeys = hangulToLatin(stem)
   if (/^[A-Za-z]{2,}$/.test(stemKeys) && PARTICLE_KEYS.has(hangulToLatin(ending))) {
     return `(영문 자판 키 입력값: "${stemKeys}${ending}")`
   }
   const keys = hangulToLatin(word)
-  const isSuspicious = LOOSE_JAMO.test(word) || hasRareSyllable(word) || isCommonEnglishWord(keys)
-  if (!/^[A-Za-z]{3,}$/.test(keys) || !isSuspicious) return null
+  if (!/^[A-Za-z]{3,}$/.test(keys)) return null
   for (let length = keys.length - 2; length >= 3; length -= 1) {
     const particle = latinToHangul(keys.slice(length))
     if (PARTICLE_KEYS.has(keys.slice(length)) && particle.complete) {
@@ -51,10 +46,8 @@ function describeAsEnglish(word: string): string | null {
   return `(영문 자판 키 입력값: "${keys}")`
 }
 
-function describeAsKorean(word: string): string | null {
-  if (!/^[A-Za-z]{4,}$/.test(word) || isCommonEnglishWord(word) || COMMON_TECH_ACRONYMS.has(word.toLowerCase())) {
-    return null
-  }
+function describeAsKorean(word: string, words: WordKnowledge): string | null {
+  if (!/^[A-Za-z]{4,}$/.test(word) || words.isLatin(word)) return null
   const { text } = latinToHangul(word)
   return (text.match(/[가-힣]/g)?.length ?? 0) >= 2 ? `(한글 자판 조합값: "${text}")` : null
 }
@@ -91,12 +84,12 @@ export function isPlausibleTypoFix(from: string, to: string): boolean {
 function isPlausibleEnglish(from: string, english: string, ending: string): boolean {
   const endsAlike = ending !== '' && from.endsWith(ending)
   const stem = endsAlike ? from.slice(0, -ending.length) : from
-  if (english.length < 3 || !stem || CORE_KOREAN_WORDS.has(stem)) return false
+  if (english.length < 3 || !stem) return false
   const typed = hangulToLatin(stem).replaceAll('\u2019', "'").toLowerCase()
   if (!/^[a-z']+$/.test(typed)) return false
   const meant = (english + (endsAlike ? '' : hangulToLatin(ending))).toLowerCase()
   const distance = editDistance(typed, meant)
-  if (!LOOSE_JAMO.test(stem) && !hasRareSyllable(stem)) return english.length >= 4 && distance === 0
+  if (!LOOSE_JAMO.test(stem)) return english.length >= 4 && distance === 0
   if (Math.abs(typed.length - meant.length) > 2) return false
   const beginsAlike = (length: number) => typed.slice(0, length) === meant.slice(0, length)
   if (typed.length >= 4 && beginsAlike(3)) return distance <= Math.max(2, Math.ceil(meant.length / 2))
@@ -122,6 +115,7 @@ function isPlausibleKorean(from: string, to: string): boolean {
 export function validateModelCorrections(
   prefix: string,
   pairs: readonly ModelTypoPair[],
+  words: WordKnowledge,
   { ignoredWords, knownWords }: { ignoredWords?: readonly string[]; knownWords?: ReadonlySet<string> } = {},
 ): TypoCorrection[] {
   const nearest = regionTokens(prefix).reverse()
@@ -132,8 +126,12 @@ export function validateModelCorrections(
     const { token, to } = found
     const { text, start, end } = token
     const isLeftAlone =
-      isIgnored(text, ignoredWords) || knownWords?.has(text.toLowerCase()) || looksTechnical(prefix, token)
-    if (isLeftAlone || !isPlausibleTypoFix(text, to) || corrections.some((earlier) => earlier.start === start)) continue
+      isIgnored(text, ignoredWords) ||
+      knownWords?.has(text.toLowerCase()) ||
+      looksTechnical(prefix, token) ||
+      end === prefix.length ||
+      corrections.some((earlier) => earlier.start === start)
+    if (isLeftAlone || !isPlausibleTypoFix(text, to) || !mayReplace(text, to, words)) continue
     corrections.push({ start, end, from: text, to, source: 'model' })
   }
   return corrections

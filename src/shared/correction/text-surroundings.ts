@@ -1,4 +1,4 @@
-import type { WordToken } from '../hangul/words.ts'
+import { tokenizeWords, type WordToken } from '../hangul/words.ts'
 import { PARTICLE_KEYS } from './particles.ts'
 
 const REGION_CHARS = 120
@@ -46,4 +46,14 @@ export function looksTechnical(prefix: string, { text, start, end }: WordToken):
     /^(?:[@/\\:_#$`<>{}=(]|\.[A-Za-z])/.test(prefix.slice(end, end + 2)) ||
     /[0-9]/.test(text)
   )
+}
+
+/** The words of the text that may be corrected, with offsets into the whole text. */
+export function regionTokens(prefix: string): WordToken[] {
+  const regionStart = typoRegionStart(prefix)
+  return tokenizeWords(prefix.slice(regionStart)).map(({ text, start, end }) => ({
+    text,
+    start: start + regionStart,
+    end: end + regionStart,
+  }))
 }

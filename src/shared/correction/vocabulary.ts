@@ -1,5 +1,7 @@
 import { editDistance } from '../hangul/words.ts'
-import { isCommonEnglishWord, type Vocabulary } from './english-lexicon.ts'
+
+/** Lower-case Latin words of the user, with how often they were written. */
+export type Vocabulary = ReadonlyMap<string, number>
 
 /** How often the user must have written a word before others count as slips of it. */
 const WELL_KNOWN_COUNT = 3
@@ -14,13 +16,17 @@ export function buildVocabulary(texts: readonly { text: string; count: number }[
   return vocabulary
 }
 
-/** The user's own word from which this one slipped by a letter; null when two are as likely. */
+/**
+ * The user's own word from which this one slipped by a letter; null when two are as likely. Another last letter is
+ * mostly another form.
+ */
 export function fixByVocabulary(word: string, vocabulary: Vocabulary): string | null {
-  if (!/^[a-z]{5,}$/.test(word) || vocabulary.has(word) || isCommonEnglishWord(word)) return null
+  if (!/^[a-z]{5,}$/.test(word) || vocabulary.has(word)) return null
   let best: string | null = null
   let highest = 0
   for (const [entry, count] of vocabulary) {
     if (count < WELL_KNOWN_COUNT || count < highest || entry.charAt(0) !== word.charAt(0)) continue
+    if (entry.at(-1) !== word.at(-1)) continue
     if (Math.abs(entry.length - word.length) > 1 || !/^[a-z]+$/.test(entry) || editDistance(entry, word) !== 1) continue
     best = count === highest ? null : entry
     highest = count

@@ -1,0 +1,88 @@
+import { type TypoCorrectionDeps, TypoCorrectionService } from '../../src/main/correction/typo-correction-service.ts'
+import type { TypoRulesAccess } from '../../src/main/correction/typo-rules-client.ts'
+import type { TypoCorrection } from '../../src/shared/correction/typo-correction.ts'
+import type { TypedContext } from '../../src/shared/typing/typed-context.ts'
+
+/** After a word, and once somebody stops. */
+const AFTER_WORD_MS = 140
+const STOPPED_MS = 700
+
+/** Somebody who types into a field that the running correction service reads and changes. */
+export class Typist {
+  text = ''
+  readonly decisions: number[] = []
+  #corrections: readonly TypoCorrection[] = []
+  #field = 1
+  readonly #service: TypoCorrectionService
+
+  constructor(rules: TypoRulesAccess, ownTexts: { text: string; count: number }[] = []) {
+    const ports = {
+      replaceBeforeCaret: async (deleteCount: number, text: string, options?: { canApply?: () => boolean }) => {
+        if (!options?.canApply?.()) return false
+        this.text = this.text.slice(0, -deleteCount) + text
+        return true
+      },
+      lastKeyAt: () => 1,
+      inputRevision: () => 1,
+      nativeInputTick: () => null,
+      expectProgrammaticKeys() {},
+      expectProgrammaticInsert: () => () => {},
+      foregroundHandle: () => this.#field,
+      recentTexts: () => ownTexts,
+      warmModel: () => null,
+      async *generate() {},
+    } satisfies TypoCorrectionDeps
+    this.#service = new TypoCorrectionService(ports, rules)
+    this.#service.on('corrected', ({ corrections }) => {
+      this.#corrections = corrections
+    })
+  }
+
+  /** The text stands in a field of its own. */
+  startAnew(text = ''): void {
+    this.#field += 1
+    this.text = text
+  }
+
+  /** What is corrected when the typist rests here. */
+  async rest(hasStopped = true): Promise<readonly TypoCorrection[]> {
+    this.#corrections = []
+    const startedAt = performance.now()
+    const handling = this.#service.handleTypingContext(this.#read(hasStopped ? STOPPED_MS : AFTER_WORD_MS))
+    if (handling === 'checking') {
+      await new Promise<void>((resolve) => {
+        const done = () => {
+          this.#service.off('settled', done).off('corrected', done)
+          resolve()
+        }
+        this.#service.on('settled', done).on('corrected', done)
+      })
+    }
+    this.decisions.push(performance.now() - startedAt)
+    return this.#corrections
+  }
+
+  #read(idleMs: number): TypedContext {
+    const prefix = this.text
+    return {
+      prefix,
+      fullText: prefix,
+      caretOffset: prefix.length,
+      anchor: null,
+      anchorKind: null,
+      isPassword: false,
+      isEditable: true,
+      isComposing: false,
+      hasSelection: false,
+      available: true,
+      appName: 'editor',
+      windowTitle: null,
+      windowHandle: this.#field,
+      idleMs,
+      capturedAt: 0,
+      inputRevision: 1,
+      editedSinceFocus: true,
+      typedRecently: true,
+    }
+  }
+}

@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import { createWordKnowledge } from '../../shared/correction/word-knowledge.ts'
+import { getDictionaryFolder } from '../system/paths.ts'
+import { readDictionary } from './dictionary-file.ts'
+import { type ExaminationOptions, TypoRules } from './typo-rules.ts'
+
+const read = (language: string) => readDictionary(getDictionaryFolder(language))
+const latin = { english: read('en'), others: ['en-gb', 'de', 'es', 'fr', 'it', 'pt', 'vi'].map(read) }
+const rules = new TypoRules(createWordKnowledge({ ...latin, korean: read('ko') }))
+
+/** As the text reads once its corrections are made. */
+function correct(text: string, options: ExaminationOptions = {}, by = rules): string {
+  const { corrections } = by.examine(text, { includeTrailingToken: true, ...options })
+  return corrections.reduceRight((rest, { start, end, to }) => rest.slice(0, start) + to + rest.slice(end), text)
+}
+
+test.each([
+  ['words that are only half written', ['im', 'enviro', 'dev', 'repo', '사람ㄷ', 'Liniensp', 'displaye', 'Colorsp']],
+  [
+    'other languages',
+    ['durch ', 'cuando ', 'im Garten ', 'Vorlage ', 'quando ', 'grafiek ', 'dont il parle ', 'wich '],
+  ],
+  [
+    'Korean',
+    ['여러분들께 ', '문안하러 ', '새로운 ', '했었는데요 ', '보내드리겠습니다 ', 'React 새 버전 ', '평가 ', '구이랑 '],
+  ],
+  [
+    'chat',
+    [
+      'ㅈㅅ합니다 ',
+      'ㄴㄴ ',
+      'ㅇㅈ ',
+      'ㅁㅊㄷ ',
+      'ㅋㅋㅋ ',
+      'ㅊㅋ드려요 ',
+      '야ㅑㅑ ',
+      '나 ㄴ 안가 ',
+      '고마워ㅎ ',
+      'ㄱ은 ',
+    ],
+  ],
+  ['Korean that is wrong in another way', ['밥를 ', '여러분들게 ']],
+  [
+    'technical words and names',
+    ['gitlab ', 'smtp ', 'wifi ', 'gkstkd', 'gkstkd ', 'Fontwork ', 'QuickMask ', 'arr[ 0 '],
+  ],
+  ['addresses', ['dkssud@example.com ', 'src/main/dkssud ', 'dkssud.txt ', 'https://dkssud ']],
+  ['words that are both, without a neighbour in the wrong mode', ['go 해 ', '새 ', '오늘 work ', 'to do ', '내 애 ']],
+])('%s are left as they are', (_what, texts) => {
+  expect(texts.filter((text) => correct(text) !== text)).toEqual([])
+})
+
+test.each([
+  ['dkssudgktpdy', '안녕하세요'],
+  ['dkssud ', '안녕 '],
+  ['dl ekdma cnffurdms ', '이 다음 출력은 '],
+  ['sms qhsoTdjdy ', '는 보냈어요 '],
+  ['dlTDjdy ', '있어요 '],
+  ['wlsWKfh ', '진짜로 '],
+  ['안녕gktpdy ', '안녕하세요 '],
+  ['zzz ', 'ㅋㅋㅋ '],
+  ['오늘 3tl ', '오늘 3시 '],
+  ['1ansdml ', '1문의 '],
+  ['APIfmf ', 'API를 '],
+  ['GitHubdptj ', 'GitHub에서 '],
+  ['이번 meetingdmf ', '이번 meeting을 '],
+  ['오늘 dhsmfmeeting ', '오늘 오늘meeting '],
+  ['ㅗ디ㅣㅐ', 'hello'],
+  ['ㅗ디ㅐ ', 'hello '],
+  ['래ㅡㄱ ', 'form '],
+  ['ㅣㄷㅅ ㅡㄷ 애 소ㅑㄴ ', 'let me do this '],
+  ["ㅑ'ㅡ 해ㅑㅜㅎ 새 재가 ㅜㅐㅈ ", "I'm going to work now "],
+  ['솓 쨔소 ', 'the With '],
+  ['ㄹㄲㄸㄸ ', 'FREE '],
+  ['keyㅠㅐㅁㄱㅇ ', 'keyboard '],
+  ['ㅁㅔㅑ를 ', 'API를 '],
+  ['ㅔㅇㄹ파일 ', 'PDF파일 '],
+  ['눈를 ', 'SNS를 '],
+  ['네갸ㅜㅎ에서 ', 'spring에서 '],
+  ['회의ㅅㄷㄴㅅ ', '회의test '],
+  ['갈께 할께요 ', '갈게 할게요 '],
+  ['됬다 있읍니다 몇일 ', '됐다 있습니다 며칠 '],
+  ['회ㅇ의는 ', '회의는 '],
+  ['teh recieve ', 'the receive '],
+  [':ㅈㅂ', ':wq'],
+])('%j becomes %j', (typed, meant) => {
+  expect(correct(typed)).toBe(meant)
+})
+
+test('a word that is both goes with what was corrected before it', () => {
+  expect(correct('있어요 go ')).toBe('있어요 go ')
+  expect(
+    correct('여기 있어요 go ', {
+      corrected: [
+        { start: 0, end: 2 },
+        { start: 3, end: 6 },
+      ],
+    }),
+  ).toBe('여기 있어요 해 ')
+})
+
+test('whoever writes no Korean has nothing read in another keyboard mode', () => {
+  const without = new TypoRules(createWordKnowledge(latin))
+  expect(correct('dkssud rkskek teh ', {}, without)).toBe('dkssud rkskek the ')
+})
+
+test("the user's own words replace none of a dictionary", () => {
+  rules.learnOwnWords([{ text: 'with remove sheet quiet world remote', count: 9 }])
+  expect(correct('width sheets quite wrold ')).toBe('width sheets quite world ')
+  expect(correct('durst worin remoto ')).toBe('durst worin remoto ')
+  rules.learnOwnWords([])
+})
+
+test('of a model only slips are taken, towards words that there are', () => {
+  const read = (text: string, answer: string) =>
+    rules.readModelAnswer(text, answer, ['Rhe']).map(({ from, to }) => `${from}=${to}`)
+  expect(read('see wrold now ', '1. "wrold" => "world"')).toEqual(['wrold=world'])
+  expect(read('a quite day ', 'quite => quiet')).toEqual([])
+  expect(read('회의 회으는 ', '회의 => 회이\n회으 => 회의')).toEqual(['회으는=회의는'])
+  expect(read('see ㅗ디ㅐ ', 'helo -> hello')).toEqual(['ㅗ디ㅐ=hello'])
+  expect(read('ㅈㅅ합니다 rhe @wrold ', 'ㅈㅅ합니다 => 죄송합니다\nrhe => the\nwrold => world')).toEqual([])
+})
+
+test('a model learns how suspicious words read in the other layout', () => {
+  expect(rules.examine('네갸ㅜㅎ에서 dkssudgktpd ㅋㅋ 오늘 hello ㅗ디ㅐ ㅗ디ㅐ ', {}).hints).toEqual([
+    '- "네갸ㅜㅎ에서" (영문 자판 키 입력값: "spring에서")',
+    '- "dkssudgktpd" (한글 자판 조합값: "안녕하셍")',
+    '- "ㅗ디ㅐ" (영문 자판 키 입력값: "helo")',
+  ])
+})

@@ -1,0 +1,61 @@
+import { type ScriptCounts, scriptCounts, type WordToken } from '../hangul/words.ts'
+import { detectHangulTypedLatin } from './english-in-korean-mode.ts'
+import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
+import type { Certainty, LayoutReading } from './layout-reading.ts'
+import type { WordKnowledge } from './word-knowledge.ts'
+
+interface Surroundings {
+  counts: ScriptCounts
+  /** It was typed in the wrong mode, and the program has corrected it already: the keyboard is still in that mode. */
+  isCorrected(token: WordToken): boolean
+  isExamined(token: WordToken): boolean
+  isSentenceEnd(token: WordToken): boolean
+}
+
+/** So many words in a row leave no doubt that the keyboard was in the other mode. */
+const CERTAIN_RUN = 2
+
+const isHangul = (text: string) => scriptCounts(text).hangul > 0
+
+/** For each word typed in the wrong keyboard mode what was meant. */
+export function findLayoutSlips(
+  tokens: readonly WordToken[],
+  words: WordKnowledge,
+  { counts, isCorrected, isExamined, isSentenceEnd }: Surroundings,
+): ReadonlyMap<WordToken, string> {
+  const candidates = tokens
+    .filter(({ text }) => !/^\d+$/.test(text))
+    .map((token) => ({ token, reading: isExamined(token) ? readInOtherMode(token.text, words) : null }))
+  const slips = new Map<WordToken, string>()
+  let run = 0
+  let isHangulRun = false
+
+  const isFollowedBySlip = (index: number): boolean => {
+    const [candidate, next] = candidates.slice(index, index + 2)
+    if (!candidate || !next?.reading || isHangul(next.token.text) !== isHangul(candidate.token.text)) return false
+    return next.reading.certainty === 'certain' || isFollowedBySlip(index + 1)
+  }
+  const isSlip = (index: number, token: WordToken, certainty: Certainty): boolean => {
+    if (certainty === 'certain' || isFollowedBySlip(index)) return true
+    const before = isHangulRun === isHangul(token.text) ? run : 0
+    if (certainty === 'among-korean') return before > 0 || counts.hangul > 0
+    return before >= CERTAIN_RUN || (before > 0 && (certainty === 'beside-slip' || isSentenceEnd(token)))
+  }
+
+  for (const [index, { token, reading }] of candidates.entries()) {
+    const meant = reading && (isSlip(index, token, reading.certainty) ? reading.text : reading.repaired)
+    const isWrong = typeof meant === 'string'
+    if (isWrong) slips.set(token, meant)
+    if (isWrong || isCorrected(token)) {
+      // A corrected word has the other script than the keyboard's mode.
+      const isHangulMode = isWrong === isHangul(token.text)
+      run = isHangulRun === isHangulMode ? run + 1 : 1
+      isHangulRun = isHangulMode
+    } else run = 0
+  }
+  return slips
+}
+
+function readInOtherMode(word: string, words: WordKnowledge): LayoutReading | null {
+  return detectLatinTypedHangul(word, words) ?? detectHangulTypedLatin(word, words)
+}

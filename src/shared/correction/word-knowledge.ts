@@ -1,0 +1,75 @@
+import { isCommonEnglishWord } from './english-lexicon.ts'
+import { COMMON_TECH_ACRONYMS } from './english-words.ts'
+import type { SpellingDictionary } from './spelling-dictionary.ts'
+
+/** What dictionaries say about words. They have the last word over every correction. */
+export interface WordKnowledge {
+  /** Only people who write Korean type in the wrong one of its two keyboard modes. */
+  knowsKorean: boolean
+  isKorean(word: string): boolean
+  isEnglish(word: string): boolean
+  /** In any language that is written with these letters. */
+  isLatin(word: string): boolean
+  /** Whether a word written with Latin letters may still go on after these. */
+  begins(letters: string): boolean
+}
+
+interface Dictionaries {
+  english: SpellingDictionary
+  /** Only for people who write Korean. */
+  korean?: SpellingDictionary
+  others: readonly SpellingDictionary[]
+}
+
+const MOST_REMEMBERED = 5000
+const SHORTEST_KOREAN_PART = 2
+const SHORTEST_LATIN_PART = 3
+/** The words of a name such as "QuickMask". */
+const CAPITALISED_PARTS = /[A-Z]+(?![a-z'])|[A-Z]?[a-z'\u2019]+/g
+
+export function createWordKnowledge({ english, korean, others }: Dictionaries): WordKnowledge {
+  const isInKorean = (word: string) => /^[가-힣]+$/.test(word) && korean?.has(word) === true
+  const isEnglish = remembering(
+    (word) => isCommonEnglishWord(word) || COMMON_TECH_ACRONYMS.has(word.toLowerCase()) || english.has(word),
+  )
+  const isInLatin = remembering((word) => isEnglish(word) || others.some((dictionary) => dictionary.has(word)))
+  const begins = (letters: string) => [english, ...others].some((dictionary) => dictionary.begins(letters))
+  const isLatin = remembering((word) => isInLatin(word) || isCompound(word, SHORTEST_LATIN_PART, isInLatin))
+  return {
+    knowsKorean: korean !== undefined,
+    isKorean: remembering((word) => isInKorean(word) || isCompound(word, SHORTEST_KOREAN_PART, isInKorean)),
+    isEnglish,
+    isLatin(word) {
+      const parts = word.match(CAPITALISED_PARTS) ?? []
+      // In "dP" and "rkTek" Shift was held for a Korean letter.
+      return parts.length > 1 ? parts.every((part) => part.length > 1 && isLatin(part)) : isLatin(word)
+    },
+    begins: (letters) => begins(letters) || isCompound(letters, SHORTEST_LATIN_PART, isInLatin, begins),
+  }
+}
+
+/** 방향키, Vorlage, framework: many languages join words as they like. */
+function isCompound(
+  word: string,
+  shortest: number,
+  isPart: (part: string) => boolean,
+  isEnd: (part: string) => boolean = isPart,
+): boolean {
+  for (let length = shortest; length <= word.length - shortest; length += 1) {
+    if (isPart(word.slice(0, length)) && isEnd(word.slice(length))) return true
+  }
+  return false
+}
+
+/** The words before the caret are looked up again at every pause. */
+function remembering(look: (word: string) => boolean): (word: string) => boolean {
+  const known = new Map<string, boolean>()
+  return (word) => {
+    const remembered = known.get(word)
+    if (remembered !== undefined) return remembered
+    if (known.size >= MOST_REMEMBERED) known.clear()
+    const answer = look(word)
+    known.set(word, answer)
+    return answer
+  }
+}
