@@ -15,6 +15,7 @@ async function buildMain(folder) {
   await buildScript(folder, 'knowledge/extraction-thread.ts', 'extraction-thread', 'cjs')
   await buildScript(folder, 'audio/microphone-recorder.ts', 'microphone-recorder', 'cjs')
   await buildScript(folder, 'correction/typo-rules-thread.ts', 'typo-rules-thread', 'cjs')
+  await buildScript(folder, 'system/win32-paste-thread.ts', 'win32-paste-thread', 'cjs')
 }
 
 function buildScript(folder, source, name, format = 'esm') {

@@ -27,13 +27,11 @@ const log = getLogger('bootstrap')
 export function initInputIntelligence(): void {
   const observer = getInputTelemetryService()
   const suggestions = getSuggestionService()
-  if (process.platform !== 'win32') {
-    setTimeout(() => {
-      getTextInsertService()
-        .warmUp()
-        .catch((failure: unknown) => log.warn('Keyboard backend warm-up failed:', failure))
-    }, KEYBOARD_WARM_UP_DELAY_MS).unref()
-  }
+  setTimeout(() => {
+    getTextInsertService()
+      .warmUp()
+      .catch((failure: unknown) => log.warn('Keyboard backend warm-up failed:', failure))
+  }, KEYBOARD_WARM_UP_DELAY_MS).unref()
 
   const typoCorrection = initTypoCorrectionService(typoCorrectionPorts())
   typoCorrection.on('settled', ({ context }) => suggestions.handleTypingContext(context))

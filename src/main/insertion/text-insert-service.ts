@@ -6,6 +6,7 @@ import { isForegroundOutOfReach } from '../system/foreground-window.ts'
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
+import { offerOnWindows, warmUpPasteOffers } from '../system/win32-paste-offer.ts'
 import { UserIsTyping } from '../system/x11-keys.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import {
@@ -52,6 +53,8 @@ export interface TextInsertPorts {
   caughtUp(): Promise<boolean | null>
   /** Whether the system keeps keys from the focused application. */
   isOutOfReach(): boolean
+  /** Copies it where its fetching can only be seen so. */
+  offerText(text: string): Promise<PasteWatch | null>
   watchPaste(window: number | null, source: PasteSource): PasteWatch | null
   /** False when the user doesn't let them go. */
   modifiersReleased(limitMs: number): Promise<boolean>
@@ -90,6 +93,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       focusedWindow: getFocusedWindow,
       caughtUp: () => focusedWindowCaughtUp(),
       isOutOfReach: isForegroundOutOfReach,
+      offerText: offerOnWindows,
       watchPaste,
       modifiersReleased: waitForModifiersReleased,
       ...ports,
@@ -128,6 +132,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
 
   /** Loads the keyboard library ahead of the first insertion. */
   async warmUp(): Promise<void> {
+    warmUpPasteOffers()
     await this.#ports.keyboard.warmUp?.()
   }
 
@@ -208,11 +213,12 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
     this.emit('clipboard-saved', {})
     let watch: PasteWatch | null = null
-    let isAwaited = false
+    let mayStillPaste = false
     try {
-      await clipboard.writeText(text)
+      const offer = await this.#ports.offerText(text)
+      if (!offer) await clipboard.writeText(text)
       const waiting = wait(BEFORE_PASTE_MS)
-      watch = this.#ports.watchPaste(target, source)
+      watch = offer ?? this.#ports.watchPaste(target, source)
       await waiting
       this.#assertFocus(target)
       const { deleteCount, unlessTypedSince } = await makeRoom()
@@ -220,20 +226,15 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       // With the deletion: a key that the user types between the two would land in front of the text.
       await keyboard.paste(source, deleteCount, { unlessTypedSince })
       log.debug('Paste keys sent')
-      isAwaited = !(await this.#hasCaughtUp())
-      if (isAwaited) {
-        throw new VyraError(
-          ErrorCode.TextInsertTargetAppNotResponding,
-          'Text insert failed: the application hangs',
-        ).because('error.insertionHangs')
-      }
-      if (watch && !(await watch.isTaken(PASTE_PATIENCE_MS))) {
-        throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
-      }
+      const outcome = await this.#outcomeOf(watch, offer !== null)
+      mayStillPaste = outcome === 'hangs' || outcome === 'waits'
+      // What was offered has marks that are good only for a moment.
+      if (mayStillPaste && offer && (await isOurs(clipboard, text))) await clipboard.writeText(text)
+      if (outcome !== 'pasted') throw NOT_PASTED[outcome]()
       await this.#restoreIfOurs(clipboard, plan, text)
     } catch (thrown) {
       // An application that wakes up pastes what it finds then, which must not be the user's old clipboard.
-      if (!isAwaited) {
+      if (!mayStillPaste) {
         await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
           log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
         )
@@ -243,6 +244,19 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       watch?.close()
     }
     return 'clipboard'
+  }
+
+  async #outcomeOf(watch: PasteWatch | null, isOffer: boolean): Promise<'pasted' | keyof typeof NOT_PASTED> {
+    const catchingUp = this.#hasCaughtUp()
+    if (!isOffer) {
+      if (!(await catchingUp)) return 'hangs'
+      return watch && !(await watch.isTaken(PASTE_PATIENCE_MS)) ? 'refuses' : 'pasted'
+    }
+    const isTaken = await watch?.isTaken(PASTE_PATIENCE_MS)
+    if (isTaken) await this.#ports.wait(BEFORE_RESTORE_MS)
+    else if (!(await catchingUp)) return 'hangs'
+    // Windows answers for a program before that has got to its keys.
+    return isTaken === false ? 'waits' : 'pasted'
   }
 
   /** An application that is busy pastes late, and would find what is restored. False when it hangs. */
@@ -267,8 +281,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
 
   /** What the user copied in the meantime stays. */
   async #restoreIfOurs(clipboard: ClipboardPort, plan: ClipboardRestorePlan, text: string): Promise<void> {
-    // Some systems give line breaks back in their own form.
-    if (withLineFeeds(await clipboard.readText()) !== withLineFeeds(text)) {
+    if (!(await isOurs(clipboard, text))) {
       log.debug('Clipboard changed during insert; skipping restore')
       return
     }
@@ -349,6 +362,18 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   }
 }
 
+const notTaken = () =>
+  new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
+
+const NOT_PASTED = {
+  refuses: notTaken,
+  waits: notTaken,
+  hangs: () =>
+    new VyraError(ErrorCode.TextInsertTargetAppNotResponding, 'Text insert failed: the application hangs').because(
+      'error.insertionHangs',
+    ),
+}
+
 /** Prepares a replacement at the last moment; answers what is left to delete. */
 type MakeRoom = () => Promise<{ deleteCount: number; unlessTypedSince?: number }>
 
@@ -358,6 +383,11 @@ interface Place {
   makeRoom?: MakeRoom
   /** How long the user may go on holding a modifier, with which nothing can be pasted. */
   longestHoldMs?: number
+}
+
+async function isOurs(clipboard: ClipboardPort, text: string): Promise<boolean> {
+  // Some systems give line breaks back in their own form.
+  return withLineFeeds(await clipboard.readText()) === withLineFeeds(text)
 }
 
 function withLineFeeds(text: string): string {

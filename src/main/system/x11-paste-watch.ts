@@ -21,8 +21,8 @@ const SECOND_FETCH_MS = 3000
 export interface PasteWatch {
   /** The questions from here on are those of the paste. */
   keysSent(): void
-  /** Resolves when the program has fetched the text and asks no more, or false when it never did. */
-  isTaken(patienceMs: number): Promise<boolean>
+  /** Resolves when the program has fetched the text and asks no more, false when it never did, null when that is unknown. */
+  isTaken(patienceMs: number): Promise<boolean | null>
   close(): void
 }
 

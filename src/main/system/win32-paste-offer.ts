@@ -1,0 +1,69 @@
+import { extname } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { causeOf } from '../../shared/errors.ts'
+import { getLogger } from './logger.ts'
+import type { PasteNews, PasteOrder } from './win32-paste-thread.ts'
+import type { PasteWatch } from './x11-paste-watch.ts'
+
+/** Starting the thread takes a while on a busy machine; without it the text is copied as usual. */
+const OFFER_PATIENCE_MS = 1000
+const LOOK_EVERY_MS = 10
+/** The build makes a script of its own of it. */
+const THREAD = new URL(`./win32-paste-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
+const log = getLogger('win32-paste-offer')
+
+let thread: Worker | undefined
+
+/** Ahead of the first paste. */
+export function warmUpPasteOffers(): void {
+  if (process.platform === 'win32') thread ??= startThread()
+}
+
+/** Copies a text so that its fetching can be seen. Null off Windows, and when nothing was copied. */
+export async function offerOnWindows(text: string): Promise<PasteWatch | null> {
+  warmUpPasteOffers()
+  if (!thread) return null
+  const claim = new Int32Array(new SharedArrayBuffer(4))
+  const { promise: offered, resolve } = Promise.withResolvers<void>()
+  let wasSent = false
+  let wasSeenBefore = false
+  let isTaken = false
+  const worker = thread
+  const listen = (news: PasteNews) => {
+    if (news.kind === 'offered') resolve()
+    else if (wasSent && news.isTarget) isTaken = true
+    else wasSeenBefore = true
+  }
+  worker.on('message', listen)
+  // Many Windows programs show a line feed alone as nothing.
+  const order: PasteOrder = { text: text.replace(/\r?\n/g, '\r\n'), claim }
+  worker.postMessage(order)
+  await Promise.race([offered, pause(OFFER_PATIENCE_MS)])
+  if (Atomics.compareExchange(claim, 0, 0, 2) === 0) {
+    worker.off('message', listen)
+    return null
+  }
+  return {
+    keysSent() {
+      wasSent = true
+    },
+    async isTaken(patienceMs) {
+      const deadline = performance.now() + patienceMs
+      while (!isTaken && !wasSeenBefore && performance.now() < deadline) await pause(LOOK_EVERY_MS)
+      // Windows asks for the text once, and gives it to all others by itself.
+      return isTaken || (wasSeenBefore ? null : false)
+    },
+    close: () => void worker.off('message', listen),
+  }
+}
+
+function startThread(): Worker {
+  const worker = new Worker(THREAD)
+  worker.unref()
+  worker.on('error', (thrown) => log.warn(`Pastes can't be watched: ${causeOf(thrown)}`))
+  worker.on('exit', () => {
+    thread = undefined
+  })
+  return worker
+}
