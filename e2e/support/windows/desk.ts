@@ -24,6 +24,10 @@ const receiveText = user.func('SendMessageW', 'intptr_t', [
   'uintptr_t',
   koffi.out('uint16_t *'),
 ])
+const openProcess = kernel.func('uintptr_t __stdcall OpenProcess(uint32_t access, int inherits, uint32_t process)')
+const system = koffi.load('ntdll.dll')
+const suspend = system.func('int __stdcall NtSuspendProcess(uintptr_t process)')
+const resume = system.func('int __stdcall NtResumeProcess(uintptr_t process)')
 const openClipboard = user.func('int __stdcall OpenClipboard(uintptr_t owner)')
 const closeClipboard = user.func('int __stdcall CloseClipboard()')
 const emptyClipboard = user.func('int __stdcall EmptyClipboard()')
@@ -34,6 +38,9 @@ const getData = user.func('uintptr_t __stdcall GetClipboardData(uint32_t format)
 const setData = user.func('uintptr_t __stdcall SetClipboardData(uint32_t format, uintptr_t data)')
 const createWindow = user.func(
   'uintptr_t __stdcall CreateWindowExW(uint32_t extended, str16 kind, str16 title, uint32_t style, int x, int y, int width, int height, uintptr_t parent, uintptr_t menu, uintptr_t program, uintptr_t parameter)',
+)
+const peekMessage = user.func(
+  'int __stdcall PeekMessageW(_Out_ uint8_t *message, uintptr_t window, uint32_t first, uint32_t last, uint32_t remove)',
 )
 const allocate = kernel.func('uintptr_t __stdcall GlobalAlloc(uint32_t flags, uintptr_t size)')
 const lock = kernel.func('void *__stdcall GlobalLock(uintptr_t data)')
@@ -48,18 +55,30 @@ const GET_TEXT_LENGTH = 0x0e
 const GET_SELECTION = 0xb0
 const SET_SELECTION = 0xb1
 const MOVEABLE = 2
+const SUSPEND_RESUME = 0x800
 /** Their data isn't memory. */
 const HANDLES = [2, 3, 9, 14]
 /** Where the structure about a thread's windows names the one with the keyboard. */
 const THREAD_INFO = { size: 72, focus: 16 }
 
 const owner = createWindow(0, 'static', '', 0, 0, 0, 0, 0, 0, 0, 0, 0)
+// The next one to empty the clipboard waits until its owner has heard of it.
+const message = Buffer.alloc(64)
+setInterval(() => {
+  while (peekMessage(message, owner, 0, 0, 1));
+}, 5)
 
 function focusedField(): number {
   const info = Buffer.alloc(THREAD_INFO.size)
   info.writeUInt32LE(info.length)
   threadInfo(threadOf(foreground(), null), info)
   return Number(info.readBigUInt64LE(THREAD_INFO.focus))
+}
+
+function programInFront(): number {
+  const id = Buffer.alloc(4)
+  threadOf(foreground(), id)
+  return openProcess(SUSPEND_RESUME, 0, id.readUInt32LE())
 }
 
 function nameOf(read: (name: Uint16Array, size: number) => number): string {
@@ -97,6 +116,9 @@ const functions = {
     const packed = Number(send(focusedField(), GET_SELECTION, 0, 0))
     return [packed & 0xffff, (packed >>> 16) & 0xffff]
   },
+  /** The program in front hangs until it is woken; asking for its text meanwhile would wait for ever. */
+  hang: () => void suspend(programInFront()),
+  wake: () => void resume(programInFront()),
   /** Each format's name or number, with its bytes in Base64. */
   clipboard: () =>
     whileClipboardIsOpen(() => {

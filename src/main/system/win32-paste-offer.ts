@@ -8,6 +8,7 @@ import type { PasteWatch } from './x11-paste-watch.ts'
 
 /** Starting the thread takes a while on a busy machine; without it the text is copied as usual. */
 const OFFER_PATIENCE_MS = 1000
+const OWNER_PATIENCE_MS = 10_000
 const LOOK_EVERY_MS = 10
 /** The build makes a script of its own of it. */
 const THREAD = new URL(`./win32-paste-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
@@ -44,6 +45,9 @@ export async function offerOnWindows(text: string): Promise<PasteWatch | null> {
     worker.off('message', listen)
     return null
   }
+  // Before a text can be copied, the program that copied the last one has to hear of it.
+  const isLate = pause(OWNER_PATIENCE_MS).then(() => true)
+  if (await Promise.race([offered, isLate])) throw new Error('the owner of the clipboard hangs')
   return {
     keysSent() {
       wasSent = true

@@ -1,0 +1,14 @@
+/** Runs on the Windows machine: `node insert.ts METHOD TEXT...` writes the texts into the focused field. */
+import '../../../desktop-stand-in/register.ts'
+
+const { followWindows } = await import('../../../desktop-stand-in/surrounding-windows.ts')
+await followWindows()
+const { TextInsertService } = await import('../../../src/main/insertion/text-insert-service.ts')
+const service = new TextInsertService()
+const [, , method, ...texts] = process.argv
+for (const text of texts) {
+  const failed = (thrown: unknown) => `failed: ${thrown}`
+  const answer = await service.insertText(text, method as 'clipboard').then((result) => result.method, failed)
+  console.log(`inserted by ${answer}`)
+}
+process.exit(0)
