@@ -14,6 +14,7 @@ const foreground = user.func('uintptr_t __stdcall GetForegroundWindow()')
 const threadOf = user.func('uint32_t __stdcall GetWindowThreadProcessId(uintptr_t window, void *process)')
 const threadInfo = user.func('int __stdcall GetGUIThreadInfo(uint32_t thread, _Inout_ uint8_t *info)')
 const className = user.func('int __stdcall GetClassNameW(uintptr_t window, _Out_ uint16_t *name, int size)')
+const windowTitle = user.func('int __stdcall GetWindowTextW(uintptr_t window, _Out_ uint16_t *title, int size)')
 const send = user.func(
   'intptr_t __stdcall SendMessageW(uintptr_t window, uint32_t message, uintptr_t first, intptr_t second)',
 )
@@ -99,6 +100,8 @@ function whileClipboardIsOpen<Answer>(step: () => Answer): Answer {
 const functions = {
   /** The kind of the control that has the keyboard, such as "Edit". */
   focusedKind: () => nameOf((name, size) => className(focusedField(), name, size)),
+  /** The title of the window that has the keyboard; empty while no control in it has it. */
+  front: () => (focusedField() ? nameOf((name, size) => windowTitle(foreground(), name, size)) : ''),
   text(): string {
     const field = focusedField()
     const text = new Uint16Array(Number(send(field, GET_TEXT_LENGTH, 0, 0)) + 1)

@@ -6,7 +6,7 @@ import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
 import { logs, until } from '../display.ts'
 import type { Options, Program } from '../program.ts'
 import { pretendSpeechModel } from '../stand-ins.ts'
-import { type WindowsMachine, windowsPath } from './machine.ts'
+import { type WindowsMachine, type WindowsProcess, windowsPath } from './machine.ts'
 
 const PATIENCE_MS = 60_000
 
@@ -70,16 +70,13 @@ export async function startWindowsProgram(
       output: running.output,
       startAgain: (...values) => launch(values).ended,
       async stop() {
-        process.kill(running.pid, 'SIGINT')
-        const patience = setTimeout(() => process.kill(running.pid, 'SIGKILL'), PATIENCE_MS)
-        const code = await running.ended
-        clearTimeout(patience)
+        // What Windows tells of Ctrl+C.
+        const code = await end(running, 'SIGINT')
         await closePages()
         return code
       },
       async kill() {
-        process.kill(running.pid, 'SIGKILL')
-        await running.ended
+        await end(running, 'SIGKILL')
         await closePages()
       },
     }
@@ -87,4 +84,12 @@ export async function startWindowsProgram(
     await closePages()
     throw thrown
   }
+}
+
+async function end({ pid, ended, hasEnded }: WindowsProcess, signal: 'SIGINT' | 'SIGKILL'): Promise<number | null> {
+  if (!hasEnded()) process.kill(pid, signal)
+  const patience = setTimeout(() => hasEnded() || process.kill(pid, 'SIGKILL'), PATIENCE_MS)
+  const code = await ended
+  clearTimeout(patience)
+  return code
 }

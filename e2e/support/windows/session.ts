@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { type EngineScript, writeScript } from '../../../speech-engine/script.ts'
 import { type Dictation, followDictations } from '../dictation.ts'
 import { openDisplay, until } from '../display.ts'
+import { ask } from '../recorded-meetings.ts'
 import { SPEECH } from '../stand-ins.ts'
 import { openWindowsMachine, type WindowsMachine, windowsPath } from './machine.ts'
 import { startWindowsProgram, type WindowsProgram } from './program.ts'
@@ -9,7 +10,10 @@ import { startWindowsProgram, type WindowsProgram } from './program.ts'
 /** The program in the background of a Windows on which somebody works, with a recording in the microphone's place. */
 export interface WindowsSession extends Pick<Dictation, 'speak' | 'logged'> {
   machine: WindowsMachine
+  /** Another one after each `restart`. */
   program: WindowsProgram
+  /** Ends the program if it still runs, and starts it anew on its data. */
+  restart(): Promise<void>
   engine(script: EngineScript): void
   /** Makes a request as the main window does: `ask('config.set', { key, value })`. */
   ask<Answer = unknown>(request: string, argument?: unknown): Promise<Answer>
@@ -23,28 +27,29 @@ export async function startWindowsSession(settings: Record<string, unknown> = {}
   await using started = new AsyncDisposableStack()
   const display = started.adopt(await openDisplay(), (display) => display.stop())
   const machine = started.adopt(await openWindowsMachine(display), (machine) => machine.stop())
-  const program = await startWindowsProgram(machine, {
-    args: ['--autostart'],
-    settings: { language: 'en', defaultLLMAction: 'none', ...settings },
-    environment: { MICROPHONE_WAV: windowsPath(SPEECH), MICROPHONE_SPEED: '3' },
-  })
-  started.defer(async () => void (await program.stop()))
-  await until('the speech engine', () => program.output().includes('STT 초기화 완료'))
-  const ask: WindowsSession['ask'] = async (request, argument) => {
-    const call = `desktopApi.${request}(${JSON.stringify(argument) ?? ''})`
-    const answer = (await program.main.evaluate(call)) as { success: boolean; data: never; error?: Error }
-    if (!answer.success) throw new Error(answer.error?.message)
-    return answer.data
+  const start = async (firstSettings?: Record<string, unknown>) => {
+    const program = await startWindowsProgram(machine, {
+      args: ['--autostart'],
+      settings: firstSettings,
+      environment: { MICROPHONE_WAV: windowsPath(SPEECH), MICROPHONE_SPEED: '3' },
+    })
+    await until('the speech engine', () => program.output().includes('STT 초기화 완료'))
+    return { program, ...followDictations(program) }
   }
-  const running = started.move()
-  return {
+  const running = await start({ language: 'en', defaultLLMAction: 'none', ...settings })
+  started.defer(async () => void (await session.program.stop()))
+  const ending = started.move()
+  const session: WindowsSession = {
     machine,
-    program,
-    ...followDictations(program),
+    ...running,
+    async restart() {
+      await session.program.stop()
+      Object.assign(session, await start())
+    },
     engine: (script) => writeScript(join(machine.folder, 'speech-engine.json'), script),
-    ask,
-    async set(settings) {
-      for (const [key, value] of Object.entries(settings)) await ask('config.set', { key, value })
+    ask: (request, argument) => ask(session.program, request, argument),
+    async set(changes) {
+      for (const [key, value] of Object.entries(changes)) await session.ask('config.set', { key, value })
     },
     async reads(text) {
       let last = ''
@@ -56,6 +61,7 @@ export async function startWindowsSession(settings: Record<string, unknown> = {}
         throw new Error(`The field holds "${last}"\n${failure.message}`)
       })
     },
-    stop: () => running.disposeAsync(),
+    stop: () => ending.disposeAsync(),
   }
+  return session
 }
