@@ -4,9 +4,9 @@ import type { ZaredActionHistoryEntry, ZaredActionPlan } from '../../shared/acti
 import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
-import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { askInMessageBox } from '../windows/message-box.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import {
   ACTION_SYSTEM_PROMPT,
   isBlockedCommand,
@@ -32,38 +32,19 @@ export interface ActionPorts {
   confirm(plan: ZaredActionPlan): Promise<boolean>
 }
 
-interface Question {
-  title: string
-  open: [message: string, confirm: string]
-  run: [message: string, confirm: string]
-  cancel: string
-}
-const KOREAN: Question = {
-  title: '음성 명령 확인',
-  open: ['이 파일을 열까요?', '열기'],
-  run: ['이 명령을 실행할까요?', '실행'],
-  cancel: '취소',
-}
-const ENGLISH: Question = {
-  title: 'Confirm voice command',
-  open: ['Open this file?', 'Open'],
-  run: ['Run this command?', 'Run'],
-  cancel: 'Cancel',
-}
-
 const realPorts: ActionPorts = {
   generate: async (text) =>
     (await getLlmGateway().generate(text, { systemPrompt: ACTION_SYSTEM_PROMPT, temperature: 0.1 })).text,
   steps: ACTION_STEPS,
   async confirm(plan) {
-    const texts = configGet('language') === 'ko' ? KOREAN : ENGLISH
-    const [message, confirm] = plan.action === 'open_file' ? texts.open : texts.run
+    const t = getPopupTranslator()
+    const kind = plan.action === 'open_file' ? 'open' : 'run'
     const options = {
       type: 'warning' as const,
-      title: texts.title,
-      message,
+      title: t('actions.confirm.title'),
+      message: t(`actions.confirm.${kind}Message`),
       detail: [plan.target, plan.description].filter(Boolean).join('\n\n'),
-      buttons: [texts.cancel, confirm],
+      buttons: [t('common.cancel'), t(`actions.confirm.${kind}`)],
       defaultId: 0,
       cancelId: 0,
       noLink: true,

@@ -1,7 +1,8 @@
 import { app, dialog } from 'electron'
-import { causeOf } from '../../shared/errors.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { setupLifecycle } from './lifecycle.ts'
 import { registerCoreShutdownSteps, STARTUP_STEPS, type StartupStep } from './startup-steps.ts'
 
@@ -20,7 +21,8 @@ export async function bootstrap(steps: readonly StartupStep[] = STARTUP_STEPS): 
     } catch (thrown) {
       log.error(`[bootstrap] ${name} failed:`, thrown)
       if (critical) {
-        dialog.showErrorBox('VYRA-ZARED 초기화 실패', `${name}: ${causeOf(thrown)}`)
+        const t = getPopupTranslator()
+        dialog.showErrorBox(t('shell.startFailed.title'), errorText(thrown, t))
         app.quit()
         return
       }

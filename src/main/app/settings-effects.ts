@@ -7,6 +7,7 @@ import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { type ConfigEffect, ConfigEffects } from './config-effects.ts'
+import { labelTray } from './tray.ts'
 
 const log = getLogger('bootstrap')
 const reapplyTheme = () => reapplyThemeToAllPopups()
@@ -15,7 +16,13 @@ const applyObservation = () => getInputTelemetryService().applyConfig()
 const EFFECTS: [ConfigKey, ConfigEffect][] = [
   ['autoLaunch', (enabled) => getAutoLaunchService().setEnabled(enabled === true)],
   ['theme', reapplyTheme],
-  ['language', reapplyTheme],
+  [
+    'language',
+    () => {
+      reapplyTheme()
+      labelTray()
+    },
+  ],
   ['inputTelemetryEnabled', applyObservation],
   ['inputTelemetryPaused', applyObservation],
   ['typoAutoCorrectEnabled', applyObservation],

@@ -4,6 +4,7 @@ import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
 import { setHasTray, setIsQuitting } from '../system/run-state.ts'
 import { showMainWindow } from '../windows/main-window.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 const log = getLogger('TrayManager')
 /** Held here, because a tray that nothing refers to is collected and its icon vanishes. */
@@ -21,15 +22,21 @@ export function createTray(): void {
     return
   }
   tray.setToolTip('Vyra Zared')
-  tray.setContextMenu(
-    Menu.buildFromTemplate([
-      { label: '표시', click: () => showMainWindow() },
-      { type: 'separator' },
-      { label: '종료', click: quit },
-    ]),
-  )
+  labelTray()
   tray.on('double-click', () => showMainWindow())
   log.info('Tray created')
+}
+
+/** Again after each change of the language. */
+export function labelTray(): void {
+  const t = getPopupTranslator()
+  tray?.setContextMenu(
+    Menu.buildFromTemplate([
+      { label: t('shell.tray.show'), click: () => showMainWindow() },
+      { type: 'separator' },
+      { label: t('shell.tray.quit'), click: quit },
+    ]),
+  )
 }
 
 function quit() {

@@ -1,5 +1,6 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { askForFileToOpen } from '../windows/file-dialogs.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { SUPPORTED_MEDIA_EXTENSIONS } from './file-transcription-service.ts'
 
 let isDialogOpen = false
@@ -10,7 +11,7 @@ export async function askForMediaFile(): Promise<string> {
   try {
     const path = await askForFileToOpen({
       properties: ['openFile'],
-      filters: [{ name: 'Audio/Video', extensions: SUPPORTED_MEDIA_EXTENSIONS }],
+      filters: [{ name: getPopupTranslator()('dialog.filter.media'), extensions: SUPPORTED_MEDIA_EXTENSIONS }],
     })
     if (!path) throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'File selection cancelled')
     return path

@@ -1,5 +1,6 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { askForFileToOpen } from '../windows/file-dialogs.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 let isShowingRagDialog = false
 
@@ -9,7 +10,7 @@ export async function askForDocument(): Promise<string> {
   try {
     const path = await askForFileToOpen({
       properties: ['openFile'],
-      filters: [{ name: 'Documents', extensions: ['txt', 'md', 'pdf', 'docx'] }],
+      filters: [{ name: getPopupTranslator()('dialog.filter.documents'), extensions: ['txt', 'md', 'pdf', 'docx'] }],
     })
     if (!path) throw cancelled('File selection cancelled', 'dialog_cancelled')
     return path

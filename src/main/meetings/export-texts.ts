@@ -1,9 +1,7 @@
 import type { MeetingMemo, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import type { Translate } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
-
-export const UNTITLED_MEETING = '무제 회의'
-export const NO_MINUTES = '회의록이 생성되지 않았습니다.'
 
 const MAX_TITLE_LENGTH = 50
 
@@ -32,32 +30,37 @@ export function titleForFile(title: string): string {
   return title.replace(/[/\\?%*:|"<>]/g, '-').slice(0, MAX_TITLE_LENGTH)
 }
 
-export function buildExportMarkdown(meeting: MeetingSessionDetail): string {
+export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate): string {
   const { title, startedAt, endedAt, durationMs, sttModel, llmModel, minutesMarkdown, rawTranscript, memos } = meeting
   const lines = [
-    `# 회의록 — ${title ?? UNTITLED_MEETING}`,
+    `# ${t('meetings.file.minutes')} — ${title ?? t('meetings.file.untitled')}`,
     '',
-    `- **일시**: ${formatDateRange(startedAt, endedAt)}`,
-    `- **소요 시간**: ${durationInMinutes(durationMs)}분`,
-    `- **STT 모델**: ${sttModel ?? '-'}`,
-    `- **LLM 모델**: ${llmModel ?? '-'}`,
+    `- **${t('meetings.file.date')}**: ${formatDateRange(startedAt, endedAt)}`,
+    `- **${t('meetings.file.duration')}**: ${t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })}`,
+    `- **${t('meetings.file.sttModel')}**: ${sttModel ?? '-'}`,
+    `- **${t('meetings.file.llmModel')}**: ${llmModel ?? '-'}`,
     ...['', '---', ''],
-    minutesMarkdown ?? NO_MINUTES,
+    minutesMarkdown ?? t('meetings.file.noMinutes'),
     ...['', '---', ''],
-    ...memoTable(memos),
+    ...memoTable(memos, t),
     ...['', '---', ''],
-    ...['## 원문 전사', ''],
-    rawTranscript ?? '(없음)',
+    ...[`## ${t('meetings.file.fullTranscript')}`, ''],
+    rawTranscript ?? t('meetings.file.none'),
   ]
   return `${lines.join('\n')}\n`
 }
 
-function memoTable(memos: readonly MeetingMemo[]): string[] {
+function memoTable(memos: readonly MeetingMemo[], t: Translate): string[] {
   if (memos.length === 0) return ['']
   // A line break would end the row, and a bar the cell.
   const cell = (text: string) => text.replace(/\s*\r?\n\s*/g, ' ').replaceAll('|', '\\|')
   return [
-    ...['## 참석자 메모', '', '| 시간 | 메모 |', '|------|------|'],
+    ...[
+      `## ${t('meetings.file.notes')}`,
+      '',
+      `| ${t('meetings.file.time')} | ${t('meetings.file.note')} |`,
+      '|------|------|',
+    ],
     ...memos.map(({ timestampMs, content }) => `| ${formatTranscriptTimestamp(timestampMs)} | ${cell(content)} |`),
   ]
 }

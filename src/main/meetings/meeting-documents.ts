@@ -4,11 +4,13 @@ import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { DocumentRequest, MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
 import { meetingLlm } from './meeting-llm.ts'
 import { meetingOrThrow, memosOf } from './meeting-records.ts'
@@ -30,7 +32,9 @@ export async function generateDocument(
     throw new VyraError(ErrorCode.MeetingDocTemplateNotFound, `템플릿을 찾을 수 없습니다: ${templateId}`)
   }
   const systemPrompt = customPrompt || template.systemPrompt
-  const title = customTitle || `${template.name} — ${meeting.title || '무제 회의'}`
+  const t = getPopupTranslator()
+  const kind = template.isBuiltin ? t(`meetings.template.${template.id}` as TextKey) : template.name
+  const title = customTitle || `${kind} — ${meeting.title || t('meetings.file.untitled')}`
   const memos = memoSection(memosOf(sessionId))
   const sendProgress = (percent: number) =>
     safeSendToRenderer('meetingMode:docGeneratingProgress', { sessionId, templateId, percent })

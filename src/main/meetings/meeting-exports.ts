@@ -8,25 +8,23 @@ import {
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import {
   buildExportMarkdown,
   durationInMinutes,
   formatDateFile,
   formatDateRange,
-  NO_MINUTES,
   titleForFile,
-  UNTITLED_MEETING,
 } from './export-texts.ts'
 import { markdownToDocx } from './markdown-to-docx.ts'
 import { renderMeetingPdfHtml } from './markdown-to-html.ts'
 import { getDocument, getSession, meetingOrThrow } from './meeting-records.ts'
 import { printToPdf } from './print-to-pdf.ts'
 
-const FILTERS: Record<MeetingDocumentFormat, { name: string; extensions: string[] }> = {
-  md: { name: 'Markdown', extensions: ['md'] },
-  txt: { name: 'Text', extensions: ['txt'] },
-  docx: { name: 'Word Document', extensions: ['docx'] },
-  pdf: { name: 'PDF', extensions: ['pdf'] },
+function filterOf(format: MeetingDocumentFormat) {
+  const t = getPopupTranslator()
+  const names = { md: 'Markdown', txt: t('dialog.filter.text'), docx: t('dialog.filter.word'), pdf: 'PDF' }
+  return { name: names[format], extensions: [format] }
 }
 
 const log = getLogger('MeetingModeService')
@@ -36,17 +34,21 @@ let isDocumentDialogOpen = false
 /** Every export answers the path that it wrote, or an empty text when the user chose none. */
 export async function exportPdf(meetingId: string): Promise<string> {
   const { title, startedAt, endedAt, durationMs, minutesMarkdown } = getSession(meetingId)
+  const t = getPopupTranslator()
   const path = await askForPath({
-    title: 'PDF로 내보내기',
-    defaultPath: `회의록_${formatDateFile(startedAt)}.pdf`,
-    filters: [FILTERS.pdf],
+    title: t('meetings.file.savePdf'),
+    defaultPath: `${t('meetings.file.minutes')}_${formatDateFile(startedAt)}.pdf`,
+    filters: [filterOf('pdf')],
   })
   if (!path) return ''
   const page = renderMeetingPdfHtml({
-    title: title ?? UNTITLED_MEETING,
-    meta: `일시: ${formatDateRange(startedAt, endedAt)} | 소요: ${durationInMinutes(durationMs)}분`,
+    title: title ?? t('meetings.file.untitled'),
+    meta: [
+      `${t('meetings.file.date')}: ${formatDateRange(startedAt, endedAt)}`,
+      `${t('meetings.file.duration')}: ${t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })}`,
+    ].join(' | '),
     markdown: minutesMarkdown,
-    emptyMessage: NO_MINUTES,
+    emptyMessage: t('meetings.file.noMinutes'),
   })
   writeUserFileAtomically(path, await printToPdf(page))
   log.info(`PDF 내보내기 완료: ${path}`)
@@ -55,13 +57,14 @@ export async function exportPdf(meetingId: string): Promise<string> {
 
 export async function exportMarkdown(meetingId: string): Promise<string> {
   const meeting = getSession(meetingId)
+  const t = getPopupTranslator()
   const path = await askForPath({
-    title: '마크다운으로 내보내기',
-    defaultPath: `회의록_${formatDateFile(meeting.startedAt)}.md`,
-    filters: [FILTERS.md],
+    title: t('meetings.file.saveMarkdown'),
+    defaultPath: `${t('meetings.file.minutes')}_${formatDateFile(meeting.startedAt)}.md`,
+    filters: [filterOf('md')],
   })
   if (!path) return ''
-  writeUserFileAtomically(path, buildExportMarkdown(meeting))
+  writeUserFileAtomically(path, buildExportMarkdown(meeting, t))
   log.info(`마크다운 내보내기 완료: ${path}`)
   return path
 }
@@ -84,12 +87,13 @@ export async function exportDocument(
 
 export async function exportTranscript(meetingId: string, targetPath?: string): Promise<string> {
   const { title, startedAt, editedTranscript, rawTranscript } = meetingOrThrow(meetingId)
+  const t = getPopupTranslator()
   const path =
     targetPath ||
     (await askForPath({
-      title: '전사 내보내기',
-      defaultPath: `전사_${titleForFile(title ?? '무제_회의')}_${formatDateFile(startedAt)}.txt`,
-      filters: [FILTERS.txt],
+      title: t('meetings.file.saveTranscript'),
+      defaultPath: `${t('meetings.file.transcript')}_${titleForFile(title ?? t('meetings.file.untitled').replaceAll(' ', '_'))}_${formatDateFile(startedAt)}.txt`,
+      filters: [filterOf('txt')],
     }))
   if (!path) return ''
   writeUserFileAtomically(path, editedTranscript ?? rawTranscript ?? '')
@@ -108,9 +112,9 @@ async function askForDocumentPath({ title, createdAt }: MeetingDocument, format:
   isDocumentDialogOpen = true
   try {
     const path = await askWhereToSave({
-      title: '문서 내보내기',
+      title: getPopupTranslator()('meetings.file.saveDocument'),
       defaultPath: `${titleForFile(title)}_${formatDateFile(createdAt)}.${format}`,
-      filters: [FILTERS[format]],
+      filters: [filterOf(format)],
     })
     return path ?? ''
   } finally {

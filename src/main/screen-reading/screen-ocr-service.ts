@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import { causeOf, ErrorCode, errorFrom, reasonOf, VyraError } from '../../shared/errors.ts'
 import type { Rectangle } from '../../shared/popups/placement.ts'
 import { chooseOcrScale } from '../../shared/screen-reading/recognised-text.ts'
 import { getLogger } from '../system/logger.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { kindOfFailure, type OverlayRequest, ScreenOcrActions } from './screen-ocr-actions.ts'
 import type { ScreenOcrDeps } from './screen-ocr-ports.ts'
 import { openSession, type ScreenOcrSession } from './screen-ocr-session.ts'
@@ -100,7 +102,8 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
       if (this.#session === session) {
         log.warn(`Screen OCR request "${request.type}" failed (${error}): ${causeOf(thrown)}`)
       }
-      return { ok: false, error } as const
+      const saysMore = (error === 'llm' || error === 'export') && reasonOf(thrown) !== undefined
+      return { ok: false, error, ...(saysMore && { text: errorText(thrown, getPopupTranslator()) }) } as const
     })
     if (this.#session === session) this.#deps.overlay.respond({ requestId, ...answer })
   }

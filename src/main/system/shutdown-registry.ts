@@ -1,4 +1,7 @@
+import { getLogger } from './logger.ts'
 import { withTimeLimit } from './time-limit.ts'
+
+const log = getLogger('lifecycle')
 
 export interface ShutdownEntry {
   name: string
@@ -84,6 +87,6 @@ export class ShutdownRegistry {
 let registry: ShutdownRegistry | undefined
 
 export function getShutdownRegistry(): ShutdownRegistry {
-  registry ??= new ShutdownRegistry()
+  registry ??= new ShutdownRegistry(Date.now, (name, error) => log.warn(`${name} did not end properly:`, error))
   return registry
 }

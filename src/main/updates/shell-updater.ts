@@ -24,7 +24,7 @@ export interface UpdaterHandlers {
   onNotAvailable(version: string): void
   onProgress(progress: UpdateDownloadProgress): void
   onDownloaded(version: string): void
-  onError(message: string): void
+  onError(error: unknown): void
 }
 
 export interface UpdaterPort {
@@ -82,7 +82,7 @@ export function createShellUpdater(handlers: UpdaterHandlers): UpdaterPort | und
     handlers.onProgress({ percent, bytesPerSecond, transferred, total }),
   )
   updater.on('update-downloaded', ({ version }) => handlers.onDownloaded(version))
-  updater.on('error', (error) => handlers.onError(causeOf(error)))
+  updater.on('error', (error) => handlers.onError(error))
 
   return {
     checkForUpdates: () => updater.checkForUpdates(),

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { causeOf } from '../../shared/errors.ts'
+import { causeOf, reasonOf } from '../../shared/errors.ts'
 import { UPDATE_FEED_URL } from '../../shared/updates/update-feed.ts'
 import type { UpdateStatus } from '../../shared/updates/update-status.ts'
 import type { UpdateChannel } from '../../shared/updates/version-order.ts'
@@ -229,11 +229,12 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
         this.#setStatus({ phase: 'downloaded', version, progress: null, error: null })
         inBackground(this.#run({ type: 'download-finished' }))
       },
-      onError: (message) => {
+      onError: (error) => {
+        const message = causeOf(error)
         this.#failDownload()
         log.warn(`업데이트 체크 또는 다운로드 실패: ${message}`)
         this.emit('update-error', { message })
-        this.#setStatus({ phase: 'error', error: firstLine(message), progress: null, lastCheckedAt: this.#deps.now() })
+        this.#setStatus({ ...failureStatus(error), lastCheckedAt: this.#deps.now() })
       },
     }
   }
@@ -317,7 +318,7 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     } catch (thrown) {
       this.#failDownload()
       log.warn(`업데이트 다운로드 실패: ${causeOf(thrown)}`)
-      this.#setStatus({ phase: 'error', error: firstLine(causeOf(thrown)), progress: null })
+      this.#setStatus(failureStatus(thrown))
     }
   }
 
@@ -389,7 +390,10 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
 }
 
 /** The updater's messages go on with headers and a stack, which belong in the log. */
-const firstLine = (message: string) => message.split('\n', 1)[0] ?? ''
+function failureStatus(error: unknown): Partial<UpdateStatus> {
+  const [firstLine = ''] = causeOf(error).split('\n', 1)
+  return { phase: 'error', error: firstLine, reason: reasonOf(error), progress: null }
+}
 
 /** For what nobody waits for; settings that can't be written must not end it unseen. */
 function inBackground(work: Promise<void>) {

@@ -3,7 +3,7 @@ import { closeSync, openSync, readSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { app } from 'electron'
 import type { UpdateDownloadedEvent } from 'electron-updater'
-import { causeOf } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { sha512Base64OfFile } from './update-signature.ts'
 
 /**
@@ -59,11 +59,11 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
       const path = event.downloadedFile
       try {
         // The manifest's signature covers the installer alone.
-        if (this.downloadedUpdateHelper?.packageFile) throw new Error('The installer comes with an unsigned package')
+        if (this.downloadedUpdateHelper?.packageFile) throw refused('The installer comes with an unsigned package')
         // Before the check: a file that is exchanged during it then differs when it is about to run.
         const sha512 = await sha512Base64OfFile(path)
         const reason = await this.verifyUpdateCodeSignature([], path)
-        if (reason) throw new Error(reason)
+        if (reason) throw refused(reason)
         this.#signedInstaller = { path, sha512 }
       } catch (thrown) {
         await rm(path, { force: true }).catch((failure) => this._logger.warn(causeOf(failure)))
@@ -84,7 +84,7 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
       } catch (thrown) {
         this._logger.warn(causeOf(thrown))
       }
-      this.dispatchError(new Error(problem))
+      this.dispatchError(refused(problem))
       return true
     }
 
@@ -100,6 +100,10 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
     }
   }
   return new WindowsUpdater()
+}
+
+function refused(message: string): VyraError {
+  return new VyraError(ErrorCode.AppUpdateFailed, message).because('update.error.refused')
 }
 
 /** Nothing can be awaited while the program ends. */

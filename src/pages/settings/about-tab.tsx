@@ -43,7 +43,7 @@ function UpdateSection() {
   const { t, formatDate } = useI18n()
   const { status, busy, ...requests } = useAppUpdateStatus()
   const action = status && primaryUpdateAction(status)
-  const message = status && describeUpdateStatus(status)
+  const message = status && describeUpdateStatus(status, t)
   const text = message ? t(message.key, message.params) : t('update.status.checking')
   const lastChecked =
     status?.lastCheckedAt &&

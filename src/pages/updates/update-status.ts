@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { IPCResult } from '../../shared/errors.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import { ErrorCode, type IPCResult } from '../../shared/errors.ts'
 import type { TextParameters } from '../../shared/texts/lookup.ts'
-import type { TextKey } from '../../shared/texts/text-key.ts'
+import type { TextKey, Translate } from '../../shared/texts/text-key.ts'
 import type { UpdateStatus } from '../../shared/updates/update-status.ts'
 import { desktopApi, follow } from '../desktop-api.ts'
 
@@ -16,7 +17,7 @@ export function progressPercent(status: UpdateStatus): number {
 }
 
 /** The sentence of the settings section. */
-export function describeUpdateStatus(status: UpdateStatus): UpdateMessage {
+export function describeUpdateStatus(status: UpdateStatus, t: Translate): UpdateMessage {
   const version = status.version ?? ''
   switch (status.phase) {
     case 'available': {
@@ -27,8 +28,10 @@ export function describeUpdateStatus(status: UpdateStatus): UpdateMessage {
       return { key: 'update.status.downloading', params: { version, percent: progressPercent(status) }, tone: 'accent' }
     case 'downloaded':
       return { key: 'update.status.downloaded', params: { version }, tone: 'accent' }
-    case 'error':
-      return { key: 'update.status.error', params: { message: status.error ?? '' }, tone: 'danger' }
+    case 'error': {
+      const message = errorText({ code: ErrorCode.AppUpdateFailed, reason: status.reason }, t)
+      return { key: 'update.status.error', params: { message }, tone: 'danger' }
+    }
     case 'up-to-date':
       return { key: 'update.status.upToDate', tone: 'normal' }
     default:

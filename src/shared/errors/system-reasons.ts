@@ -27,8 +27,10 @@ const REASON_BY_CODE: Record<string, TextKey | undefined> = {
 }
 
 export function reasonOfSystem(error: object): TextKey | undefined {
-  const { code, name, syscall, address } = error as Record<string, unknown>
+  const { code, name, syscall, address, message } = error as Record<string, unknown>
   if (name === 'TimeoutError') return 'error.timeout'
+  // How the windows' own network says it.
+  if (typeof message === 'string' && message.startsWith('net::ERR_')) return 'error.offline'
   // A browser's refusals to open a microphone.
   if (name === 'NotAllowedError' || name === 'NotFoundError' || name === 'NotReadableError')
     return 'zared.error.micOpen'

@@ -83,6 +83,13 @@ export interface ScreenOcrRequest {
   request: ScreenOcrAction
 }
 
-export type ScreenOcrAnswer = { ok: true; text?: string; cancelled?: true } | { ok: false; error: ScreenOcrErrorKind }
+export type ScreenOcrAnswer =
+  | { ok: true; text?: string; cancelled?: true }
+  | {
+      ok: false
+      error: ScreenOcrErrorKind
+      /** Says more than its kind. */
+      text?: string
+    }
 
 export type ScreenOcrResponse = { requestId: number } & ScreenOcrAnswer

@@ -1,3 +1,4 @@
+import type { Reason } from '../errors.ts'
 import type { UpdateChannel } from './version-order.ts'
 
 export type UpdatePhase =
@@ -19,5 +20,7 @@ export interface UpdateStatus {
   skipped: boolean
   progress: UpdateDownloadProgress | null
   lastCheckedAt: number | null
+  /** For the log. */
   error: string | null
+  reason?: Reason
 }

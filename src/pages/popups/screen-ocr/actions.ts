@@ -25,7 +25,8 @@ export function stayOpen(): void {
   clearTimeout(closeTimer)
 }
 
-function errorText(kind: ScreenOcrErrorKind = 'export'): string {
+function errorText({ error: kind = 'export', text }: { error?: ScreenOcrErrorKind; text?: string }): string {
+  if (text) return text
   const name = `error${kind.charAt(0).toUpperCase()}${kind.slice(1)}` as keyof OverlayStrings
   return textOf(name) || textOf('errorExport')
 }
@@ -33,7 +34,7 @@ function errorText(kind: ScreenOcrErrorKind = 'export'): string {
 /** Says what went wrong; answers whether nothing did. */
 async function succeeds(action: ScreenOcrAction): Promise<boolean> {
   const answer = await request(action)
-  if (!answer.ok) showToast(errorText(answer.error), true)
+  if (!answer.ok) showToast(errorText(answer), true)
   return answer.ok
 }
 
@@ -53,7 +54,7 @@ export async function copyImage(): Promise<void> {
 
 export async function save(type: 'save-image' | 'save-pdf'): Promise<void> {
   const answer = await request({ type, rect: exportRegion() })
-  if (!answer.ok) showToast(errorText(answer.error), true)
+  if (!answer.ok) showToast(errorText(answer), true)
   else if (!answer.cancelled) showToast(textOf('toastSaved'))
 }
 
@@ -63,7 +64,7 @@ export async function askModel(type: 'translate' | 'summarize'): Promise<void> {
   const fill = openResult(textOf(type === 'translate' ? 'resultTranslate' : 'resultSummary'), textOf('working'))
   const answer = await request({ type, text })
   if (answer.ok && answer.text) fill(answer.text, false)
-  else fill(errorText(answer.ok ? 'llm' : answer.error), true)
+  else fill(errorText(answer.ok ? { error: 'llm' } : answer), true)
 }
 
 export async function readPrecisely(): Promise<void> {
