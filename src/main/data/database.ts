@@ -136,9 +136,11 @@ function openOrReplace(path: string, userId: string): { database: AccountDatabas
       return { database: connect(path), aside }
     }
   } catch (thrown) {
-    const cause = isDiskFull(thrown, path) ? 'the disk is full' : causeOf(thrown)
+    const isFull = isDiskFull(thrown, path)
+    const cause = isFull ? 'the disk is full' : causeOf(thrown)
     log.error(`Failed to open database for user ${userId}: ${cause} (keeping ${current?.userId ?? 'none'} open)`)
-    throw openFailure(`Failed to open user DB: ${cause}`)
+    const error = openFailure(`Failed to open user DB: ${cause}`)
+    throw isFull ? error.because('error.diskFull') : error
   }
 }
 

@@ -17,7 +17,7 @@ import type {
   DictionaryImportOutcome,
   DictionaryImportRequest,
 } from '../../shared/dictionary/types.ts'
-import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, reasonOf, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
@@ -33,7 +33,7 @@ export async function exportDictionary({ format }: { format: DictionaryFormat })
   const entries = getDatabase().select().from(dictionary).orderBy(desc(dictionary.createdAt)).all()
   const text = serializeDictionary(entries, format)
   const path = await askWhereToExport(format)
-  if (!path) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export cancelled')
+  if (!path) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export cancelled').because('error.cancelled')
   try {
     writeUserFileAtomically(path, text)
   } catch (thrown) {
@@ -94,7 +94,8 @@ async function readText(path: string): Promise<string> {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(await readFile(path))
   } catch (thrown) {
     const cause = thrown instanceof TypeError ? 'the file is not UTF-8 text' : causeOf(thrown)
-    throw new VyraError(ErrorCode.DictionaryImportFailed, `Failed to read dictionary file: ${cause}`)
+    const error = new VyraError(ErrorCode.DictionaryImportFailed, `Failed to read dictionary file: ${cause}`)
+    throw error.because(reasonOf(thrown)?.key ?? 'error.dictionaryFile')
   }
 }
 

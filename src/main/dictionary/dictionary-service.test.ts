@@ -99,7 +99,10 @@ test('a file is imported whole or refused', async () => {
 test('exports to the chosen file, one dialog at a time', async () => {
   registerDictionaryHandlers()
   service.add({ word: 'API' })
-  const cancelled = { success: false, error: { code: 723, message: 'Export cancelled' } }
+  const cancelled = {
+    success: false,
+    error: { code: 723, message: 'Export cancelled', reason: { key: 'error.cancelled' } },
+  }
   const [first, second] = await Promise.all([1, 2].map(() => request('dictionary:export', { format: 'json' })))
   expect([first, second.error.message]).toEqual([cancelled, 'Export dialog already active'])
   surroundings.saveDialogAnswer = { canceled: false, filePath: folder.path('out.json') }

@@ -314,7 +314,8 @@ async function convert(job: FileTranscriptionJob, ffmpeg: string, source: string
   if (code === 0) return
   log.error(`ffmpeg failed (code ${code}):`, diagnostics.slice(-LOGGED_DIAGNOSTICS))
   const reason = explainFailedConversion(diagnostics)
-  throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, `ffmpeg exited with code ${code}: ${reason}`)
+  const error = new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, `ffmpeg exited with code ${code}: ${reason}`)
+  throw reason.startsWith('No space') ? error.because('error.diskFull') : error
 }
 
 async function readDuration(job: FileTranscriptionJob, ffmpeg: string, wav: string): Promise<number> {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ChainResult, LlmChain, LlmChainStep } from '../../shared/dictation/chains.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { buildInstructionInvocation, resolveTargetLanguage } from '../language/prompts.ts'
@@ -91,8 +91,7 @@ export class ChainService {
           result.finalText = await getLlmGateway().processText(text, 'custom', undefined, systemPrompt, { signal })
         } catch (thrown) {
           if (run.signal.aborted) throw cancelled(`during step ${currentStep}/${total}`)
-          const problem = `Step ${currentStep} ("${instruction.name}") failed: ${causeOf(thrown)}`
-          throw new VyraError(ErrorCode.ChainStepFailed, problem)
+          throw errorFrom(thrown, ErrorCode.ChainStepFailed, `Step ${currentStep} ("${instruction.name}") failed`)
         }
         const durationMs = Date.now() - stepStarted
         result.steps.push({ instructionId, output: result.finalText, durationMs })

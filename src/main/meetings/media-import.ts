@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
@@ -58,7 +58,10 @@ export async function importRecording(
     assertSameAccount()
     const { title, rawTranscript, durationMs } = buildImportedMeetingTranscript(result)
     if (!rawTranscript) {
-      throw new VyraError(ErrorCode.MeetingProcessingFailed, '파일에서 인식된 발화가 없습니다')
+      throw new VyraError(ErrorCode.MeetingProcessingFailed, '파일에서 인식된 발화가 없습니다').because(
+        'meetings.failure.nothingSaid',
+        { file: basename(filePath) },
+      )
     }
     await rename(unfinishedPath, audioPath)
     try {

@@ -13,7 +13,9 @@ const log = getLogger('MeetingModeService')
 export function deleteSession(id: string): void {
   meetingOrThrow(id)
   if (getMeetingModeService().getStateInfo().sessionId === id) {
-    throw new VyraError(ErrorCode.MeetingAlreadyRecording, '녹음 중인 회의는 삭제할 수 없습니다')
+    throw new VyraError(ErrorCode.MeetingAlreadyRecording, '녹음 중인 회의는 삭제할 수 없습니다').because(
+      'meetings.failure.stillRecording',
+    )
   }
   // In one transaction: a deletion that the cloud never hears of would come back.
   removeMeeting(id, () => syncQueue.pushDelete('meetings', id))

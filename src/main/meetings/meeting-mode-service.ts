@@ -120,7 +120,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
         throw new VyraError(
           ErrorCode.MeetingAlreadyRecording,
           '실시간 자막 모드가 아직 실행 중입니다. 자막을 먼저 종료하거나 강제 초기화 후 시작해주세요.',
-        )
+        ).because('meetings.failure.captionsOn')
       }
       await captions.stop().catch(() => {})
       this.#refuseWhenBusy()

@@ -94,7 +94,10 @@ export function writeRewrite(id: string, text: string, base: TranscriptRevision,
   const result = meetingTranscripts.writeEdited(id, text, base.revision)
   if (result === 'not-found') throw rewrittenMeetingGone(id)
   if (result === 'conflict') {
-    throw new VyraError(failureCode, '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.')
+    throw new VyraError(
+      failureCode,
+      '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.',
+    ).because('meetings.failure.changed')
   }
 }
 

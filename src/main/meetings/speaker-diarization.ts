@@ -35,7 +35,7 @@ export async function diarizeSession(
   model: MeetingModel = meetingLlm,
 ): Promise<void> {
   const base = readTranscript(sessionId)
-  if (!base.raw) throw new VyraError(failureCode, '전사 텍스트가 없습니다')
+  if (!base.raw) throw new VyraError(failureCode, '전사 텍스트가 없습니다').because('error.nothingSaid')
   const sendProgress = (percent: number) =>
     safeSendToRenderer('meetingMode:diarizationProgress', { sessionId, percent })
   const job = { sessionId, base, numSpeakers, sendProgress }

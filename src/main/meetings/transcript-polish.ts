@@ -15,7 +15,7 @@ export async function polishTranscript(sessionId: string, model: MeetingModel = 
   const base = readTranscript(sessionId)
   const transcript = transcriptBase(base)
   const failureCode = ErrorCode.MeetingPolishFailed
-  if (!transcript) throw new VyraError(failureCode, '전사 텍스트가 없습니다')
+  if (!transcript) throw new VyraError(failureCode, '전사 텍스트가 없습니다').because('error.nothingSaid')
   const glossary = getTranscriptGlossaryService()
   const corrected = glossary.correct(transcript)
   if (corrected.corrections.length > 0) {

@@ -30,7 +30,7 @@ export async function rewriteTranscriptInChunks(
   { systemPrompt, failureCode, carrySpeakerContext: marksSpeakers = false }: RewriteOptions,
 ): Promise<string> {
   const pieces = chunkTranscriptByLines(transcript, REWRITE_CHUNK_CHARS)
-  if (pieces.length === 0) throw new VyraError(failureCode, '전사 텍스트가 없습니다')
+  if (pieces.length === 0) throw new VyraError(failureCode, '전사 텍스트가 없습니다').because('error.nothingSaid')
   const rewritten: string[] = []
   let tail: string[] = []
   for (const [index, piece] of pieces.entries()) {

@@ -33,7 +33,7 @@ test('a tag is the same however it is typed', async () => {
   })
   expect(await answer('addTag', 'gone', 'big plan')).toEqual({})
   for (const tag of [' ', '👍'.repeat(81)]) {
-    expect(await answer('addTag', 'a', tag)).toEqual({ code: 703, message: 'Failed to add tag' })
+    expect(await answer('addTag', 'a', tag)).toMatchObject({ code: 703, message: 'Failed to add tag' })
   }
   expect(await answer('addTag', 'a', '👍'.repeat(80))).toEqual({})
   expect(service.getAllTags()[0]).toEqual({ tag: 'big plan', count: 2 })

@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
-import { causeOf, ErrorCode, type IPCFailure, ipcError, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, type IPCFailure, ipcError, reasonOf, VyraError } from '../../shared/errors.ts'
 import { audioMimeType } from '../../shared/records/audio-mime-type.ts'
 import type { HistoryAudioSource, HistoryEntry } from '../../shared/records/types.ts'
 import { cloudSyncCredentials } from '../data/cloud-access.ts'
@@ -90,9 +90,11 @@ function orRefusal<Answer>(code: number, otherwise: IPCFailure, operation: () =>
   try {
     return operation()
   } catch (thrown) {
-    if (thrown instanceof VyraError && thrown.code === code) return ipcError(code, thrown.message)
+    if (thrown instanceof VyraError && thrown.code === code)
+      return ipcError(code, thrown.message, undefined, thrown.reason)
     log.warn(`${otherwise.error.message}: ${causeOf(thrown)}`)
-    return otherwise
+    const { message } = otherwise.error
+    return ipcError(otherwise.error.code, message, undefined, reasonOf(thrown))
   }
 }
 

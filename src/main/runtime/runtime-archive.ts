@@ -3,7 +3,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { extract } from 'tar'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getRuntimeFileHolders, type Reacquire } from './runtime-file-holders.ts'
 
@@ -38,7 +38,7 @@ export async function installArchive({
     if (!verify(staging)) throw failure(`런타임 아카이브를 풀었지만 필수 파일이 없습니다: ${archivePath}`)
     if (marker) await writeFile(join(staging, marker.fileName), marker.content)
     const reacquire = await release(targetDir).catch((thrown) => {
-      throw failure(`실행 중인 런타임을 멈출 수 없어 교체하지 못했습니다: ${causeOf(thrown)}`)
+      throw errorFrom(thrown, ErrorCode.STTSidecarSpawnFailed, '실행 중인 런타임을 멈출 수 없어 교체하지 못했습니다')
     })
     try {
       await swapIntoPlace(staging, targetDir, swapRetry)
@@ -59,12 +59,16 @@ async function swapIntoPlace(staging: string, target: string, retry: { attempts:
   const replaces = existsSync(target)
   if (replaces) {
     await renameWhenFree(target, backup, retry).catch((thrown) => {
-      throw failure(`기존 런타임을 교체할 수 없습니다 (사용 중일 수 있습니다): ${causeOf(thrown)}`)
+      throw errorFrom(
+        thrown,
+        ErrorCode.STTSidecarSpawnFailed,
+        '기존 런타임을 교체할 수 없습니다 (사용 중일 수 있습니다)',
+      )
     })
   }
   await renameWhenFree(staging, target, retry).catch(async (thrown) => {
     if (replaces) await rename(backup, target).catch(() => {})
-    throw failure(`새 런타임을 제자리에 둘 수 없습니다: ${causeOf(thrown)}`)
+    throw errorFrom(thrown, ErrorCode.STTSidecarSpawnFailed, '새 런타임을 제자리에 둘 수 없습니다')
   })
   await rm(backup, { recursive: true, force: true }).catch(() => {})
 }
@@ -86,5 +90,5 @@ function staysInside(path: string): boolean {
 }
 
 function failure(message: string): VyraError {
-  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message)
+  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message).because('error.download')
 }

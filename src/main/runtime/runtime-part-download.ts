@@ -120,5 +120,5 @@ async function fileSize(path: string): Promise<number> {
 }
 
 function failure(message: string): VyraError {
-  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message)
+  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message).because('error.download')
 }

@@ -153,7 +153,10 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     const url = `${feedUrl}/${RUNTIME_INDEX_FILENAME}`
     const reply = await fetchImpl(url, { signal: AbortSignal.timeout(INDEX_TIMEOUT_MS) })
     if (!reply.ok) {
-      throw new VyraError(ErrorCode.ConfigReadFailed, `런타임 인덱스를 받을 수 없습니다 (HTTP ${reply.status}): ${url}`)
+      throw new VyraError(
+        ErrorCode.ConfigReadFailed,
+        `런타임 인덱스를 받을 수 없습니다 (HTTP ${reply.status}): ${url}`,
+      ).because('error.serverFailed')
     }
     return reply.json()
   }
@@ -229,5 +232,5 @@ export function getRuntimeProvisioner(): RuntimeProvisioner {
 }
 
 function failure(message: string): VyraError {
-  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message)
+  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message).because('error.download')
 }

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Response } from 'undici'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
@@ -153,7 +153,7 @@ export class SpeechModelDownloads {
       } catch (thrown) {
         if (this.#isClosed) throw cancelled(modelId)
         if (++failedReads < FAILED_READS_IN_A_ROW) continue
-        throw failed(`다운로드 상태 조회 실패: ${causeOf(thrown)}`)
+        throw errorFrom(thrown, ErrorCode.STTModelDownloadFailed, '다운로드 상태 조회 실패')
       }
       if (this.#isClosed) throw cancelled(modelId)
       this.#onProgress({
@@ -174,7 +174,7 @@ export class SpeechModelDownloads {
       return await send(AbortSignal.any([this.#closing.signal, AbortSignal.timeout(timeoutMs)]))
     } catch (thrown) {
       if (this.#isClosed) throw cancelledBecause('LocalSTTService가 dispose되었습니다')
-      throw failed(`다운로드 요청 실패: ${causeOf(thrown)}`)
+      throw errorFrom(thrown, ErrorCode.STTModelDownloadFailed, '다운로드 요청 실패')
     }
   }
 }

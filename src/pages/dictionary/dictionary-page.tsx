@@ -3,7 +3,8 @@ import { IconChevronDown, IconPlus } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
 import type { DictionaryEntry, DictionaryFormat } from '../../shared/dictionary/types.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ItemButtons } from '../tools/item-buttons.tsx'
 import { ToolLoadError, ToolLoading, ToolRow } from '../tools/tool-list.tsx'
@@ -184,9 +185,9 @@ function useDictionaryFiles(reload: () => Promise<void>) {
   const { isBusy, exclusively } = useExclusive()
   const importFile = (format: DictionaryFormat) =>
     void exclusively(async () => {
-      const answer = await desktopApi.dictionary.import({ filePath: '', format }).catch(() => null)
-      if (!answer?.success) {
-        notify({ message: t('dictionary.importFailed'), severity: 'error' })
+      const answer = await answerOf(desktopApi.dictionary.import({ filePath: '', format }))
+      if (!answer.success) {
+        notify({ message: `${t('dictionary.importFailed')} ${errorText(answer.error, t)}`, severity: 'error' })
         return
       }
       const { imported, skipped, errors } = answer.data
@@ -198,11 +199,13 @@ function useDictionaryFiles(reload: () => Promise<void>) {
     })
   const exportFile = (format: DictionaryFormat) =>
     void exclusively(async () => {
-      const answer = await desktopApi.dictionary.export({ format }).catch(() => null)
+      const answer = await answerOf(desktopApi.dictionary.export({ format }))
+      // Whoever closes the dialog knows it.
+      if (!answer.success && answer.error.reason?.key === 'error.cancelled') return
       notify(
-        answer?.success
+        answer.success
           ? { message: t('dictionary.exported'), severity: 'success' }
-          : { message: t('dictionary.exportFailed'), severity: 'error' },
+          : { message: `${t('dictionary.exportFailed')} ${errorText(answer.error, t)}`, severity: 'error' },
       )
     })
   return { isBusy, importFile, exportFile }
