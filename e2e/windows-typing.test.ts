@@ -16,6 +16,7 @@ beforeAll(async () => {
     reply: ({ text }) => (text.includes('<|turn>model') ? ' to the whole team.' : '없음'),
   })
   session = await startWindowsSession({
+    language: 'ko',
     ollamaServerUrl: models.url,
     typoAutoCorrectUseModel: false,
     inputTelemetryEnabled: true,

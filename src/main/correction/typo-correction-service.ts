@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { app } from 'electron'
 import {
   planTypoReplacement,
   rebaseTypoReplacementPlan,
@@ -214,7 +215,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   #examine(context: TypedContext): Promise<Examination> {
     const { prefix, typedRecently, editedSinceFocus } = context
     this.#hasWrittenKorean ||= typedRecently && editedSinceFocus && HANGUL_SYLLABLE.test(prefix.slice(-LAST_CHARS))
-    this.#rules.prepare(this.#hasWrittenKorean || configGet('language') === 'ko')
+    this.#rules.prepare(this.#hasWrittenKorean || isKoreanUser())
     if (Date.now() - this.#ownWordsAt >= OWN_WORDS_TTL_MS) {
       this.#ownWordsAt = Date.now()
       this.#rules.ask('learnOwnWords', this.#readOwnTexts()).catch(() => {})
@@ -346,6 +347,10 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   #warmModel(): string | null {
     return mayAskModel() ? this.#ports.warmModel() : null
   }
+}
+
+function isKoreanUser(): boolean {
+  return [configGet('language'), ...app.getPreferredSystemLanguages()].some((language) => /^ko\b/i.test(language))
 }
 
 function mayAskModel(): boolean {
