@@ -22,7 +22,7 @@ test('without a model English is understood at once, and one click brings the mo
   })
   const { program, window, logged } = dictation
   await program.main.getByRole('button', { name: 'Set up later' }).click()
-  await program.main.getByText('Speech model is not installed.').waitFor()
+  await program.main.getByText(/^The speech model isn't there yet/).waitFor()
   await window.focus()
   await dictation.speak()
   await logged(/Recognised by PocketSphinx/)
@@ -38,7 +38,7 @@ test('without a model English is understood at once, and one click brings the mo
   await program.main.evaluate(`dispatchEvent(new CustomEvent('vyra:open-settings', { detail: { tab: 'stt' } }))`)
   const settings = program.main.getByRole('tabpanel')
   await settings.getByRole('button', { name: /Downloading \d+%/ }).waitFor()
-  await program.main.getByRole('button', { name: 'Cancel' }).click()
+  await settings.getByRole('button', { name: 'Cancel' }).click()
   home.mayGoOn = Promise.resolve()
   await settings.getByRole('button', { name: 'Download model' }).click()
   await program.main.getByText('The speech model is ready.').waitFor()

@@ -1,6 +1,6 @@
 import { Textarea } from '@mantine/core'
 import { IconCircleCheck } from '@tabler/icons-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { presentError } from '../../shared/errors/error-presentation.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
@@ -16,15 +16,23 @@ import classes from './onboarding.module.css'
 export function FirstDictation({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
   const field = useRef<HTMLTextAreaElement>(null)
-  const focusField = useCallback(() => field.current?.focus(), [])
+  const { engine, model, lacksEngine } = useMissingSpeechModel()
+  const lacksModel = model !== undefined
+  // The button for the download had the focus, without which the first words would go nowhere.
+  useEffect(() => (lacksModel ? () => field.current?.focus() : undefined), [lacksModel])
   return (
     <div className={classes.done}>
       <h3>
-        <IconCircleCheck size={22} aria-hidden="true" />
-        {t('onboarding.done.title')}
+        {!lacksModel && !lacksEngine && <IconCircleCheck size={22} aria-hidden="true" />}
+        {t(lacksModel ? 'onboarding.done.lacksModel' : 'onboarding.done.title')}
       </h3>
       <MissingMicrophone />
-      <MissingSpeechModel onArrived={focusField} />
+      {lacksEngine && <div className={classes.box}>{t('zared.error.engineMissing')}</div>}
+      {model && (
+        <div className={classes.box}>
+          <SpeechModelDownload model={model} engine={engine} tone="accent" />
+        </div>
+      )}
       <DictationHint onSetShortcut={() => openSettings('general')} />
       <Textarea
         ref={field}
@@ -44,7 +52,7 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
       </p>
       <div className={classes.footer}>
         <span className={classes.spacer} />
-        <PhysicalButton tone="accent" onClick={onClose}>
+        <PhysicalButton tone={lacksModel ? 'glass' : 'accent'} onClick={onClose}>
           {t('onboarding.done.start')}
         </PhysicalButton>
       </div>
@@ -68,21 +76,5 @@ function MissingMicrophone() {
     <p role="alert" className={classes.failure}>
       <PlaceText text={t('zared.error.micOpen')} places={[settingsPlace('audio')]} />
     </p>
-  )
-}
-
-/** The button for the download had the focus, without which the first words would go nowhere. */
-function MissingSpeechModel({ onArrived }: { onArrived: () => void }) {
-  const { t } = useI18n()
-  const { engine, model, lacksEngine } = useMissingSpeechModel()
-  const isMissing = model !== undefined
-  useEffect(() => (isMissing ? onArrived : undefined), [isMissing, onArrived])
-  if (lacksEngine) return <div className={classes.box}>{t('zared.error.engineMissing')}</div>
-  if (!model) return null
-  return (
-    <div className={classes.box}>
-      {t('zared.error.modelMissing')}
-      <SpeechModelDownload model={model} engine={engine} />
-    </div>
   )
 }

@@ -42,7 +42,7 @@ export function LocalSetup({ server, pull, model, onBack, onSkip, onFinish }: Lo
       <ModelDownload isConnected={isConnected} hasModel={models.length > 0} pull={pull} model={model} />
       <Footer onBack={onBack} onSkip={onSkip}>
         {!isConnected && <span className={classes.finishHint}>{t('onboarding.local.laterHint')}</span>}
-        <PhysicalButton tone="accent" onClick={onFinish}>
+        <PhysicalButton tone="accent" autoFocus onClick={onFinish}>
           {t(isConnected ? 'onboarding.local.finish' : 'onboarding.local.withoutAi')}
         </PhysicalButton>
       </Footer>

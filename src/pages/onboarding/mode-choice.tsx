@@ -1,5 +1,5 @@
 import { Select } from '@mantine/core'
-import { IconCheck, IconCloud, IconDeviceLaptop } from '@tabler/icons-react'
+import { IconCheck, IconCloud, IconDeviceLaptop, IconWorld } from '@tabler/icons-react'
 import { isValidLocale, LOCALE_META } from '../../shared/texts/lookup.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -23,7 +23,8 @@ export function ModeChoice({ onLocal, onOnline, onSkip, hasOnlineServer }: ModeC
         {/* Whoever can't read the guide can't find the settings either. */}
         <Select
           size="xs"
-          w={140}
+          w={156}
+          leftSection={<IconWorld size={16} aria-hidden="true" />}
           aria-label={t('settings.language')}
           data={LOCALE_META.map(({ code, nativeName }) => ({ value: code, label: nativeName }))}
           value={locale}
@@ -74,6 +75,7 @@ function ModeCard({ mode, onSelect, isOffered = true }: ModeCardProps) {
         disabled={!isOffered}
         tone={isLocal ? 'accent' : 'glass'}
         data-autofocus={isLocal || undefined}
+        autoFocus={isLocal}
         onClick={(event) => {
           event.stopPropagation()
           onSelect()

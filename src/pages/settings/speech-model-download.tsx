@@ -1,7 +1,9 @@
-import { Loader } from '@mantine/core'
+import { Group, Loader } from '@mantine/core'
+import { useRef } from 'react'
 import type { WhisperModelInfo } from '../../shared/speech/types.ts'
+import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { PhysicalButton } from '../ui/physical-button.tsx'
+import { PhysicalButton, type PhysicalButtonProps } from '../ui/physical-button.tsx'
 import { SettingNote } from './setting-rows.tsx'
 import type { useSpeechEngine } from './use-speech-engine.ts'
 
@@ -10,26 +12,41 @@ export const toMegabytes = (bytes: number) => Math.round(bytes / 1_000_000)
 interface SpeechModelDownloadProps {
   model: WhisperModelInfo
   engine: ReturnType<typeof useSpeechEngine>
+  tone?: PhysicalButtonProps['tone']
 }
 
 /** Says that a speech model is missing and fetches it. */
-export function SpeechModelDownload({ model, engine }: SpeechModelDownloadProps) {
+export function SpeechModelDownload({ model, engine, tone }: SpeechModelDownloadProps) {
   const { t } = useI18n()
+  const button = useRef<HTMLButtonElement>(null)
   const { download, downloadError, downloadModel } = engine
   const running = download?.id === model.id ? download : null
+  const cancel = () => {
+    // This button goes with the download.
+    button.current?.focus()
+    void desktopApi.stt.cancelDownload()
+  }
   return (
     <>
       <SettingNote tone="warning">
         {t('settings.stt.modelNeedsDownload', { name: model.name, size: toMegabytes(model.sizeBytes) })}
       </SettingNote>
-      <PhysicalButton
-        mt={10}
-        busy={running !== null}
-        leftSection={running && <Loader size={14} />}
-        onClick={() => downloadModel(model.id)}
-      >
-        {running ? t('settings.stt.downloading', { percent: running.percent }) : t('settings.stt.downloadModel')}
-      </PhysicalButton>
+      <Group gap={8} mt={10}>
+        <PhysicalButton
+          ref={button}
+          tone={running ? 'glass' : tone}
+          busy={running !== null}
+          leftSection={running && <Loader size={14} />}
+          onClick={() => downloadModel(model.id)}
+        >
+          {running ? t('settings.stt.downloading', { percent: running.percent }) : t('settings.stt.downloadModel')}
+        </PhysicalButton>
+        {running && (
+          <PhysicalButton tone="ghost" onClick={cancel}>
+            {t('common.cancel')}
+          </PhysicalButton>
+        )}
+      </Group>
       {!running && downloadError?.modelId === model.id && (
         <SettingNote tone="danger">{downloadError.message}</SettingNote>
       )}

@@ -109,7 +109,7 @@ export function Shell() {
           <Dialog onClose={() => setDialog(null)} />
         </Suspense>
       )}
-      <SpeechModelOffer isGuideOpen={dialog === 'onboarding'} />
+      <SpeechModelOffer isGuideOpen={dialog === 'onboarding'} isHome={route === 'home'} />
       <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />
     </div>
   )

@@ -16,7 +16,7 @@ async function isModelMissing(): Promise<boolean> {
 }
 
 /** Offers the speech model after the first-run guide, or once a dictation has missed it, and shows its download. */
-export function SpeechModelOffer({ isGuideOpen }: { isGuideOpen: boolean }) {
+export function SpeechModelOffer({ isGuideOpen, isHome }: { isGuideOpen: boolean; isHome: boolean }) {
   const [reason, setReason] = useState<Reason | null>(null)
   const wasGuideOpen = useRef(false)
   useEffect(() => {
@@ -37,10 +37,16 @@ export function SpeechModelOffer({ isGuideOpen }: { isGuideOpen: boolean }) {
       }),
     [],
   )
-  return reason && !isGuideOpen && <Offer reason={reason} onClose={() => setReason(null)} />
+  return reason && !isGuideOpen && <Offer reason={reason} isSaidByPage={isHome} onClose={() => setReason(null)} />
 }
 
-function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
+interface OfferProps {
+  reason: Reason
+  isSaidByPage: boolean
+  onClose: () => void
+}
+
+function Offer({ reason, isSaidByPage, onClose }: OfferProps) {
   const { t } = useI18n()
   const notify = useNotify()
   const { models, components, isMissing, download, downloadError, downloadModel } = useSpeechEngine()
@@ -55,6 +61,7 @@ function Offer({ reason, onClose }: { reason: Reason; onClose: () => void }) {
     onClose()
   }, [isThere, notify, onClose, t])
 
+  if (isSaidByPage) return null
   if (isMissing) {
     return (
       <InNoticeStack>
