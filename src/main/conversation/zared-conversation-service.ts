@@ -74,7 +74,10 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
       onLevel: (level) => safeSendToRenderer('zaredConversation:audioLevel', { level }),
       onLost: () => {
         this.#tellState()
-        this.#reportFailure('stt', new VyraError(ErrorCode.AudioDeviceNotFound, 'Failed to start microphone'))
+        const failure = this.#listening.hasHeard
+          ? new VyraError(ErrorCode.AudioCaptureFailed, 'The microphone went away')
+          : new VyraError(ErrorCode.AudioDeviceNotFound, 'Failed to start microphone')
+        this.#reportFailure('stt', failure)
       },
     })
   }

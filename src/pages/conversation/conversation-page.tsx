@@ -9,6 +9,7 @@ import { PageHeader } from '../ui/page-header.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
+import { useFocusReturn } from '../ui/use-focus-return.ts'
 import { conversationBadge } from './badge.ts'
 import classes from './conversation.module.css'
 import { MessageLog } from './message-log.tsx'
@@ -111,6 +112,8 @@ interface MessageFieldProps {
 
 function MessageField({ conversation, isBusy, text, setText }: MessageFieldProps) {
   const { t } = useI18n()
+  // A disabled field loses the focus, and the next question would need a click.
+  const field = useFocusReturn<HTMLInputElement>(isBusy)
   const canSend = Boolean(text.trim()) && !isBusy && !conversation.isSending
 
   const send = () => {
@@ -126,6 +129,7 @@ function MessageField({ conversation, isBusy, text, setText }: MessageFieldProps
   return (
     <>
       <TextInput
+        ref={field}
         className={classes.field}
         aria-label={t('conversation.inputPlaceholder')}
         placeholder={t(isBusy ? 'conversation.thinking.placeholder' : 'conversation.inputPlaceholder')}

@@ -16,6 +16,8 @@ export function useDocuments() {
   const [error, setError] = useState<string | null>(null)
   const { isBusy: isAdding, exclusively } = useExclusive()
   const latestLoad = useRef(0)
+  const running = useRef(progress)
+  running.current = progress
   const translate = useRef(t)
   translate.current = t
 
@@ -42,12 +44,12 @@ export function useDocuments() {
     void reload()
     const subscriptions = [
       desktopApi.rag.onIndexProgress((event) => {
-        setProgress((running) => [...without(running, event.documentId), event].toSorted(byName))
+        setProgress((before) => [...without(before, event.documentId), event].toSorted(byName))
         // A document from another device shows up with its first passage.
         if (event.currentChunk <= 1) void reload()
       }),
       desktopApi.rag.onIndexComplete(async ({ documentId }) => {
-        setProgress((running) => without(running, documentId))
+        setProgress((before) => without(before, documentId))
         const { isLatest } = await load()
         if (isLatest) setIsLoading(false)
       }),
@@ -88,8 +90,10 @@ export function useDocuments() {
 
   /** Those that had to wait for their model. */
   const indexRest = async () => {
-    for (const { id, indexed } of list) {
-      if (!indexed) await reindex(id)
+    const { documents } = await load()
+    const isRunning = (id: string) => running.current.some(({ documentId }) => documentId === id)
+    for (const { id, indexed } of documents ?? []) {
+      if (!indexed && !isRunning(id)) await reindex(id)
     }
   }
 

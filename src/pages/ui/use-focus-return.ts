@@ -1,8 +1,10 @@
 import { type RefObject, useEffect, useRef } from 'react'
 
 /** Gives the focus back to the control that opened something, unless it has gone elsewhere meanwhile. */
-export function useFocusReturn(isOpen: boolean): RefObject<HTMLButtonElement | null> {
-  const opener = useRef<HTMLButtonElement>(null)
+export function useFocusReturn<Control extends HTMLElement = HTMLButtonElement>(
+  isOpen: boolean,
+): RefObject<Control | null> {
+  const opener = useRef<Control>(null)
   const wasOpen = useRef(false)
   useEffect(() => {
     if (wasOpen.current && !isOpen && document.activeElement === document.body) opener.current?.focus()
