@@ -114,7 +114,7 @@ function SessionPanel({ session, template, onCancel }: SessionPanelProps) {
         </PhysicalButton>
       </div>
       {currentField?.promptText && <p>{currentField.promptText}</p>}
-      <DictationHint onSetShortcut={() => openSettings('general')} />
+      <DictationHint text="tools.templates.say" onSetShortcut={() => openSettings('general')} />
     </div>
   )
 }

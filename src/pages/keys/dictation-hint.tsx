@@ -1,11 +1,18 @@
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import classes from './keycaps.module.css'
 import { BindingKeycaps } from './keycaps.tsx'
 import { useKeyBindingMap } from './use-key-binding-map.ts'
 
+interface DictationHintProps {
+  /** What becomes of the words, where they don't go to the cursor. */
+  text?: TextKey
+  onSetShortcut: () => void
+}
+
 /** Which key dictates, and how. */
-export function DictationHint({ onSetShortcut }: { onSetShortcut: () => void }) {
+export function DictationHint({ text = 'home.dictationHint', onSetShortcut }: DictationHintProps) {
   const { t } = useI18n()
   const binding = useKeyBindingMap()?.dictation?.[0]
   return (
@@ -13,7 +20,7 @@ export function DictationHint({ onSetShortcut }: { onSetShortcut: () => void }) 
       {binding ? (
         <>
           <BindingKeycaps binding={binding} size="sm" />
-          {t('home.dictationHint')}
+          {t(text)}
         </>
       ) : (
         <>
