@@ -8,7 +8,10 @@ const log = getLogger('MeetingModeService')
 export function notifyOfCompletion(): void {
   try {
     const t = getPopupTranslator()
-    new Notification({ title: t('meetings.done.title'), body: t('meetings.done.body') }).show()
+    new Notification({
+      title: t('meetings.done.title'),
+      body: t('meetings.done.body', { tab: t('meetings.tab.documents') }),
+    }).show()
   } catch (thrown) {
     log.warn(`완료 알림 실패: ${causeOf(thrown)}`)
   }

@@ -2,7 +2,7 @@ import { Fragment, type ReactNode } from 'react'
 import en from '../../locales/en.json'
 import { useI18n } from '../texts/i18n.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
-import { SETTINGS_TAB_LABELS, type SettingsTabId } from './routes.ts'
+import { SETTINGS_TAB_LABELS, SETTINGS_TAB_ORDER, type SettingsTabId } from './routes.ts'
 import { openSettings } from './window-events.ts'
 
 interface Place {
@@ -52,6 +52,12 @@ export function useSettingsPlace(): (tab: SettingsTabId, options?: SettingsPlace
       },
     }
   }
+}
+
+/** A text such as "Check it in Settings → Audio." that leads there. */
+export function SettingsText({ text }: { text: string }): ReactNode {
+  const settingsPlace = useSettingsPlace()
+  return <PlaceText text={text} places={SETTINGS_TAB_ORDER.map((tab) => settingsPlace(tab))} />
 }
 
 function escapeForPattern(text: string): string {

@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 import { useSystemAudioCapture } from '../captions/use-system-audio-capture.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { AppNavigationProvider } from '../navigation/navigation.tsx'
+import { SettingsText } from '../navigation/place-text.tsx'
 import { I18nProvider, type I18nStorage, isValidLocale, useI18n } from '../texts/i18n.tsx'
 import { NotifyProvider } from '../ui/notices.tsx'
 import { Shell } from './shell.tsx'
@@ -42,7 +43,7 @@ export function App() {
       <I18nProvider storage={shellI18nStorage}>
         <SyncedLocale />
         <AppNavigationProvider>
-          <NotifyProvider>
+          <NotifyProvider Text={SettingsText}>
             <Shell />
           </NotifyProvider>
         </AppNavigationProvider>

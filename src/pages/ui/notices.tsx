@@ -1,5 +1,6 @@
 import { IconAlertTriangle, IconCircleCheck, IconCircleX, IconInfoCircle, IconX } from '@tabler/icons-react'
 import {
+  type ComponentType,
   createContext,
   type ReactNode,
   useCallback,
@@ -38,13 +39,16 @@ export function useNotify(): Notify {
   return notify
 }
 
+/** Draws a message, with links where it names a place. */
+type MessageText = ComponentType<{ text: string }>
+
 interface ShownNotice extends NotifyOptions {
   key: number
   position: ListPosition | null
 }
 
 /** Shows one notice at a time. A new notice ends the one before it, as if its time had run out. */
-export function NotifyProvider({ children }: { children: ReactNode }) {
+export function NotifyProvider({ Text, children }: { Text: MessageText; children: ReactNode }) {
   const [shown, setShown] = useState<ShownNotice | null>(null)
   const [stack, setStack] = useState<HTMLElement | null>(null)
   const pending = useRef<NotifyOptions | null>(null)
@@ -83,6 +87,7 @@ export function NotifyProvider({ children }: { children: ReactNode }) {
           <Notice
             key={shown.key}
             notice={shown}
+            Text={Text}
             onAction={() => {
               const action = shown.action
               settle(false)
@@ -104,12 +109,13 @@ export function InNoticeStack({ children }: { children: ReactNode }) {
 }
 
 interface NoticeProps {
+  Text: MessageText
   notice: ShownNotice
   onAction: () => void
   onClose: () => void
 }
 
-function Notice({ notice, onAction, onClose }: NoticeProps) {
+function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
   const { severity, action, message, position } = notice
   const duration = notice.duration ?? (severity === 'error' ? 8000 : 5000)
   const actionButton = useRef<HTMLButtonElement>(null)
@@ -132,7 +138,7 @@ function Notice({ notice, onAction, onClose }: NoticeProps) {
 
   return (
     <NoticeBar severity={severity} onClose={onClose}>
-      {message}
+      <Text text={message} />
       {action && (
         <PhysicalButton ref={actionButton} size="sm" tone="ghost" className={classes.noticeAction} onClick={onAction}>
           {action.label}
