@@ -27,18 +27,15 @@ export class AccountSession {
   #renewal: Promise<SessionTokens> | undefined
   #failure: { thrown: unknown; until: number } | undefined
   #isClosed = false
-  #listener: Listener | undefined
+  readonly #listener: Listener
 
-  constructor(tokens: SessionTokens) {
+  constructor(tokens: SessionTokens, listener: Listener) {
     this.#current = heldSince(tokens)
+    this.#listener = listener
   }
 
   get tokens(): SessionTokens {
     return this.#current.tokens
-  }
-
-  listen(listener: Listener): void {
-    this.#listener = listener
   }
 
   async accessToken(): Promise<string> {
@@ -86,13 +83,13 @@ export class AccountSession {
       if (this.#isClosed) throw new NoTokenError('it was closed meanwhile')
       this.#current = heldSince(tokens)
       this.#failure = undefined
-      this.#listener?.onRenewed(tokens)
+      this.#listener.onRenewed(tokens)
       return tokens
     } catch (thrown) {
       if (this.#isClosed) throw thrown
       if (thrown instanceof SessionOverError) {
         this.#isClosed = true
-        this.#listener?.onOver()
+        this.#listener.onOver()
       } else {
         const pause = thrown instanceof NoTokenError ? thrown.pauseMs : 0
         this.#failure = { thrown, until: performance.now() + Math.max(PAUSE_MS, pause) }

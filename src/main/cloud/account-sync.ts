@@ -1,3 +1,4 @@
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
@@ -24,6 +25,7 @@ type RunKind = 'full' | 'flush' | 'pull'
 
 interface Listener {
   onProgress(progress: SyncProgress): void
+  onArrival(entity: SyncEntity): void
   onRunEnded(result: SyncRunResult): void
   onRunFailed(thrown: unknown): void
   /** Another device took this one out of the account. */
@@ -51,6 +53,7 @@ export class AccountSync {
     this.#isNewHere = isSignIn
     this.#engine = new SyncEngine({ remote: createSupabaseSyncRemote(account.client), userId: account.userId })
     this.#engine.on('progress', (progress) => listener.onProgress(progress))
+    this.#engine.on('arrival', (entity) => listener.onArrival(entity))
     const ignoreFailure = () => {}
     this.#scheduler = new SyncScheduler({
       flushDelayMs: DEBOUNCE_MS,

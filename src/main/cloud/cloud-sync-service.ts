@@ -190,7 +190,13 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#restore.cancel()
     // The token that came with the session is the only one that still works.
     saveSessionRecord({ refreshToken: tokens.refresh_token, userId: user.id })
-    const session = new AccountSession(tokens)
+    const session = new AccountSession(tokens, {
+      onRenewed: (renewed) => saveSessionRecord({ refreshToken: renewed.refresh_token, userId: user.id }),
+      onOver: () => {
+        log.warn('Auth session ended outside this app (SIGNED_OUT) — signing out locally')
+        void this.#endSessionFromOutside('expired')
+      },
+    })
     try {
       await this.#database.switchTo(user.id, tag)
     } catch (thrown) {
@@ -206,13 +212,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     const account = { client, session, sync: this.#createSync({ client, userId: user.id }, cause) }
     this.#account = account
     this.#database.offlineUserId = null
-    session.listen({
-      onRenewed: (renewed) => saveSessionRecord({ refreshToken: renewed.refresh_token, userId: user.id }),
-      onOver: () => {
-        log.warn('Auth session ended outside this app (SIGNED_OUT) — signing out locally')
-        void this.#endSessionFromOutside('expired')
-      },
-    })
     this.emit('auth-changed', { user })
     await this.#database.importLocalRows(tag)
     account.sync.start(tag)
@@ -224,6 +223,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       { isSignIn: cause === 'signin' },
       {
         onProgress: (progress) => this.emit('sync-progress', progress),
+        onArrival: (entity) => this.emit('data-changed', { entities: [entity] }),
         onRunEnded: (result) => this.#onRunEnded(result),
         onRunFailed: (thrown) =>
           this.emit('sync-error', { error: causeOf(thrown), reason: { key: whyRunFailed(thrown) } }),

@@ -101,6 +101,7 @@ export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<v
   let seen = 0
   for await (const page of pages) {
     const deferred = loadDeferred(entity)
+    const pulledBefore = run.result.pulled
     for (const row of page) {
       seen++
       if (seen % ROWS_AT_ONCE === 0) await setImmediate()
@@ -112,6 +113,8 @@ export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<v
       else if (deferred.has(id)) forgetDeferred(entity, id)
     }
     run.reportProgress(entity, seen)
+    // More follow, and whoever has just signed in must not wait for years of them to see the first.
+    if (page.length === PULL_PAGE_SIZE && run.result.pulled > pulledBefore) run.reportArrival(entity)
   }
 }
 

@@ -407,6 +407,15 @@ test('a first download goes on where the line broke, also through what was writt
   expect((await engine.pull()).errors).toEqual([])
 })
 
+test('the first of many records are there to see before the last have arrived', async () => {
+  await elsewhere(`insert into history (id, user_id, original_text, mode, status)
+    select gen_random_uuid(), '${userId}', 'record ' || i, 'dictation', 'completed' from generate_series(1, 600) i`)
+  const seen: number[] = []
+  engine.on('arrival', () => seen.push(entries().length))
+  await engine.pull()
+  expect([seen, entries().length]).toEqual([[500], 600])
+})
+
 test('a full disk loses nothing of what other devices did', async () => {
   addEntry('deleted elsewhere')
   await engine.runFullSync()

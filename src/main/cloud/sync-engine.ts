@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { getCurrentUserId } from '../data/database.ts'
 import { getSyncState } from '../data/sync-state.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
@@ -30,7 +31,7 @@ interface SyncEngineOptions {
  * the outbox what is still to be sent, and that must not shift under it. An engine belongs to the database
  * that was open when it was made, and writes to no other.
  */
-export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
+export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival: [SyncEntity] }> {
   readonly #options: Required<SyncEngineOptions>
   readonly #databaseOwner = getCurrentUserId()
   #queue: Promise<unknown> = Promise.resolve()
@@ -134,6 +135,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress] }> {
       result: emptyRunResult(),
       checkpoint: () => assertCurrent(context),
       reportProgress: (table, rows) => this.emit('progress', { current: rows, total: rows, table }),
+      reportArrival: (entity) => this.emit('arrival', entity),
     }
   }
 }

@@ -14,6 +14,8 @@ export interface SyncRun {
   /** After every wait and before the local writes that follow it: ends a run whose database was left. */
   checkpoint(): void
   reportProgress(entity: SyncEntity, rowsSeen: number): void
+  /** Some rows of a long reading can be shown already. */
+  reportArrival(entity: SyncEntity): void
 }
 
 export function markChanged({ result }: SyncRun, entity: SyncEntity): void {
