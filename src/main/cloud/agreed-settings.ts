@@ -4,6 +4,8 @@ import { parseJsonOrNull } from './adapters/values.ts'
 import { type LocalSettings, SYNCED_CONFIG_KEYS } from './settings-policy.ts'
 
 type SettingKey = keyof LocalSettings
+/** Null for one that was chosen here since. */
+export type AgreedSettings = { [Key in SettingKey]?: string | null }
 
 const AGREED = 'settings:agreed'
 
@@ -11,12 +13,12 @@ const AGREED = 'settings:agreed'
  * The settings as they were here when this device and the server last said the same. Only what differs from them
  * was chosen here: the rest may have been chosen elsewhere since.
  */
-function agreedSettings(): Partial<LocalSettings> | null {
+function agreedSettings(): AgreedSettings | null {
   const stored = parseJsonOrNull(getSyncState(AGREED))
   return isRecord(stored) ? stored : null
 }
 
-export function agreeOn(settings: Partial<LocalSettings>): void {
+export function agreeOn(settings: AgreedSettings): void {
   const text = JSON.stringify({ ...agreedSettings(), ...settings })
   if (text !== getSyncState(AGREED)) setSyncState(AGREED, text)
 }

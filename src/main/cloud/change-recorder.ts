@@ -7,7 +7,7 @@ import { getLogger } from '../system/logger.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { SYNCED_CONFIG_KEYS } from './settings-policy.ts'
-import { isApplyingRemoteSettings, noteFirstSetting, SETTINGS_ROW_ID } from './settings-sync.ts'
+import { isApplyingRemoteSettings, noteChosenSetting, SETTINGS_ROW_ID } from './settings-sync.ts'
 
 /** A full disk may have room again. */
 const RETRY_MS = 10_000
@@ -59,10 +59,11 @@ export class ChangeRecorder {
     }, RETRY_MS).unref()
   }
 
-  recordSetting({ key, value, previousValue }: ConfigChangedEvent): void {
+  recordSetting({ key, value }: ConfigChangedEvent): void {
     if (isApplyingRemoteSettings()) return
-    if (SYNCED_CONFIG_KEYS.some((synced) => synced === key) && this.#openAccount()) {
-      noteFirstSetting(key, previousValue)
+    const synced = SYNCED_CONFIG_KEYS.find((synced) => synced === key)
+    if (synced && this.#openAccount()) {
+      noteChosenSetting(synced)
       this.record('user_settings', SETTINGS_ROW_ID, 'upsert')
     }
     if (key === 'cloudSyncAudio' && value === true && this.#options.accountId()) {

@@ -4,7 +4,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
-import { agreeOn, isAgreedOn, keysChosenHere } from './agreed-settings.ts'
+import { type AgreedSettings, agreeOn, isAgreedOn, keysChosenHere } from './agreed-settings.ts'
 import { pendingOp, pendingOps } from './outbox.ts'
 import type { RemoteRow } from './remote-port.ts'
 import {
@@ -56,7 +56,7 @@ export async function pushSettings(context: SyncContext): Promise<SyncRemoteErro
     const chosen = keysChosenHere(local)
     const remoteActive = await saveColumns(context, local, chosen)
     assertCurrent(context)
-    const agreed: Partial<LocalSettings> = Object.fromEntries(chosen.map((key) => [key, local[key]]))
+    const agreed: AgreedSettings = Object.fromEntries(chosen.map((key) => [key, local[key]]))
     if (!chosen.includes('activeInstructionId')) rememberDeferred('')
     else if (!(await pushActiveInstruction(context, local.activeInstructionId, remoteActive))) {
       agreed.activeInstructionId = remoteActive ?? ''
@@ -152,9 +152,10 @@ export function applyRemoteSettings(row: RemoteRow): boolean {
   return hasChanged
 }
 
-/** Before the first change in an account's new database, whatever is set here was chosen for nobody. */
-export function noteFirstSetting(key: string, previousValue: unknown): void {
-  if (!isAgreedOn() && !areSettingsWaiting()) agreeOn({ ...readLocalSettings(), [key]: previousValue })
+/** Also the value that it has here already: it may have another one elsewhere, which hasn't arrived yet. */
+export function noteChosenSetting(key: keyof LocalSettings): void {
+  // Before the first choice in an account's new database, whatever is set here was chosen for nobody.
+  if (isAgreedOn() || !areSettingsWaiting()) agreeOn({ ...(!isAgreedOn() && readLocalSettings()), [key]: null })
 }
 
 /** What another device deleted can't stay chosen for dictation. */
