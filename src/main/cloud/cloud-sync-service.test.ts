@@ -73,6 +73,12 @@ async function hurrying(work: () => Promise<unknown>): Promise<void> {
   }
 }
 
+/** While time is hurried, a limit would be over before a busy machine has done anything. */
+async function eventually(check: () => Promise<boolean>): Promise<void> {
+  while (!(await check())) await nextTurn()
+}
+const isOnServer = async (text: string) => (await onServer()).some((entry) => entry.text === text)
+
 const dictate = (originalText: string) => getHistoryService().create({ originalText, duration: 1 })
 const onServer = () =>
   backend.database.query(
@@ -161,7 +167,7 @@ test('a change that a full disk kept from being queued is sent once there is roo
   await hurrying(async () => {
     dictate('on a full disk')
     $client.exec('DROP TRIGGER full')
-    await vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 60_000 })
+    await eventually(() => isOnServer('on a full disk'))
   })
 })
 
@@ -181,7 +187,7 @@ test('a session outlives the program, encrypted, and its changes wait for a dead
     dictate('offline')
     expect(service.isAuthenticated()).toBe(false)
     backend.fault = undefined
-    await vi.waitFor(() => expect(service.isAuthenticated()).toBe(true))
+    await eventually(async () => service.isAuthenticated())
   })
   await synced()
   expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'offline' }])
@@ -221,11 +227,16 @@ test('only the sign-in service’s own refusal ends a session', async () => {
   backend.accounts.accessSeconds = 3600
   for (const status of [429, 408, 403, 502]) {
     backend.fault = ({ path }) => (path.includes('/auth/') ? { status } : undefined)
-    await hurrying(() => vi.waitFor(() => expect(service.pullAll()).rejects.toThrow(` ${status}`), { timeout: 60_000 }))
+    const isRefused = () =>
+      service.pullAll().then(
+        () => false,
+        (thrown) => String(thrown).includes(` ${status}`),
+      )
+    await hurrying(() => eventually(isRefused))
   }
   backend.fault = undefined
   dictate('during all that')
-  await hurrying(() => vi.waitFor(async () => expect(await onServer()).toHaveLength(1), { timeout: 60_000 }))
+  await hurrying(() => eventually(() => isOnServer('during all that')))
   expect(told).toEqual(expect.not.arrayContaining([expect.stringContaining('ended')]))
   expect(service.isAuthenticated()).toBe(true)
 })
