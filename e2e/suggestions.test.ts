@@ -71,6 +71,14 @@ test('a pause brings suggestions, and keys put them in without touching anything
 
   await typeFor(' Then we', ' can start at once.')
   await isInserted(() => overlay.locator('.active').dispatchEvent('pointerdown', { button: 0 }))
+  // Typed on and accepted at once: the field has not been read since.
+  await typeFor(' Bring', ' fresh water.')
+  await isInserted(() => display.run('xdotool', 'type', ' fresh').then(() => display.press('ctrl+alt+Return')))
+  await typeFor(' Also', ' some bread.')
+  const before = program.output().length
+  await display.press('ctrl+a', 'ctrl+alt+Return')
+  await until('the refusal', () => program.output().slice(before).includes('제안 수락 취소'))
+  await display.press('ctrl+End')
   await typeFor(' And', ' nobody has to wait.')
   // Nothing lies over it.
   await overlay.locator('#close').click({ trial: true })
@@ -80,5 +88,5 @@ test('a pause brings suggestions, and keys put them in without touching anything
   await display.press('ctrl+v', 'ctrl+s')
   const letter = () => readFileSync(join(desktop.environment.HOME ?? '', 'letter-0.txt'), 'utf8').trim()
   await until('the letter', () => letter().endsWith('mine')).catch(() => {})
-  expect(letter()).toBe('Please send the report by email, if you can. Then we can start at once. Andmine')
+  expect(letter()).toBe('Please send the report by email, if you can. Then we can start at once. Bring fresh water. Also Andmine')
 })

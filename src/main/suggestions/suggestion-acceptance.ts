@@ -1,7 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import type { SuggestionCorrection } from '../../shared/popups/payloads.ts'
 import { alignCorrectionToPrefix, corrected } from '../../shared/suggestions/correction.ts'
-import { joinSuggestion, splitFirstWord } from '../../shared/suggestions/joining.ts'
+import { joinSuggestion, restAfterTyping, splitFirstWord } from '../../shared/suggestions/joining.ts'
 import {
   matchesSessionPrefix,
   SUGGESTION_DEFAULTS,
@@ -11,6 +11,7 @@ import {
 import { isTerminalApp } from '../../shared/typing/applications.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getTextInsertService, type InsertMethod, type InsertResult } from '../insertion/text-insert-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getForegroundWindowInfo } from '../system/foreground-window.ts'
@@ -30,7 +31,9 @@ export interface AcceptOptions {
 }
 
 const FIRST_CANDIDATE_WAIT_MS = 2500
-/** The key or click that accepts arrives here and at the observer within this time. */
+const READING_PATIENCE_MS = 1000
+const READ_EVERY_MS = 50
+/** The click that accepts arrives here and at the observer within this time. */
 const SAME_MOMENT_MS = 300
 const PASTE_KEYS = 2
 const COMMIT_KEYS = 2
@@ -44,6 +47,8 @@ interface AcceptanceParts {
   generator: SuggestionGenerator
   repository: SuggestionRepository
   latest: LatestText
+  /** Reads the latest text anew; null while the user goes on typing. */
+  readField: () => Promise<TypedContext | null>
 }
 
 interface Insertion {
@@ -130,15 +135,22 @@ export class SuggestionAcceptance {
       board.dismiss('stale')
       return refused('stale')
     }
+    const whole = joinSuggestion(prefix, word, candidate.joint)
+    const left = await this.#whatIsLeft(prefix, whole)
+    if (left.reason) {
+      log.info(`제안 수락 취소: 그 사이 입력란이 바뀌었다 (${left.reason})`)
+      board.dismiss(left.reason)
+      return refused(left.reason)
+    }
     board.dismiss('accepted')
     board.emit('state-changed')
 
     const answer = await this.#insert({
-      text: joinSuggestion(prefix, word, candidate.joint),
-      replacement: correction && { correction, text: correction.to + joined },
+      text: left.text,
+      replacement: correction && left.text === whole ? { correction, text: correction.to + joined } : null,
       place,
       isTerminal: context?.terminalMode === true || isTerminalApp(place.appName),
-      isComposing: context?.isComposing === true,
+      isComposing: latest.context?.isComposing === true,
       mayReplace: () => correction !== null && this.#isCaretBehind(correction.from, acceptedAt, byPointer),
     })
     if (!answer.ok) return answer
@@ -190,15 +202,33 @@ export class SuggestionAcceptance {
     }
   }
 
-  /** Texts are read some time after a key: whatever came since then must not be deleted for the correction. */
+  /**
+   * The field was read some time ago. After any key or click since then it is read again: who typed on gets
+   * the rest of the suggestion, and who moved the caret or selected something gets nothing written over it.
+   */
+  async #whatIsLeft(prefix: string, text: string): Promise<{ text: string; reason?: SuggestionSkipReason }> {
+    const { latest, readField } = this.#parts
+    const { lastKeyAt, lastClickAt } = getInputTelemetryService()
+    if (!latest.context || Math.max(lastKeyAt, lastClickAt) <= latest.context.capturedAt) return { text }
+    const deadline = Date.now() + READING_PATIENCE_MS
+    while (Date.now() < deadline) {
+      const context = await readField()
+      if (context?.hasSelection) return { text: '', reason: 'selection-active' }
+      const left = context && restAfterTyping(prefix, context.prefix, text)
+      if (left) return { text: left }
+      // Programs tell of a key some time after it.
+      await new Promise((resolve) => setTimeout(resolve, READ_EVERY_MS))
+    }
+    return { text: '', reason: 'stale' }
+  }
+
+  /** Whatever came since the text was read must not be deleted for the correction. */
   #isCaretBehind(text: string, acceptedAt: number, byPointer: boolean): boolean {
     const { context } = this.#parts.latest
     if (!context?.prefix.endsWith(text)) return false
-    const { lastKeyAt, lastKeyKind, lastClickAt } = getInputTelemetryService()
-    const isOwn = (at: number) => Math.abs(at - acceptedAt) < SAME_MOMENT_MS
-    const hasTyped = lastKeyAt > context.capturedAt && !(lastKeyKind === 'shortcut' && isOwn(lastKeyAt))
-    const hasClicked = lastClickAt > context.capturedAt && !(byPointer && isOwn(lastClickAt))
-    return !hasTyped && !hasClicked
+    const { lastKeyAt, lastClickAt } = getInputTelemetryService()
+    const isOwnClick = byPointer && Math.abs(lastClickAt - acceptedAt) < SAME_MOMENT_MS
+    return lastKeyAt <= context.capturedAt && (lastClickAt <= context.capturedAt || isOwnClick)
   }
 
   async #insert(insertion: Insertion): Promise<SuggestionOutcome> {

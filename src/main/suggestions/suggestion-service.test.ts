@@ -101,6 +101,12 @@ function contextOf(prefix: string, more: Partial<TypedContext> = {}): TypedConte
   }
 }
 const read = (prefix: string, more?: Partial<TypedContext>) => suggestions.handleTypingContext(contextOf(prefix, more))
+/** Keys that no reading has told of yet. */
+function typeOn(prefix: string, more?: Partial<TypedContext>): void {
+  const observer = getInputTelemetryService()
+  vi.spyOn(observer, 'lastKeyAt', 'get').mockReturnValue(Date.now() + 1)
+  vi.spyOn(observer, 'readField').mockImplementation(async () => contextOf(prefix, more))
+}
 const shown = () => suggestions.getState().candidates.map(({ text }) => text)
 const rows = () =>
   getDatabase().$client.prepare('SELECT prefix_text, suggestion_text, candidate_count, accepted FROM suggestions').all()
@@ -244,9 +250,23 @@ test.each([
   read('I will recieve')
   await pass(1500)
   expect(asked[0]?.prompt).toMatch(/I will receive$/)
-  if (keyAfterMs) vi.spyOn(getInputTelemetryService(), 'lastKeyAt', 'get').mockReturnValue(Date.now() + keyAfterMs)
+  if (keyAfterMs) typeOn('I will recieve')
   await suggestions.accept()
   expect(inserted).toEqual([expected])
+})
+
+test.each<[string, string, Partial<TypedContext>, string[], string?]>([
+  ['who typed on gets the rest', 'Tomorrow we need fresh ', {}, ['water today']],
+  ['who selected everything keeps it', 'Tomorrow we need', { hasSelection: true }, [], 'selection-active'],
+  ['who went elsewhere gets nothing there', 'Tomorrow', {}, [], 'stale'],
+])('%s', async (_who, prefix, more, expected, reason) => {
+  answers = [' fresh water today']
+  read('Tomorrow we need')
+  await pass(1500)
+  typeOn(prefix, more)
+  const accepting = suggestions.accept()
+  await pass(2000)
+  expect([await accepting, inserted]).toEqual([reason ? { ok: false, reason } : { ok: true }, expected])
 })
 
 test("a suggestion asked for in the program's own window is about what was written elsewhere, and stays", async () => {

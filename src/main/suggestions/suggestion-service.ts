@@ -22,6 +22,7 @@ import { onDatabaseStale } from '../data/database.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { ModelKeeper, WARM_UP_BACK_OFF_MS } from './model-keeper.ts'
 import { type AcceptOptions, SuggestionAcceptance } from './suggestion-acceptance.ts'
 import { type LatestText, SuggestionBoard } from './suggestion-board.ts'
@@ -81,6 +82,10 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     generator: this.#generator,
     repository: this.#repository,
     latest: this.#latest,
+    readField: async () => {
+      const context = await getInputTelemetryService().readField()
+      return context && this.#keep(context)
+    },
   })
   /** What was suggested from one account's texts isn't for the next one. */
   readonly #leaveDatabase = onDatabaseStale(() => this.#forget('stale'))
@@ -123,9 +128,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     }
     this.#isOnDemand = false
     const now = Date.now()
-    const context = this.#toTypedLine(input)
-    this.#latest.context = context
-    this.#latest.at = now
+    const context = this.#keep(input)
     // The text that is going in is no typing.
     if (this.#board.isAccepting) return
     const config = readPolicyConfig()
@@ -281,6 +284,12 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     this.dismiss(reason)
     this.#latest.context = null
     this.#generator.lastRequestedPrefix = ''
+  }
+
+  #keep(input: TypedContext): TypedContext {
+    const context = this.#toTypedLine(input)
+    Object.assign(this.#latest, { context, at: Date.now() })
+    return context
   }
 
   #toTypedLine(input: TypedContext): TypedContext {

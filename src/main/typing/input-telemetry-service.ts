@@ -129,6 +129,11 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     return this.#hands.revision
   }
 
+  /** The focused field as it is now, for whoever is about to change it; null while the user goes on. */
+  async readField(): Promise<TypedContext | null> {
+    return this.isRunning ? this.#reader.read() : null
+  }
+
   start(): void {
     // What was kept before has its end, whether or not anything is observed now.
     if (!this.#pruner) this.#pruneSoon()

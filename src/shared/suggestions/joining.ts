@@ -4,6 +4,8 @@ const NO_SPACE_BEFORE = '.,;:!?)]}>…%’”»›」』】〕〉》、。，．
 const UNSPACED_SCRIPT =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\u3000-\u303f\uff00-\uffef]/u
 
+const COMPARED_CHARS = 200
+
 /** What to insert at the caret: the suggestion, with a blank before it where the words would run together. */
 export function joinSuggestion(prefix: string, candidate: string, joint: 'attach' | 'separate' = 'separate'): string {
   const before = Array.from(prefix.slice(-2)).at(-1)
@@ -21,4 +23,16 @@ export function splitFirstWord(candidate: string): { word: string; rest: string 
   const text = candidate.trimStart()
   const [word = ''] = /^\S*/.exec(text) ?? []
   return { word, rest: text.slice(word.length).trimStart() }
+}
+
+/**
+ * What is still to be inserted when the text before the caret may have been typed on; null when it became
+ * another one. Only its end is known.
+ */
+export function restAfterTyping(prefix: string, current: string, insertion: string): string | null {
+  const end = (text: string) => text.slice(-COMPARED_CHARS)
+  for (let typed = 0; typed < insertion.length; typed += 1) {
+    if (end(prefix + insertion.slice(0, typed)) === end(current)) return insertion.slice(typed)
+  }
+  return null
 }
