@@ -88,5 +88,7 @@ test('a pause brings suggestions, and keys put them in without touching anything
   await display.press('ctrl+v', 'ctrl+s')
   const letter = () => readFileSync(join(desktop.environment.HOME ?? '', 'letter-0.txt'), 'utf8').trim()
   await until('the letter', () => letter().endsWith('mine')).catch(() => {})
-  expect(letter()).toBe('Please send the report by email, if you can. Then we can start at once. Bring fresh water. Also Andmine')
+  expect(letter()).toBe(
+    'Please send the report by email, if you can. Then we can start at once. Bring fresh water. Also Andmine',
+  )
 })

@@ -249,9 +249,12 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     }
   }
 
-  async #findCorrections({ context, prefix, abort }: PendingTypoCheck): Promise<CorrectionSelection | null> {
-    const { idleMs, isComposing } = context
+  async #findCorrections(check: PendingTypoCheck): Promise<CorrectionSelection | null> {
+    const { prefix, abort, context } = check
+    const { isComposing } = context
     const { corrections, isSuspicious, hints } = await this.#examine(context)
+    // The first words wait for the dictionaries, and have long been finished then.
+    const idleMs = Math.max(context.idleMs, check.context.idleMs)
     const isThorough =
       !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
     const selection = selectTrailingCorrections(
