@@ -46,11 +46,13 @@ test('an editor gives its text, caret and selection, counted as this program cou
 
 test('a web page gives its fields, an editor of many paragraphs included, and never a password', async () => {
   const page = `<title>Fields</title><input id=entry type=password value=secret autofocus>
-    <div contenteditable><p>erste Zeile</p><p>zweite <b>fett</b></p></div>`
+    <input id=contact type=email><div contenteditable><p>erste Zeile</p><p>zweite <b>fett</b></p></div>`
   await desktop.openPage('Fields', page)
   const password = await reads({ isPassword: true })
   expect(JSON.stringify(password)).not.toContain('secret')
   expect(password).toMatchObject({ controlId: 'entry' })
+  await display.press('Tab')
+  await reads({ controlId: 'contact email' })
   await display.press('Tab', 'Down', 'End')
   await reads({ isPassword: false, isEditable: true, text: 'erste Zeile\nzweite fett', caretOffset: 23 })
 })

@@ -48,7 +48,12 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     isPassword ? null : readText(bus, element).catch(() => null),
     bus.call(element, 'Text.GetNSelections').catch(() => []),
   ])
-  const { class: className, id, 'html-input-name': inputName } = (attributes[0] ?? {}) as Record<string, string>
+  const {
+    class: className,
+    id,
+    'html-input-name': inputName,
+    'text-input-type': inputType = '',
+  } = (attributes[0] ?? {}) as Record<string, string>
   const control = {
     available: true,
     isPassword,
@@ -56,7 +61,8 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     isComposing: false,
     controlType: role,
     controlName: name,
-    controlId: [id, inputName].filter(Boolean).join(' '),
+    // The kind stays out where a page may change it: to show a password.
+    controlId: [id, inputName, /^(?:email|tel|url)$/.test(inputType) && inputType].filter(Boolean).join(' '),
     className,
     elementRect,
     windowTitle: title,

@@ -20,9 +20,10 @@ export function leastThoroughIdle(isBoundary: boolean, isComposing: boolean, isS
   return isComposing && !isBoundary ? COMPOSING_MIN_IDLE_MS : SETTLED_MIN_IDLE_MS
 }
 
-export function isReadable({ available, isEditable, isPassword, hasSelection, appName }: TypedContext): boolean {
+export function isReadable(context: TypedContext): boolean {
+  const { available, isEditable, isPassword, isForCodes, hasSelection, appName } = context
   const isExcluded = isAppExcluded(appName, configGet('inputExcludedApps') ?? [])
-  return available && isEditable && !isPassword && !hasSelection && !isExcluded
+  return available && isEditable && !isPassword && !isForCodes && !hasSelection && !isExcluded
 }
 
 export function isTerminal({ terminalMode, appName }: TypedContext): boolean {

@@ -107,6 +107,7 @@ test('a finished word is mended at once, one that may still grow after a pause',
 
 test.each<[why: string, rest: Partial<TypedContext>, settings?: Parameters<typeof initInMemoryConfig>[0]]>([
   ['a password', { isPassword: true }],
+  ['a user name', { isForCodes: true }],
   ['a selection', { hasSelection: true }],
   ['a normal mode', { vimMode: 'normal' }],
   ['a caret that nobody knows', { caretReliable: false }],

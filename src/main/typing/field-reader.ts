@@ -1,5 +1,6 @@
 import { HANGUL_ANY } from '../../shared/hangul/jamo.ts'
 import { isTerminalApp, isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
+import { isFieldForCodes } from '../../shared/typing/field-kind.ts'
 import {
   type FocusSnapshot,
   isXtermHelperControl,
@@ -116,6 +117,7 @@ export class FieldReader {
       anchorKind: null,
       isPassword,
       isEditable,
+      isForCodes: isFieldForCodes(snapshot),
       isComposing,
       hasSelection,
       available,

@@ -18,6 +18,8 @@ export interface TypedContext {
   anchorKind: AnchorKind
   isPassword: boolean
   isEditable: boolean
+  /** For e-mail addresses, links, user names and codes. */
+  isForCodes?: boolean
   /** An input-method composition is open at the caret. */
   isComposing: boolean
   hasSelection: boolean
