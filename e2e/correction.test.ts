@@ -7,7 +7,7 @@ import { startTyping, type Typing } from './support/typing.ts'
 
 const LONGEST_WAIT_FOR_CORRECTION_MS = 1000
 /** Its title says what is in its field, with a line for each blank. */
-const PAGE = `<title>Letter</title><textarea autofocus></textarea><input type=password><script>
+const PAGE = `<title>Letter</title><textarea autofocus></textarea><input type=password><input name=username><script>
 document.querySelector('textarea').oninput = ({ target }) => { document.title = 'Letter:' + target.value.replaceAll(' ', '_') }
 </script>`
 let typing: Typing
@@ -44,7 +44,7 @@ test('an editor gets the Korean that was meant, a terminal keeps what was typed'
   expect(corrections()).toBe(1)
 })
 
-test('in a browser words put back, selections and passwords are left alone', async () => {
+test('in a browser words put back, selections, passwords and user names are left alone', async () => {
   await desktop.openPage('Letter', PAGE)
   const before = program.output().length
   // A new window's field can be read some time after the window is there.
@@ -72,8 +72,10 @@ test('in a browser words put back, selections and passwords are left alone', asy
   expect(await fieldText()).toBe('rkskek dkssud')
 
   const done = corrections()
-  await display.press('Tab')
-  await display.type('dkssud ')
-  await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
-  expect(corrections()).toBe(done)
+  for (const _field of ['password', 'user name']) {
+    await display.press('Tab')
+    await display.type('dkssud ')
+    await pause(LONGEST_WAIT_FOR_CORRECTION_MS)
+    expect(corrections()).toBe(done)
+  }
 })

@@ -1,5 +1,6 @@
 import { ErrorCode } from '../../shared/errors.ts'
 import { handle } from '../ipc/handle.ts'
+import { configSet } from '../settings/config-service.ts'
 import { getInputTelemetryService } from './input-telemetry-service.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
 
@@ -29,7 +30,15 @@ export function registerInputTelemetryHandlers(onConsentChanged: () => void): vo
   handle('inputTelemetry:getPrivacyReceipt', () => observer.getPrivacyReceipt(), readFailure)
   handle('inputTelemetry:getPhrases', (options) => observer.listPhrases(options?.limit), readFailure)
   handle('inputTelemetry:deletePhrase', ({ id }) => observer.deletePhrase(id), writeFailure)
-  handle('inputTelemetry:clearAll', () => observer.clearAll(), writeFailure)
+  handle(
+    'inputTelemetry:clearAll',
+    () => {
+      // They were typed as well.
+      configSet('typoIgnoredWords', [])
+      observer.clearAll()
+    },
+    writeFailure,
+  )
   handle('inputTelemetry:getGraph', () => getPersonalGraphService().getStats(), readFailure)
   handle('inputTelemetry:queryGraph', ({ text, limit }) => getPersonalGraphService().query(text, limit), readFailure)
 }

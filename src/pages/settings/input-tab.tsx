@@ -5,6 +5,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import { useInputInsights } from '../typing/use-input-insights.ts'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { ExcludedApps } from './excluded-apps.tsx'
+import { IgnoredWords } from './ignored-words.tsx'
 import { LiveCheck, PrivacyReceipt } from './input-receipt.tsx'
 import { SettingNote, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
@@ -75,6 +76,7 @@ export function InputConsentPanel() {
             </>
           }
         />
+        <IgnoredWords readAt={receipt} flash={flash} />
         <div className={classes.feedbackLine}>
           <PhysicalButton tone="danger" onClick={() => void clearAll()}>
             {t('input.consent.clearAll')}
