@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -70,10 +70,53 @@ test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
     const lostMs = killedAt - startedAt - sound.length / 32
     console.log(`kill ${kill}: ${spoken.length} words, ${corrections.size} corrected, ${lostMs} ms of sound lost`)
     expect(spoken).toEqual(Array.from(spoken, (_, index) => index + 1))
-    expect(readNumbers(meeting.rawTranscript ?? '')).toEqual(spoken)
+    const written = readNumbers(meeting.rawTranscript ?? '')
+    expect(written).toEqual(spoken.slice(0, written.length))
+    // Captions leave out what is shorter than 0.8 s at their end.
+    expect(spoken.length - written.length).toBeLessThanOrEqual(isStopped ? 2 : 0)
     expect(meeting.memos.map(({ content }) => content)).toEqual(notes)
     const edited = (meeting.editedTranscript ?? '').split('\n').filter((line) => line.endsWith('(corrected)'))
     expect(edited.map((line) => line.replace(/^\[\d+:\d+\] /, ''))).toEqual([...corrections.values()])
     if (!isStopped) expect([meeting.gaps, lostMs < 300]).toEqual([{ isCutOff: true }, true])
   },
 )
+
+test.each(['before', 'during', 'at the stop of'] as const)(
+  'a speech engine that hangs %s a meeting costs none of its words, and does not outlive the program',
+  async (moment) => {
+    const stopEngine = () => process.kill(engineOf(program), 'SIGSTOP')
+    if (moment === 'before') stopEngine()
+    const { sessionId } = await ask<{ sessionId: string }>(program, 'meetingMode.startRecording')
+    await delay(5000)
+    if (moment === 'during') stopEngine()
+    await delay(5000)
+    if (moment === 'at the stop of') stopEngine()
+    const began = Date.now()
+    await ask(program, 'meetingMode.stopRecording')
+    const stoppedMs = Date.now() - began
+    const meeting = await until('all words', async () => {
+      const found = await getMeeting(program, sessionId)
+      return found.gaps?.words ? undefined : found
+    })
+    console.log(`hung ${moment}: saved after ${stoppedMs} ms, complete after ${Date.now() - began} ms`)
+    expect(meeting.status).toBe('completed')
+    expect(readNumbers(meeting.rawTranscript ?? '')).toEqual(numbersIn(room.soundOf(sessionId)))
+
+    const engine = engineOf(program)
+    stopEngine()
+    await program.stop()
+    await until('the end of the engine', () => !existsSync(`/proc/${engine}`) || isDefunct(engine))
+    program = await room.start()
+  },
+)
+
+function engineOf({ pid }: Program): number {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
+  const isEngine = (child: string) => readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('speech-engine/main.ts')
+  return Number(children.find(isEngine))
+}
+
+/** Ended, although nobody has asked how. */
+function isDefunct(pid: number): boolean {
+  return / Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+}

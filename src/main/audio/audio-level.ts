@@ -13,6 +13,9 @@ export function calculateRMS(pcm: Uint8Array): number {
   return Math.min(1, Math.sqrt(sum / samples) / 32_768)
 }
 
+/** Below it, nobody speaks into the microphone. */
+export const VOICE_RMS = 0.003
+
 /** A tenth of a second of 16 kHz samples. */
 const WINDOW_BYTES = 3200
 /** Louder than the noise of a microphone in a quiet room, quieter than a murmur. */

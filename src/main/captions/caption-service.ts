@@ -94,6 +94,11 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     return this.#session?.unwrittenMs ?? 0
   }
 
+  /** All that the captions have of the newest sound, silence included. */
+  get bufferedMs(): number {
+    return this.#session?.bufferedMs ?? 0
+  }
+
   getConfig(): CaptionOverlayConfig {
     return { ...this.#config }
   }

@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { CaptionAudioSource, CaptionSegment } from '../../shared/captions/captions.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
-import { calculateRMS } from '../audio/audio-level.ts'
+import { calculateRMS, VOICE_RMS } from '../audio/audio-level.ts'
 import { configGet } from '../settings/config-service.ts'
 import type { CaptionAudioSources } from './caption-audio-sources.ts'
 import type { CaptionPorts } from './caption-ports.ts'
 import { type CaptionTranscript, type MissedSound, StreamingCaptionTrack } from './streaming-caption-track.ts'
 
-const SILENCE_RMS_THRESHOLD = 0.003
 /** Tells the recogniser what it will hear before there is a line to go by. */
 const KOREAN_CONTEXT = '다음은 한국어 대화입니다.'
 
@@ -48,7 +47,7 @@ export class CaptionSession {
       const track: StreamingCaptionTrack = new StreamingCaptionTrack(
         {
           transcribe: (audio, options) => this.#transcribe(audio, options),
-          isVoiced: (chunk) => calculateRMS(chunk) >= SILENCE_RMS_THRESHOLD,
+          isVoiced: (chunk) => calculateRMS(chunk) >= VOICE_RMS,
           onPartial: events.onPartial,
           onMissed: events.onMissed,
           onFinal: (text) => events.onFinal(text, name, track.lineBeganAt),
@@ -63,6 +62,10 @@ export class CaptionSession {
   /** Of what the microphone heard. */
   get unwrittenMs(): number {
     return this.#tracks.mic?.unwrittenMs ?? 0
+  }
+
+  get bufferedMs(): number {
+    return this.#tracks.mic?.bufferMs ?? 0
   }
 
   push(track: CaptionTrackName, audio: Uint8Array): void {

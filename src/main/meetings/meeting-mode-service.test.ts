@@ -31,6 +31,7 @@ class Captions extends EventEmitter<CaptionEvents> {
     return null
   })
   unwrittenMs = 0
+  bufferedMs = 0
   getState = () => this.state
   say(text: string, id = text): CaptionSegment {
     const segment = { id, text, timestamp: Date.now(), isFinal: true as const }
@@ -39,12 +40,13 @@ class Captions extends EventEmitter<CaptionEvents> {
   }
 }
 
+const microphone = () => ({ onChunk: () => () => {}, start: async () => {}, stop: async () => {} })
 let captions: Captions
 let meetings: MeetingModeService
 
 beforeEach(() => {
   captions = new Captions()
-  meetings = new MeetingModeService({ captions: () => captions })
+  meetings = new MeetingModeService({ captions: () => captions, microphone })
   // Transcripts and sound keep to it.
   vi.useFakeTimers({ toFake: ['Date'] })
   return async () => {
@@ -108,15 +110,17 @@ test('a stop that waits for the last words has stored all that came before', asy
   await stopping
 })
 
-test('the sound begins when the transcript does, however long the speech model loads', async () => {
-  captions.start.mockImplementationOnce(async () => pass(100))
+test('what is said while the speech model loads is recorded, and written down afterwards', async () => {
+  captions.start.mockImplementationOnce(async () => {
+    pass(1000)
+    hearFor(9000, 7)
+    captions.bufferedMs = 500
+  })
   const { sessionId } = await meetings.startRecording()
-  hear(1)
   await meetings.stopRecording()
   const sound = soundOf(meetingAudioFilePathSync(sessionId))
-  const silence = sound.length - 1920
-  expect(sound.length).toBe(0.1 * 32_000)
-  expect(sound.subarray(0, silence).every((byte) => byte === 0)).toBe(true)
+  expect([sound.length, sound.indexOf(pcm(7))]).toEqual([10 * 32_000, 32_000])
+  expect(getSession(sessionId).gaps).toEqual({ words: [[0, 9500]] })
 })
 
 test('after a microphone that went away comes back, its sound stands where it was heard', async () => {

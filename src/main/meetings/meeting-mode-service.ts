@@ -11,7 +11,9 @@ import type {
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import type { CaptionMicrophone } from '../captions/caption-audio-sources.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
+import { shareMicrophone } from '../captions/shared-microphone.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
@@ -49,12 +51,14 @@ interface MeetingEvents {
 interface Dependencies {
   ledger?: LocalRecordingLedger
   captions?: () => MeetingCaptions
+  microphone?: () => CaptionMicrophone
 }
 
 /** Records one meeting at a time: its sound goes to disk as it comes, its lines to the database every few seconds. */
 export class MeetingModeService extends EventEmitter<MeetingEvents> {
   readonly #keeper: RecordingKeeper
   readonly #captions: () => MeetingCaptions
+  readonly #microphone: () => CaptionMicrophone
   #state: MeetingState = 'idle'
   #isActive = false
   #isImporting = false
@@ -64,10 +68,15 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #watch = this.#createWatch()
   #lastFinalizedId: string | undefined
 
-  constructor({ ledger = syncStateRecordingLedger, captions = getCaptionService }: Dependencies = {}) {
+  constructor({
+    ledger = syncStateRecordingLedger,
+    captions = getCaptionService,
+    microphone = shareMicrophone,
+  }: Dependencies = {}) {
     super()
     this.#keeper = new RecordingKeeper(ledger)
     this.#captions = captions
+    this.#microphone = microphone
     this.on('error', () => {})
     onDatabaseStale(() => this.#checkpointTranscript())
     onAccountScopeChanged(() => {
@@ -129,15 +138,21 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#isActive = true
     const session = this.#openSession(captions)
     session.attachCaption()
+    session.attachAudio()
+    // Recorded from the first moment, however long the speech model takes to load.
+    const microphone = this.#microphone()
+    microphone.start().catch(() => {})
     try {
       await captions.start({ owner: 'meeting', audioSource: 'mic', showOverlay: false, persistHistory: false })
     } catch (thrown) {
       // A stop or a reset that came while the speech model loaded has saved the meeting by now, or will.
       if (this.#isRecording(session)) this.#failStart(session, thrown)
       throw thrown
+    } finally {
+      void microphone.stop()
     }
     if (!this.#isRecording(session)) throw notRecording()
-    session.attachAudio()
+    session.joinCaptions()
     this.#watch.start(session, captions)
     log.info(`회의 녹음 시작: sessionId=${session.id}`)
     this.#sendState()

@@ -2,6 +2,7 @@ import type { CaptionSegment, CaptionSegmentUpdate, CaptionSessionSummary } from
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { joinStretches, type RecordingGaps, type Stretch, TO_THE_END } from '../../shared/meetings/recording-gaps.ts'
 import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
+import { VOICE_RMS } from '../audio/audio-level.ts'
 import type { MissedSound } from '../captions/streaming-caption-track.ts'
 import type { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
 import { RecordingSound } from './recording-sound.ts'
@@ -16,6 +17,8 @@ export interface MeetingRecordingPorts {
     onMissed: Subscribe<MissedSound>
     /** How much of the newest sound has no words yet. */
     unwrittenMs(): number
+    /** How much of the newest sound the captions have at all. */
+    bufferedMs(): number
     /** Answers once the last words are recognised; false when the captions belong to someone else. */
     stop(): Promise<CaptionSessionSummary | null | false>
   }
@@ -61,6 +64,8 @@ export class MeetingRecordingSession {
   readonly #corrections = new Map<string, string>()
   #memos: MeetingMemo[] = []
   readonly #missed: Stretch[] = []
+  #isCaptioned = false
+  #hadVoiceBefore = false
   #releaseCaption: (() => void) | undefined
   #releaseAudio: (() => void) | undefined
   #mustKeepPart = false
@@ -134,8 +139,15 @@ export class MeetingRecordingSession {
     if (this.#releaseAudio || this.isStopping) return
     this.#releaseAudio = this.#ports.audio.onChunk((chunk) => {
       this.lastRms = this.#measureLevel(chunk)
+      this.#hadVoiceBefore ||= !this.#isCaptioned && this.lastRms >= VOICE_RMS
       this.#sound.hear(chunk, Math.max(0, this.elapsedMs))
     })
+  }
+
+  /** The captions have begun to listen. What was said before, while the speech model loaded, still lacks its words. */
+  joinCaptions(): void {
+    this.#isCaptioned = true
+    if (this.#hadVoiceBefore) this.#missed.push([0, this.#sound.lengthMs - this.#ports.caption.bufferedMs()])
   }
 
   /** Nothing is heard from now on: the file gets silence until the next sound, as its clock is the transcript's. */
@@ -229,7 +241,7 @@ export class MeetingRecordingSession {
   /** Of a recording that goes on, all that is still to come belongs to it. */
   #unwritten(isOver: boolean): Stretch[] {
     const { lengthMs } = this.#sound
-    const from = Math.max(0, lengthMs - this.#ports.caption.unwrittenMs())
+    const from = this.#isCaptioned ? Math.max(0, lengthMs - this.#ports.caption.unwrittenMs()) : 0
     return joinStretches([...this.#missed, [from, isOver ? lengthMs : TO_THE_END]])
   }
 

@@ -11,7 +11,7 @@ import { type MeetingRecordingPorts, MeetingRecordingSession } from './meeting-r
 const log = getLogger('MeetingModeService')
 
 /** The live captions, which also run the microphone for a recording. */
-export type MeetingCaptions = Pick<CaptionService, 'getState' | 'start' | 'stop' | 'unwrittenMs'> &
+export type MeetingCaptions = Pick<CaptionService, 'getState' | 'start' | 'stop' | 'unwrittenMs' | 'bufferedMs'> &
   Pick<EventEmitter<CaptionEvents>, 'on' | 'off'>
 
 export function onCaptions<Name extends 'segment' | 'segment-updated' | 'missed' | 'delta' | 'failure'>(
@@ -37,6 +37,7 @@ export function createRecording(
       onSegmentUpdated: (listener) => onCaptions(captions, 'segment-updated', listener),
       onMissed: (listener) => onCaptions(captions, 'missed', listener),
       unwrittenMs: () => captions.unwrittenMs,
+      bufferedMs: () => captions.bufferedMs,
       stop: () => captions.stop('meeting'),
     },
     audio: { onChunk: hearMicrophone },

@@ -1,11 +1,10 @@
-import { calculateRMS } from '../audio/audio-level.ts'
+import { calculateRMS, VOICE_RMS } from '../audio/audio-level.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 
 const STEP_BYTES = 100 * BYTES_PER_MS
-const SILENCE_RMS = 0.003
 
 export function isSilent(pcm: Uint8Array): boolean {
-  return stepsOf(pcm).every(({ level }) => level < SILENCE_RMS)
+  return stepsOf(pcm).every(({ level }) => level < VOICE_RMS)
 }
 
 /** Where the second half of a piece is quietest: in bytes, so that no word is cut there. */
