@@ -213,7 +213,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       processingTimeMs: Date.now() - startedAt,
     }
     // What one account's file says is no record of the next.
-    if (saveToHistory !== false && currentAccountScope() === account) keepInHistory(result)
+    if (saveToHistory !== false && result.fullText && currentAccountScope() === account) keepInHistory(result)
     return result
   }
 

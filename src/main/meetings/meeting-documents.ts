@@ -17,7 +17,11 @@ import { meetingOrThrow, memosOf } from './meeting-records.ts'
 import { condenseTranscriptToBudget, type MeetingModel } from './transcript-condenser.ts'
 
 const REQUEST_PREFIX = '다음 회의 전사록과 참석자 메모를 분석하여 문서를 작성해주세요:\n\n## 전사록\n'
+const MEMO_HEADING = '\n\n## 참석자 메모 (📝 표시)\n'
 const CONDENSED_NOTE = '(회의가 길어 구간별로 정리한 내용입니다)\n'
+
+/** For the transcript and the memos. */
+const ROOM = LLM_PROXY_CHAT_LIMITS.maxMessageChars - REQUEST_PREFIX.length - CONDENSED_NOTE.length
 
 const log = getLogger('MeetingModeService')
 
@@ -35,17 +39,17 @@ export async function generateDocument(
   const t = getPopupTranslator()
   const kind = template.isBuiltin ? t(`meetings.template.${template.id}` as TextKey) : template.name
   const title = customTitle || `${kind} — ${meeting.title || t('meetings.file.untitled')}`
-  const memos = memoSection(memosOf(sessionId))
   const sendProgress = (percent: number) =>
     safeSendToRenderer('meetingMode:docGeneratingProgress', { sessionId, templateId, percent })
 
   sendProgress(10)
   sendProgress(30)
   const beganAt = Date.now()
+  const memos = await memoSection(memosOf(sessionId), model)
   const { text, condensed, rounds } = await condenseTranscriptToBudget(
     model,
     meeting.editedTranscript ?? meeting.rawTranscript ?? '',
-    LLM_PROXY_CHAT_LIMITS.maxMessageChars - REQUEST_PREFIX.length - CONDENSED_NOTE.length - memos.length,
+    ROOM - memos.length,
   )
   if (condensed) log.info(`문서 생성: 전사를 ${rounds}회 구간 정리해 한도 안에 맞췄다 (sessionId=${sessionId})`)
   sendProgress(60)
@@ -75,8 +79,10 @@ export async function generateDocument(
   return document
 }
 
-function memoSection(memos: readonly MeetingMemo[]): string {
+/** However much was noted, the transcript keeps half of the room. */
+async function memoSection(memos: readonly MeetingMemo[], model: MeetingModel): Promise<string> {
   if (memos.length === 0) return ''
   const lines = memos.map(({ timestampMs, content }) => `[${formatTranscriptTimestamp(timestampMs)}] 📝 ${content}`)
-  return `\n\n## 참석자 메모 (📝 표시)\n${lines.join('\n')}`
+  const { text } = await condenseTranscriptToBudget(model, lines.join('\n'), ROOM / 2 - MEMO_HEADING.length)
+  return MEMO_HEADING + text
 }

@@ -88,6 +88,16 @@ test('a document is made of the transcript and the memos, within the limits of a
   expect(getSession(id).documents).toEqual([document])
 })
 
+test('however much is noted, a document has room for the transcript', async () => {
+  store('[00:01] gesagt')
+  const memo = { id: 'memo', sessionId: id, content: 'Notiz '.repeat(3000), timestampMs: 0, createdAt: 1 }
+  getDatabase().insert(meetingMemos).values(memo).run()
+  generate.mockImplementation(async (text) => ({ text: text.slice(0, 700) }))
+  await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
+  expect(generate.mock.lastCall?.[0]).toMatch(/\[00:01\] gesagt\n\n## 참석자 메모.*Notiz/s)
+  expect(generate.mock.lastCall?.[0].length).toBeLessThanOrEqual(8000)
+})
+
 test('a document of a meeting that was deleted meanwhile is not stored', async () => {
   store('x')
   generate.mockImplementationOnce(async (text) => {

@@ -10,6 +10,7 @@ import { deleteSession } from './meeting-deletion.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
 import { generateDocument } from './meeting-documents.ts'
 import { exportDocument, exportMarkdown, exportPdf, exportTranscript } from './meeting-exports.ts'
+import { updateMemo } from './meeting-memos.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import {
   deleteDocument,
@@ -101,6 +102,9 @@ function correctLine(sessionId: string, segmentId: string, text: string): void {
 }
 
 function registerRecords(): void {
+  handle('meetingMode:updateMemo', ({ memoId, content }) => updateMemo(memoId, content), {
+    code: ErrorCode.DBWriteFailed,
+  })
   const notFound = { code: ErrorCode.MeetingSessionNotFound }
   const noDocument = { code: ErrorCode.MeetingDocumentNotFound }
   handle('meetingMode:getSessions', ({ page, pageSize }) => getSessions(page, pageSize))

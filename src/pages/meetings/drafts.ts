@@ -6,7 +6,15 @@ import type { MeetingDocument } from '../../shared/meetings/documents.ts'
  */
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 
-const FIELDS = ['notepad', 'question', 'title', 'documentTemplate', 'documentTitle', 'documentPrompt'] as const
+const FIELDS = [
+  'notepad',
+  'notepadMemo',
+  'question',
+  'title',
+  'documentTemplate',
+  'documentTitle',
+  'documentPrompt',
+] as const
 
 export function fieldStorageKey(field: (typeof FIELDS)[number], meetingId: string): string {
   return `vyra.meeting.${field}.${meetingId}`

@@ -14,16 +14,30 @@ export function saveNotepad(storage: DraftStorage | null, meetingId: string, tex
   return saveDraft(storage, notepadStorageKey(meetingId), text)
 }
 
-/** Makes what the notepad holds a note of the meeting, which the other devices get too. */
+/**
+ * Makes what the notepad holds a note of the meeting, which the other devices get too: one for each notepad, which
+ * changes with it. Answers the meeting's notes when that changed them.
+ */
 export async function syncNotepadMemo(
   storage: DraftStorage | null,
   meetingId: string,
   text: string,
-  { addMemo }: Pick<typeof desktopApi.meetingMode, 'addMemo'> = desktopApi.meetingMode,
-): Promise<MeetingMemo | null> {
-  saveNotepad(storage, meetingId, text)
+  memos: readonly MeetingMemo[],
+  { addMemo, updateMemo }: Pick<typeof desktopApi.meetingMode, 'addMemo' | 'updateMemo'> = desktopApi.meetingMode,
+): Promise<MeetingMemo[] | null> {
   const content = text.trim()
-  if (!content) return null
-  const answer = await answerOf(addMemo({ content, sessionId: meetingId, meetingId }))
-  return answer.success ? answer.data : null
+  const idKey = fieldStorageKey('notepadMemo', meetingId)
+  const memoId = loadDraft(storage, idKey)
+  const known = memos.find(({ id }) => id === memoId) ?? memos.findLast((memo) => memo.content === content)
+  if (content === (known?.content ?? '')) return null
+
+  const others = memos.filter((memo) => memo !== known)
+  const updated = known && (await answerOf(updateMemo({ memoId: known.id, content })))
+  if (updated && !updated.success) return null
+  // Deleted on another device, it begins anew.
+  const answer =
+    updated?.data || !content ? updated : await answerOf(addMemo({ content, sessionId: meetingId, meetingId }))
+  if (!answer?.success) return null
+  saveDraft(storage, idKey, answer.data?.id ?? '')
+  return answer.data ? [...others, answer.data] : others
 }

@@ -103,8 +103,8 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
     setCitedMs(timestampMs)
     setTab('transcript')
   }, [])
-  const addMemo = (memo: MeetingMemo) =>
-    setCurrent((before) => ({ ...before, memos: [...before.memos, memo], memoCount: before.memos.length + 1 }))
+  const setMemos = (memos: readonly MeetingMemo[]) =>
+    setCurrent((before) => ({ ...before, memos: [...memos], memoCount: memos.length }))
   const counts: Partial<Record<DetailTab, number>> = { documents: documents.length, notes: current.memos.length }
 
   return (
@@ -217,7 +217,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
             recordedMemos={current.memos}
             enhancing={notesMinutes.isGenerating}
             onEnhance={enhanceNotes}
-            onMemoAdded={addMemo}
+            onMemosChanged={setMemos}
           />
         )}
       </div>

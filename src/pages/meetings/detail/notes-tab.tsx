@@ -1,10 +1,11 @@
 import { Textarea } from '@mantine/core'
 import { IconSparkles } from '@tabler/icons-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { MeetingMemo } from '../../../shared/meetings/meetings.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { useExclusive } from '../../ui/use-exclusive.ts'
 import { defaultDraftStorage } from '../drafts.ts'
 import { formatElapsed } from '../labels.ts'
 import lineClasses from '../lines.module.css'
@@ -17,27 +18,25 @@ interface MeetingNotesTabProps {
   recordedMemos: readonly MeetingMemo[]
   enhancing: boolean
   onEnhance: (notes: string) => void
-  onMemoAdded: (memo: MeetingMemo) => void
+  onMemosChanged: (memos: readonly MeetingMemo[]) => void
 }
 
 export function MeetingNotesTab(props: MeetingNotesTabProps) {
-  const { sessionId, recordedMemos, enhancing, onEnhance, onMemoAdded } = props
+  const { sessionId, recordedMemos, enhancing, onEnhance, onMemosChanged } = props
   const { t } = useI18n()
   const [notes, setNotes] = useState(() => loadNotepad(defaultDraftStorage(), sessionId))
   const [hasFailed, setHasFailed] = useState(false)
-  const lastAdded = useRef('')
+  const { exclusively } = useExclusive()
 
   const write = (text: string) => {
     setNotes(text)
     setHasFailed(!saveNotepad(defaultDraftStorage(), sessionId, text))
   }
-  const leave = async () => {
-    const content = notes.trim()
-    if (!content || content === lastAdded.current) return
-    lastAdded.current = content
-    const memo = await syncNotepadMemo(defaultDraftStorage(), sessionId, notes)
-    if (memo) onMemoAdded(memo)
-  }
+  const leave = () =>
+    exclusively(async () => {
+      const memos = await syncNotepadMemo(defaultDraftStorage(), sessionId, notes, recordedMemos)
+      if (memos) onMemosChanged(memos)
+    })
 
   return (
     <>

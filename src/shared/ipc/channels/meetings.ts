@@ -51,6 +51,8 @@ export const meetingsChannels = {
     >(),
     'meetingMode:stopRecording': request(),
     'meetingMode:addMemo': request<{ content: string; sessionId?: string; meetingId?: string }, MeetingMemo>(),
+    /** A blank one goes. Answers null when the note isn't there any more. */
+    'meetingMode:updateMemo': request<{ memoId: string; content: string }, MeetingMemo | null>(),
     'meetingMode:writeMissingWords': request(),
     'meetingMode:getState': request<void, MeetingStateInfo>(),
     'meetingMode:getSessions': request<{ page: number; pageSize: number }, MeetingSessionListPage>(),
