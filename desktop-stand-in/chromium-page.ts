@@ -193,7 +193,7 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
         const sound = isLoopback && wanted.audioRequested ? await findDesktopSound() : undefined
         if (sound)
           await session.send('Browser.setPermission', { permission: { name: 'microphone' }, setting: 'granted' })
-        const value: Grant = { video: Boolean(streams.video), audio: Boolean(streams.audio), sound }
+        const value: Grant = { video: Boolean(streams.video), sound }
         return tell(session, { kind: 'answer', id, value })
       }
       case 'open':

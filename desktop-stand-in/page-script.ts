@@ -16,7 +16,7 @@ export type ToPage =
 /** What a page may capture, and the name under which Chromium knows the sound of the whole desktop. */
 export interface Grant {
   video: boolean
-  audio: boolean
+  /** The name of the device that hears what the computer plays. */
   sound?: string
 }
 
@@ -124,17 +124,13 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
   const devices: MediaDevices | undefined = navigator.mediaDevices
   if (devices) {
     const capture = devices.getDisplayMedia.bind(devices)
-    /** Chromium captures a screen without its sound; without a sound server that leaves the page's own. */
-    const captureSound = async (label: string | undefined) => {
-      const source = label && (await devices.enumerateDevices()).find((device) => device.label.includes(label))
-      if (source) {
-        const asItIs = { echoCancellation: false, noiseSuppression: false, autoGainControl: false }
-        const audio = { deviceId: { exact: source.deviceId }, ...asItIs }
-        return (await devices.getUserMedia({ audio })).getAudioTracks()
-      }
-      const stream = await capture({ video: true, audio: true, preferCurrentTab: true } as DisplayMediaStreamOptions)
-      for (const track of stream.getVideoTracks()) track.stop()
-      return stream.getAudioTracks()
+    /** Chromium captures a screen without its sound, which only a sound server has. */
+    const captureSound = async (label: string) => {
+      const source = (await devices.enumerateDevices()).find((device) => device.label.includes(label))
+      if (!source) return []
+      const asItIs = { echoCancellation: false, noiseSuppression: false, autoGainControl: false }
+      const audio = { deviceId: { exact: source.deviceId }, ...asItIs }
+      return (await devices.getUserMedia({ audio })).getAudioTracks()
     }
     devices.getDisplayMedia = async ({ video = true, audio = false } = {}) => {
       const granted = await new Promise<Grant>((resolve) => {
@@ -145,7 +141,7 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
       })
       if (!granted.video) throw new DOMException('Permission denied', 'NotAllowedError')
       const stream = await capture({ video })
-      if (audio && granted.audio) for (const track of await captureSound(granted.sound)) stream.addTrack(track)
+      if (audio && granted.sound) for (const track of await captureSound(granted.sound)) stream.addTrack(track)
       return stream
     }
   }

@@ -137,3 +137,21 @@ test('a dropped file becomes a text and a record, also when its user looks at an
     audioLocalPath: SPEECH,
   })
 })
+
+test('a file in which nobody speaks says so, and leaves no record', async () => {
+  const { main } = started.program
+  engine({ text: '' })
+  await main.evaluate(`desktopApi.fileTranscription.start({ filePath: ${JSON.stringify(SPEECH)} })`)
+  await main.getByText('No speech was found in').waitFor()
+  expect((await newestRecord('file-transcription')).originalText).toBe('What the file says.')
+})
+
+test('captions of the computer’s sound end with the reason where that can’t be heard', async () => {
+  const { display, program, logged } = started
+  await program.main.evaluate(`desktopApi.config.set({ key: 'captionAudioSource', value: 'system' })`)
+  await display.press(CAPTION_KEYS)
+  await logged(/CaptionState: stopping -> inactive/)
+  const tip = await program.popup('recording-tip')
+  await tip.getByText("Captions can't hear what this computer plays").waitFor()
+  await picture('no-system-sound')
+})

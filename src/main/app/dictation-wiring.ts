@@ -81,6 +81,7 @@ export function initZaredMode(): void {
   captions.on('failure', (error, owner) => {
     if (owner === 'user' && captions.getState() === 'inactive') showCaptionError(error)
   })
+  captions.on('system-sound-missing', showCaptionError)
   getAudioCaptureService().on('error', ({ error }) => {
     const isListening = captions.getState() === 'active' && captions.getConfig().audioSource !== 'system'
     if (isListening && captions.getOwner() === 'user') showCaptionError(error)

@@ -43,6 +43,7 @@ export interface CaptionEvents {
   missed: [MissedSound]
   /** A start that failed has made the captions inactive again; otherwise they go on and try again. */
   failure: [error: VyraError, owner: CaptionOwner]
+  'system-sound-missing': [VyraError]
   'session-saved': [CaptionSessionSummary]
 }
 
@@ -213,6 +214,15 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
   /** Sound of the desktop, as the main window's page captures it. */
   onSystemAudioData(audio: Uint8Array): void {
     if (this.#state === 'active') this.#session?.push('system', audio)
+  }
+
+  /** Captions of nothing else would stay empty. */
+  async onSystemAudioFailed(): Promise<void> {
+    if (!this.#session) return
+    const error = new VyraError(ErrorCode.CaptionStartFailed, 'The sound of the desktop can’t be captured')
+    log.warn(error.message)
+    if (!this.#session.hearsMicrophone) await this.stop()
+    this.emit('system-sound-missing', error.because('error.systemSound'))
   }
 
   #limitLastWords(milliseconds: number): void {

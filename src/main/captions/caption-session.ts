@@ -64,6 +64,10 @@ export class CaptionSession {
     return this.#tracks.mic?.unwrittenMs ?? 0
   }
 
+  get hearsMicrophone(): boolean {
+    return this.#tracks.mic !== undefined
+  }
+
   get bufferedMs(): number {
     return this.#tracks.mic?.bufferMs ?? 0
   }

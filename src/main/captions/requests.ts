@@ -29,6 +29,7 @@ export function registerCaptionHandlers(): void {
   handle('system-audio:enable-loopback', answerWithDesktopSound)
   handle('system-audio:disable-loopback', leaveDisplayRequests)
   listen('caption:systemAudioData', (audio) => getCaptionService().onSystemAudioData(audio))
+  listen('caption:systemAudioFailed', () => getCaptionService().onSystemAudioFailed())
 
   listen('captionPopup:setInteractive', (interactive) => setCaptionOverlayInteractive(interactive === true))
   listen('captionPopup:dragStart', startCaptionOverlayDrag)

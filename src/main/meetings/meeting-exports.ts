@@ -5,6 +5,7 @@ import {
   type MeetingDocument,
   type MeetingDocumentFormat,
 } from '../../shared/meetings/documents.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
@@ -21,10 +22,25 @@ import { renderMeetingPdfHtml } from './markdown-to-html.ts'
 import { getDocument, getSession, meetingOrThrow } from './meeting-records.ts'
 import { printToPdf } from './print-to-pdf.ts'
 
+interface Format {
+  /** In the dialog that asks for the file; a name of its own is the same in every language. */
+  name: TextKey | { own: string }
+  write(document: MeetingDocument): string | Uint8Array | Promise<Uint8Array>
+}
+
+const FORMATS: Record<MeetingDocumentFormat, Format> = {
+  md: { name: { own: 'Markdown' }, write: ({ content }) => content },
+  txt: { name: 'dialog.filter.text', write: ({ content }) => content },
+  pdf: {
+    name: { own: 'PDF' },
+    write: ({ title, content }) => printToPdf(renderMeetingPdfHtml({ title, markdown: content })),
+  },
+  docx: { name: 'dialog.filter.word', write: ({ title, content }) => markdownToDocx(content, title) },
+}
+
 function filterOf(format: MeetingDocumentFormat) {
-  const t = getPopupTranslator()
-  const names = { md: 'Markdown', txt: t('dialog.filter.text'), docx: t('dialog.filter.word'), pdf: 'PDF' }
-  return { name: names[format], extensions: [format] }
+  const { name } = FORMATS[format]
+  return { name: typeof name === 'string' ? getPopupTranslator()(name) : name.own, extensions: [format] }
 }
 
 const log = getLogger('MeetingModeService')
@@ -80,7 +96,7 @@ export async function exportDocument(
   const document = getDocument(documentId)
   const path = targetPath || (await askForDocumentPath(document, format))
   if (!path) return ''
-  writeUserFileAtomically(path, await renderDocument(document, format))
+  writeUserFileAtomically(path, await FORMATS[format].write(document))
   log.info(`문서 내보내기 완료: format=${format}, path=${path}`)
   return path
 }
@@ -99,12 +115,6 @@ export async function exportTranscript(meetingId: string, targetPath?: string): 
   writeUserFileAtomically(path, editedTranscript ?? rawTranscript ?? '')
   log.info(`전사 내보내기 완료: path=${path}`)
   return path
-}
-
-async function renderDocument({ title, content }: MeetingDocument, format: MeetingDocumentFormat) {
-  if (format === 'docx') return markdownToDocx(content, title)
-  if (format === 'pdf') return printToPdf(renderMeetingPdfHtml({ title, markdown: content }))
-  return content
 }
 
 async function askForDocumentPath({ title, createdAt }: MeetingDocument, format: MeetingDocumentFormat) {

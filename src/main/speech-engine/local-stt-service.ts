@@ -131,6 +131,13 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     if (!this.#disposed && isSidecarLaunchAvailableOffline()) await this.#standIn.prepare()
   }
 
+  /** Whether live captions would have to do with the engine's own recogniser. */
+  async captionsOnlyEnglish(): Promise<boolean> {
+    if (isModelOnDisk(configGet('captionSttModelId') || configGet('sttModelId'))) return false
+    await this.prepareStandIn()
+    return this.hearsWithoutModel
+  }
+
   async warmUp(): Promise<boolean> {
     if (this.#disposed) return false
     if (this.state === 'ready' && this.currentModelId) return true

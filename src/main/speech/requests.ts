@@ -45,6 +45,7 @@ export function registerSTTHandlers(): void {
   handle('stt:getActiveModel', () =>
     manager.getActiveProvider() === 'local' ? local.chosenModel() : configGet('sttModelId'),
   )
+  handle('stt:captionsOnlyEnglish', () => local.captionsOnlyEnglish())
   handle(
     'stt:setModel',
     async ({ modelId }) => {

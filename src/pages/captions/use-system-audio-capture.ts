@@ -8,8 +8,7 @@ export function useSystemAudioCapture(): void {
     const { caption } = desktopApi
     const capture = createSystemAudioCaptureController({ onPcm: caption.sendSystemAudioData })
     const subscriptions = [
-      // Captions go on without this sound; nobody waits for an answer.
-      caption.onStartSystemAudio(() => void capture.start().catch(() => undefined)),
+      caption.onStartSystemAudio(() => void capture.start().catch(caption.failSystemAudio)),
       caption.onStopSystemAudio(() => capture.stop()),
     ]
     return () => {

@@ -170,6 +170,17 @@ function Working({ progress, onCancel }: { progress: FileTranscriptionProgress |
 function Completed({ result, onClose }: { result: FileTranscriptionResult; onClose: () => void }) {
   const { t } = useI18n()
   const { copied, copy } = useCopied()
+  if (!result.fullText) {
+    return (
+      <MetalCard className={classes.line}>
+        <Led color="amber" />
+        <span className={classes.grow}>{t('meetings.failure.nothingSaid', { file: result.fileName })}</span>
+        <IconButton label={t('common.close')} onClick={onClose}>
+          <IconX size={16} />
+        </IconButton>
+      </MetalCard>
+    )
+  }
   return (
     <MetalCard>
       <div className={classes.line}>
@@ -180,7 +191,7 @@ function Completed({ result, onClose }: { result: FileTranscriptionResult; onClo
         <IconButton
           label={t('fileTranscription.copyAll')}
           hint={copied ? t('popup.copied') : undefined}
-          onClick={() => result.fullText && copy(result.fullText)}
+          onClick={() => copy(result.fullText)}
         >
           <IconCopy size={16} color={copied ? 'var(--vy-accent-main)' : undefined} />
         </IconButton>

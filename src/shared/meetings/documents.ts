@@ -1,7 +1,8 @@
 const MEETING_TEMPLATE_TYPES = ['minutes', 'report', 'idea-note', 'mindmap', 'custom'] as const
 export type MeetingTemplateType = (typeof MEETING_TEMPLATE_TYPES)[number]
 
-export const MEETING_DOCUMENT_FORMATS = ['md', 'txt', 'docx', 'pdf'] as const
+/** As the menus offer them. Each needs a name in the catalogues and a way to be written. */
+export const MEETING_DOCUMENT_FORMATS = ['md', 'txt', 'pdf', 'docx'] as const
 export type MeetingDocumentFormat = (typeof MEETING_DOCUMENT_FORMATS)[number]
 
 export interface MeetingDocTemplateDraft {

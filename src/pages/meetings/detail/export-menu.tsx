@@ -1,19 +1,9 @@
 import { Menu } from '@mantine/core'
 import { IconChevronDown, IconDownload } from '@tabler/icons-react'
 import { Fragment } from 'react'
-import type { MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
-import type { TextKey } from '../../../shared/texts/text-key.ts'
+import { MEETING_DOCUMENT_FORMATS, type MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
-
-export const EXPORT_FORMATS = ['md', 'txt', 'pdf', 'docx'] as const satisfies MeetingDocumentFormat[]
-
-export const EXPORT_FORMAT_LABEL_KEYS: Record<MeetingDocumentFormat, TextKey> = {
-  md: 'meetings.format.md',
-  txt: 'meetings.format.txt',
-  pdf: 'meetings.format.pdf',
-  docx: 'meetings.format.docx',
-}
 
 export interface ExportMenuGroup {
   key: string
@@ -33,9 +23,9 @@ export function ExportMenu({ groups, onExport }: ExportMenuProps) {
     {
       key: 'single',
       label: '',
-      entries: EXPORT_FORMATS.map((format) => ({
+      entries: MEETING_DOCUMENT_FORMATS.map((format) => ({
         key: format,
-        label: t(EXPORT_FORMAT_LABEL_KEYS[format]),
+        label: t(`meetings.format.${format}`),
         run: () => onExport(format),
       })),
     },

@@ -1,12 +1,12 @@
 import { errorText } from '../../../shared/errors/explain-error.ts'
 import type { IPCResult } from '../../../shared/errors.ts'
-import type { MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
+import { MEETING_DOCUMENT_FORMATS, type MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
 import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { useNotify } from '../../ui/notices.tsx'
 import { useExclusive } from '../../ui/use-exclusive.ts'
-import { EXPORT_FORMAT_LABEL_KEYS, EXPORT_FORMATS, type ExportMenuGroup } from './export-menu.tsx'
+import type { ExportMenuGroup } from './export-menu.tsx'
 import type { SummarySource } from './summary-source.ts'
 
 interface MeetingExports {
@@ -52,11 +52,11 @@ export function useMeetingExports({ sessionId, source, hasTranscript, flush }: M
       key: 'summary',
       label: t('meetings.export.summaryGroup'),
       ...(source.kind === 'none' && { hint: t('meetings.export.noSummary') }),
-      entries: EXPORT_FORMATS.map((format) => {
+      entries: MEETING_DOCUMENT_FORMATS.map((format) => {
         const run = summaryExport(format)
         return {
           key: format,
-          label: t(EXPORT_FORMAT_LABEL_KEYS[format]),
+          label: t(`meetings.format.${format}`),
           disabled: run === null,
           run: run ?? (() => undefined),
         }
@@ -68,7 +68,7 @@ export function useMeetingExports({ sessionId, source, hasTranscript, flush }: M
       entries: [
         {
           key: 'txt',
-          label: t(EXPORT_FORMAT_LABEL_KEYS.txt),
+          label: t('meetings.format.txt'),
           disabled: !hasTranscript,
           run: () => runExport(() => meetingMode.exportTranscript({ sessionId })),
         },

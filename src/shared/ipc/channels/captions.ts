@@ -18,6 +18,7 @@ export const captionsChannels = {
     'caption:setConfig': request<Partial<CaptionOverlayConfig>>(),
     'caption:getConfig': withoutPage(request<void, CaptionOverlayConfig>()),
     'caption:systemAudioData': bridged({ as: 'caption.sendSystemAudioData' }, oneWay<Uint8Array>('page')),
+    'caption:systemAudioFailed': bridged({ as: 'caption.failSystemAudio' }, oneWay('page')),
     'caption:segment': toMainWindowAndPopup<CaptionSegment>(),
     'caption:segmentUpdated': toMainWindowAndPopup<CaptionSegmentUpdate>(),
     'caption:delta': toMainWindowAndPopup<CaptionDelta>(),

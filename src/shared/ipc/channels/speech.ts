@@ -39,6 +39,7 @@ export const speechChannels = {
     'stt:getStatus': request<void, STTStatus>(),
     'stt:getModels': request<void, WhisperModelInfo[]>(),
     'stt:getActiveModel': request<void, string>(),
+    'stt:captionsOnlyEnglish': request<void, boolean>(),
     'stt:setModel': request<{ modelId: string }>(),
     'stt:downloadModel': request<{ modelId: string }>(),
     'stt:cancelDownload': request(),
