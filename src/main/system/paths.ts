@@ -61,7 +61,9 @@ export function getSidecarCommand(): SidecarLaunch {
  * offer to install one.
  */
 function launchOnOwnNode(): SidecarLaunch | undefined {
-  const command = ifPresent(join(getAppRoot(), 'node_modules', 'node', 'bin', `node${EXE_SUFFIX}`))
+  const own = ifPresent(join(getAppRoot(), 'node_modules', 'node', 'bin', `node${EXE_SUFFIX}`))
+  // Not every system gets one with the dependencies, as Windows on ARM. `npm start` then insists on a new enough one.
+  const command = own ?? process.env.npm_node_execpath
   const engine = ifPresent(join(getAppRoot(), 'speech-engine', 'main.ts'))
   return command && engine ? { command, args: [engine], source: 'venv' } : undefined
 }
