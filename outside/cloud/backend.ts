@@ -18,6 +18,8 @@ export interface Fault {
   cut?: 'before' | 'after'
   status?: number
   delayMs?: number
+  /** Nothing happens before this. */
+  until?: Promise<void>
 }
 
 export interface ReceivedRequest {
@@ -86,6 +88,7 @@ export async function startBackend({ port = 0, certificate, clockSpeed = 1 }: Ba
     backend.requests.push(received)
     const fault = backend.fault?.(received)
     if (fault?.delayMs) await pause(fault.delayMs)
+    await fault?.until
     if (fault?.cut === 'before') return incoming.socket.destroy()
     const response = fault?.status
       ? Response.json({ message: 'Out of order' }, { status: fault.status })
