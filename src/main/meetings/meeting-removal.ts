@@ -1,9 +1,14 @@
 import { eq, like } from 'drizzle-orm'
+import { causeOf } from '../../shared/errors.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { getDatabase } from '../data/database.ts'
+import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { deleteSyncState, setSyncState } from '../data/sync-state.ts'
 import { meetingDocuments, meetingMemos, meetingSessions, syncState } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
 import { deleteMeetingAudio } from './meeting-audio.ts'
+
+const log = getLogger('MeetingModeService')
 
 /** Keys of the rows that name deleted meetings whose sound may still be there. */
 const REMOVAL = 'meetingAudioRemoval:'
@@ -42,5 +47,16 @@ export function finishMeetingRemovals(): void {
 }
 
 function removeSound(id: string): void {
-  if (deleteMeetingAudio(id)) deleteSyncState(REMOVAL + id)
+  try {
+    if (isMeetingElsewhere(id) || deleteMeetingAudio(id)) deleteSyncState(REMOVAL + id)
+  } catch (thrown) {
+    log.warn(`The sound of a deleted meeting is kept, because another account may still need it: ${causeOf(thrown)}`)
+  }
+}
+
+/** Before the first sign-in and after it the same meeting has the same sound. */
+function isMeetingElsewhere(id: string): boolean {
+  return askSharingDatabases((database) =>
+    database.prepare('SELECT 1 FROM meeting_sessions WHERE id = ?').get(id),
+  ).some(Boolean)
 }

@@ -1,15 +1,13 @@
-import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import Connection from 'better-sqlite3'
 import { inArray, like, type SQL, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
-import { emptyWriteAheadLog, getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
-import { accountsSharing } from '../data/local-row-owners.ts'
+import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
+import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
@@ -143,10 +141,9 @@ async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
   const recordings = found.filter(({ path }) => isAppRecordingPath(path))
   if (recordings.length === 0) return
   const database = getDatabase()
-  const sharing = sharingDatabases()
   for (let start = 0; start < recordings.length; start += BATCH) {
     const batch = recordings.slice(start, start + BATCH)
-    const left = new Set(await removeRecordingFiles(unshared(batch, sharing)))
+    const left = new Set(await removeRecordingFiles(unshared(batch)))
     // The rest is finished when this account is opened again.
     if (!database.$client.open) return
     const done = batch.filter((recording) => !left.has(recording)).map(({ id }) => REMOVAL + id)
@@ -158,26 +155,14 @@ async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
   }
 }
 
-/**
- * An account that took over the local mode's entries shares their recordings with it: a file goes only
- * when none of them names it any more.
- */
-function unshared(recordings: readonly FoundEntry[], sharing: readonly string[]): readonly FoundEntry[] {
-  return sharing.reduce((left, path) => {
-    const other = new Connection(path, { readonly: true })
-    try {
-      const namedByOther = other.prepare<[string, string | null]>(
-        'SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?',
-      )
-      return left.filter(({ id, path }) => !namedByOther.get(id, path))
-    } finally {
-      other.close()
-    }
-  }, recordings)
-}
-
-function sharingDatabases(): string[] {
-  const isLocal = getCurrentUserId() === LOCAL_USER_ID
-  const others = isLocal ? accountsSharing(getDatabase().$client) : [LOCAL_USER_ID]
-  return others.map(getUserDbPath).filter((path) => existsSync(path))
+/** A file goes only when no other database names it any more. */
+function unshared(recordings: readonly FoundEntry[]): readonly FoundEntry[] {
+  const shared = askSharingDatabases((database) => {
+    const isNamed = database.prepare<[string, string | null]>(
+      'SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?',
+    )
+    return recordings.filter(({ id, path }) => isNamed.get(id, path))
+  })
+  const kept = new Set(shared.flat())
+  return recordings.filter((recording) => !kept.has(recording))
 }
