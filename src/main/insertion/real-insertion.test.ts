@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -13,6 +13,7 @@ import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
 import { ScreenContextService } from '../screen-context/screen-context-service.ts'
 import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
+import { NutKeyboardPort } from '../system/synthetic-keys.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 const run = promisify(execFile)
@@ -243,6 +244,32 @@ test.each([
   expect(typed()).toBe(text)
   await end(terminal)
   rmSync(folder, { recursive: true })
+})
+
+test('keeps what is typed at the moment of a replacement behind it, in an editor that pastes late', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'editor-'))
+  const file = join(folder, 'letter')
+  const environment = { ...process.env, HOME: folder, GSETTINGS_BACKEND: 'memory' }
+  const editor = spawn('mousepad', ['--disable-server', file], { env: environment })
+  await focus('letter')
+  const hands = spawn('xdotool', ['-'])
+  const keyboard = new NutKeyboardPort()
+  const paste = keyboard.paste.bind(keyboard)
+  keyboard.paste = async (...values) => {
+    await paste(...values)
+    hands.stdin.write('key x\n')
+  }
+  const hasty = new TextInsertService({ keyboard })
+  const rounds = 8
+  for (let round = 0; round < rounds; round += 1) {
+    await xdotool('type', 'teh ')
+    await hasty.replaceBeforeCaret(4, 'the ', 'clipboard', { unlessTyping: true })
+  }
+  await xdotool('key', 'ctrl+s')
+  const saved = await until('the letter', () => existsSync(file) && readFileSync(file, 'utf8').trim())
+  await Promise.all([end(hands), end(editor)])
+  rmSync(folder, { recursive: true })
+  expect(saved).toBe('the x'.repeat(rounds))
 })
 
 test('fails when the application never takes the text, and gives the clipboard back', async () => {

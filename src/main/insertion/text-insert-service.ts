@@ -7,7 +7,7 @@ import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-s
 import { getLogger } from '../system/logger.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
 import { offerOnWindows, warmUpPasteOffers } from '../system/win32-paste-offer.ts'
-import { UserIsTyping } from '../system/x11-keys.ts'
+import { type PressOptions, UserIsTyping } from '../system/x11-keys.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import {
   applyClipboardRestore,
@@ -73,6 +73,8 @@ const log = getLogger('TextInsertService')
 export const BEFORE_PASTE_MS = 20
 const BEFORE_RESTORE_MS = 250
 const AFTER_COMMIT_MS = 15
+/** Until the text is there. */
+const AFTER_FETCH_MS = 30
 /** For a program that reads its input, but is too busy to paste. */
 const PASTE_PATIENCE_MS = 5000
 
@@ -221,11 +223,15 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       watch = offer ?? this.#ports.watchPaste(target, source)
       await waiting
       this.#assertFocus(target)
-      const { deleteCount, unlessTypedSince } = await makeRoom()
-      watch?.keysSent()
+      const { deleteCount, ...options } = await makeRoom()
+      const letUserType = () => {
+        if (options.keepsUserWaiting) void wait(AFTER_FETCH_MS).then(() => keyboard.letUserType?.())
+      }
+      watch?.keysSent(letUserType)
       // With the deletion: a key that the user types between the two would land in front of the text.
-      await keyboard.paste(source, deleteCount, { unlessTypedSince })
+      await keyboard.paste(source, deleteCount, options)
       log.debug('Paste keys sent')
+      if (!watch) letUserType()
       const outcome = await this.#outcomeOf(watch, offer !== null)
       mayStillPaste = outcome === 'hangs' || outcome === 'waits'
       // What was offered has marks that are good only for a moment.
@@ -319,11 +325,13 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const makeRoom: MakeRoom = async () => {
       if (!mayApply()) throw new UserIsTyping()
       options.beforeApply?.()
-      if (!commitComposition || !keyboard.commitComposition) return { deleteCount, unlessTypedSince }
+      // An editor fetches the text some time after the keys, and would put what is typed meanwhile in front of it.
+      const keepsUserWaiting = options.unlessTyping
+      if (!commitComposition || !keyboard.commitComposition) return { deleteCount, unlessTypedSince, keepsUserWaiting }
       await keyboard.commitComposition({ unlessTypedSince })
       await wait(AFTER_COMMIT_MS)
       // The Space is there now, and has to go.
-      return { deleteCount: deleteCount + 1 }
+      return { deleteCount: deleteCount + 1, keepsUserWaiting }
     }
     try {
       await keyboard.warmUp?.()
@@ -375,7 +383,7 @@ const NOT_PASTED = {
 }
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */
-type MakeRoom = () => Promise<{ deleteCount: number; unlessTypedSince?: number }>
+type MakeRoom = () => Promise<{ deleteCount: number } & PressOptions>
 
 interface Place {
   /** The window; by default the one that has the focus when the keys are free. */

@@ -13,7 +13,7 @@ import {
 } from './send-input.ts'
 import { typeOnWindows } from './win32-typing.ts'
 import { isX11TerminalFocused } from './x11-focus.ts'
-import { type PressOptions, pressOnX11, UserIsTyping } from './x11-keys.ts'
+import { letUserTypeOnX11, type PressOptions, pressOnX11, UserIsTyping } from './x11-keys.ts'
 import { typeOnX11 } from './x11-typing.ts'
 
 /** Which clipboard the focused application pastes from. */
@@ -26,6 +26,8 @@ export interface KeyboardPort {
    * while a modifier is held.
    */
   paste(source?: PasteSource, deleteCount?: number, options?: PressOptions): Promise<void>
+  /** Ends what the paste's `keepsUserWaiting` began. */
+  letUserType?(): void
   type(text: string): Promise<void>
   backspace(count: number, options?: PressOptions): Promise<void>
   /** Ends an open input-method composition by typing one Space. */
@@ -65,6 +67,10 @@ export class NutKeyboardPort implements KeyboardPort {
     const { keyboard, Key } = await this.#library()
     if (source === 'selection') await keyboard.click(Key.LeftShift, Key.Insert)
     else await keyboard.click(this.#platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.V)
+  }
+
+  letUserType(): void {
+    if (this.#platform === 'linux') letUserTypeOnX11()
   }
 
   async type(text: string): Promise<void> {

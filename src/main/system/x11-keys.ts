@@ -4,11 +4,15 @@ import { openX11Keyboard } from './x11-keyboard.ts'
 const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76, space: 0x20 }
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
+/** Nobody notices it on the screen. */
+const LONGEST_WAIT_MS = 400
 export type X11Key = keyof typeof KEYSYMS
 
 export interface PressOptions {
   /** Throws `UserIsTyping` instead if any key is down, or was touched since this moment of `performance.now()`. */
   unlessTypedSince?: number
+  /** What the user types from then on reaches the application only at `letUserTypeOnX11`, or soon by itself. */
+  keepsUserWaiting?: boolean
 }
 
 /** Nothing was pressed: the keys of the user and of the program would have mixed. */
@@ -25,6 +29,10 @@ let keyboard: ReturnType<typeof open> | undefined
 export function pressOnX11(shortcuts: readonly (readonly X11Key[])[], options: PressOptions = {}): boolean {
   keyboard ??= open()
   return keyboard?.press(shortcuts, options) ?? false
+}
+
+export function letUserTypeOnX11(): void {
+  keyboard?.letUserType()
 }
 
 /** Null when there is no such display. */
@@ -54,9 +62,21 @@ function open() {
     return idle !== null && idle + 1 < performance.now() - moment
   }
 
+  let waiting: NodeJS.Timeout | undefined
+  const letUserType = () => {
+    if (!waiting) return
+    clearTimeout(waiting)
+    waiting = undefined
+    keys.letUserType()
+  }
+
   return {
     isModifierDown: keys.isModifierDown,
-    press(shortcuts: readonly (readonly X11Key[])[], { unlessTypedSince }: PressOptions): boolean {
+    letUserType,
+    press(
+      shortcuts: readonly (readonly X11Key[])[],
+      { unlessTypedSince, keepsUserWaiting = false }: PressOptions,
+    ): boolean {
       const codeOf = readKeys()
       const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
       if (codes.flat().includes(0)) return false
@@ -67,7 +87,9 @@ function open() {
           throw new UserIsTyping()
         }
         for (const shortcut of codes) keys.press(...shortcut)
+        if (keepsUserWaiting) keys.keepUserWaiting()
       })
+      if (keepsUserWaiting) waiting = setTimeout(letUserType, LONGEST_WAIT_MS)
       keys.synchronise({ discardsEvents: true })
       return true
     },

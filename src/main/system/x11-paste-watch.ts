@@ -19,8 +19,8 @@ const LONGEST_QUIET_MS = 2000
 const SECOND_FETCH_MS = 3000
 
 export interface PasteWatch {
-  /** The questions from here on are those of the paste. */
-  keysSent(): void
+  /** The questions from here on are those of the paste. `onFetch` hears of the first that fetches the text. */
+  keysSent(onFetch?: () => void): void
   /** Resolves when the program has fetched the text and asks no more, false when it never did, null when that is unknown. */
   isTaken(patienceMs: number): Promise<boolean | null>
   close(): void
@@ -61,6 +61,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
   let fetches = 0
   let fetchedAt = 0
   let asksOn = false
+  let onFirstFetch: (() => void) | undefined
   /** Some programs leave the clipboard to another one, or fetch each new text at once. */
   let mayHaveFetched = false
   const note = (asker: number, target: number) => {
@@ -73,6 +74,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
     lastAt = now
     asksOn = fetches > 0
     if (!isContent) return
+    if (fetches === 0) onFirstFetch?.()
     fetches += 1
     fetchedAt = now
   }
@@ -87,8 +89,9 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
   const reading = setInterval(read, READ_EVERY_MS)
 
   return {
-    keysSent() {
+    keysSent(onFetch) {
       read()
+      onFirstFetch = onFetch
       sentAt = performance.now()
     },
     async isTaken(patienceMs) {
