@@ -2,26 +2,28 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { TypoRulesClient } from '../src/main/correction/typo-rules-client.ts'
 import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
+import type { TypoCorrection } from '../src/shared/correction/typo-correction.ts'
 import { hangulToLatin, latinToHangul } from '../src/shared/hangul/two-set-keyboard.ts'
 import { readPackage } from './support/debian-texts.ts'
 import { report } from './support/figures.ts'
 import { Typist } from './support/typist.ts'
 
 /**
- * Texts on which no rule was ever tuned: the guide of Debian's installer and the manual of the GNOME desktop. Rules
- * are tried out on others, such as libreoffice-help-* and gimp-help-*.
+ * Texts on which no rule was ever tuned: the Debian handbook and, as little of it is in Korean, the manuals of some
+ * small programs and Debian's questions and answers. Rules are tried out on others, such as libreoffice-help-*,
+ * gimp-help-*, gnome-user-docs and installation-guide-amd64.
  */
-const LANGUAGES = [
-  ['Korean', 'ko', 'ko'],
-  ['English', 'en', 'C'],
-  ['German', 'de', 'de'],
-  ['Spanish', 'es', 'es'],
-  ['French', 'fr', 'fr'],
-  ['Portuguese', 'pt', 'pt_BR'],
-  ['Italian', 'it', 'it'],
-  ['Vietnamese', 'vi', 'vi'],
-  ['Dutch, without a dictionary', 'nl', 'nl'],
-] as const
+const HANDBOOK = {
+  English: 'en-US',
+  German: 'de-DE',
+  Spanish: 'es-ES',
+  French: 'fr-FR',
+  Portuguese: 'pt-BR',
+  Italian: 'it-IT',
+  Vietnamese: 'vi-VN',
+  'Dutch, without a dictionary': 'nl-NL',
+}
+const KOREAN_MANUALS = 'gedit-common gnome-boxes gnome-system-monitor brasero-common file-roller cheese-common'
 const MOST_WORDS = 30_000
 const MOST_SENTENCES = 2000
 /** As many texts as the program looks at. */
@@ -39,14 +41,16 @@ const rules = new TypoRulesClient()
 const decisions: number[] = []
 const inKoreanMode = (text: string) => latinToHangul(text).text
 
-for (const [name, guide, manual] of LANGUAGES) {
-  const lines = [
-    ...readPackage('installation-guide-amd64', `usr/share/doc/installation-guide-amd64/${guide}/*.html`),
-    ...readPackage('gnome-user-docs', `usr/share/help/${manual}/gnome-help/*.page`),
-  ]
+const korean = [
+  ...readPackage('debian-faq-ko', 'usr/share/doc/debian/FAQ/ko/*.html'),
+  ...KOREAN_MANUALS.split(' ').flatMap((name) => readPackage(name, 'usr/share/help/ko/**/*.page')),
+]
+await countWrong('Korean', sample(korean, MOST_WORDS))
+await countRight('Korean typed in English mode', sentences(korean, HANGUL), hangulToLatin)
+for (const [name, folder] of Object.entries(HANDBOOK)) {
+  const lines = readPackage('debian-handbook', `usr/share/doc/debian-handbook/html/${folder}/*.html`)
   await countWrong(name, sample(lines, MOST_WORDS))
-  if (guide === 'ko') await countRight('Korean typed in English mode', sentences(lines, HANGUL), hangulToLatin)
-  if (guide === 'en') await countRight('English typed in Korean mode', sentences(lines, LATIN), inKoreanMode)
+  if (name === 'English') await countRight('English typed in Korean mode', sentences(lines, LATIN), inKoreanMode)
 }
 await countWrong('Korean mails and chats', messages('ko'))
 await countRight('Korean mails and chats typed in English mode', messages('ko'), hangulToLatin)
@@ -68,12 +72,24 @@ async function countWrong(name: string, lines: string[]): Promise<void> {
     rules,
     learned.map((text) => ({ text, count: 3 })),
   )
+  const counts = new Map<string, number>()
+  for (const word of lines
+    .join('\n')
+    .toLowerCase()
+    .match(/\p{L}+/gu) ?? [])
+    counts.set(word, (counts.get(word) ?? 0) + 1)
+  /** What a text has only once, and elsewhere as it becomes, is its own mistake. */
+  const isMistake = ({ from, to }: TypoCorrection) =>
+    counts.get(from.toLowerCase()) === 1 && (counts.get(to.toLowerCase()) ?? 0) > 1
+  let mended = 0
   const examples = new Set<string>()
   const wrong = { words: 0, byLearning: 0, insideWords: 0 }
   let [words, pauses] = [0, 0]
   const rest = async (text: string, next = '') => {
     typist.startAnew(text)
-    const corrections = await typist.rest()
+    const found = await typist.rest()
+    const corrections = found.filter((correction) => !isMistake(correction))
+    mended += found.length - corrections.length
     for (const { from, to } of corrections) examples.add(`${from}${next && `|${next}`} → ${to}`)
     return corrections
   }
@@ -93,7 +109,7 @@ async function countWrong(name: string, lines: string[]): Promise<void> {
   decisions.push(...typist.decisions)
   const rate = (count: number, all: number) => ((count / all) * 10_000).toFixed(2)
   process.stdout.write(
-    `${`${name}: wrong changes in 10,000 words`.padEnd(64)} ${rate(wrong.words, words)}, with learning on ${rate(wrong.words + wrong.byLearning, words)} (of ${words}); in 10,000 pauses inside words ${rate(wrong.insideWords, pauses)}\n`,
+    `${`${name}: wrong changes in 10,000 words`.padEnd(64)} ${rate(wrong.words, words)}, with learning on ${rate(wrong.words + wrong.byLearning, words)} (of ${words}); in 10,000 pauses inside words ${rate(wrong.insideWords, pauses)}${mended ? `; mistakes of the text mended: ${mended}` : ''}\n`,
   )
   if (examples.size > 0) process.stdout.write(`  ${[...examples].slice(0, 12).join(', ')}\n`)
 }

@@ -16,20 +16,24 @@ export function buildVocabulary(texts: readonly { text: string; count: number }[
   return vocabulary
 }
 
-/**
- * The user's own word from which this one slipped by a letter; null when two are as likely. Another last letter is
- * mostly another form.
- */
+/** The user's own word in which a letter was left out or two were swapped; null when two are as likely. */
 export function fixByVocabulary(word: string, vocabulary: Vocabulary): string | null {
   if (!/^[a-z]{5,}$/.test(word) || vocabulary.has(word)) return null
   let best: string | null = null
   let highest = 0
   for (const [entry, count] of vocabulary) {
-    if (count < WELL_KNOWN_COUNT || count < highest || entry.charAt(0) !== word.charAt(0)) continue
-    if (entry.at(-1) !== word.at(-1)) continue
-    if (Math.abs(entry.length - word.length) > 1 || !/^[a-z]+$/.test(entry) || editDistance(entry, word) !== 1) continue
+    if (count < WELL_KNOWN_COUNT || count < highest || !isSlipOf(entry, word)) continue
     best = count === highest ? null : entry
     highest = count
   }
   return best
 }
+
+/** Names and other forms of a word have more letters, or others, and mostly another end. */
+function isSlipOf(entry: string, word: string): boolean {
+  if (entry.charAt(0) !== word.charAt(0) || entry.at(-1) !== word.at(-1) || editDistance(entry, word) !== 1)
+    return false
+  return entry.length > word.length || sortedLetters(entry) === sortedLetters(word)
+}
+
+const sortedLetters = (word: string) => Array.from(word).sort().join('')
