@@ -18,13 +18,12 @@ test('slips and pronounceable words are known by the keys', () => {
 })
 
 test('known misspellings are mended in the case in which they were typed', () => {
-  const misspelled = 'Dont DONT im IM i pls 됬읍니다 괜찬아요 괜찬 금새로 않하고 올께요 부모님께'.split(' ')
+  const misspelled = 'Dont DONT im IM pls 됬읍니다 괜찬아요 괜찬 금새로 않하고 올께요 부모님께'.split(' ')
   expect(misspelled.map(fixKnownMisspelling)).toEqual([
     "Don't",
     "DON'T",
     "I'm",
     "I'm",
-    'I',
     'please',
     '됐습니다',
     '괜찮아요',

@@ -70,7 +70,7 @@ export function fixKnownMisspelling(word: string): string | null {
     return corrected === word ? null : corrected
   }
   if (!/^[A-Za-z']+$/.test(word)) return null
-  return word === 'i' ? 'I' : inTypedCase(word, ENGLISH_MISSPELLINGS.get(word.toLowerCase()))
+  return inTypedCase(word, ENGLISH_MISSPELLINGS.get(word.toLowerCase()))
 }
 
 function inTypedCase(typed: string, correction: string | undefined): string | null {
