@@ -26,11 +26,10 @@ export async function pullOllamaModel(
       body: JSON.stringify({ model: modelId, stream: true }),
       signal,
     })
-    const reader = response.body?.getReader()
-    if (!response.ok || !reader) {
-      reader?.cancel().catch(() => {})
-      throw refusedPull(`Pull 실패: HTTP ${response.status}`)
+    if (!response.ok || !response.body) {
+      throw refusedPull(`Pull 실패: HTTP ${response.status}`, await response.text().catch(() => ''))
     }
+    const reader = response.body.getReader()
     try {
       for await (const line of readNdjsonLines(reader)) {
         signal.throwIfAborted()
@@ -49,8 +48,8 @@ export async function pullOllamaModel(
   }
 }
 
-function refusedPull(words: string): VyraError {
-  return new VyraError(ErrorCode.LLMServerUnreachable, words).because(reasonOfOllama(words) ?? 'error.download')
+function refusedPull(message: string, words = message): VyraError {
+  return new VyraError(ErrorCode.LLMServerUnreachable, message).because(reasonOfOllama(words) ?? 'error.download')
 }
 
 function parseLine(line: string): PullLine | null {

@@ -25,15 +25,14 @@ type ZoneState =
   | { name: 'converting' }
   | { name: 'transcribing'; progress: FileTranscriptionProgress }
   | { name: 'completed'; result: FileTranscriptionResult }
-  | { name: 'error'; message: string }
+  | { name: 'error'; error: unknown }
+
+const unusable = new VyraError(ErrorCode.FileTranscriptionInvalidFormat, 'Not a file that can be transcribed')
 
 /** Takes an audio or video file and shows its way to text. */
 export function FileDropZone() {
   const { t } = useI18n()
   const [state, setState] = useState<ZoneState>({ name: 'idle' })
-  const translate = useRef(t)
-  translate.current = t
-  const fail = (error: unknown): ZoneState => ({ name: 'error', message: errorText(error, t) })
   const busy = useRef(false)
   const tracker = useRef(new StartRequestTracker())
 
@@ -42,7 +41,7 @@ export function FileDropZone() {
     const subscriptions = [
       fileTranscription.onProgress((progress) => setState({ name: 'transcribing', progress })),
       fileTranscription.onComplete((result) => setState({ name: 'completed', result })),
-      fileTranscription.onError((error) => setState({ name: 'error', message: errorText(error, translate.current) })),
+      fileTranscription.onError((error) => setState({ name: 'error', error })),
     ]
     // The job goes on while its user is on another page.
     whenAnswered(fileTranscription.getState(), ({ state: job, progress }) => {
@@ -66,9 +65,9 @@ export function FileDropZone() {
       const answer = await desktopApi.fileTranscription.start({ filePath })
       if (!tracker.current.isCurrent(token) || answer.success) return
       const cancelled = classifyStartFailure(answer.error) === 'cancelled'
-      setState(cancelled ? { name: 'idle' } : fail(answer.error))
+      setState(cancelled ? { name: 'idle' } : { name: 'error', error: answer.error })
     } catch (thrown) {
-      if (tracker.current.isCurrent(token)) setState(fail(thrown))
+      if (tracker.current.isCurrent(token)) setState({ name: 'error', error: thrown })
     } finally {
       if (tracker.current.isCurrent(token)) busy.current = false
     }
@@ -77,12 +76,12 @@ export function FileDropZone() {
   const onDrop = (file: File | undefined) => {
     if (!file || isWorking || busy.current) return
     if (!hasSupportedExtension(file.name)) {
-      setState({ name: 'error', message: t('fileTranscription.error.invalidFormat') })
+      setState({ name: 'error', error: unusable })
       return
     }
     const path = resolveDroppedFilePath(file, desktopApi.fileTranscription.getPathForFile)
     if (path) void start(path)
-    else setState(fail(new VyraError(ErrorCode.FileTranscriptionInvalidFormat, 'Dropped without a path')))
+    else setState({ name: 'error', error: unusable })
   }
 
   const cancel = async () => {
@@ -101,7 +100,7 @@ export function FileDropZone() {
       return (
         <MetalCard className={classes.line}>
           <Led color="red" />
-          <span className={classes.error}>{state.message}</span>
+          <span className={classes.error}>{errorText(state.error, t)}</span>
           <PhysicalButton size="sm" onClick={() => setState({ name: 'idle' })}>
             {t('fileTranscription.retry')}
           </PhysicalButton>
