@@ -88,7 +88,9 @@ export function reasonOf(failure: unknown): Reason | undefined {
   if (typeof failure !== 'object' || failure === null) return undefined
   const { reason, code, cause, errors } = failure as Partial<SerializedError> & { cause?: unknown; errors?: unknown }
   if (typeof reason === 'object' && reason !== null) return reason
-  const key = reasonOfSystem(failure) ?? (typeof code === 'number' ? reasonOfCode(code) : undefined)
+  // Other errors have numbers of their own, such as an HTTP status.
+  const isOurs = typeof code === 'number' && (failure instanceof VyraError || !(failure instanceof Error))
+  const key = reasonOfSystem(failure) ?? (isOurs ? reasonOfCode(code) : undefined)
   if (key && key !== 'error.general') return { key }
   return reasonOf(cause ?? (Array.isArray(errors) ? errors[0] : undefined))
 }

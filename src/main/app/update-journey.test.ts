@@ -230,7 +230,7 @@ test('installs neither at once nor at the end what was exchanged after its check
   writeFileSync(join(pending, 'setup-1.1.0.exe'), evil)
   makeRunnable('1.1.0')
   await service.installNow()
-  expect(service.getStatus()).toMatchObject({ phase: 'error' })
+  expect(service.getStatus()).toMatchObject({ phase: 'error', reason: { key: 'update.error.refused' } })
   await service.startDownload()
   await settled()
   expect(service.getStatus()).toMatchObject({ phase: 'downloaded' })

@@ -162,7 +162,10 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     try {
       const chunks = await store.listEmbeddedChunks()
       requireSameAccount()
-      if (chunks.length === 0) throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because('knowledge.error.noDocuments')
+      if (chunks.length === 0)
+        throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(
+          'knowledge.error.noDocuments',
+        )
       const question = await embedder.embed(query)
       requireSameAccount()
       const fileNames = new Map(store.listDocuments().map(({ id, fileName }) => [id, fileName]))
