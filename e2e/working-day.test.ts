@@ -196,8 +196,7 @@ test('a day with everything at once', async () => {
   const copied = () => display.run('xclip', '-selection', 'clipboard', '-o').catch(() => '')
   await until('the copied text', async () => (await copied()).includes('Thank you for your kind answer.'))
   rmSync(breath)
-  await button('Stop talking and send').waitFor()
-  await button('End').click()
+  // After a typed question nobody is listened to.
   await microphoneIsClosed()
 })
 
