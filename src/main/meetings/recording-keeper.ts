@@ -16,7 +16,7 @@ import {
   updateMeeting,
   wordsOf,
 } from './recording-rows.ts'
-import { freeRoom, reserveRoom } from './reserved-room.ts'
+import { freeRoom, freeSomeRoom, reserveRoom } from './reserved-room.ts'
 import { UnsavedRecordings } from './unsaved-recordings.ts'
 
 const log = getLogger('MeetingModeService')
@@ -50,12 +50,13 @@ export class RecordingKeeper {
 
   /** Runs a write that must not fail for want of room: some was reserved for it. */
   store(write: () => void): void {
-    try {
-      write()
-    } catch (thrown) {
-      if (!isDiskFull(thrown, reservedRoomPath())) throw thrown
-      freeRoom(reservedRoomPath())
-      write()
+    for (;;) {
+      try {
+        write()
+        return
+      } catch (thrown) {
+        if (!isDiskFull(thrown, reservedRoomPath()) || !freeSomeRoom(reservedRoomPath())) throw thrown
+      }
     }
   }
 
