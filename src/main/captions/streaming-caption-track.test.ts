@@ -127,6 +127,19 @@ test('speech waits for a recogniser that fails, longer each time, and is lost on
   expect(track.bufferMs).toBeLessThanOrEqual(24_250)
 })
 
+test('a line has the time of its words, however late the recogniser finishes the one before', async () => {
+  const began = now
+  recognise = async () => {
+    now += 60_000
+    return { text: 'all', segments: [{ text: 'first', start: 0, end: 10 }] }
+  }
+  track.push(new Uint8Array(12_000 * 32).fill(VOICE))
+  await track.tick()
+  await track.flush()
+  expect(events.onFinal.mock.calls).toEqual([['first'], ['all']])
+  expect(track.lineBeganAt).toBe(began - 2000)
+})
+
 test('the end of a session finishes what was said last, unless it is only a crumb', async () => {
   track.push(new Uint8Array(700 * 32).fill(VOICE))
   await track.flush()

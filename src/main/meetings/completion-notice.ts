@@ -5,12 +5,12 @@ import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 const log = getLogger('MeetingModeService')
 
-export function notifyOfCompletion(): void {
+export function notifyOfCompletion({ hasAllWords }: { hasAllWords: boolean }): void {
   try {
     const t = getPopupTranslator()
     new Notification({
       title: t('meetings.done.title'),
-      body: t('meetings.done.body', { tab: t('meetings.tab.documents') }),
+      body: hasAllWords ? t('meetings.done.body', { tab: t('meetings.tab.documents') }) : t('meetings.done.incomplete'),
     }).show()
   } catch (thrown) {
     log.warn(`완료 알림 실패: ${causeOf(thrown)}`)

@@ -330,7 +330,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       this.#keeper.save(snapshot, this.#outcome())
       this.#lastFinalizedId = id
       this.#sendProgress(id, 'notifying', 95)
-      notifyOfCompletion()
+      notifyOfCompletion({ hasAllWords: !snapshot.gaps.words?.length })
       this.#sendProgress(id, 'notifying', 100)
       const detail = loadSessionDetail(id)
       if (detail) {

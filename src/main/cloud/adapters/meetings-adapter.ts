@@ -40,13 +40,13 @@ export const meetingsAdapter: TableAdapter = {
     const progress = {
       status,
       rawTranscript: str(row.raw_transcript),
+      editedTranscript: str(row.edited_transcript),
       endedAt: nullableMs(row.ended_at),
       durationMs: int(row.duration_ms),
     }
     const values = {
       title: str(row.title),
       startedAt: ms(row.started_at, updatedAt),
-      editedTranscript: str(row.edited_transcript),
       minutesMarkdown: str(row.minutes_markdown),
       minutesJson: minutes === null ? null : JSON.stringify(minutes),
       sttModel: str(row.stt_model),
