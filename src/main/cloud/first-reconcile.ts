@@ -9,7 +9,7 @@ import { editedBuiltinsDifferingFrom, fetchRemoteBuiltins } from './builtin-prom
 import { fetchRemoteMemoTagKeys, listLocalMemoTagKeys } from './memo-tag-sync.ts'
 import { enqueueChange } from './outbox.ts'
 import { readRemoteVersions } from './remote-versions.ts'
-import { fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
+import { beginSettings, fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 import type { SyncRun } from './sync-run.ts'
 import type { LocalVersion, TableAdapter } from './sync-types.ts'
 
@@ -51,7 +51,11 @@ export async function backfillIfNeeded(run: SyncRun): Promise<void> {
 
   const settings = await fetchRemoteSettings(run.context)
   run.checkpoint()
-  if (!settings) missing.push(['user_settings', SETTINGS_ROW_ID])
+  if (!settings) {
+    // Another device may be the first to send them, and then its choices stand.
+    beginSettings()
+    missing.push(['user_settings', SETTINGS_ROW_ID])
+  }
 
   const builtins = await fetchRemoteBuiltins(run.context)
   run.checkpoint()

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { getDatabase } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictationTemplateService } from '../dictation-templates/dictation-template-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
@@ -29,6 +30,20 @@ test('the active instruction follows as soon as the server knows it', async () =
   await elsewhere('update user_settings set active_instruction_id = null')
   await account.engine.pull()
   expect(configGet('activeInstructionId')).toBe('')
+})
+
+test('of two devices that are new to an account, neither sends what nobody chose', async () => {
+  await elsewhere('delete from user_settings')
+  getDatabase().$client.exec("DELETE FROM sync_state WHERE key IN ('settings:agreed', 'backfill:v1')")
+  // The other one is first, between this one's look and its sending.
+  account.backend.fault = ({ method, path }) =>
+    method === 'POST' && path.endsWith('/user_settings') ? { status: 503 } : undefined
+  await account.engine.runFullSync()
+  account.backend.fault = undefined
+  await elsewhere(`insert into user_settings (user_id, theme_mode) values ('${account.userId}', 'dark')`)
+  account.clockOffset = DAY
+  await account.engine.runFullSync()
+  expect(configGet('theme')).toBe('dark')
 })
 
 test('a setting that is changed here reverts none that another device changed', async () => {

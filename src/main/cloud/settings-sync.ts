@@ -152,10 +152,15 @@ export function applyRemoteSettings(row: RemoteRow): boolean {
   return hasChanged
 }
 
+/** Before the first choice in an account's new database: whatever is set here was chosen for nobody. */
+export function beginSettings(): void {
+  if (!isAgreedOn() && !areSettingsWaiting()) agreeOn(readLocalSettings())
+}
+
 /** Also the value that it has here already: it may have another one elsewhere, which hasn't arrived yet. */
 export function noteChosenSetting(key: keyof LocalSettings): void {
-  // Before the first choice in an account's new database, whatever is set here was chosen for nobody.
-  if (isAgreedOn() || !areSettingsWaiting()) agreeOn({ ...(!isAgreedOn() && readLocalSettings()), [key]: null })
+  beginSettings()
+  if (isAgreedOn()) agreeOn({ [key]: null })
 }
 
 /** What another device deleted can't stay chosen for dictation. */

@@ -31,7 +31,7 @@ export function takeColumns(
   context: SyncContext,
 ): void {
   const own = adapter.growth?.toRemote(String(row.id), context.userId)
-  if (!own || columns.length === 0) return
+  if (!own) return
   const empty = columns.filter((column) => !own[column])
   const taken = Object.fromEntries(empty.map((column) => [column, row[column]]))
   void adapter.applyRemote({ ...own, updated_at: row.updated_at, ...taken }, context)
