@@ -62,10 +62,17 @@ export class MissingWords {
   }
 
   async #writeAll(): Promise<void> {
+    const failures: unknown[] = []
     for (const { id } of findIncomplete()) {
       const transcriber = new ChunkTranscriber(configGet('sttLanguage') || 'auto', this.#speech)
-      while (this.#isFree() && (await writePiece(id, transcriber)));
+      try {
+        while (this.#isFree() && (await writePiece(id, transcriber)));
+      } catch (thrown) {
+        // Sound that no recogniser can bear must not keep the words of the other meetings.
+        failures.push(thrown)
+      }
     }
+    if (failures.length > 0) throw failures[0]
   }
 }
 
