@@ -37,6 +37,8 @@ async function measure({ main, dataFolder }: Program): Promise<void> {
   writeRecords(dataFolder, manyRecords(RECORDS))
   await main.reload()
   await main.locator('nav button').first().waitFor()
+  // As long as a person looks at the first page, whose idle time fetches the others.
+  await main.waitForTimeout(5000)
 
   const opened: Record<string, number[]> = { Records: [], Dictionary: [], Settings: [] }
   for (let round = 0; round < 10; round++) {

@@ -1,4 +1,4 @@
-import { useId, useMemo } from 'react'
+import { useDeferredValue, useId, useMemo } from 'react'
 import {
   findActionSpec,
   KEYBINDING_ACTIONS,
@@ -33,6 +33,8 @@ const THEMES = {
   dracula: 'dracula',
 } as const
 
+const GROUPS_AT_FIRST = 2
+
 interface GeneralSettingsTabProps {
   config: ConfigValues
   /** Null until the map has arrived. */
@@ -50,6 +52,10 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
   const switchLabelId = useId()
   const issues = useMemo(() => (bindings ? auditKeyBindingMap(bindings) : []), [bindings])
 
+  // What no common screen shows at first comes a moment later, as the click shouldn't wait for it.
+  const isWhole = useDeferredValue(true, false)
+  const groups = isWhole ? ACTION_GROUPS : ACTION_GROUPS.slice(0, GROUPS_AT_FIRST)
+
   return (
     <>
       <SettingsSection
@@ -62,7 +68,7 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
           </span>
         }
       >
-        {ACTION_GROUPS.map(([group, label]) => {
+        {groups.map(([group, label]) => {
           const actions = KEYBINDING_ACTIONS.filter((action) => action.group === group && hasAction(action.id))
           if (actions.length === 0) return null
           return (
@@ -77,58 +83,62 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
           )
         })}
       </SettingsSection>
-      <SettingsSection title={t('settings.interface')}>
-        <SettingRow
-          label={t('settings.theme')}
-          control={(labelId) => (
-            <RowSelect
-              labelId={labelId}
-              value={config.theme}
-              data={Object.entries(THEMES).map(([value, key]) => ({ value, label: t(`settings.theme.${key}`) }))}
-              onChange={(theme) => onUpdateConfig('theme', theme)}
+      {isWhole && (
+        <>
+          <SettingsSection title={t('settings.interface')}>
+            <SettingRow
+              label={t('settings.theme')}
+              control={(labelId) => (
+                <RowSelect
+                  labelId={labelId}
+                  value={config.theme}
+                  data={Object.entries(THEMES).map(([value, key]) => ({ value, label: t(`settings.theme.${key}`) }))}
+                  onChange={(theme) => onUpdateConfig('theme', theme)}
+                />
+              )}
             />
-          )}
-        />
-        <SettingRow
-          label={t('settings.language')}
-          control={(labelId) => (
-            <RowSelect
-              labelId={labelId}
-              value={locale}
-              data={LOCALE_META.map(({ code, nativeName }) => ({ value: code, label: nativeName }))}
-              onChange={(code) => onLanguageChange(code as LocaleCode)}
+            <SettingRow
+              label={t('settings.language')}
+              control={(labelId) => (
+                <RowSelect
+                  labelId={labelId}
+                  value={locale}
+                  data={LOCALE_META.map(({ code, nativeName }) => ({ value: code, label: nativeName }))}
+                  onChange={(code) => onLanguageChange(code as LocaleCode)}
+                />
+              )}
             />
-          )}
-        />
-      </SettingsSection>
-      <SettingsSection title={t('settings.appBehavior')}>
-        <SwitchRow
-          label={t(hasTray ? 'settings.closeToTray' : 'settings.closeToTray.withoutTray')}
-          description={t('settings.closeToTray.desc')}
-          checked={config.closeToTray}
-          onChange={(value) => onUpdateConfig('closeToTray', value)}
-        />
-        {canLaunchAtLogin() && (
-          <SwitchRow
-            label={t('settings.autoLaunch')}
-            description={t('settings.autoLaunch.desc')}
-            checked={config.autoLaunch}
-            onChange={(value) => onUpdateConfig('autoLaunch', value)}
-          />
-        )}
-        <SwitchRow
-          label={t('settings.autoInsert')}
-          description={t('settings.autoInsert.desc')}
-          checked={config.autoInsert}
-          onChange={(value) => onUpdateConfig('autoInsert', value)}
-        />
-        <SwitchRow
-          label={t('settings.soundEffects')}
-          description={t('settings.soundEffects.desc')}
-          checked={config.soundEnabled}
-          onChange={(value) => onUpdateConfig('soundEnabled', value)}
-        />
-      </SettingsSection>
+          </SettingsSection>
+          <SettingsSection title={t('settings.appBehavior')}>
+            <SwitchRow
+              label={t(hasTray ? 'settings.closeToTray' : 'settings.closeToTray.withoutTray')}
+              description={t('settings.closeToTray.desc')}
+              checked={config.closeToTray}
+              onChange={(value) => onUpdateConfig('closeToTray', value)}
+            />
+            {canLaunchAtLogin() && (
+              <SwitchRow
+                label={t('settings.autoLaunch')}
+                description={t('settings.autoLaunch.desc')}
+                checked={config.autoLaunch}
+                onChange={(value) => onUpdateConfig('autoLaunch', value)}
+              />
+            )}
+            <SwitchRow
+              label={t('settings.autoInsert')}
+              description={t('settings.autoInsert.desc')}
+              checked={config.autoInsert}
+              onChange={(value) => onUpdateConfig('autoInsert', value)}
+            />
+            <SwitchRow
+              label={t('settings.soundEffects')}
+              description={t('settings.soundEffects.desc')}
+              checked={config.soundEnabled}
+              onChange={(value) => onUpdateConfig('soundEnabled', value)}
+            />
+          </SettingsSection>
+        </>
+      )}
     </>
   )
 }
