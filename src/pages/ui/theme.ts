@@ -1,4 +1,11 @@
-import { Combobox, type CSSVariablesResolver, createTheme, type MantineThemeOverride, Modal, Tooltip } from '@mantine/core'
+import {
+  Combobox,
+  type CSSVariablesResolver,
+  createTheme,
+  type MantineThemeOverride,
+  Modal,
+  Tooltip,
+} from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
 import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
