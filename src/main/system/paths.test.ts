@@ -3,6 +3,9 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+const isWindows = process.platform === 'win32'
+const program = (name: string) => (isWindows ? `${name}.exe` : name)
+
 let folder: string
 const place = (...segments: string[]) => {
   const path = join(folder, ...segments)
@@ -30,20 +33,20 @@ async function load(isPackaged: boolean) {
 
 test('a development run finds its root, the engine’s script and a recorder', async () => {
   const script = place('sidecar', 'main.py')
-  const sox = place('resources', 'sox', 'sox')
+  const sox = place('resources', 'sox', program('sox'))
   const paths = await load(false)
   expect(paths.getAppRoot()).toBe(folder)
   expect(paths.getSoxPath()).toBe(sox)
   expect(paths.getFfmpegPath()).toBe('ffmpeg')
-  const ffmpeg = place('node_modules', '@ffmpeg-installer', `${process.platform}-${process.arch}`, 'ffmpeg')
+  const ffmpeg = place('node_modules', '@ffmpeg-installer', `${process.platform}-${process.arch}`, program('ffmpeg'))
   expect(paths.getFfmpegPath()).toBe(ffmpeg)
-  expect(paths.getSidecarCommand()).toEqual({ command: 'python3', args: [script], source: 'python' })
+  expect(paths.getSidecarCommand()).toEqual({ command: isWindows ? 'pythonw' : 'python3', args: [script], source: 'python' })
   const engine = place('speech-engine', 'main.ts')
   vi.stubEnv('npm_node_execpath', '/programs/node')
   expect(paths.getSidecarCommand()).toEqual({ command: '/programs/node', args: [engine], source: 'venv' })
-  const node = place('node_modules', 'node', 'bin', 'node')
+  const node = place('node_modules', 'node', 'bin', program('node'))
   expect(paths.getSidecarCommand()).toEqual({ command: node, args: [engine], source: 'venv' })
-  const command = place('sidecar', '.venv', 'bin', 'python3')
+  const command = place('sidecar', '.venv', ...(isWindows ? ['Scripts', 'pythonw.exe'] : ['bin', 'python3']))
   expect(paths.getSidecarCommand()).toEqual({ command, args: [script], source: 'venv' })
   rmSync(script)
   expect(paths.getSidecarCommand).toThrow(
@@ -52,15 +55,15 @@ test('a development run finds its root, the engine’s script and a recorder', a
 })
 
 test('an installed program never counts a downloaded engine as its own, but uses a downloaded ffmpeg', async () => {
-  place('data', 'runtime', 'sidecar', 'sidecar')
-  const ffmpeg = place('data', 'runtime', 'ffmpeg', 'ffmpeg')
+  place('data', 'runtime', 'sidecar', program('sidecar'))
+  const ffmpeg = place('data', 'runtime', 'ffmpeg', program('ffmpeg'))
   const paths = await load(true)
   expect(paths.getSidecarCommand).toThrow(expect.objectContaining({ code: 100 }))
   expect(paths.getFfmpegPath()).toBe(ffmpeg)
-  expect(paths.getFfmpegPath()).not.toBe(place('installed', 'ffmpeg', 'ffmpeg'))
-  expect(paths.getFfmpegPath()).toBe(join(folder, 'installed', 'ffmpeg', 'ffmpeg'))
+  expect(paths.getFfmpegPath()).not.toBe(place('installed', 'ffmpeg', program('ffmpeg')))
+  expect(paths.getFfmpegPath()).toBe(join(folder, 'installed', 'ffmpeg', program('ffmpeg')))
   expect(paths.getSoxPath()).toBe('sox')
-  place('installed', 'sox', 'sox')
+  place('installed', 'sox', program('sox'))
   expect(paths.getSoxPath()).toBe('sox')
   expect([paths.getAppIconPath(), paths.getBundledOllamaPath()]).toEqual([undefined, undefined])
 })
