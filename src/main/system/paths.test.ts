@@ -40,7 +40,11 @@ test('a development run finds its root, the engine’s script and a recorder', a
   expect(paths.getFfmpegPath()).toBe('ffmpeg')
   const ffmpeg = place('node_modules', '@ffmpeg-installer', `${process.platform}-${process.arch}`, program('ffmpeg'))
   expect(paths.getFfmpegPath()).toBe(ffmpeg)
-  expect(paths.getSidecarCommand()).toEqual({ command: isWindows ? 'pythonw' : 'python3', args: [script], source: 'python' })
+  expect(paths.getSidecarCommand()).toEqual({
+    command: isWindows ? 'pythonw' : 'python3',
+    args: [script],
+    source: 'python',
+  })
   const engine = place('speech-engine', 'main.ts')
   vi.stubEnv('npm_node_execpath', '/programs/node')
   expect(paths.getSidecarCommand()).toEqual({ command: '/programs/node', args: [engine], source: 'venv' })
