@@ -55,7 +55,8 @@ export class AccountSession {
   async replaceToken(refused: string): Promise<string | null> {
     if (this.#isClosed) return null
     if (this.tokens.access_token !== refused) return this.tokens.access_token
-    return this.#age() < YOUNG_MS ? null : (await this.#renew()).access_token
+    const young = Math.min(YOUNG_MS, this.tokens.expires_in * 500)
+    return this.#age() < young ? null : (await this.#renew()).access_token
   }
 
   /** Nobody renews or hands out the tokens any more, whatever the server answers. */

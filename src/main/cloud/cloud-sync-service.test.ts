@@ -29,6 +29,7 @@ afterAll(() => backend.stop())
 
 beforeEach(async () => {
   backend.fault = undefined
+  backend.accounts.accessSeconds = 3600
   backend.requests.length = 0
   await backend.database.query('truncate auth.users cascade')
   initInMemoryConfig()
@@ -223,7 +224,6 @@ test('only the sign-in service’s own refusal ends a session', async () => {
   await start()
   backend.accounts.accessSeconds = 1
   await signIn('ann@example.com')
-  await synced()
   backend.accounts.accessSeconds = 3600
   for (const status of [429, 408, 403, 502]) {
     backend.fault = ({ path }) => (path.includes('/auth/') ? { status } : undefined)
@@ -236,7 +236,11 @@ test('only the sign-in service’s own refusal ends a session', async () => {
   }
   backend.fault = undefined
   dictate('during all that')
-  await hurrying(() => eventually(() => isOnServer('during all that')))
+  const isSent = async () => {
+    await service.pushAll()
+    return isOnServer('during all that')
+  }
+  await hurrying(() => eventually(isSent))
   expect(told).toEqual(expect.not.arrayContaining([expect.stringContaining('ended')]))
   expect(service.isAuthenticated()).toBe(true)
 })
