@@ -1,6 +1,9 @@
 import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
@@ -19,6 +22,8 @@ const folder = mkdtempSync(join(tmpdir(), 'vyra-failures-'))
 const dataFolder = join(folder, 'data')
 const scriptFile = join(folder, 'engine.json')
 const NOBODY = 'http://127.0.0.1:1'
+const webServer = createServer((_, response) => void response.end('<html>Welcome</html>')).listen(0, '127.0.0.1')
+const pageUrl = () => `http://127.0.0.1:${(webServer.address() as AddressInfo).port}`
 const CATALOGS = { ko: korean, en: english, de: german }
 
 let models: ModelServer
@@ -37,6 +42,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.stop()
   await models?.close()
+  webServer.close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
@@ -113,6 +119,11 @@ const FAILURES: [name: string, force: () => Promise<SerializedError>, tells: Tex
     'error.modelUnknown',
   ],
   [
+    'a web page where the model server should be',
+    () => whileSet('ollamaServerUrl', pageUrl(), models.url, () => failureOf('llm.pullModel', { modelId: 'gemma' })),
+    'error.download',
+  ],
+  [
     'a model server without internet',
     () => {
       refuse('/api/pull', 500, 'dial tcp: lookup registry: no such host')
@@ -160,6 +171,17 @@ const FAILURES: [name: string, force: () => Promise<SerializedError>, tells: Tex
   ['a file without an extension', () => transcribe(file('notes', 'x')), 'error.fileFormat'],
   ['a file that is gone', () => transcribe(join(folder, 'gone.wav')), 'error.fileMissing'],
   [
+    'a second file meanwhile',
+    () =>
+      whileHearing({ faults: [{ path: '/transcribe', kind: 'slow', delayMs: 2000 }] }, async () => {
+        const first = request('fileTranscription.start', { filePath: SPEECH })
+        const failure = await transcribe(SPEECH)
+        await first
+        return failure
+      }),
+    'error.inUse',
+  ],
+  [
     'a recording of silence',
     () => whileHearing({ text: '' }, () => failureOf('meetingMode.importRecording', { filePath: SPEECH })),
     'meetings.failure.nothingSaid',
@@ -190,6 +212,24 @@ const FAILURES: [name: string, force: () => Promise<SerializedError>, tells: Tex
       return failureOf('config.set', { key: 'theme', value: 'dark' })
     },
     'error.diskFull',
+  ],
+  [
+    'records that another program holds',
+    async () => {
+      const { data } = await request('meetingMode.importRecording', { filePath: SPEECH })
+      const { id: sessionId } = data as { id: string }
+      const other = new DatabaseSync(join(dataFolder, 'users/_local/vyra.db'))
+      other.exec('BEGIN EXCLUSIVE')
+      const failure = await failureOf('meetingMode.updateTitle', { sessionId, title: 'x' })
+      other.close()
+      return failure
+    },
+    'error.dataBusy',
+  ],
+  [
+    'a document that is gone',
+    () => failureOf('rag.addDocument', { filePath: join(folder, 'gone.pdf') }),
+    'error.fileMissing',
   ],
   [
     'a document without text',

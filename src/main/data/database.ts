@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import Connection from 'better-sqlite3'
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3'
 import { app } from 'electron'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, reasonOf, VyraError } from '../../shared/errors.ts'
 import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
@@ -139,8 +139,9 @@ function openOrReplace(path: string, userId: string): { database: AccountDatabas
     const isFull = isDiskFull(thrown, path)
     const cause = isFull ? 'the disk is full' : causeOf(thrown)
     log.error(`Failed to open database for user ${userId}: ${cause} (keeping ${current?.userId ?? 'none'} open)`)
-    const error = openFailure(`Failed to open user DB: ${cause}`)
-    throw isFull ? error.because('error.diskFull') : error
+    throw openFailure(`Failed to open user DB: ${cause}`).because(
+      isFull ? 'error.diskFull' : (reasonOf(thrown)?.key ?? 'error.read'),
+    )
   }
 }
 

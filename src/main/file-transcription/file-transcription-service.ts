@@ -121,7 +121,9 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
     options: FileTranscriptionOptions = {},
   ): Promise<FileTranscriptionResult> {
     if (this.#state !== 'idle') {
-      throw new VyraError(ErrorCode.FileTranscriptionChunkFailed, 'Transcription already in progress')
+      throw new VyraError(ErrorCode.FileTranscriptionChunkFailed, 'Transcription already in progress').because(
+        'error.inUse',
+      )
     }
     requireSupported(filePath)
     const id = randomUUID()

@@ -1,4 +1,5 @@
 import { type IpcMainEvent, type IpcMainInvokeEvent, ipcMain } from 'electron'
+import { reasonOfCode } from '../../shared/errors/code-reasons.ts'
 import {
   causeOf,
   ErrorCode,
@@ -6,6 +7,7 @@ import {
   type IPCResult,
   ipcError,
   ipcSuccess,
+  type Reason,
   reasonOf,
   VyraError,
 } from '../../shared/errors.ts'
@@ -72,7 +74,12 @@ function failureEnvelope<Argument>(thrown: unknown, argument: Argument, failure:
     // A malformed argument must not turn the answer into a rejection.
   }
   const text = operation ? `${operation}: ${causeOf(thrown)}` : causeOf(thrown)
-  return ipcError(failure.code, text, undefined, reasonOf(thrown))
+  return ipcError(failure.code, text, undefined, reasonOf(thrown) ?? reasonUnlessGone(failure.code))
+}
+
+/** Only a failure that says so itself may tell people that their record is gone. */
+function reasonUnlessGone(code: number): Reason | undefined {
+  return reasonOfCode(code) === 'error.gone' ? { key: 'error.general' } : undefined
 }
 
 function isFailure(answer: unknown): answer is IPCFailure {

@@ -1,3 +1,4 @@
+import { access, constants } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
@@ -20,6 +21,8 @@ const THREAD = new URL(`./extraction-thread${extname(import.meta.url) === '.ts' 
 
 /** The text of a file that the user picked. */
 export async function extractText(path: string, kind: KnowledgeFileType): Promise<string> {
+  // Says why a file can't be read at all, which no parser does.
+  await access(path, constants.R_OK)
   if (isPlainTextType(kind)) return extractInThread({ path, kind })
   try {
     return await extractInThread({ path, kind })

@@ -30,14 +30,18 @@ export async function pullOllamaModel(
       throw refusedPull(`Pull 실패: HTTP ${response.status}`, await response.text().catch(() => ''))
     }
     const reader = response.body.getReader()
+    let isModelServer = false
     try {
       for await (const line of readNdjsonLines(reader)) {
         signal.throwIfAborted()
         const progress = parseLine(line)
         if (progress?.error) throw refusedPull(progress.error)
+        isModelServer ||= progress !== null
         if (progress) onProgress(describeProgress(modelId, progress))
       }
       signal.throwIfAborted()
+      // A web page, from whatever answers at this address.
+      if (!isModelServer) throw refusedPull('Pull 실패: not an answer of a model server')
     } finally {
       reader.cancel().catch(() => {})
     }

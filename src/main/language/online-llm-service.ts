@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, reasonOf, VyraError } from '../../shared/errors.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { withoutSecrets } from '../system/without-secrets.ts'
@@ -100,7 +100,9 @@ export class OnlineLLMService extends EventEmitter {
       if (call.signal.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'Online LLM request cancelled')
       // The HTTP client quotes a header that it refuses.
       const cause = withoutSecrets(causeOf(thrown), [token])
-      throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`).because('error.offline')
+      throw new VyraError(ErrorCode.LLMProcessingFailed, `온라인 API 서버 연결 실패: ${cause}`).because(
+        reasonOf(thrown)?.key ?? 'error.offline',
+      )
     } finally {
       call.close()
     }

@@ -87,6 +87,7 @@ export function useCloudAccount() {
       }),
     signOut: () =>
       whileBusy(async () => {
+        setError(null)
         const answer = await desktopApi.cloudSync.signOut()
         if (answer.success) setInfo(t('cloudSync.signedOut'))
         else setError(errorText(answer.error, t))
