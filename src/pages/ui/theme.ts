@@ -1,11 +1,4 @@
-import {
-  Combobox,
-  type CSSVariablesResolver,
-  createTheme,
-  type MantineThemeOverride,
-  Modal,
-  Tooltip,
-} from '@mantine/core'
+import { type CSSVariablesResolver, createTheme, type MantineThemeOverride, Modal, Tooltip } from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
 import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
@@ -34,8 +27,6 @@ const theme = createTheme({
   respectReducedMotion: true,
   fontSizes: { xs: '12px', sm: '13.5px', md: '14px', lg: '15px', xl: '18px' },
   components: {
-    // Each closed list would be measured when its page opens.
-    Combobox: Combobox.extend({ defaultProps: { keepMounted: false } }),
     Modal: Modal.extend({
       defaultProps: { overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
     }),
