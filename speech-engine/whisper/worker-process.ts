@@ -44,10 +44,14 @@ export function windowFor(pcm: Uint8Array): number {
 }
 
 /** Whisper as our own build runs it: fast without a graphics card. */
-export async function startWorker(file: string, { givesWay }: StartOptions): Promise<WhisperProcess> {
+export async function startWorker(
+  file: string,
+  { givesWay }: StartOptions,
+  [program = PROGRAM, ...values]: string[] = [],
+): Promise<WhisperProcess> {
   // It loads the libraries that lie in its folder. Its threads soon stop spinning when other programs need the processor.
   const env = { ...process.env, GOMP_SPINCOUNT: '10000' }
-  const child = spawn(PROGRAM, { cwd: FOLDER, env, windowsHide: true })
+  const child = spawn(program, values, { cwd: FOLDER, env, windowsHide: true })
   if (givesWay) giveWay(child)
   const said = listen(child)
   let hasEnded = false

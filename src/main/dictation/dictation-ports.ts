@@ -11,7 +11,10 @@ export interface DictationSpeech {
   getMissingModel(): string | null
   ensureReady(): Promise<void>
   supportsPartial(): boolean
-  transcribePartial(audio: Uint8Array, options: { language?: string; vadFilter?: boolean }): Promise<string>
+  transcribePartial(
+    audio: Uint8Array,
+    options: { language?: string; vadFilter?: boolean; signal?: AbortSignal },
+  ): Promise<string>
   transcribe(
     audio: Uint8Array,
     options: { language?: string; initialPrompt?: string },

@@ -26,6 +26,7 @@ export class PartialPreviews {
   readonly #source: PreviewSource
   #timer: ReturnType<typeof setInterval> | undefined
   #running: Promise<void> | null = null
+  readonly #end = new AbortController()
 
   constructor(speech: DictationSpeech, source: PreviewSource) {
     this.#speech = speech
@@ -38,6 +39,8 @@ export class PartialPreviews {
 
   stop(): void {
     clearInterval(this.#timer)
+    // The words themselves need the processor now.
+    this.#end.abort()
   }
 
   /** Lets a running preview end before the engine gets the whole recording, but not for long. */
@@ -55,7 +58,11 @@ export class PartialPreviews {
 
   async #preview(audio: Uint8Array): Promise<void> {
     try {
-      const text = await this.#speech.transcribePartial(audio, { language: this.#source.language, vadFilter: false })
+      const text = await this.#speech.transcribePartial(audio, {
+        language: this.#source.language,
+        vadFilter: false,
+        signal: this.#end.signal,
+      })
       if (text.trim() && this.#source.isReady()) this.#source.onText(text)
     } catch (thrown) {
       log.debug(`Partial transcription skipped: ${causeOf(thrown)}`)

@@ -58,9 +58,10 @@ export function requestTranscription(
   if (initialPrompt) fields.push(['initial_prompt', initialPrompt])
   if (modelId) fields.push(['model_id', modelId])
   const limits = { floorMs: ENGINE_REQUEST_TIMEOUT_MS, perAudioSecondMs: TRANSCRIBE_MS_PER_AUDIO_SECOND }
+  const timeout = AbortSignal.timeout(partial ? PARTIAL_TIMEOUT_MS : transcriptionTimeoutMs(pcm.length, limits))
   return patientFetch(`${baseUrl}/transcribe`, {
     method: 'POST',
-    signal: AbortSignal.timeout(partial ? PARTIAL_TIMEOUT_MS : transcriptionTimeoutMs(pcm.length, limits)),
+    signal: options.signal ? AbortSignal.any([timeout, options.signal]) : timeout,
     ...audioForm(pcm, fields),
   })
 }
