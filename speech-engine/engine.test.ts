@@ -1,6 +1,15 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -106,7 +115,12 @@ test('words survive a recogniser that dies under them, and a preview runs beside
   expect(workers()).toHaveLength(2)
 })
 
-test('a damaged model is refused with a reason, and the next load works', async () => {
+test('a model that is damaged or larger than the memory is refused with a reason, and the next load works', async () => {
+  place('large-v3', model)
+  truncateSync(join(folder, 'large-v3/model.bin'), 1e12)
+  const tooLarge = await post('/load', { model_id: 'large-v3', slot: 'primary' })
+  rmSync(join(folder, 'large-v3'), { recursive: true })
+  expect(tooLarge).toMatchObject({ status: 500, json: { reason: 'memory' } })
   place('small', model.subarray(0, 4_000_000))
   const refused = await post('/load', { model_id: 'small', slot: 'primary' })
   expect(refused).toMatchObject({ status: 500, json: { message: expect.stringMatching(/damaged/) } })

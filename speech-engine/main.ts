@@ -8,7 +8,7 @@ import { readFocusedField } from './focus/focused-field.ts'
 import { listenToLinuxDesktop } from './focus/linux-field.ts'
 import { readForm } from './form.ts'
 import { isHomeReachable } from './models/model-files.ts'
-import { ModelSlots, type Slot } from './models/model-slots.ts'
+import { ModelRefusal, ModelSlots, type Slot } from './models/model-slots.ts'
 import { isScripted, readScript, takeFault } from './script.ts'
 import { scriptedTurns } from './scripted.ts'
 import { tellSpeakersApart } from './speakers/diarization.ts'
@@ -150,7 +150,8 @@ const server = createServer(async (message, reply) => {
     else if (route) answer = await route(request)
     else answer = { status: 404, body: { message: 'Not found' } }
   } catch (error) {
-    answer = { status: 500, body: { message: causeOf(error) } }
+    const reason = error instanceof ModelRefusal && { reason: error.reason }
+    answer = { status: 500, body: { message: causeOf(error), ...reason } }
   }
   const isText = typeof answer.body === 'string'
   reply.writeHead(answer.status ?? 200, { 'Content-Type': isText ? 'text/plain' : 'application/json' })

@@ -1,4 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
+import { totalmem } from 'node:os'
+import { setTimeout as delay } from 'node:timers/promises'
 import { canHearEnglish, EnglishRecogniser } from '../english/english-recogniser.ts'
 import type { Recogniser } from '../recogniser.ts'
 import { isScripted } from '../script.ts'
@@ -11,6 +13,15 @@ import { addressesOf, holdsModel, modelFile } from './model-files.ts'
 const causeOf = (thrown: unknown) => (thrown instanceof Error ? thrown.message : String(thrown))
 
 export type Slot = 'primary' | 'aux'
+
+/** Why a model can't be loaded, for programs that tell their users. */
+export class ModelRefusal extends Error {
+  readonly reason: 'memory' | 'damaged'
+  constructor(reason: ModelRefusal['reason'], message: string) {
+    super(message)
+    this.reason = reason
+  }
+}
 
 /** The name under which the recogniser that needs no model is loaded. */
 const BUILT_IN = 'built-in'
@@ -96,13 +107,31 @@ export class ModelSlots {
 
   async #openWhisper(modelId: string, slot: Slot): Promise<Recogniser> {
     const file = modelFile(this.#folder, modelId)
+    if (!(await fitsIntoMemory(file))) {
+      throw new ModelRefusal('memory', 'The speech model needs more memory than is free')
+    }
     try {
       return await WhisperModel.load(modelId, file, slot === 'primary')
     } catch (thrown) {
       if (await removeIfDamaged(file)) {
-        throw new Error('The speech model was damaged and is deleted now. Please download it again')
+        throw new ModelRefusal('damaged', 'The speech model was damaged and is deleted now. Please download it again')
       }
       throw new Error(`The speech model can't be loaded: it is damaged, or needs more memory (${causeOf(thrown)})`)
     }
+  }
+}
+
+/** The last model's process takes a moment to give its memory back. */
+const MEMORY_TRIES = 10
+const MEMORY_PAUSE_MS = 200
+
+/** Beyond it the system would end this program or others, or stand still for minutes. */
+async function fitsIntoMemory(file: string): Promise<boolean> {
+  const { size } = statSync(file)
+  for (let tries = 1; ; tries++) {
+    // A Mac counts only what nobody has ever used as free.
+    if (size < (process.platform === 'darwin' ? totalmem() : process.availableMemory())) return true
+    if (tries === MEMORY_TRIES) return false
+    await delay(MEMORY_PAUSE_MS)
   }
 }

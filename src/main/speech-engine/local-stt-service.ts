@@ -17,7 +17,7 @@ import { ENGINE_STATES, EngineModels, engineGone, type LocalSTTState } from './e
 import { ModelAdvice } from './model-advice.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
-import { readTranscription, requestTranscription } from './speech-engine-client.ts'
+import { type EngineOptions, readTranscription, requestTranscription } from './speech-engine-client.ts'
 import { SpeechModelDownloads } from './speech-model-download.ts'
 import { isModelOnDisk, MODEL_CATALOG } from './speech-models.ts'
 import { STAND_IN_MODEL, StandIn } from './stand-in.ts'
@@ -111,7 +111,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   }
 
   /** A preview of a running recording. It never fails and never loads a model: an empty text means none. */
-  async transcribePartial(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<string> {
+  async transcribePartial(pcm: Uint8Array, options: EngineOptions = {}): Promise<string> {
     if (this.#disposed || !this.#models.isReady || !pcm.length || !this.#supervisor.isHealthy) return ''
     try {
       return (await this.#send(pcm, { ...options, partial: true }, { mayLoad: false })).text
@@ -242,7 +242,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   async #send(
     pcm: Uint8Array,
-    options: STTTranscribeOptions,
+    options: EngineOptions,
     { mayLoad }: { mayLoad: boolean },
   ): Promise<TranscriptionResult> {
     if (!this.#supervisor.isHealthy) throw engineGone()

@@ -27,12 +27,21 @@ export function postToEngine(
   })
 }
 
+export interface EngineOptions extends STTTranscribeOptions {
+  /** Ends a preview that nobody will see any more. */
+  signal?: AbortSignal
+}
+
 /** Answers the id that the engine says it has loaded. */
 export async function requestLoad(baseUrl: string, modelId: string, slot: ModelSlot): Promise<string | undefined> {
   const signal = AbortSignal.timeout(ENGINE_REQUEST_TIMEOUT_MS)
   const reply = await postToEngine(baseUrl, '/load', { model_id: modelId, slot }, signal)
   if (!reply.ok) {
-    throw new VyraError(ErrorCode.STTModelLoadFailed, `모델 로딩 실패 (HTTP ${reply.status}): ${await reply.text()}`)
+    const body = await reply.text()
+    const failure = new VyraError(ErrorCode.STTModelLoadFailed, `모델 로딩 실패 (HTTP ${reply.status}): ${body}`)
+    if (/"reason":"memory"/.test(body)) failure.because('zared.error.modelTooLarge')
+    if (/"reason":"damaged"/.test(body)) failure.because('zared.error.modelMissing')
+    throw failure
   }
   return ((await reply.json()) as { model_id?: string }).model_id
 }
@@ -44,11 +53,7 @@ export async function requestUnload(baseUrl: string, slot: ModelSlot): Promise<n
   return reply.ok ? null : reply.status
 }
 
-export function requestTranscription(
-  baseUrl: string,
-  pcm: Uint8Array,
-  options: STTTranscribeOptions,
-): Promise<Response> {
+export function requestTranscription(baseUrl: string, pcm: Uint8Array, options: EngineOptions): Promise<Response> {
   const { partial = false, initialPrompt, modelId } = options
   const fields: [name: string, value: string][] = [
     ['language', options.language ?? configGet('sttLanguage')],

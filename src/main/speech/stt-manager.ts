@@ -14,6 +14,7 @@ import type {
 import { isUnavailable } from '../runtime/component-source.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
+import type { EngineOptions } from '../speech-engine/speech-engine-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { createCloudDrivers } from './drivers/cloud-drivers.ts'
@@ -149,7 +150,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     return this.getActiveProvider() === 'local'
   }
 
-  async transcribePartial(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<string> {
+  async transcribePartial(pcm: Uint8Array, options: EngineOptions = {}): Promise<string> {
     return this.supportsPartial() ? this.#local.transcribePartial(pcm, options) : ''
   }
 

@@ -38,8 +38,6 @@ export interface STTTranscribeOptions {
   vadFilter?: boolean
   /** A quick preview of a recording that still runs. */
   partial?: boolean
-  /** Ends a preview that nobody will see any more. */
-  signal?: AbortSignal
   /** A model to use in place of the primary one. */
   modelId?: string
   /** Fail at once instead of loading from or installing over the network. */
