@@ -105,20 +105,28 @@ function fingerprintOfSources() {
 async function reserve(name) {
   const address = `\0${createHash('sha256').update(name).digest('hex')}`
   for (;;) {
-    const server = createServer().listen(address)
+    const waiting = new Set()
+    const server = createServer((other) => waiting.add(other.on('error', () => {}))).listen(address)
     try {
       await once(server, 'listening')
-      return () => server.close()
+      return () => {
+        server.close()
+        for (const other of waiting) other.destroy()
+      }
     } catch {
-      const holder = connect(address)
-      holder.on('error', () => {}).resume()
-      await once(holder, 'close')
+      // It closes too when the holder has just ended.
+      const holder = connect(address).on('error', () => {})
+      await new Promise((resolve) => holder.resume().on('close', resolve))
     }
   }
 }
 
 if (import.meta.main) {
   const system = process.argv[2] ?? 'linux-x64'
+  // Tells the speech engine that a build is under way, or no longer.
+  const fresh = join(root, 'dist/whisper', `${system}.new`)
+  mkdirSync(fresh, { recursive: true })
+  process.on('exit', () => rmSync(fresh, { recursive: true, force: true }))
   prepareSystem(system === 'win32-x64' ? 'build for Windows' : 'build')
   await buildWhisper(system).catch((failure) => {
     console.error(failure.message)

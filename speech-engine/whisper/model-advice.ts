@@ -1,6 +1,6 @@
 import { totalmem } from 'node:os'
 import { bindings, findsGraphicsCard } from './binding-process.ts'
-import { measureProcessor } from './worker-process.ts'
+import { isWorkerBeingBuilt, measureProcessor } from './worker-process.ts'
 
 /** Nobody waits longer for a sentence of five seconds. */
 const PATIENCE_SECONDS = 2
@@ -13,14 +13,20 @@ const MODELS = [
   { id: 'base', bytes: 0.14e9, work: 36 },
   { id: 'tiny', bytes: 0.08e9, work: 0 },
 ]
+/** What the measured product takes one thread of a usual processor. */
+const USUAL_SECONDS = 0.04
 /** Other programs need memory too, and previews take the model's a second time. */
 const SHARE_OF_MEMORY = 0.25
 
 /** The best model that this machine carries with ease. */
 export async function adviseModel(threads: number): Promise<string> {
-  // As long as Whisper isn't built for this machine, nothing can be measured.
-  const seconds = (await hasGraphicsCard()) ? 0 : ((await measureProcessor(threads)) ?? PATIENCE_SECONDS / 50)
+  const seconds = (await hasGraphicsCard()) ? 0 : ((await measureProcessor(threads)) ?? guessProcessor(threads))
   return bestModel(seconds, totalmem())
+}
+
+/** Without our own build of Whisper nothing can be measured, and the ready one is slow. */
+function guessProcessor(threads: number): number {
+  return isWorkerBeingBuilt() ? USUAL_SECONDS / threads : PATIENCE_SECONDS / 50
 }
 
 export function bestModel(secondsOfProduct: number, memory: number): string {

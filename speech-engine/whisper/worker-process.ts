@@ -27,6 +27,8 @@ const ROOM = 250
 const SAMPLE_BYTES_PER_SECOND = 32_000
 
 export const isWorkerBuilt = () => existsSync(PROGRAM)
+/** `scripts/build-whisper.mjs` makes it there. */
+export const isWorkerBeingBuilt = () => existsSync(`${FOLDER}.new`)
 
 /** Seconds for a piece of work as Whisper does it, or undefined without our own build. */
 export async function measureProcessor(threads: number): Promise<number | undefined> {
