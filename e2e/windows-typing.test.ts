@@ -75,6 +75,13 @@ test('a key, a chord, a double press and a mouse button start what they are set 
   const { ask, engine, machine, logged, program, reads } = session
   engine({ text: 'Spoken.' })
   await machine.desk.fill('')
+  // Typing with AltGr isn't dictating.
+  await machine.desk.altGr(300, VK.A)
+  await logged(/AltGr .*released/)
+  await machine.desk.altGr(2500)
+  await reads('Spoken.')
+  await machine.desk.fill('')
+
   pressTwice(display.name, DICTATION_KEY_CODE)
   await logged(/mode: hands-free/)
   await logged(/The recording has been played/)

@@ -6,7 +6,9 @@ import { renameSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
+import { setTimeout as pause } from 'node:timers/promises'
 import koffi from 'koffi'
+import { VK } from '../../../src/shared/keys/binding.ts'
 
 const user = koffi.load('user32.dll')
 const kernel = koffi.load('kernel32.dll')
@@ -29,6 +31,8 @@ const openProcess = kernel.func('uintptr_t __stdcall OpenProcess(uint32_t access
 const system = koffi.load('ntdll.dll')
 const suspend = system.func('int __stdcall NtSuspendProcess(uintptr_t process)')
 const resume = system.func('int __stdcall NtResumeProcess(uintptr_t process)')
+const sendInput = user.func('uint32_t __stdcall SendInput(uint32_t count, void *events, int size)')
+const tick = kernel.func('uint32_t __stdcall GetTickCount()')
 const openClipboard = user.func('int __stdcall OpenClipboard(uintptr_t owner)')
 const closeClipboard = user.func('int __stdcall CloseClipboard()')
 const emptyClipboard = user.func('int __stdcall EmptyClipboard()')
@@ -50,6 +54,9 @@ const sizeOf = kernel.func('uintptr_t __stdcall GlobalSize(uintptr_t data)')
 const copyOut = kernel.func('RtlMoveMemory', 'void', [koffi.out('uint8_t *'), 'void *', 'uintptr_t'])
 const copyIn = kernel.func('RtlMoveMemory', 'void', ['void *', 'uint8_t *', 'uintptr_t'])
 
+const KEY_EVENT_BYTES = 40
+const EXTENDED = 1
+const RELEASED = 2
 const SET_TEXT = 0x0c
 const GET_TEXT = 0x0d
 const GET_TEXT_LENGTH = 0x0e
@@ -80,6 +87,15 @@ function programInFront(): number {
   const id = Buffer.alloc(4)
   threadOf(foreground(), id)
   return openProcess(SUSPEND_RESUME, 0, id.readUInt32LE())
+}
+
+function press(key: number, flags: number, time = 0): void {
+  const event = Buffer.alloc(KEY_EVENT_BYTES)
+  event.writeUInt32LE(1)
+  event.writeUInt16LE(key, 8)
+  event.writeUInt32LE(flags, 12)
+  event.writeUInt32LE(time, 16)
+  sendInput(1, event, event.length)
 }
 
 function nameOf(read: (name: Uint16Array, size: number) => number): string {
@@ -122,6 +138,19 @@ const functions = {
   /** The program in front hangs until it is woken; asking for its text meanwhile would wait for ever. */
   hang: () => void suspend(programInFront()),
   wake: () => void resume(programInFront()),
+  /**
+   * Holds the AltGr key of a keyboard that has one, alone or while another key is struck: Windows makes up
+   * a left Ctrl in the same moment. Wine's keyboards lack it.
+   */
+  async altGr(milliseconds: number, struck?: number): Promise<void> {
+    const time = tick()
+    press(VK.CtrlLeft, 0, time)
+    press(VK.AltRight, EXTENDED, time)
+    if (struck) for (const flags of [0, RELEASED]) press(struck, flags)
+    await pause(milliseconds)
+    press(VK.CtrlLeft, RELEASED)
+    press(VK.AltRight, EXTENDED | RELEASED)
+  },
   /** Each format's name or number, with its bytes in Base64. */
   clipboard: () =>
     whileClipboardIsOpen(() => {
@@ -151,13 +180,13 @@ const functions = {
 export type Desk = {
   [Name in keyof typeof functions]: (
     ...values: Parameters<(typeof functions)[Name]>
-  ) => Promise<ReturnType<(typeof functions)[Name]>>
+  ) => Promise<Awaited<ReturnType<(typeof functions)[Name]>>>
 }
 
 const server = createServer(async (request, response) => {
   try {
     const { name, values } = (await json(request)) as { name: keyof typeof functions; values: [never, never] }
-    response.end(JSON.stringify({ answer: functions[name](...values) }))
+    response.end(JSON.stringify({ answer: await functions[name](...values) }))
   } catch (thrown) {
     response.end(JSON.stringify({ failure: String(thrown) }))
   }

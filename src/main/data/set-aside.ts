@@ -1,5 +1,6 @@
 import { existsSync, renameSync } from 'node:fs'
 import { causeOf } from '../../shared/errors.ts'
+import { whileBusy } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('database')
@@ -18,12 +19,12 @@ export function renameDatabase(from: string, to: string): void {
   try {
     for (const suffix of SUFFIXES) {
       if (!existsSync(from + suffix)) continue
-      renameSync(from + suffix, to + suffix)
+      whileBusy(() => renameSync(from + suffix, to + suffix))
       moved.push(suffix)
     }
   } catch (thrown) {
     try {
-      for (const suffix of moved) renameSync(to + suffix, from + suffix)
+      for (const suffix of moved) whileBusy(() => renameSync(to + suffix, from + suffix))
     } catch (failure) {
       log.warn(`A database's log could not be moved back: ${causeOf(failure)}`)
     }

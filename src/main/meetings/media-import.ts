@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { renameSync } from 'node:fs'
+import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
@@ -8,6 +9,7 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
+import { whileBusy } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { buildImportedMeetingTranscript } from './imported-recording.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
@@ -63,7 +65,7 @@ export async function importRecording(
         { file: basename(filePath) },
       )
     }
-    await rename(unfinishedPath, audioPath)
+    whileBusy(() => renameSync(unfinishedPath, audioPath))
     try {
       assertSameAccount()
       insertImportedMeeting({ id, title, rawTranscript, durationMs, sttLatencyMs: result.processingTimeMs })
