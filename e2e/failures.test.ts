@@ -306,3 +306,16 @@ test('the windows show it in the language that is set', async () => {
     await until('the tip', async () => (await tip.textContent('body'))?.includes(catalog['zared.error.micOpen']))
   }
 })
+
+test('a page that stays open follows the language', async () => {
+  const { main } = program
+  await set('language', 'en')
+  await main.getByRole('button', { name: english['nav.aiChat'], exact: true }).click()
+  for (const [locale, catalog] of Object.entries({ en: english, ko: korean })) {
+    await set('language', locale)
+    await request('zaredConversation.startSession')
+    const told = `${catalog['conversation.error.phase.stt']}: ${catalog['zared.error.micOpen']}`
+    await until('the notice', async () => (await main.textContent('body'))?.includes(told))
+    await request('zaredConversation.stopSession')
+  }
+})

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ConversationFailure, ConversationMessage } from '../../shared/conversation/conversation.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import type { Failure } from '../../shared/errors.ts'
@@ -22,7 +22,11 @@ export function useConversation() {
   const [isRealtime, setIsRealtime] = useState(false)
   const [mirror] = useState(() => new LocalConversation())
   const localState = useSnapshot(mirror)
+  // Failures arrive long after the page has subscribed to them, maybe in another language.
+  const translate = useRef(t)
+  translate.current = t
   const reportFailure = (phase: ConversationFailure['phase'], error: Failure) => {
+    const t = translate.current
     const text = errorText(error, t)
     const isSilence = error.reason?.key === 'conversation.error.noSpeech'
     const message = isSilence ? text : `${t(`conversation.error.phase.${phase}`)}: ${text}`
@@ -117,7 +121,7 @@ interface RealtimeOptions {
 function useRealtimeConversation({ onError, createTransport = createWindowRealtimeTransport }: RealtimeOptions) {
   const [controller] = useState(() => new RealtimeSessionController(createTransport))
   const snapshot = useSnapshot(controller)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the texts of the page's first moment will do
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page's first callback will do
   useEffect(() => {
     let { error } = controller.getState()
     // At once, so that what the page says about a failed start comes after its reason.

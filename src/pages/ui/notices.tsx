@@ -138,7 +138,9 @@ function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
 
   return (
     <NoticeBar severity={severity} onClose={onClose}>
-      <Text text={message} />
+      <span>
+        <Text text={message} />
+      </span>
       {action && (
         <PhysicalButton ref={actionButton} size="sm" tone="ghost" className={classes.noticeAction} onClick={onAction}>
           {action.label}
