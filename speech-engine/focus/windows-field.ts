@@ -1,62 +1,41 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { NO_READER, type Reading } from './reading.ts'
 
-const SCRIPT = join(import.meta.dirname, 'windows-field.ps1')
-/** UI Automation wants to be asked from a thread without windows: "-MTA". */
-const POWERSHELL = ['powershell.exe', '-NoLogo', '-NoProfile', '-NonInteractive', '-MTA', '-ExecutionPolicy', 'Bypass']
+const READER = join(import.meta.dirname, 'windows-reader.ts')
 
-interface Reader {
-  script: ChildProcess | null
-  /** Missing until the script has started, which takes longer than anybody waits. */
-  socket?: Socket
-  answers?: AsyncIterator<string>
-  hasFailed: boolean
+let reader: ChildProcess | null = null
+
+/** Ahead of the first question, so that the first words aren't missed. */
+export function startWindowsReader(script = READER): ChildProcess {
+  if (reader) return reader
+  const started = fork(script, { execArgv: [], windowsHide: true })
+  const leave = () => {
+    if (reader === started) reader = null
+  }
+  started.on('error', leave).on('exit', leave)
+  reader = started
+  return started
 }
 
-let reader: Reader | null = null
-
-/** A script that keeps running asks UI Automation. */
-export async function readWindowsField(command = [...POWERSHELL, '-File', SCRIPT, '-Port']): Promise<Reading> {
-  reader ??= start(command)
-  if (reader.hasFailed) {
-    reader = null
-    return NO_READER
+export async function readWindowsField(script?: string): Promise<Reading> {
+  const asked = startWindowsReader(script)
+  const ended = new AbortController()
+  const end = () => ended.abort()
+  asked.once('exit', end).once('error', end)
+  try {
+    asked.send('read')
+    const [answer] = await once(asked, 'message', { signal: ended.signal })
+    return answer as Reading
+  } catch {
+    return asked.pid === undefined ? NO_READER : { available: false, reason: 'reader-ended' }
+  } finally {
+    asked.off('exit', end).off('error', end)
   }
-  if (!reader.socket || !reader.answers) return { available: false, reason: 'starting' }
-  reader.socket.write('\n')
-  const { value, done } = await reader.answers.next()
-  if (!done) return JSON.parse(value)
-  reader = null
-  return { available: false, reason: 'reader-ended' }
 }
 
 export function stopWindowsReader(): void {
-  reader?.socket?.destroy()
-  reader?.script?.kill()
+  reader?.kill()
   reader = null
-}
-
-function start([program = '', ...values]: string[]): Reader {
-  const started: Reader = { script: null, hasFailed: false }
-  const fail = () => {
-    started.hasFailed = true
-    server.close()
-  }
-  const server = createServer((socket) => {
-    server.close()
-    socket.on('error', () => {})
-    started.answers = createInterface({ input: socket })[Symbol.asyncIterator]()
-    started.socket = socket
-  }).listen(0, '127.0.0.1')
-  once(server, 'listening').then(() => {
-    const { port } = server.address() as AddressInfo
-    started.script = spawn(program, [...values, String(port)], { stdio: 'ignore', windowsHide: true })
-    started.script.on('error', fail)
-    started.script.on('exit', () => started.socket ?? fail())
-  }, fail)
-  return started
 }
