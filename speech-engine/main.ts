@@ -6,6 +6,7 @@ import { parseArgs } from 'node:util'
 import { canHearEnglish } from './english/english-recogniser.ts'
 import { readFocusedField } from './focus/focused-field.ts'
 import { listenToLinuxDesktop } from './focus/linux-field.ts'
+import { startWindowsReader } from './focus/windows-field.ts'
 import { readForm } from './form.ts'
 import { isHomeReachable } from './models/model-files.ts'
 import { ModelRefusal, ModelSlots, type Slot } from './models/model-slots.ts'
@@ -161,6 +162,7 @@ server.requestTimeout = 0
 server.listen(Number(options.port), '127.0.0.1', () => {
   console.log(`The speech engine listens on ${options.port}`)
   if (process.platform === 'linux') listenToLinuxDesktop().catch(() => {})
+  if (process.platform === 'win32') startWindowsReader()
 })
 
 // Its starter holds the other end: when that is gone, nobody needs the engine.

@@ -191,7 +191,7 @@ function open(): Handle {
 }
 
 /** An object begins with the address of its functions. */
-function call(object: Handle, place: number, type: koffi.TypeObject, ...values: unknown[]): void {
+function call(object: Handle, place: number, type: Parameters<typeof koffi.call>[1], ...values: unknown[]): void {
   const functions = copyOf(object, 8).readBigUInt64LE()
   const address = copyOf(functions + BigInt(place * 8), 8).readBigUInt64LE()
   const failure = koffi.call(address, type, object, ...values)

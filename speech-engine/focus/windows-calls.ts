@@ -41,8 +41,6 @@ export function focusedControl(): FocusedControl | null {
   if (!thread || !threadInfo(thread, info)) return null
   const window = info.readBigUInt64LE(THREAD_INFO.focus)
   if (!window) return null
-  const name = new Uint16Array(200)
-  const length = className(window, name, name.length)
   const [x, y, , bottom] = [0, 4, 8, 12].map((offset) => info.readInt32LE(THREAD_INFO.caret + offset)) as [
     number,
     number,
@@ -52,10 +50,15 @@ export function focusedControl(): FocusedControl | null {
   const hasCaret = info.readBigUInt64LE(THREAD_INFO.caretWindow) === window && bottom > y
   return {
     window,
-    className: String.fromCharCode(...name.subarray(0, length)),
+    className: classNameOf(window),
     processId: process[0] ?? 0,
     caret: hasCaret ? { x, y, height: bottom - y } : null,
   }
+}
+
+export function classNameOf(window: Handle): string {
+  const name = new Uint16Array(200)
+  return String.fromCharCode(...name.subarray(0, className(window, name, name.length)))
 }
 
 export function copyOf(address: Handle, length: number): Buffer {

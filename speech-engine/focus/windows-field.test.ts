@@ -1,21 +1,20 @@
-import { expect, test, vi } from 'vitest'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
 import { readWindowsField, stopWindowsReader } from './windows-field.ts'
 
-/** In the script's place: it answers each line, and ends at the third. */
+/** In the reader's place: it answers twice, and ends at the third question. */
 const script = `
-  const socket = require('node:net').connect(Number(process.argv[1]), '127.0.0.1')
   let count = 0
-  socket.on('data', () => ++count < 3 ? socket.write(JSON.stringify({ text: '안녕 ' + count }) + '\\n') : process.exit())`
+  process.on('message', () => (++count < 3 ? process.send({ text: '안녕 ' + count }) : process.exit()))`
 
-test('a script that keeps running answers, and is started again when it has ended', async () => {
-  const read = () => readWindowsField([process.execPath, '-e', script])
-  expect(await read()).toEqual({ available: false, reason: 'starting' })
-  await vi.waitFor(async () => expect(await read()).toEqual({ text: '안녕 1' }))
-  expect(await read()).toEqual({ text: '안녕 2' })
-  expect(await read()).toMatchObject({ reason: 'reader-ended' })
-  expect(await read()).toMatchObject({ reason: 'starting' })
+test('a reader that keeps running answers, and is started again when it has ended', async () => {
+  const reader = join(mkdtempSync(join(tmpdir(), 'reader-')), 'reader.mjs')
+  writeFileSync(reader, script)
+  const read = () => readWindowsField(reader)
+  expect([await read(), await read()]).toEqual([{ text: '안녕 1' }, { text: '안녕 2' }])
+  expect(await read()).toEqual({ available: false, reason: 'reader-ended' })
+  expect(await read()).toEqual({ text: '안녕 1' })
   stopWindowsReader()
-  await vi.waitFor(async () =>
-    expect(await readWindowsField(['no-such-program'])).toMatchObject({ reason: 'uiautomation-missing' }),
-  )
 })

@@ -32,7 +32,7 @@ const SYSTEM = 'windows/drive_c/windows/system32'
 /** What Wine lacks, from the C files beside this one, and the recorder. */
 const PROGRAMS = [
   { source: 'microphone.c', target: 'sox.exe' },
-  { source: 'field-reader.c', target: `${SYSTEM}/WindowsPowerShell/v1.0/powershell.exe` },
+  { source: 'document.c', target: `${SYSTEM}/document.dll` },
   { source: 'bcryptprimitives.c', target: `${SYSTEM}/bcryptprimitives.dll` },
 ]
 
@@ -73,7 +73,7 @@ async function prepare(): Promise<string> {
     PROGRAMS.map(async ({ source, target }) => {
       const built = join(folder, source.replace(/c$/, target.endsWith('.dll') ? 'dll' : 'exe'))
       const kind = target.endsWith('.dll') ? ['-shared'] : []
-      const values = ['-O1', ...kind, join(import.meta.dirname, source), '-o', built, '-lws2_32', '-ladvapi32']
+      const values = ['-O1', ...kind, join(import.meta.dirname, source), '-o', built, '-loleaut32', '-ladvapi32']
       await run('x86_64-w64-mingw32-gcc', values)
       copyFileSync(built, join(folder, target))
     }),
@@ -93,6 +93,13 @@ async function installWindows(folder: string): Promise<void> {
   await run('wineboot', ['--init'], { env: own })
   // As a newer Windows, Node asks sockets for things that Wine lacks.
   await run('winecfg', ['/v', 'win81'], { env: own })
+  const automation = String.raw`HKLM\Software\Classes\CLSID\{FF48DBA4-60EF-4201-AA87-54103EEF594E}\InprocServer32`
+  for (const value of [
+    ['/ve', '/d', 'document.dll'],
+    ['/v', 'ThreadingModel', '/d', 'Both'],
+  ]) {
+    await run('wine', ['reg', 'add', automation, ...value, '/f'], { env: own })
+  }
   await run('wineserver', ['-w'], { env: own })
 }
 

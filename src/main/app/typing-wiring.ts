@@ -66,8 +66,8 @@ export function initInputIntelligence(): void {
     log.info('[bootstrap] accessibility tree enabled for UIA context capture')
   }
   observer.start()
-  // Its reader of fields can't read browsers that were started before it.
-  if (process.platform === 'linux' && observer.isRunning) {
+  // Else nothing would help with the first words. On Linux it can't read browsers that were started before it.
+  if (process.platform !== 'darwin' && observer.isRunning) {
     getLocalSTTService()
       .ensureSidecar()
       .catch((failure: unknown) => log.warn('The reader of text fields does not start:', failure))

@@ -18,6 +18,7 @@ import type { AnnouncedKeys } from './announced-keys.ts'
 import { FocusedField } from './focused-field.ts'
 import type { ForegroundWatch } from './foreground-watch.ts'
 import { type HandState, hasTypedRecently, mayChordHoldFocus } from './hand-state.ts'
+import { LaggingField } from './lagging-field.ts'
 import { Readability } from './readability.ts'
 import type { TypedTextLearner } from './typed-text-learner.ts'
 
@@ -33,6 +34,9 @@ interface FieldReaderParts {
 
 const TAIL_LENGTH = 400
 const DOCUMENT_LENGTH = 6000
+/** Some input methods take many keys for one character, and are always behind. */
+const MOST_TRIES = 4
+const CATCHING_UP_MS = 60
 const NO_KEY_YET = Number.MAX_SAFE_INTEGER
 /** By its mode, or by a command in the last line; a smile begins with a colon as well. */
 const VIM_BUFFER = /-- (?:INSERT|NORMAL) --|\n:\S.*\s*$/
@@ -43,6 +47,7 @@ const log = getLogger('InputTelemetryService')
 export class FieldReader {
   readonly field: FocusedField
   readonly readability = new Readability()
+  readonly #lagging = new LaggingField()
   readonly #parts: FieldReaderParts
   #inFlight: Promise<TypedContext | null> | null = null
   #lastSummary: InputTelemetryState['lastSnapshot'] = null
@@ -69,7 +74,7 @@ export class FieldReader {
     foreground.sample(Date.now(), { force: true })
     if (!isRunning() || foreground.isExcluded) return null
     const before = { revision: hands.revision, tick: getLastNativeInputTick() }
-    const snapshot = withoutPlaceholderText(await getUiaContextService().getSnapshot())
+    const snapshot = await this.#readSettled()
     if (!isRunning()) return null
     foreground.sample(Date.now(), { force: true })
     const isStale = snapshot.available && snapshot.capturedAt < Math.max(hands.lastKeyAt, hands.lastClickAt)
@@ -91,10 +96,21 @@ export class FieldReader {
 
     const context = this.#describe(snapshot, { inputRevision: before.revision, nativeInputTick: before.tick })
     const { appName, hwnd } = foreground.current
+    this.#lagging.note(snapshot)
     this.field.note(isEditable, hwnd)
     this.readability.record(appName, snapshot)
     this.#summarize(snapshot, context)
     return context
+  }
+
+  async #readSettled(): Promise<FocusSnapshot> {
+    const { hands, isRunning } = this.#parts
+    for (let tries = 0; ; tries += 1) {
+      const snapshot = withoutPlaceholderText(await getUiaContextService().getSnapshot())
+      const isBehind = isRunning() && this.#lagging.isBehind(snapshot, hands.unreadKeys)
+      if (!isBehind || tries === MOST_TRIES) return snapshot
+      await new Promise((resolve) => setTimeout(resolve, CATCHING_UP_MS))
+    }
   }
 
   #describe(

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { emptyFocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import { LaggingField } from './lagging-field.ts'
+
+const snapshot = (text: string, more = {}) => ({
+  ...emptyFocusSnapshot('', 0),
+  isEditable: true,
+  text,
+  caretOffset: text.length,
+  ...more,
+})
+
+test.each([
+  ['I saw ', 'I saw teh ', 4, false],
+  ['I saw ', 'I saw te', 4, true],
+  ['', 'dl gh', 12, true],
+  ['하', '한', 1, false],
+  ['오늘 ', '오늘 회의', 5, false],
+  ['오늘 ', '오늘 회', 5, true],
+  ['I saw ', 'I s', 0, false],
+])('%j, then %j after %i more keys: is behind: %s', (known, text, keys, isBehind) => {
+  const field = new LaggingField()
+  expect(field.isBehind(snapshot(text), keys)).toBe(false)
+  field.note(snapshot(known))
+  expect(field.isBehind(snapshot(text), keys)).toBe(isBehind)
+  field.note(snapshot(known, { hasSelection: true }))
+  expect(field.isBehind(snapshot(text), keys)).toBe(false)
+})

@@ -1,0 +1,36 @@
+import { hangulToLatin } from '../../shared/hangul/two-set-keyboard.ts'
+import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+
+/**
+ * A busy program answers what its field holds before it has got to the last keys. Whoever then deletes and
+ * types by that answer destroys what those keys are about to write.
+ */
+export class LaggingField {
+  #known: { field: string; before: string } | null = null
+
+  /** Whether characters are missing that were typed one after another since the last reading. */
+  isBehind(snapshot: FocusSnapshot, typedKeys: number): boolean {
+    const before = beforeCaret(snapshot)
+    if (typedKeys === 0 || before === null || this.#known?.field !== fieldOf(snapshot)) return false
+    const known = this.#known.before
+    let same = 0
+    while (same < known.length && known[same] === before[same]) same += 1
+    const [knownKeys, keys] = [known, before].map((text) => hangulToLatin(text.slice(same))) as [string, string]
+    const old = keys.length - typedKeys
+    return old < 0 || (old < knownKeys.length && knownKeys.startsWith(keys.slice(0, old)))
+  }
+
+  note(snapshot: FocusSnapshot): void {
+    const before = beforeCaret(snapshot)
+    // What was selected is written over.
+    this.#known = before === null || snapshot.hasSelection ? null : { field: fieldOf(snapshot), before }
+  }
+}
+
+function beforeCaret({ isEditable, isPassword, caretOffset, text }: FocusSnapshot): string | null {
+  return isEditable && !isPassword && caretOffset !== null ? text.slice(0, caretOffset) : null
+}
+
+function fieldOf({ processId, windowTitle, controlName, controlId }: FocusSnapshot): string {
+  return JSON.stringify([processId, windowTitle, controlName, controlId])
+}
