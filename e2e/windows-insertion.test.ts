@@ -47,6 +47,12 @@ test.each([
   expect(await machine.desk.clipboard()).toMatchObject(formats)
 })
 
+test('a menu that the dictation key has opened takes nothing', async () => {
+  await display.press('alt')
+  await insert('clipboard', 'dictated')
+  await holds('dictated')
+})
+
 test('a program that hangs finds the text when it wakes up, and not what was copied before', async () => {
   await machine.desk.hang()
   const answer = await insert('clipboard', 'dictated').finally(() => machine.desk.wake())

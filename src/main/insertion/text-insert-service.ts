@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/focused-window.ts'
-import { isForegroundOutOfReach } from '../system/foreground-window.ts'
+import { closeForegroundMenu, isForegroundOutOfReach } from '../system/foreground-window.ts'
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
@@ -53,6 +53,8 @@ export interface TextInsertPorts {
   caughtUp(): Promise<boolean | null>
   /** Whether the system keeps keys from the focused application. */
   isOutOfReach(): boolean
+  /** Whether there was one that would have taken the text. */
+  closeMenu(): boolean
   /** Copies it where its fetching can only be seen so. */
   offerText(text: string): Promise<PasteWatch | null>
   watchPaste(window: number | null, source: PasteSource): PasteWatch | null
@@ -95,6 +97,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       focusedWindow: getFocusedWindow,
       caughtUp: () => focusedWindowCaughtUp(),
       isOutOfReach: isForegroundOutOfReach,
+      closeMenu: closeForegroundMenu,
       offerText: offerOnWindows,
       watchPaste,
       modifiersReleased: waitForModifiersReleased,
@@ -189,6 +192,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
         'Text insert failed: the application runs with higher rights',
       ).because('error.insertionRights')
     }
+    if (this.#ports.closeMenu()) await this.#ports.wait(BEFORE_PASTE_MS)
     const target = meantFor ?? this.#ports.focusedWindow()
     const { keyboard } = this.#ports
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'

@@ -16,6 +16,7 @@ vi.mock('../system/global-input-hook.ts', () => ({ onGlobalInput: () => () => {}
 vi.mock('../system/foreground-window.ts', () => ({
   getForegroundWindowInfo: () => null,
   isForegroundOutOfReach: () => false,
+  closeForegroundMenu: () => false,
   getLastNativeInputTick: () => null,
 }))
 

@@ -20,6 +20,8 @@ const log = getLogger('win32-foreground')
 const PROCESS_QUERY_LIMITED_INFORMATION = 0x1000
 const WM_NULL = 0
 const WM_GETFONT = 0x31
+const WM_CANCELMODE = 0x1f
+const GUI_INMENUMODE = 4
 const WM_IME_CONTROL = 0x283
 const IMC_GETCONVERSIONMODE = 1
 const IME_CMODE_NATIVE = 1
@@ -85,6 +87,15 @@ export function isForegroundOutOfReach(): boolean {
   const windows = bindWindows()
   const window = windows?.getForegroundWindow()
   return Boolean(windows && window && !windows.postMessage(window, WM_GETFONT, 0, 0))
+}
+
+/** An Alt key that is pressed alone opens a menu, which then takes all keys. Answers whether there was one. */
+export function closeForegroundMenu(): boolean {
+  const windows = bindWindows()
+  const window = windows?.getForegroundWindow()
+  if (!windows || !window) return false
+  const { flags = 0, hwndMenuOwner } = readGuiThread(windows, window) ?? {}
+  return (flags & GUI_INMENUMODE) !== 0 && Boolean(windows.postMessage(hwndMenuOwner || window, WM_CANCELMODE, 0, 0))
 }
 
 /** Whether the focused window's input method writes Hangul now; null when this can't be told. */
@@ -171,11 +182,23 @@ function readImagePath(windows: Windows, processId: number): string | null {
   }
 }
 
-function readKoreanMode(windows: Windows, window: number): boolean | null {
+interface GuiThread {
+  cbSize: number
+  flags?: number
+  hwndFocus?: Handle
+  hwndActive?: Handle
+  hwndMenuOwner?: Handle
+}
+
+function readGuiThread(windows: Windows, window: Handle): GuiThread | null {
   const thread = windows.getWindowThreadProcessId(window, [0])
-  const gui: { hwndFocus?: Handle; hwndActive?: Handle; cbSize: number } = { cbSize: windows.guiThreadInfoSize }
-  const hasGui = thread > 0 && windows.getGuiThreadInfo(thread, gui)
-  const target = (hasGui && (gui.hwndFocus || gui.hwndActive)) || window
+  const gui: GuiThread = { cbSize: windows.guiThreadInfoSize }
+  return thread > 0 && windows.getGuiThreadInfo(thread, gui) ? gui : null
+}
+
+function readKoreanMode(windows: Windows, window: number): boolean | null {
+  const gui = readGuiThread(windows, window)
+  const target = gui?.hwndFocus || gui?.hwndActive || window
   const imeWindow = windows.getDefaultImeWindow(target)
   if (!imeWindow) return null
   const mode = [0]
