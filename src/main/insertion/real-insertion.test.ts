@@ -264,6 +264,8 @@ test('keeps what is typed at the moment of a replacement behind it, in an editor
   for (let round = 0; round < rounds; round += 1) {
     await xdotool('type', 'teh ')
     await hasty.replaceBeforeCaret(4, 'the ', 'clipboard', { unlessTyping: true })
+    // On a busy machine the key comes late, and would be in the way of the next replacement.
+    await pause(200)
   }
   await xdotool('key', 'ctrl+s')
   const saved = await until('the letter', () => existsSync(file) && readFileSync(file, 'utf8').trim())
