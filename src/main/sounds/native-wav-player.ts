@@ -1,12 +1,15 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { causeOf } from '../../shared/errors.ts'
+import { loadForeignFunctions } from '../system/foreign-functions.ts'
 import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('NativeWavPlayer')
 
-/** The path reaches the script through the environment, so that no character in it is read as script. */
-const WINDOWS_SCRIPT = '(New-Object Media.SoundPlayer $env:VYRA_SOUND_PATH).PlaySync()'
+let playOnWindows: ((path: string, module: number, flags: number) => number) | undefined
+
+/** From a file, in the background, and no other sound in its place. */
+const WINDOWS_FLAGS = 0x20000 | 0x1 | 0x2
 
 /**
  * Starting a process holds this one up for some milliseconds. The recorder that a sound announces and
@@ -23,8 +26,10 @@ function startPlayer(filePath: string): void {
   try {
     if (!existsSync(filePath)) return
     if (process.platform === 'win32') {
-      const env = { ...process.env, VYRA_SOUND_PATH: filePath }
-      run('powershell', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT], 'Sound play', env)
+      playOnWindows ??= loadForeignFunctions()
+        .load('winmm.dll')
+        .func('int __stdcall PlaySoundW(str16 path, uintptr_t module, uint32_t flags)')
+      if (!playOnWindows(filePath, 0, WINDOWS_FLAGS)) log.debug('Sound play failed')
     } else if (process.platform === 'darwin') {
       run('/usr/bin/afplay', [filePath], 'afplay')
     } else {
@@ -35,8 +40,8 @@ function startPlayer(filePath: string): void {
   }
 }
 
-function run(program: string, args: string[], name: string, env?: NodeJS.ProcessEnv): void {
-  execFile(program, args, { windowsHide: true, env }, (failure) => {
+function run(program: string, args: string[], name: string): void {
+  execFile(program, args, (failure) => {
     if (failure) log.debug(`${name} failed: ${failure.message}`)
   })
 }
