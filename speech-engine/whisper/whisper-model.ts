@@ -71,8 +71,8 @@ export class WhisperModel implements Recogniser {
     })
     if (options.isPartial && heard.language) this.#languages.remember(pcm, heard.language, heard.certainty ?? 0)
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
-    // The last segment is said to last as long as the library's window.
-    const time = (milliseconds: number) => Math.min(duration, speech.timeOf(milliseconds / 1000))
+    // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
+    const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
     const spoken = heard.segments.filter((segment) => isSpoken(segment) && !isMadeUp(segment, heard, standsOut))
     return {
       text: spoken
