@@ -2,7 +2,6 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import type { ConfigChangedEvent } from '../../shared/settings/config.ts'
 import { getCurrentUserId } from '../data/database.ts'
-
 import { getLogger } from '../system/logger.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
@@ -63,7 +62,12 @@ export class ChangeRecorder {
     if (isApplyingRemoteSettings()) return
     const synced = SYNCED_CONFIG_KEYS.find((synced) => synced === key)
     if (synced && this.#openAccount()) {
-      noteChosenSetting(synced)
+      try {
+        noteChosenSetting(synced)
+      } catch (thrown) {
+        // The change is kept for later all the same.
+        log.warn(`Setting ${synced} not noted as chosen: ${causeOf(thrown)}`)
+      }
       this.record('user_settings', SETTINGS_ROW_ID, 'upsert')
     }
     if (key === 'cloudSyncAudio' && value === true && this.#options.accountId()) {
