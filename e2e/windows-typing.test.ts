@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { kb, MouseButton, VK } from '../src/shared/keys/binding.ts'
@@ -24,12 +23,6 @@ beforeAll(async () => {
   })
   ;({ display } = session.machine)
   await session.machine.open('Notepad', 'notepad')
-  await until('a readable field', async () => {
-    await display.press('End')
-    // Only who rests is read.
-    await pause(500)
-    return session.program.output().includes('avail=true edit=true')
-  })
 })
 afterAll(async () => {
   await session?.stop()
