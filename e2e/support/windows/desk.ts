@@ -8,6 +8,23 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import koffi from 'koffi'
+import {
+  allocate,
+  closeClipboard,
+  copyIn,
+  copyOut,
+  createWindow,
+  emptyClipboard,
+  getData,
+  lock,
+  nextFormat,
+  openClipboard,
+  peekMessage,
+  registerFormat,
+  setData,
+  sizeOf,
+  unlock,
+} from '../../../desktop-stand-in/windows-clipboard-calls.ts'
 import { VK } from '../../../src/shared/keys/binding.ts'
 
 const user = koffi.load('user32.dll')
@@ -33,26 +50,7 @@ const suspend = system.func('int __stdcall NtSuspendProcess(uintptr_t process)')
 const resume = system.func('int __stdcall NtResumeProcess(uintptr_t process)')
 const sendInput = user.func('uint32_t __stdcall SendInput(uint32_t count, void *events, int size)')
 const tick = kernel.func('uint32_t __stdcall GetTickCount()')
-const openClipboard = user.func('int __stdcall OpenClipboard(uintptr_t owner)')
-const closeClipboard = user.func('int __stdcall CloseClipboard()')
-const emptyClipboard = user.func('int __stdcall EmptyClipboard()')
-const nextFormat = user.func('uint32_t __stdcall EnumClipboardFormats(uint32_t format)')
 const formatName = user.func('int __stdcall GetClipboardFormatNameW(uint32_t format, _Out_ uint16_t *name, int size)')
-const registerFormat = user.func('uint32_t __stdcall RegisterClipboardFormatW(str16 name)')
-const getData = user.func('uintptr_t __stdcall GetClipboardData(uint32_t format)')
-const setData = user.func('uintptr_t __stdcall SetClipboardData(uint32_t format, uintptr_t data)')
-const createWindow = user.func(
-  'uintptr_t __stdcall CreateWindowExW(uint32_t extended, str16 kind, str16 title, uint32_t style, int x, int y, int width, int height, uintptr_t parent, uintptr_t menu, uintptr_t program, uintptr_t parameter)',
-)
-const peekMessage = user.func(
-  'int __stdcall PeekMessageW(_Out_ uint8_t *message, uintptr_t window, uint32_t first, uint32_t last, uint32_t remove)',
-)
-const allocate = kernel.func('uintptr_t __stdcall GlobalAlloc(uint32_t flags, uintptr_t size)')
-const lock = kernel.func('void *__stdcall GlobalLock(uintptr_t data)')
-const unlock = kernel.func('int __stdcall GlobalUnlock(uintptr_t data)')
-const sizeOf = kernel.func('uintptr_t __stdcall GlobalSize(uintptr_t data)')
-const copyOut = kernel.func('RtlMoveMemory', 'void', [koffi.out('uint8_t *'), 'void *', 'uintptr_t'])
-const copyIn = kernel.func('RtlMoveMemory', 'void', ['void *', 'uint8_t *', 'uintptr_t'])
 
 const KEY_EVENT_BYTES = 40
 const EXTENDED = 1
