@@ -49,6 +49,7 @@ export function initInputIntelligence(): void {
     }
   })
   observer.on('excluded-app', () => suggestions.dismiss('excluded-app'))
+  observer.on('texts-deleted', () => typoCorrection.forgetTexts())
   observer.on('state-changed', (state) => safeSendToRenderer('inputTelemetry:stateChanged', state))
   observer.on('activity', (activity) => safeSendToRenderer('inputTelemetry:activity', activity))
 

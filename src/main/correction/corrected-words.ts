@@ -28,6 +28,11 @@ export class CorrectedWords {
     this.#windowHandle = context.windowHandle
   }
 
+  forget(): void {
+    this.#ranges = []
+    this.#text = ''
+  }
+
   /** None once that text was changed or left. */
   in({ prefix, windowHandle }: TypedContext): readonly TextRange[] {
     return windowHandle === this.#windowHandle && prefix.startsWith(this.#text) ? this.#ranges : []

@@ -27,6 +27,10 @@ export class RevertWatch {
     this.#applied = applied
   }
 
+  forget(): void {
+    this.#applied = null
+  }
+
   /** The word that the user wants as it was typed. */
   findRevertedWord(context: TypedContext): string | null {
     const applied = this.#applied

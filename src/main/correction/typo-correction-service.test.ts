@@ -19,6 +19,7 @@ const rules = new TypoRules(
 const access: TypoRulesAccess = {
   prepare() {},
   ask: async (rule, ...values) => (rules[rule] as (...values: unknown[]) => never).call(rules, ...values),
+  forget() {},
   dispose() {},
 }
 let typed: [deleteCount: number, text: string][]
@@ -153,6 +154,21 @@ test('a word that the user puts back is never corrected again', async () => {
   vi.advanceTimersByTime(31_000)
   handle(reading('dhsmf '))
   expect(configGet('typoIgnoredWords')).toEqual([])
+})
+
+test('words learned from texts that were deleted correct nothing any more', async () => {
+  const forget = vi.spyOn(access, 'forget')
+  let texts = [{ text: 'world', count: 9 }]
+  ports.recentTexts = () => texts
+  handle(reading('see wrold ', { idleMs: 700 }))
+  await settle()
+  expect(typed).toEqual([[6, 'world ']])
+  texts = []
+  service.forgetTexts()
+  expect(forget).toHaveBeenCalledOnce()
+  handle(reading('see wrold ', { idleMs: 700 }))
+  await settle()
+  expect(typed).toHaveLength(1)
 })
 
 test('a warm model is asked once about a sentence, and a blank typed meanwhile is kept', async () => {

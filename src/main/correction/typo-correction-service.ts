@@ -154,6 +154,17 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     return plan
   }
 
+  /** For someone who deletes what they typed. */
+  forgetTexts(): void {
+    this.#cancelCheck()
+    this.#rules.forget()
+    this.#reverts.forget()
+    this.#corrected.forget()
+    this.#lastCheckedRegion = ''
+    this.#lastPostRegion = ''
+    this.#ownWordsAt = 0
+  }
+
   dispose(): void {
     this.#cancelCheck()
     this.#rules.dispose()

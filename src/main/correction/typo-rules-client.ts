@@ -27,6 +27,8 @@ export interface TypoRulesAccess {
   /** Before every question. The dictionaries are read with the first one, which waits for them. */
   prepare(writesKorean: boolean): void
   ask<Name extends Rule>(rule: Name, ...values: Parameters<TypoRules[Name]>): Promise<Answer<Name>>
+  /** Everything that was read or learned of the user's words. */
+  forget(): void
   dispose(): void
 }
 
@@ -60,6 +62,12 @@ export class TypoRulesClient implements TypoRulesAccess {
     else this.#waiting.set(this.#lastId, waiting)
     this.#thread?.postMessage({ id: this.#lastId, rule, values } satisfies TypoRulesOrder)
     return waiting.promise as Promise<Answer<Name>>
+  }
+
+  /** The thread remembers words in many places. The next question starts another. */
+  forget(): void {
+    this.dispose()
+    this.#thread = null
   }
 
   dispose(): void {

@@ -44,6 +44,11 @@ test.each([
     'technical words and names',
     ['gitlab ', 'smtp ', 'wifi ', 'gkstkd', 'gkstkd ', 'Fontwork ', 'QuickMask ', 'arr[ 0 '],
   ],
+  [
+    'names that end or begin like Korean',
+    ['solverjs ', '새로운 payrollsdk ', '이번에 goslate ', '[x-udisks-auth] ', 'PLs '],
+  ],
+  ['abbreviations among English', ['I want smth ', 'the wltp range ']],
   ['addresses', ['dkssud@example.com ', 'src/main/dkssud ', 'dkssud.txt ', 'https://dkssud ']],
   ['words that are both, without a neighbour in the wrong mode', ['go 해 ', '새 ', '오늘 work ', 'to do ', '내 애 ']],
 ])('%s are left as they are', (_what, texts) => {
@@ -57,6 +62,7 @@ test.each([
   ['sms qhsoTdjdy ', '는 보냈어요 '],
   ['dlTDjdy ', '있어요 '],
   ['wlsWKfh ', '진짜로 '],
+  ['dlrj ', '이거 '],
   ['안녕gktpdy ', '안녕하세요 '],
   ['zzz ', 'ㅋㅋㅋ '],
   ['오늘 3tl ', '오늘 3시 '],

@@ -39,6 +39,8 @@ interface InputTelemetryEvents {
   activity: [activity: InputActivityEvent]
   /** The user changed to an application in which nothing may be read, while a suggestion was shown. */
   'excluded-app': []
+  /** Whoever remembers typed text forgets it now. */
+  'texts-deleted': []
 }
 
 const FLUSH_INTERVAL_MS = 5000
@@ -284,6 +286,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
 
   deletePhrase(id: string): boolean {
     this.#recentWrites.clear()
+    this.emit('texts-deleted')
     return deletePhrase(id)
   }
 
@@ -294,6 +297,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     this.#recentWrites.clear()
     this.#activity.reset()
     this.#reader.readability.clear()
+    this.emit('texts-deleted')
     deleteInputData()
   }
 

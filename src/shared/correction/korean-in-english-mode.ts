@@ -14,9 +14,11 @@ import {
 import type { WordKnowledge } from './word-knowledge.ts'
 
 const SHORTEST_ENGLISH = 3
-const SHORTEST_KOREAN_KEYS = 4
+/** With fewer, names such as "goslate" would begin with one. */
+const SHORTEST_KOREAN_KEYS = 5
 /** So few keys end words of many languages. */
 const SHORT_PARTICLE_KEYS = 2
+const LONGEST_ABBREVIATION = 4
 
 /** What a word typed in English mode writes in Korean mode; null when that is nothing. */
 export function detectLatinTypedHangul(word: string, words: WordKnowledge): LayoutReading | null {
@@ -32,17 +34,26 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   const keys = normalizeLingeringShift(word)
   const hangul = keys && readCleanly(keys)
   const isKorean = hangul !== null && hangul !== '' && words.isKorean(hangul)
+  if (isLibrary(word, words)) return null
   if (words.isLatin(word)) return isKorean ? { text: hangul, certainty: 'among-slips' } : null
   if (hangul) {
     if (hangul.length === 1) return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips' }
     const isCertain = isKorean && (hangul.length > 2 || looksUnpronounceableLatin(word))
-    return { text: hangul, certainty: isCertain ? 'certain' : 'beside-slip' }
+    // "smth" and "wltp" are 느소 and 지세.
+    const certainty = word.length > LONGEST_ABBREVIATION ? 'certain' : 'outside-english'
+    return { text: hangul, certainty: isCertain ? certainty : 'beside-slip' }
   }
   const mixed = splitMixedWord(word, words)
   if (!mixed) return null
   const ending = hangulToLatin(mixed.replace(/^[A-Za-z]+/, ''))
   const isCertain = ending.length > SHORT_PARTICLE_KEYS && PARTICLE_KEYS.has(ending)
   return { text: mixed, certainty: isCertain ? 'certain' : 'among-korean' }
+}
+
+/** "solverjs" and "payrollsdk" end like Korean words. */
+function isLibrary(word: string, { isLatin }: WordKnowledge): boolean {
+  const [, name = ''] = /^([a-z]{5,})(?:js|sdk)$/.exec(word) ?? []
+  return name !== '' && isLatin(name)
 }
 
 function readAfterNumber(digits: string, letters: string, { isKorean }: WordKnowledge): LayoutReading | null {

@@ -33,11 +33,14 @@ export function findLayoutSlips(
   const isFollowedBySlip = (index: number): boolean => {
     const [candidate, next] = candidates.slice(index, index + 2)
     if (!candidate || !next?.reading || isHangul(next.token.text) !== isHangul(candidate.token.text)) return false
-    return next.reading.certainty === 'certain' || isFollowedBySlip(index + 1)
+    return /^(?:certain|outside-english)$/.test(next.reading.certainty) || isFollowedBySlip(index + 1)
   }
   const isSlip = (index: number, token: WordToken, certainty: Certainty): boolean => {
     if (certainty === 'certain' || isFollowedBySlip(index)) return true
     const before = isHangulRun === isHangul(token.text) ? run : 0
+    const previous = candidates[index - 1]?.token
+    if (certainty === 'outside-english')
+      return before > 0 || !previous || slips.has(previous) || isHangul(previous.text)
     if (certainty === 'among-korean') return before > 0 || counts.hangul > 0
     return before >= CERTAIN_RUN || (before > 0 && (certainty === 'beside-slip' || isSentenceEnd(token)))
   }

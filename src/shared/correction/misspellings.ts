@@ -69,7 +69,8 @@ export function fixKnownMisspelling(word: string): string | null {
     const corrected = fixLKke(spelled) ?? spelled
     return corrected === word ? null : corrected
   }
-  if (!/^[A-Za-z']+$/.test(word)) return null
+  // "PLs" and the like are names.
+  if (!/^(?:[A-Za-z]?[a-z']+|[A-Z']+)$/.test(word)) return null
   return inTypedCase(word, ENGLISH_MISSPELLINGS.get(word.toLowerCase()))
 }
 

@@ -20,9 +20,10 @@ const ADDRESS_OR_CODE = [
   /[A-Za-z0-9]\.[A-Za-z]{2,}[/?]/,
   /[\w.+-]@[A-Za-z0-9]/,
   /[\\_$#`<>{}=]/,
+  /[A-Za-z]-[A-Za-z]/,
 ]
 
-/** Whether the word is part of a web address, a path, a mail address or an identifier. */
+/** Whether the word is part of a web address, a path, a mail address or a name with signs in it. */
 export function isUrlOrPathRun(prefix: string, start: number, end: number): boolean {
   let from = start
   while (from > 0 && /\S/.test(prefix.charAt(from - 1))) from -= 1
