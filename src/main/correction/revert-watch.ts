@@ -39,11 +39,13 @@ export class RevertWatch {
       this.#applied = null
       return null
     }
-    const { prefix, windowHandle } = context
+    const { prefix, windowHandle, editedSinceFocus } = context
     if (!context.available || context.capturedAt <= applied.completedAt + SETTLE_MS) return null
     const isOtherWindow =
       windowHandle !== null && applied.windowHandle !== null && windowHandle !== applied.windowHandle
-    if (isOtherWindow || !prefix || !prefix.startsWith(applied.prefixBefore)) {
+    // An undo may empty the field on its way back; a message that was sent leaves a new one.
+    const isNewField = !prefix && !editedSinceFocus
+    if (isOtherWindow || isNewField || !prefix.startsWith(applied.prefixBefore)) {
       this.#applied = null
       return null
     }

@@ -156,6 +156,21 @@ test('a word that the user puts back is never corrected again', async () => {
   expect(configGet('typoIgnoredWords')).toEqual([])
 })
 
+test('an undo that first empties the field is one, a message sent is none', async () => {
+  for (const [word, editedSinceFocus] of [
+    ['dhsmf ', false],
+    ['dkssud ', true],
+  ] as const) {
+    handle(reading(word))
+    await settle()
+    vi.advanceTimersByTime(300)
+    handle(reading('', { editedSinceFocus }))
+    handle(reading(word))
+    await settle()
+  }
+  expect(configGet('typoIgnoredWords')).toEqual(['dkssud'])
+})
+
 test('words learned from texts that were deleted correct nothing any more', async () => {
   const forget = vi.spyOn(access, 'forget')
   let texts = [{ text: 'world', count: 9 }]
