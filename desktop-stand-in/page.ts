@@ -1,5 +1,4 @@
 import type { Rectangle } from 'electron'
-import type { BrowserWindow } from './browser-window.ts'
 
 /** A window's visible body. Windows without one only remember what was asked of them. */
 export interface Page {
@@ -22,18 +21,3 @@ export interface Page {
   letMouseThrough(isThrough: boolean, isForwarding: boolean): void
   close(): void
 }
-
-export type PageMaker = (window: BrowserWindow, options: Electron.BrowserWindowConstructorOptions) => Page
-
-let maker: PageMaker | undefined
-
-export function makePagesWith(next: PageMaker): void {
-  maker = next
-}
-
-export const makePage: PageMaker = (window, options) => {
-  if (!maker) throw new Error('This run has no pages')
-  return maker(window, options)
-}
-
-export const hasPages = () => maker !== undefined

@@ -1,4 +1,12 @@
-import type { BrowserWindow } from './browser-window.ts'
+/** What others do to a window without knowing its kind. */
+interface OpenWindow {
+  close(): void
+  destroy(): void
+  isDestroyed(): boolean
+  loseFocus(): void
+  removeAllListeners(): unknown
+  asElectron(): Electron.BrowserWindow
+}
 
 /** All windows that aren't destroyed, oldest first. */
-export const openWindows = new Set<BrowserWindow>()
+export const openWindows = new Set<OpenWindow>()

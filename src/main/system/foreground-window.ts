@@ -1,19 +1,10 @@
 import { win32 } from 'node:path'
 import { causeOf } from '../../shared/errors.ts'
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
+import type { ForegroundWindowInfo } from './foreground-window-info.ts'
 import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
 import { getLogger } from './logger.ts'
 import { x11ForegroundWindow } from './x11-foreground.ts'
-
-export interface ForegroundWindowInfo {
-  hwnd: number
-  title: string
-  processId: number
-  /** The file name of the program, "Code.exe"; empty when its path can't be read. */
-  appName: string
-  appPath: string | null
-  bounds: ScreenRectangle | null
-}
 
 const log = getLogger('win32-foreground')
 

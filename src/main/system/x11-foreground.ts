@@ -1,4 +1,4 @@
-import type { ForegroundWindowInfo } from './foreground-window.ts'
+import type { ForegroundWindowInfo } from './foreground-window-info.ts'
 import { openX11Display, type X11Display } from './x11-display.ts'
 
 /** Kept open: the question comes with every pause in typing. */

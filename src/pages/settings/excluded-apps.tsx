@@ -5,7 +5,7 @@ import type { InputTelemetryState } from '../../shared/typing/input-telemetry.ts
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import type { Flash } from './input-tab.tsx'
+import type { Flash } from './flash.ts'
 import { SettingRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
 

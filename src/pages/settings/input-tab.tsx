@@ -5,6 +5,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import { useInputInsights } from '../typing/use-input-insights.ts'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { ExcludedApps } from './excluded-apps.tsx'
+import type { Flash } from './flash.ts'
 import { IgnoredWords } from './ignored-words.tsx'
 import { LiveCheck, PrivacyReceipt } from './input-receipt.tsx'
 import { SettingNote, SettingsSection, SwitchRow } from './setting-rows.tsx'
@@ -12,8 +13,6 @@ import classes from './settings.module.css'
 import { SuggestionSettings } from './suggestion-settings.tsx'
 
 const FEEDBACK_MS = 2500
-
-export type Flash = (message: string, tone?: 'success' | 'danger') => void
 
 /** What the program may read, count and keep of the user's typing. Each control acts at once. */
 export function InputConsentPanel() {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { SaveOutcome } from '../answers.ts'
+import { resolveSpeakerColorIndex } from '../speaker-style.ts'
 import { buildTimeline, nearestItemIndex } from './timeline.ts'
 import { MeetingTranscriptModel } from './transcript-model.ts'
-import { applyTranscriptSegmentEdit, resolveSpeakerColorIndex } from './transcript-segments.ts'
+import { applyTranscriptSegmentEdit } from './transcript-segments.ts'
 
 const RAW = '[5:07] one\n\n[06:00]\n[06:30] [Kim] two\nuntimed'
 
