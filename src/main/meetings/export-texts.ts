@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
@@ -27,7 +28,7 @@ export function durationInMinutes(durationMs: number | null): number {
 
 /** A title as a part of a file name. */
 export function titleForFile(title: string): string {
-  return title.replace(/[/\\?%*:|"<>]/g, '-').slice(0, MAX_TITLE_LENGTH)
+  return cutText(title.replace(/[/\\?%*:|"<>]/g, '-'), MAX_TITLE_LENGTH)
 }
 
 export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate): string {

@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptLines, type TranscriptLine } from '../../shared/meetings/transcript-lines.ts'
 
@@ -25,11 +26,7 @@ export function buildImportedMeetingTranscript({
   const whole: TranscriptLine = { timestampMs: 0, timed: false, speaker: null, text: fullText.trim() }
   const lines = segments.length > 0 ? timed : [whole]
   return {
-    title:
-      fileName
-        .replace(/\.[^.]+$/, '')
-        .trim()
-        .slice(0, MAX_TITLE_LENGTH) || fileName.slice(0, MAX_TITLE_LENGTH),
+    title: cutText(fileName.replace(/\.[^.]+$/, '').trim() || fileName, MAX_TITLE_LENGTH),
     rawTranscript: formatTranscriptLines(lines.filter(({ text }) => text)),
     durationMs: milliseconds(totalDurationSec),
   }
