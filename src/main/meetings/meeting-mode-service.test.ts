@@ -156,7 +156,7 @@ test('a start that fails after a stop or a reset leaves the saved meeting and a 
   await meetings.stopRecording()
   const { sessionId } = await meetings.startRecording()
   fail(new VyraError(ErrorCode.CaptionStartFailed, 'cancelled'))
-  await expect(late).rejects.toThrow('cancelled')
+  await expect(late).rejects.toMatchObject({ code: ErrorCode.MeetingNotRecording })
   expect(getSession(firstId).status).toBe('completed')
   expect(meetings.getStateInfo()).toMatchObject({ state: 'recording', sessionId })
 })
@@ -287,6 +287,24 @@ test('what a killed program leaves is closed at the next start, and its last wor
     editedTranscript: '[00:02] vor dem Absturz\n[00:03] 7.55 s\n[00:10] 12.45 s',
     gaps: { isCutOff: true },
   })
+})
+
+test('the missing words of a meeting that ends while those of another are written follow at once', async () => {
+  const record = async () => {
+    const { sessionId } = await meetings.startRecording()
+    hearFor(3000, 1)
+    captions.emit('missed', { fromMsAgo: 3000, toMsAgo: 0 })
+    await meetings.stopRecording()
+    return sessionId
+  }
+  const ids = [await record()]
+  const transcribe = vi.fn(async () => {
+    if (ids.length === 1) ids.push(await record())
+    return { text: 'late', segments: [], language: 'en', duration: 3, processingTime: 1 }
+  })
+  const glossary = { sttHint: () => '', correct: (text: string) => ({ text, corrections: [] }) }
+  await new MissingWords({ isFree: () => true, speech: { recogniser: { transcribe }, glossary } }).write()
+  expect(ids.map((id) => getSession(id).gaps)).toEqual([null, null])
 })
 
 test('sound that the disk refuses for a while leaves a gap, which the meeting names; the rest is kept', async () => {

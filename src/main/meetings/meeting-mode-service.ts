@@ -146,7 +146,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       await captions.start({ owner: 'meeting', audioSource: 'mic', showOverlay: false, persistHistory: false })
     } catch (thrown) {
       // A stop or a reset that came while the speech model loaded has saved the meeting by now, or will.
-      if (this.#isRecording(session)) this.#failStart(session, thrown)
+      if (!this.#isRecording(session)) throw notRecording()
+      this.#failStart(session, thrown)
       throw thrown
     } finally {
       void microphone.stop()

@@ -63,7 +63,12 @@ export class MissingWords {
 
   async #writeAll(): Promise<void> {
     const failures: unknown[] = []
-    for (const { id } of findIncomplete()) {
+    const done = new Set<string>()
+    const findNext = () => findIncomplete().find(({ id }) => !done.has(id))
+    // Looked up each time: another meeting may have ended meanwhile, or another account's database been opened.
+    for (let meeting = findNext(); meeting; meeting = findNext()) {
+      const { id } = meeting
+      done.add(id)
       const transcriber = new ChunkTranscriber(configGet('sttLanguage') || 'auto', this.#speech)
       try {
         while (this.#isFree() && (await writePiece(id, transcriber)));

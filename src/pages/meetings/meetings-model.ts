@@ -82,7 +82,8 @@ export class MeetingsModel extends Observable<MeetingsState> {
     if (answer.success) {
       this.live.begin(answer.data.sessionId, answer.data.startedAt)
       this.publish({ view: 'recording', detail: null })
-    } else {
+    } else if (answer.error.code !== ErrorCode.MeetingNotRecording) {
+      // Otherwise it was stopped while the speech model loaded, and is saved.
       this.publish({ failure: { context: 'meetingStart', error: answer.error } })
     }
     this.publish({ isStarting: false })
