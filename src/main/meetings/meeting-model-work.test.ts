@@ -55,6 +55,12 @@ test.each([
   expect(getSession(id).editedTranscript).toBe('typed meanwhile')
 })
 
+test('a correction keeps the missing words that were written down since the page read the transcript', () => {
+  store('[00:01] one\n[00:03] late\n[00:05] two')
+  updateTranscript(id, '[00:01] one\n[00:05] TWO', '[00:01] one\n[00:05] two')
+  expect(getSession(id).editedTranscript).toBe('[00:01] one\n[00:03] late\n[00:05] TWO')
+})
+
 test('one cut-off piece leaves the transcript as it was', async () => {
   store(lines(40))
   generate.mockImplementation(async (text) => ({ text: generate.mock.calls.length === 2 ? text.slice(0, 700) : text }))

@@ -2,6 +2,7 @@ import { asc, count, desc, eq } from 'drizzle-orm'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
+import { findAddedLines, insertTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
@@ -77,9 +78,11 @@ export function updateTitle(id: string, title: string): void {
   syncQueue.pushOne('meetings', id)
 }
 
-/** The user's own text always wins. */
-export function updateTranscript(id: string, editedTranscript: string): void {
-  if (meetingTranscripts.writeEdited(id, editedTranscript) === 'not-found') throw noMeeting(id)
+/** The user's own text always wins. Missing words that were written down behind its back join it. */
+export function updateTranscript(id: string, editedTranscript: string, knownRaw?: string | null): void {
+  const late = knownRaw === undefined ? [] : findAddedLines(knownRaw, meetingTranscripts.read(id)?.raw)
+  const text = late.length > 0 ? insertTranscriptLines(editedTranscript, late) : editedTranscript
+  if (meetingTranscripts.writeEdited(id, text) === 'not-found') throw noMeeting(id)
   log.info(`전사 수정 저장: sessionId=${id}`)
 }
 

@@ -113,7 +113,7 @@ function registerRecords(): void {
   handle('meetingMode:updateTitle', ({ sessionId, title }) => updateTitle(sessionId, title), notFound)
   handle(
     'meetingMode:updateTranscript',
-    ({ sessionId, editedTranscript }) => updateTranscript(sessionId, editedTranscript),
+    ({ sessionId, editedTranscript, knownRaw }) => updateTranscript(sessionId, editedTranscript, knownRaw),
     { code: ErrorCode.MeetingTranscriptUpdateFailed },
   )
   handle('meetingMode:getDocuments', ({ sessionId }) => getDocuments(sessionId))

@@ -3,8 +3,10 @@ import { chunkTranscriptByLines, splitLongLine, splitTextToFit } from './text-ch
 import {
   applySpeakerLabels,
   buildTranscriptFromSegments,
+  findAddedLines,
   formatPyannoteSpeakerLabel,
   formatTranscriptLines,
+  insertTranscriptLines,
   looksTruncatedRewrite,
   parseTranscriptLines,
 } from './transcript-lines.ts'
@@ -18,6 +20,14 @@ test.each([
   ['[1000:00] text', '[1000:00] text'],
 ])('%j is written back as %j', (read, written) => {
   expect(formatTranscriptLines(parseTranscriptLines(read))).toBe(written)
+})
+
+test('lines that were inserted since are found, and no others', () => {
+  const before = '[00:01] one\n[00:05] two'
+  const late = parseTranscriptLines('[00:01] late\n[00:09] later')
+  expect(findAddedLines(before, insertTranscriptLines(before, late))).toEqual(late)
+  expect(findAddedLines(null, '[00:01] late')).toHaveLength(1)
+  expect(findAddedLines(before, '[00:01] one\n[00:05] changed\n[00:06] new')).toEqual([])
 })
 
 test('a line without a time has that of the mark above it', () => {

@@ -69,6 +69,22 @@ export function insertTranscriptLines(transcript: string | null, lines: readonly
   return formatTranscriptLines(joined)
 }
 
+/** What `insertTranscriptLines` has put into a transcript since; nothing when it was changed in another way. */
+export function findAddedLines(
+  before: string | null | undefined,
+  now: string | null | undefined,
+): readonly TranscriptLine[] {
+  const written = (line: TranscriptLine) => formatTranscriptLines([line])
+  const known = parseTranscriptLines(before).map(written)
+  let next = 0
+  const added = parseTranscriptLines(now).filter((line) => {
+    const isKnown = known[next] === written(line)
+    if (isKnown) next++
+    return !isKnown
+  })
+  return next === known.length ? added : []
+}
+
 /** Gives each timed line the speaker whose turn it falls into; others keep theirs. */
 export function applySpeakerLabels(
   lines: readonly TranscriptLine[],

@@ -24,7 +24,7 @@ export function saveViaUpdateTranscript(
   updateTranscript: typeof desktopApi.meetingMode.updateTranscript,
   sessionId: string,
 ): SaveTranscript {
-  return (editedTranscript) => outcomeOf(updateTranscript({ sessionId, editedTranscript }))
+  return (editedTranscript, knownRaw) => outcomeOf(updateTranscript({ sessionId, editedTranscript, knownRaw }))
 }
 
 export function useMeetingTranscript(
