@@ -49,12 +49,19 @@ test.each([
 })
 
 test('a document tells what stands around its caret, and nothing is left behind', async () => {
-  const before = `${LINE}\r`.repeat(40_000)
-  const text = Buffer.from(`${before}teh end`, 'utf16le')
-  writeFileSync(join(machine.folder, 'drive_c/document'), Buffer.concat([Buffer.from(`${before.length + 4}\n`), text]))
+  const showDocument = (before: string) => {
+    const text = Buffer.from(`${before}teh end`, 'utf16le')
+    const content = Buffer.concat([Buffer.from(`${before.length + 4}\n`), text])
+    writeFileSync(join(machine.folder, 'drive_c/document'), content)
+  }
+  showDocument(`${LINE}\r`.repeat(40_000))
   await machine.open('Task Manager', 'taskmgr')
   const field = await read()
   expect(field).toMatchObject({ isEditable: true, textSource: 'text', controlName: 'left 0' })
   expect(field.text.startsWith(LINE)).toBe(true)
   expect([beforeCaret(field).slice(-8), field.text.slice(-3)]).toEqual([`len.\rteh `.slice(-8), 'end'])
+
+  showDocument(LINE.repeat(40_000))
+  const single = await read()
+  expect([beforeCaret(single).slice(-8), single.text.slice(-3)]).toEqual(['len.teh ', 'end'])
 })

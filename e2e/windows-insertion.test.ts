@@ -53,6 +53,14 @@ test('a menu that the dictation key has opened takes nothing', async () => {
   await holds('dictated')
 })
 
+test('what was copied before comes back, also while another program holds the clipboard', async () => {
+  const inserting = insert('clipboard', 'dictated')
+  await holds('dictated')
+  await machine.desk.holdClipboard(900)
+  await inserting
+  expect(await machine.desk.clipboard()).toMatchObject(MINE)
+})
+
 test('a program that hangs finds the text when it wakes up, and not what was copied before', async () => {
   await machine.desk.hang()
   const answer = await insert('clipboard', 'dictated').finally(() => machine.desk.wake())

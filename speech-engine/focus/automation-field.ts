@@ -25,8 +25,8 @@ const ANY_THREAD = 0
 const IN_THIS_PROCESS = 1
 const AUTOMATION = identifier('ff48dba4-60ef-4201-aa87-54103eef594e')
 const AUTOMATION_INTERFACE = identifier('30cbe57d-d9d0-452a-ab13-7ac5ac4825ee')
-const VALUE_PATTERN = 10_002
-const TEXT_PATTERN = 10_014
+const VALUE_PATTERN = { number: 10_002, type: identifier('a94cd8b1-0844-4cd6-9d2d-640537ab39e9') }
+const TEXT_PATTERN = { number: 10_014, type: identifier('32eba289-3583-42c9-9c59-3b6d9a1e9b6a') }
 const CONTROL_TYPES = new Map([
   [50_004, 'Edit'],
   [50_030, 'Document'],
@@ -36,6 +36,7 @@ const CHARACTER = 0
 const PARAGRAPH = 4
 
 /** The functions of each interface that are called here, by their places in it. */
+const QUERY = 0
 const RELEASE = 2
 const SYSTEM = { focusedElement: 8 }
 const ELEMENT = {
@@ -63,6 +64,7 @@ const types = {
   getNumber: koffi.proto('int32_t __stdcall GetNumber(uintptr_t self, _Out_ int32_t *answer)'),
   getRectangle: koffi.proto('int32_t __stdcall GetRectangle(uintptr_t self, _Out_ int32_t *answer)'),
   getBy: koffi.proto('int32_t __stdcall GetBy(uintptr_t self, int32_t which, _Out_ uintptr_t *answer)'),
+  query: koffi.proto('int32_t __stdcall Query(uintptr_t self, uint8_t *type, _Out_ uintptr_t *answer)'),
   change: koffi.proto('int32_t __stdcall Change(uintptr_t self, int32_t how)'),
   compare: koffi.proto(
     'int32_t __stdcall Compare(uintptr_t self, int32_t end, uintptr_t other, int32_t otherEnd, _Out_ int32_t *answer)',
@@ -112,13 +114,13 @@ function describe(element: Handle, hold: (object: Handle) => Handle): Reading {
   }
   if (isPassword) return control
 
-  const value = hold(getBy(element, ELEMENT.pattern, VALUE_PATTERN))
+  const value = patternOf(element, VALUE_PATTERN, hold)
   if (value) {
     control.isEditable = getNumber(value, VALUE.isReadOnly) === 0
     control.text = getText(value, VALUE.text)
     control.textSource = 'value'
   }
-  const text = hold(getBy(element, ELEMENT.pattern, TEXT_PATTERN))
+  const text = patternOf(element, TEXT_PATTERN, hold)
   if (!text) return control
   if (!value) {
     const isText = CONTROL_TYPES.has(type) || className === 'TermControl'
@@ -131,6 +133,15 @@ function describe(element: Handle, hold: (object: Handle) => Handle): Reading {
   } catch {
     return control
   }
+}
+
+/** What an element answers is only known to be some object: its functions are another interface's. */
+function patternOf(element: Handle, { number, type }: typeof TEXT_PATTERN, hold: (object: Handle) => Handle): Handle {
+  const pattern = hold(getBy(element, ELEMENT.pattern, number))
+  if (!pattern) return 0
+  const answer = [0]
+  call(pattern, QUERY, types.query, type, answer)
+  return hold(answer[0] ?? 0)
 }
 
 function readCaret(pattern: Handle, hold: (object: Handle) => Handle): Reading {
@@ -149,8 +160,11 @@ function readCaret(pattern: Handle, hold: (object: Handle) => Handle): Reading {
     moveEnd(near, END, selection, START)
     call(near, RANGE.moveEndBy, types.moveBy, START, CHARACTER, -AROUND_CARET, [0])
     moveEnd(near, END, near, START)
-    call(near, RANGE.expand, types.change, PARAGRAPH)
-    for (const range of [part, before]) moveEnd(range, START, near, START)
+    const paragraph = hold(get(near, RANGE.copy))
+    call(paragraph, RANGE.expand, types.change, PARAGRAPH)
+    for (const range of [part, before]) moveEnd(range, START, paragraph, START)
+    // Some programs know no paragraphs and answer the whole document.
+    if (rangeText(before).length >= LONGEST) for (const range of [part, before]) moveEnd(range, START, near, START)
   }
   const compared = [0]
   call(selection, RANGE.compareEnds, types.compare, START, selection, END, compared)

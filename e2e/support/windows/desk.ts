@@ -67,6 +67,7 @@ const HANDLES = [2, 3, 9, 14]
 /** Where the structure about a thread's windows names the one with the keyboard. */
 const THREAD_INFO = { size: 72, focus: 16 }
 
+const clock = new Int32Array(new SharedArrayBuffer(4))
 const owner = createWindow(0, 'static', '', 0, 0, 0, 0, 0, 0, 0, 0, 0)
 // The next one to empty the clipboard waits until its owner has heard of it.
 const message = Buffer.alloc(64)
@@ -162,6 +163,8 @@ const functions = {
       }
       return formats
     }),
+  /** Nobody else can read or write it meanwhile. */
+  holdClipboard: (milliseconds: number) => whileClipboardIsOpen(() => void Atomics.wait(clock, 0, 0, milliseconds)),
   setClipboard: (formats: Record<string, string>) =>
     whileClipboardIsOpen(() => {
       emptyClipboard()

@@ -105,6 +105,10 @@ static HRESULT WINAPI moveEndTo(Object *self, int end, Object *other, int otherE
 }
 
 static HRESULT WINAPI query(void *self, REFIID which, void **answer) { return *answer = self, S_OK; }
+static HRESULT WINAPI queryObject(Object *self, REFIID which, void **answer) {
+  self->references++;
+  return *answer = self, S_OK;
+}
 static ULONG WINAPI add(void *self) { return 2; }
 static ULONG WINAPI keep(void *self) { return 1; }
 static HRESULT WINAPI create(void *self, IUnknown *outer, REFIID which, void **answer) {
@@ -117,7 +121,7 @@ HRESULT WINAPI DllGetClassObject(REFCLSID class, REFIID which, void **answer) {
   static void **factory = factoryFunctions;
   for (int kind = 0; kind < 5; kind++) {
     for (int place = 0; place < 50; place++) functionsOf[kind][place] = missing;
-    functionsOf[kind][0] = query;
+    functionsOf[kind][0] = queryObject;
     functionsOf[kind][1] = add;
     functionsOf[kind][2] = release;
   }

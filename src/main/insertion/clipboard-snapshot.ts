@@ -2,7 +2,12 @@ import { type ClipboardBookmark, ClipboardItem, clipboard } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { PasteSource } from '../system/synthetic-keys.ts'
-import { hasWindowsClipboardContent, isWindowsClipboardPrivate } from '../system/win32-clipboard.ts'
+import {
+  hasWindowsClipboardContent,
+  isWindowsClipboardPrivate,
+  readWindowsText,
+  writeWindowsClipboard,
+} from '../system/win32-clipboard.ts'
 
 const isWindows = process.platform === 'win32'
 
@@ -15,7 +20,7 @@ export interface ClipboardPort {
   /** All formats at once, in place of what was there. */
   write(formats: ReadonlyMap<string, ClipboardPayload>): Promise<void>
   writeText(text: string): Promise<void>
-  clear(): void
+  clear(): void | Promise<void>
 }
 
 /** What the clipboard held before the program touched it. */
@@ -76,7 +81,7 @@ export function planClipboardRestore({ formats, payloads, unreadable }: Clipboar
 export async function applyClipboardRestore(port: ClipboardPort, plan: ClipboardRestorePlan): Promise<boolean> {
   if (plan.kind === 'unrestorable') return false
   if (plan.kind === 'clear') {
-    port.clear()
+    await port.clear()
     return true
   }
   try {
@@ -107,11 +112,12 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
       )
       return new Map(await Promise.all(payloads))
     },
-    readText: () => shell.readText(),
-    write: (formats) => shell.write([new ClipboardItem(Object.fromEntries(formats))]),
+    readText: () => readWindowsText(() => shell.readText()),
+    write: (formats) => writeWindowsClipboard(() => shell.write([new ClipboardItem(Object.fromEntries(formats))])),
     // Many Windows programs show a line feed alone as nothing.
-    writeText: (text) => shell.writeText(isWindows ? text.replace(/\r?\n/g, '\r\n') : text),
-    clear: () => shell.clear(),
+    writeText: (text) =>
+      writeWindowsClipboard(() => shell.writeText(isWindows ? text.replace(/\r?\n/g, '\r\n') : text)),
+    clear: () => (isWindows && !hasWindowsClipboardContent() ? undefined : writeWindowsClipboard(() => shell.clear())),
   }
 }
 

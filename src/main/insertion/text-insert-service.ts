@@ -77,6 +77,8 @@ const BEFORE_RESTORE_MS = 250
 const AFTER_COMMIT_MS = 15
 /** Until the text is there. */
 const AFTER_FETCH_MS = 30
+/** Once a clipboard manager has fetched the text, Windows tells of nobody else who does. */
+const UNSEEN_FETCH_MS = 750
 /** For a program that reads its input, but is too busy to paste. */
 const PASTE_PATIENCE_MS = 5000
 
@@ -265,6 +267,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const isTaken = await watch?.isTaken(PASTE_PATIENCE_MS)
     if (isTaken) await this.#ports.wait(BEFORE_RESTORE_MS)
     else if (!(await catchingUp)) return 'hangs'
+    else if (isTaken === null) await this.#ports.wait(UNSEEN_FETCH_MS)
     // Windows answers for a program before that has got to its keys.
     return isTaken === false ? 'waits' : 'pasted'
   }

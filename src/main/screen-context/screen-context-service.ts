@@ -128,7 +128,7 @@ export class ScreenContextService {
     }
     let selection: string
     try {
-      clipboard.clear()
+      await clipboard.clear()
       await this.#ports.copy()
       // A busy application would copy after the restore, and the user's clipboard would be gone.
       await focusedWindowCaughtUp()

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { loadForeignFunctions } from './foreign-functions.ts'
 
 /** Password managers and private browser windows set one of them, so that nobody keeps what they copied. */
@@ -7,6 +8,10 @@ const MARKS = [
   'CanUploadToCloudClipboard',
   'Clipboard Viewer Ignore',
 ]
+
+const UNICODE_TEXT = 13
+const TRIES = 20
+const TRY_EVERY_MS = 50
 
 let binding: ReturnType<typeof bind> | null | undefined
 
@@ -21,6 +26,33 @@ export function hasWindowsClipboardContent(): boolean {
   return (bindOnce()?.countFormats() ?? 0) > 0
 }
 
+/**
+ * The shell says nothing when another program holds the clipboard and it writes in vain. What was there
+ * before, perhaps a password, would then be pasted in place of the text.
+ */
+export async function writeWindowsClipboard(write: () => void | Promise<void>): Promise<void> {
+  const windows = bindOnce()
+  if (!windows) return write()
+  for (let tries = 0; tries < TRIES; tries += 1) {
+    const before = windows.countChanges()
+    await write()
+    if (windows.countChanges() !== before) return
+    await pause(TRY_EVERY_MS)
+  }
+  throw new Error('another program holds the clipboard')
+}
+
+/** Held by another program, the clipboard seems to be empty. */
+export async function readWindowsText(read: () => Promise<string>): Promise<string> {
+  const windows = bindOnce()
+  let text = await read()
+  for (let tries = 0; !text && tries < TRIES && windows?.isFormatAvailable(UNICODE_TEXT); tries += 1) {
+    await pause(TRY_EVERY_MS)
+    text = await read()
+  }
+  return text
+}
+
 function bindOnce() {
   if (binding === undefined) binding = process.platform === 'win32' ? bind() : null
   return binding
@@ -32,6 +64,7 @@ function bind() {
   return {
     marks: MARKS.map((name) => register(name)),
     isFormatAvailable: user32.func('int __stdcall IsClipboardFormatAvailable(uint32_t format)'),
+    countChanges: user32.func('uint32_t __stdcall GetClipboardSequenceNumber()'),
     countFormats: user32.func('int __stdcall CountClipboardFormats()'),
   }
 }

@@ -47,7 +47,10 @@ export async function offerOnWindows(text: string): Promise<PasteWatch | null> {
   }
   // Before a text can be copied, the program that copied the last one has to hear of it.
   const isLate = pause(OWNER_PATIENCE_MS).then(() => true)
-  if (await Promise.race([offered, isLate])) throw new Error('the owner of the clipboard hangs')
+  if (await Promise.race([offered, isLate])) {
+    worker.off('message', listen)
+    throw new Error('the owner of the clipboard hangs')
+  }
   return {
     keysSent() {
       wasSent = true
