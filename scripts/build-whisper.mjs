@@ -37,21 +37,27 @@ export function buildWhisperInBackground() {
   child.unref()
 }
 
+const folderOf = (system) => join(root, 'dist/whisper', system)
+const stampIn = (folder) => join(folder, 'sources.sha256')
+
+function isCurrent(system) {
+  const stamp = stampIn(folderOf(system))
+  return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprintOfSources()
+}
+
 /** Does nothing when the last build is still right. */
 export async function buildWhisper(system) {
-  const folder = join(root, 'dist/whisper', system)
-  const fingerprint = fingerprintOfSources()
-  const stamp = join(folder, 'sources.sha256')
-  const isCurrent = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint
-  if (isCurrent()) return
+  if (isCurrent(system)) return
+  const folder = folderOf(system)
   const release = await reserve(`${folder} build`)
   try {
-    if (isCurrent()) return
+    if (isCurrent(system)) return
+    const fingerprint = fingerprintOfSources()
     const fresh = `${folder}.new`
     rmSync(fresh, { recursive: true, force: true })
     mkdirSync(fresh, { recursive: true })
     await buildInto(fresh, system)
-    writeFileSync(join(fresh, basename(stamp)), fingerprint)
+    writeFileSync(stampIn(fresh), fingerprint)
     // An engine that runs keeps the files that it has open.
     rmSync(folder, { recursive: true, force: true })
     renameSync(fresh, folder)
@@ -66,7 +72,12 @@ async function buildInto(folder, system) {
   for (const [processor, known] of Object.entries(PROCESSORS)) {
     const abilities = ABILITIES.map((ability) => `-DGGML_${ability}=${known.includes(ability) ? 'ON' : 'OFF'}`)
     const settings = [`-DWHISPER_SOURCE=${source}`, `-DPROJECT_ROOT=${root}`, ...SYSTEMS[system], ...abilities]
-    await run('cmake', ['-G', 'Ninja', '-S', worker, '-B', build, ...settings])
+    const prepare = () => run('cmake', ['-G', 'Ninja', '-S', worker, '-B', build, ...settings])
+    await prepare().catch(() => {
+      // What an earlier build left is of no use once the project was moved.
+      rmSync(build, { recursive: true, force: true })
+      return prepare()
+    })
     const jobs = String(Math.ceil(availableParallelism() / 2))
     await run('cmake', ['--build', build, '--target', 'whisper-worker', '--parallel', jobs])
     for (const file of globSync(join(build, 'bin/*'))) {
@@ -123,8 +134,10 @@ async function reserve(name) {
 
 if (import.meta.main) {
   const system = process.argv[2] ?? 'linux-x64'
+  // Without a compiler too, then.
+  if (isCurrent(system)) process.exit()
   // Tells the speech engine that a build is under way, or no longer.
-  const fresh = join(root, 'dist/whisper', `${system}.new`)
+  const fresh = `${folderOf(system)}.new`
   mkdirSync(fresh, { recursive: true })
   process.on('exit', () => rmSync(fresh, { recursive: true, force: true }))
   prepareSystem(system === 'win32-x64' ? 'build for Windows' : 'build')

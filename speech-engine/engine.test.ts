@@ -93,6 +93,8 @@ test('Whisper answers with segments, from either slot, and leaves out silence', 
   expect(await transcribe(noise, { model_id: 'base', partial: 'true', initial_prompt: ' speech' })).toMatchObject(whole)
   expect(await transcribe(Buffer.alloc(64_000), { vad_filter: 'true' })).toMatchObject({ text: '', segments: [] })
   expect(await transcribe(soundOf(hissAt))).toMatchObject({ text: '', segments: [] })
+  const overdriven = soundOf((sample) => (sample % (sample % 8000 < 4000 ? 20 : 200) < 10 ? 32_767 : -32_767))
+  expect(await transcribe(overdriven, { vad_filter: 'true' })).toMatchObject(whole)
   expect(await transcribe(noise, { language: 'xx' })).toMatchObject({ status: 500 })
   const several = await Promise.all([transcribe(noise), transcribe(noise), transcribe(noise)])
   expect(several.map(({ status }) => status)).toEqual([200, 200, 200])
@@ -121,9 +123,11 @@ test('a model that is damaged or larger than the memory is refused with a reason
   const tooLarge = await post('/load', { model_id: 'large-v3', slot: 'primary' })
   rmSync(join(folder, 'large-v3'), { recursive: true })
   expect(tooLarge).toMatchObject({ status: 500, json: { reason: 'memory' } })
-  place('small', model.subarray(0, 4_000_000))
-  const refused = await post('/load', { model_id: 'small', slot: 'primary' })
-  expect(refused).toMatchObject({ status: 500, json: { message: expect.stringMatching(/damaged/) } })
+  for (const length of [4, 4_000_000, model.length - 1]) {
+    place('small', model.subarray(0, length))
+    const refused = await post('/load', { model_id: 'small', slot: 'primary' })
+    expect(refused).toMatchObject({ status: 500, json: { message: expect.stringMatching(/damaged/) } })
+  }
   expect(await post('/load', { model_id: '../tiny', slot: 'primary' })).toMatchObject({ status: 500 })
   expect(await post('/load', { model_id: 'tiny', slot: 'primary' })).toMatchObject({ status: 200 })
   expect(await transcribe(noise)).toMatchObject({ text: 'speech' })

@@ -30,6 +30,8 @@ export function withoutLongSilences(pcm: Buffer): Condensed {
     if (last && from <= last.to) last.to = to
     else kept.push({ from, to })
   })
+  // Sound that is overdriven throughout has one level, and may well be speech.
+  if (kept.length === 0 && loud > MUTE_DECIBELS) return { pcm, timeOf: (moment) => moment }
   const isMute = (frame: number) => (loudness[frame] ?? 0) <= MUTE_DECIBELS
   for (const range of kept) {
     while (isMute(range.from)) range.from++

@@ -66,6 +66,16 @@ static std::string number(double value) {
   return std::isfinite(value) ? std::to_string(value) : "null";
 }
 
+/** `worker-process.ts` knows it. */
+static const int UNREADABLE = 3;
+
+/**
+ * Whisper notices the end of a file only after the three numbers that would begin another part. Anywhere else
+ * it goes on with what happens to be in memory, and may never come to an end.
+ */
+static const int READS_BEHIND_END = 3;
+static int readsBehindEnd = 0;
+
 /** Whisper's own way to open a file knows no Korean folders on Windows. */
 static whisper_context *load(const std::string &path) {
   std::ifstream file(std::filesystem::u8path(path), std::ios::binary);
@@ -73,7 +83,9 @@ static whisper_context *load(const std::string &path) {
   whisper_model_loader loader = {
       &file,
       [](void *from, void *into, size_t bytes) -> size_t {
-        return static_cast<std::ifstream *>(from)->read(static_cast<char *>(into), bytes).gcount();
+        const size_t got = static_cast<std::ifstream *>(from)->read(static_cast<char *>(into), bytes).gcount();
+        if (got < bytes && (got > 0 || ++readsBehindEnd > READS_BEHIND_END)) std::_Exit(UNREADABLE);
+        return got;
       },
       [](void *from) { return static_cast<std::ifstream *>(from)->eof(); },
       [](void *) {},
@@ -182,7 +194,7 @@ int main(int count, char **values) {
   int32_t pathBytes;
   read(&pathBytes, sizeof pathBytes);
   whisper_context *model = load(readText(pathBytes));
-  if (!model) return 3;
+  if (!model) return UNREADABLE;
   const bool hasCard = ggml_backend_dev_by_type(GGML_BACKEND_DEVICE_TYPE_GPU) ||
                        ggml_backend_dev_by_type(GGML_BACKEND_DEVICE_TYPE_IGPU);
   write(std::string("{\"usesGraphicsCard\":") + (hasCard ? "true}" : "false}"));
