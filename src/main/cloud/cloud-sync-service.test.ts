@@ -10,7 +10,7 @@ import { connectSyncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
-import { configGet, initInMemoryConfig } from '../settings/config-service.ts'
+import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { cloudBackend } from './backend-config.ts'
 import { CloudSyncService } from './cloud-sync-service.ts'
 
@@ -277,4 +277,26 @@ test('settings follow the account to the next computer and are not sent back', a
   await service.pullAll()
   expect(configGet('theme')).toBe('dark')
   expect(service.getState().pendingChanges).toBe(0)
+})
+
+test('a setting that waits for the server is still the account’s own after another account was used', async () => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  backend.fault = ({ path }) => (path.endsWith('/user_settings') ? { status: 503 } : undefined)
+  configSet('theme', 'dark')
+  await service.signOut()
+  backend.fault = undefined
+  await signIn('bob@example.com')
+  await synced()
+  configSet('theme', 'light')
+  await service.pushAll()
+  await service.signOut()
+  await signIn('ann@example.com')
+  await service.pushAll()
+  await synced()
+  expect(await backend.database.query('select theme_mode from user_settings order by theme_mode')).toEqual([
+    { theme_mode: 'dark' },
+    { theme_mode: 'light' },
+  ])
 })

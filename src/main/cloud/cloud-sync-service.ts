@@ -266,6 +266,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       // Somebody may have begun to speak meanwhile.
       await stopActiveCapture('signOut')
     }
+    this.#database.keepSettings()
     try {
       closeCurrent()
       log.info(`[signOut] Reverted to local DB: ${openLocal().dbPath}`)

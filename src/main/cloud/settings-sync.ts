@@ -1,9 +1,11 @@
 import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
-import { getSyncState, setSyncState } from '../data/sync-state.ts'
+import { isRecord } from '../../shared/is-record.ts'
+import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
+import { parseJsonOrNull } from './adapters/values.ts'
 import { type AgreedSettings, agreeOn, isAgreedOn, keysChosenHere } from './agreed-settings.ts'
 import { pendingOp, pendingOps } from './outbox.ts'
 import type { RemoteRow } from './remote-port.ts'
@@ -25,6 +27,7 @@ const SETTINGS_COLUMNS = 'user_id,locale,theme_mode,auto_polish_enabled,active_i
 const ATTEMPTS = 3
 /** The instruction that becomes the active one as soon as the server has it. */
 const DEFERRED_INSTRUCTION = 'settings:deferredActiveInstruction'
+const WAITING_SETTINGS = 'settings:waiting'
 
 let isApplying = false
 
@@ -161,6 +164,19 @@ export function beginSettings(): void {
 export function noteChosenSetting(key: keyof LocalSettings): void {
   beginSettings()
   if (isAgreedOn()) agreeOn({ [key]: null })
+}
+
+/** Before the account's database is left: the next account's settings take the place of what still waits for the server. */
+export function keepWaitingSettings(): void {
+  if (areSettingsWaiting()) setSyncState(WAITING_SETTINGS, JSON.stringify(readLocalSettings()))
+}
+
+/** What waits is sent as it is set here by then, which would else be another account's choice. */
+export function takeUpWaitingSettings(): void {
+  const kept = parseJsonOrNull(getSyncState(WAITING_SETTINGS))
+  if (!isRecord(kept)) return
+  if (areSettingsWaiting()) takeOver(kept as Partial<LocalSettings>)
+  deleteSyncState(WAITING_SETTINGS)
 }
 
 /** What another device deleted can't stay chosen for dictation. */
