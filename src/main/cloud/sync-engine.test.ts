@@ -3,6 +3,7 @@ import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { eq } from 'drizzle-orm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { getDatabase, openForUser } from '../data/database.ts'
+import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
 import { dictionary, history, meetingMemos, meetingSessions, ragChunks, ragDocuments } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
@@ -108,34 +109,41 @@ test('one word is one term, whoever added it and whatever happened to it', async
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 
-test('a column that an earlier version read past is read before anything is sent in it', async () => {
-  const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
-  await account.engine.runFullSync()
-  await elsewhere("update history set summary_text = 'from another device'")
-  await account.engine.pull()
-  // As that version left it: it knew no summaries, and has read all rows.
-  getDatabase().update(history).set({ summaryText: null }).run()
-  onTestFinished(() => void delete historyAdapter.growth)
-  historyAdapter.growth = {
-    columns: [['summary_text']],
-    toRemote: (id, userId) => historyToRemote(readRows(history, [id])[0] as never, userId),
-  }
-  getHistoryService().update({ id: edited, originalText: 'edited since' })
-  account.backend.fault = ({ method, path }) =>
-    method === 'GET' && path.endsWith('/history') ? { status: 500 } : undefined
-  expect((await account.engine.flush()).pushed).toBe(0)
-  account.backend.fault = undefined
-  account.clockOffset = DAY
-  await account.engine.flush()
-  const rows = [
-    { original_text: 'edited since', summary_text: 'from another device' },
-    { original_text: 'untouched', summary_text: 'from another device' },
-  ]
-  expect(await elsewhere('select original_text, summary_text from history order by 1')).toEqual(rows)
-  expect(readRows(history, [edited, untouched]).map(({ summaryText }) => summaryText)).toEqual(
-    rows.map(({ summary_text: text }) => text),
-  )
-})
+test.each(['all rows', 'the first rows'])(
+  'a column past which an earlier version read %s is read before anything is sent in it',
+  async (rowsRead) => {
+    const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
+    await account.engine.runFullSync()
+    await elsewhere("update history set summary_text = 'from another device'")
+    await account.engine.pull()
+    // As that version left it: it knew no summaries.
+    getDatabase().update(history).set({ summaryText: null }).run()
+    if (rowsRead === 'the first rows') {
+      setSyncState('place:history', getSyncState('cursor:history') ?? '')
+      deleteSyncState('cursor:history')
+    }
+    onTestFinished(() => void delete historyAdapter.growth)
+    historyAdapter.growth = {
+      columns: [['summary_text']],
+      toRemote: (id, userId) => historyToRemote(readRows(history, [id])[0] as never, userId),
+    }
+    getHistoryService().update({ id: edited, originalText: 'edited since' })
+    account.backend.fault = ({ method, path }) =>
+      method === 'GET' && path.endsWith('/history') ? { status: 500 } : undefined
+    expect((await account.engine.flush()).pushed).toBe(0)
+    account.backend.fault = undefined
+    account.clockOffset = DAY
+    await account.engine.flush()
+    const rows = [
+      { original_text: 'edited since', summary_text: 'from another device' },
+      { original_text: 'untouched', summary_text: 'from another device' },
+    ]
+    expect(await elsewhere('select original_text, summary_text from history order by 1')).toEqual(rows)
+    expect(readRows(history, [edited, untouched]).map(({ summaryText }) => summaryText)).toEqual(
+      rows.map(({ summary_text: text }) => text),
+    )
+  },
+)
 
 test('a memo waits for its meeting on both ways, and holds no other up', async () => {
   const memo = (sessionId: string, content: string) => {
@@ -317,6 +325,17 @@ test('a first download goes on where the line broke, also through what was writt
   expect(counts).toEqual([400, 800, 1000])
   account.backend.fault = undefined
   expect((await account.engine.pull()).errors).toEqual([])
+})
+
+test('a reading that broke after the last record counts as read, and doesn’t begin anew', async () => {
+  await elsewhere(`insert into history (id, user_id, original_text, mode, status)
+    select gen_random_uuid(), '${account.userId}', 'record ' || i, 'dictation', 'completed' from generate_series(1, 9) i`)
+  let pages = 0
+  account.backend.fault = ({ path }) => (path.endsWith('/history') && ++pages > 1 ? { status: 503 } : undefined)
+  await account.engine.pull()
+  account.backend.fault = undefined
+  await account.engine.pull()
+  expect(getSyncState('cursor:history')).toContain('"ts"')
 })
 
 test('the first of many records are there to see before the last have arrived', async () => {

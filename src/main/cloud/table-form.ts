@@ -17,10 +17,11 @@ export function readingName({ entity, growth }: GrowingTable): string {
 
 /** The columns that this database has never read, though it has read the table before. */
 export function unreadColumns({ entity, growth }: GrowingTable): readonly string[] {
-  for (let form = formOf(growth); form > 0; form--) {
-    if (getSyncState(`cursor:${nameOfForm(entity, form)}`)) return growth?.columns.slice(form - 1).flat() ?? []
-  }
-  return []
+  const forms = Array.from({ length: formOf(growth) }, (_, index) => index + 1)
+  const isKnown = (mark: string) => (form: number) => getSyncState(`${mark}:${nameOfForm(entity, form)}`) !== null
+  // A first reading that was cut off has left rows as well.
+  const read = forms.findLast(isKnown('cursor')) ?? forms.find(isKnown('place'))
+  return (read && growth?.columns.slice(read - 1).flat()) || []
 }
 
 /** Fills in what a local row lacks, though a change of it waits and the rest of it stays as it is here. */

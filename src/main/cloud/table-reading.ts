@@ -25,9 +25,11 @@ export async function* readNews(run: SyncRun, { name, lowestId, ...request }: Re
   const placeKey = `place:${name}`
   const { remote, userId } = run.context
   const saved = parseCursor(getSyncState(cursorKey))
-  const after = startOf(saved, parsePlace(getSyncState(placeKey)), lowestId)
+  const place = parsePlace(getSyncState(placeKey))
+  const after = startOf(saved, place, lowestId)
   let from = after
-  let newest = saved
+  // Nothing may follow the place where the last reading stopped, and then that is how far this one has read.
+  let newest = place && isAfter(place, saved) ? { ts: place.ts, id: place.id } : saved
   for await (const page of readPages(remote, { ...request, userId, after })) {
     run.checkpoint()
     yield page
