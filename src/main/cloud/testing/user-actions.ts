@@ -221,7 +221,8 @@ const ACTIONS = [...RECORDS, writeDocument, addKnowledge, ...CHANGES, ...CHANGES
 
 /** Does one thing that a user may do, chosen by three numbers from 0 to 1. */
 export function actAtRandom([kind = 0, which = 0, what = 0]: number[], text: string): void {
-  const at = <Item>(items: readonly Item[], chance: number) => items[Math.floor(chance * items.length)]
+  const at = <Item>(items: readonly Item[], chance: number) =>
+    items[Math.min(items.length - 1, Math.floor(chance * items.length))]
   const actions = getCurrentUserId() === LOCAL_USER_ID ? RECORDS : ACTIONS
   // The newest rows are the likeliest.
   const next = [1 - which ** 3, what].values()
