@@ -257,6 +257,18 @@ test.each([
   expect(voice.spoken).toHaveLength(1)
 })
 
+test('a text that is refused during a spoken turn leaves the conversation spoken', async () => {
+  await service.startSession()
+  microphone.hear(SECOND)
+  const finished = service.finishListening()
+  await vi.waitUntil(() => service.state === 'speaking')
+  await expect(service.sendTextMessage('too soon')).rejects.toMatchObject({ code: ErrorCode.ConversationLLMFailed })
+  await turn()
+  voice.finish()
+  await finished
+  expect(service.state).toBe('listening')
+})
+
 test('listening ends with the sight of the window', async () => {
   await service.startSession()
   loseSight?.()

@@ -139,7 +139,8 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
 
   /** Resolves when the whole turn is over, like `finishListening`. Begins a conversation where there is none. */
   async sendTextMessage(text: string): Promise<void> {
-    if (this.#isReplaying) this.#deps.voice.stop()
+    this.#requireNoReply()
+    if (this.#isReplaying) this.#abandonTurn()
     this.#isActive = true
     this.#wasTyped = true
     await this.#answer(text)
@@ -208,9 +209,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   }
 
   async #answer(content: string): Promise<void> {
-    if (this.#reply) {
-      throw new VyraError(ErrorCode.ConversationLLMFailed, 'Conversation response is already in progress')
-    }
+    this.#requireNoReply()
     const reply = new AbortController()
     this.#reply = reply
     this.#listening.stop()
@@ -272,6 +271,12 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     safeSendToRenderer('zaredConversation:ttsStarted', {})
     await this.#deps.voice.speakSentences(sentences)
     await this.#deps.voice.whenQuiet()
+  }
+
+  #requireNoReply(): void {
+    if (this.#reply) {
+      throw new VyraError(ErrorCode.ConversationLLMFailed, 'Conversation response is already in progress')
+    }
   }
 
   #abandonTurn(): void {
