@@ -4,6 +4,7 @@ import { type EngineScript, writeScript } from '../../speech-engine/script.ts'
 import { hearNumbers, readNumbers, speakNumbers, type Utterance } from '../../speech-engine/spoken-numbers.ts'
 import { pcmToWav } from '../../src/main/audio/wav.ts'
 import type { MeetingSessionDetail } from '../../src/shared/meetings/meetings.ts'
+import { until } from './display.ts'
 import { type Program, startProgram } from './program.ts'
 import { pretendSpeechModel } from './stand-ins.ts'
 
@@ -18,12 +19,15 @@ export function prepareMeetingRoom(folder: string, utterances: Iterable<Utteranc
   return {
     dataFolder,
     direct,
-    start: () =>
-      startProgram({
+    start: async () => {
+      const program = await startProgram({
         dataFolder,
         settings: { language: 'en', onboardingCompleted: true },
         environment: { MICROPHONE_WAV: microphone, SPEECH_ENGINE_SCRIPT: script },
-      }),
+      })
+      await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
+      return program
+    },
     soundOf: (sessionId: string) => readFileSync(join(dataFolder, 'meeting-audio', `${sessionId}.wav`)).subarray(44),
   }
 }

@@ -7,6 +7,7 @@ import { ErrorCode } from '../../shared/errors.ts'
 import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { getSidecarCommand } from '../system/paths.ts'
+import type { SupervisorOptions } from './sidecar-supervisor.ts'
 import { createTestEngine } from './test-engine.ts'
 
 const SPEECH = Buffer.alloc(32_000, 1)
@@ -43,17 +44,33 @@ test('an engine that dies under a transcription fails that one, and the next wai
   expect(await service.transcribe(SPEECH)).toMatchObject({ text: 'after the crash' })
 })
 
-test('an engine that is stopped, not ended, is replaced', async () => {
+async function watchSpawned(options: Partial<SupervisorOptions>): Promise<ChildProcess[]> {
   await engine.remove()
   const spawned: ChildProcess[] = []
   engine = createTestEngine({
-    pulseIntervalMs: 100,
+    ...options,
     spawnProcess: ((...values: Parameters<typeof spawn>) => {
       const child = spawn(...values)
       spawned.push(child)
       return child
     }) as typeof spawn,
   })
+  return spawned
+}
+
+test('an engine that stops while it starts is asked once more, then replaced', async () => {
+  const spawned = await watchSpawned({ healthTimeoutMs: 1500 })
+  const { supervisor } = engine
+  const first = supervisor.ready()
+  await vi.waitUntil(() => spawned[0]?.kill('SIGSTOP'))
+  await expect(first).rejects.toMatchObject({ code: ErrorCode.STTSidecarCommunicationFailed })
+  await expect(supervisor.ready()).rejects.toMatchObject({ code: ErrorCode.STTSidecarCommunicationFailed })
+  expect(await supervisor.ready()).toBe(supervisor.baseUrl)
+  expect(spawned.map(({ signalCode }) => signalCode)).toEqual(['SIGKILL', null])
+})
+
+test('an engine that is stopped, not ended, is replaced', async () => {
+  const spawned = await watchSpawned({ pulseIntervalMs: 100 })
   const { installModel, service } = engine
   installModel('tiny')
   await service.initialize()

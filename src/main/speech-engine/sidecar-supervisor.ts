@@ -210,7 +210,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   }
 
   async #startUp(): Promise<string> {
-    if (isAlive(this.#child)) {
+    const silent = isAlive(this.#child) ? this.#child : null
+    if (silent) {
       log.info('응답 없던 사이드카의 헬스를 다시 확인합니다')
     } else {
       this.#port = await this.#options.findFreePort(this.#options.basePort, PORT_PROBE_ATTEMPTS)
@@ -218,7 +219,14 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       this.#throwIfDisposed()
       await this.#spawnEngine(launch)
     }
-    await this.#waitForHealth()
+    await this.#waitForHealth().catch(async (thrown) => {
+      // Slow is forgiven once: what still doesn't answer then never will.
+      if (silent) {
+        this.replace(silent)
+        await this.noticeExit()
+      }
+      throw thrown
+    })
     this.#healthySince = this.#options.now()
     this.#setState('healthy')
     this.emit('healthy', { gpu: this.#gpu, baseUrl: this.baseUrl })
