@@ -32,6 +32,12 @@ test('recordings go a day after what they belonged to, and at once with their ac
     select user_id, id, user_id || '/desktop/history/' || original_text || '.wav', 'audio/wav', 1, '', 'uploaded' from history`)
   for (const name of ['kept', 'deleted', 'without a row']) await store(ann.id, name)
   await store(gone.id, 'of nobody')
+  const other = await backend.accounts.person('other@example.com')
+  await query(`insert into history (id, user_id, original_text, mode, status)
+    values (gen_random_uuid(), '${other.id}', 'names what is not theirs', 'dictation', 'completed')`)
+  await query(`insert into audio_files (user_id, history_id, storage_key, mime_type, size_bytes, sha256, upload_status)
+    select user_id, id, '${ann.id}/desktop/history/deleted.wav', 'audio/wav', 1, '', 'uploaded'
+    from history where user_id = '${other.id}'`)
   await query("delete from history where original_text = 'deleted'")
   await query(`delete from auth.users where id = '${gone.id}'`)
 
@@ -40,5 +46,5 @@ test('recordings go a day after what they belonged to, and at once with their ac
   await query("update stand_in.clock set start = now() - interval '2 days', speed = 2")
   await removeOwnerlessRecordings(backend)
   expect(await names()).toEqual(['kept.wav'])
-  expect(await query('select storage_key from audio_files')).toHaveLength(1)
+  expect(await query(`select from audio_files where user_id = '${ann.id}'`)).toHaveLength(1)
 })
