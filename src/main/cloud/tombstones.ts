@@ -9,6 +9,7 @@ import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { MIN_SERIAL, MIN_UUID, parseCursor, readPages, remoteTimeAfter } from './cursor.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
+import { sendRecordingAgain } from './recording-uploads.ts'
 import type { RemoteRow, SyncCursor } from './remote-port.ts'
 import { readRemoteVersions } from './remote-versions.ts'
 import { dropDeletedCommands, isAccountThere } from './settings-sync.ts'
@@ -73,6 +74,8 @@ async function applyTombstones(
   for (const { id } of present) {
     if (restored.has(id)) {
       log.info(`Tombstone ${entity}/${id} skipped: row was restored on the server`)
+      // Its recording went with the deletion, and only who has the file can bring it back.
+      sendRecordingAgain(entity, id, run.now())
       continue
     }
     if (adapter.isInProgress?.(id)) {
