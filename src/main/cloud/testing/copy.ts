@@ -7,6 +7,7 @@ import { getDictationTemplateService } from '../../dictation-templates/dictation
 import { getCustomInstructionService } from '../../instructions/custom-instruction-service.ts'
 import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
 import { configGet, initConfigService } from '../../settings/config-service.ts'
+import { listLocalAudioOwners } from '../audio-sync.ts'
 import { getCloudSyncService } from '../cloud-sync-service.ts'
 import { outboxCounts } from '../outbox.ts'
 import { SETTINGS_ROW_ID } from '../settings-sync.ts'
@@ -25,6 +26,8 @@ export interface CopySetup {
 export interface CopyState {
   rows: Record<string, string[]>
   waiting: number
+  /** Whose sound this computer has. */
+  recorded: string[]
   edits: Edit[]
 }
 
@@ -88,6 +91,7 @@ const COMMANDS = {
     const templates = [...getMeetingDocTemplateService().getAll(), ...getDictationTemplateService().getAll()]
     return {
       waiting: pending + parked,
+      recorded: [...(await listLocalAudioOwners('history')), ...(await listLocalAudioOwners('meeting'))],
       edits: notedEdits(),
       rows: {
         account: [String(account.isAuthenticated()), ...endings],

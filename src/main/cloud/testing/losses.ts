@@ -47,13 +47,17 @@ export async function findLostRecordings(backend: Backend, states: readonly Copy
   const stored = await backend.database.query<{ name: string }>('select name from storage.objects')
   const onServer = new Set(stored.map(({ name }) => name.split('/').at(-1)?.replace('.wav', '')))
   const kept = new Set([...(states[0]?.rows.history ?? []), ...(states[0]?.rows.meetings ?? [])].map(idOf))
-  const recorded = states
-    .flatMap(({ edits }) => edits)
-    .filter(({ entity, id }) => entity.endsWith('_audio') && kept.has(id))
-  const expected = new Set(recorded.map(({ id }) => id))
+  const edits = states.flatMap(({ edits }) => edits)
+  const recorded = edits.filter(({ entity, id }) => entity.endsWith('_audio') && kept.has(id)).map(({ id }) => id)
+  // An entry that one deletes while another edits it may stay, but its sound goes with the deletion.
+  const deleted = new Set(edits.filter(({ text }) => text === null).map(({ id }) => id))
+  const present = new Set(states.flatMap(({ recorded }) => recorded))
+  const expected = recorded.filter((id) => present.has(id) || !deleted.has(id))
   return [
-    ...[...expected].filter((id) => !onServer.has(id)).map((id) => `The recording of ${id} is not on the server`),
-    ...[...onServer].filter((id) => !expected.has(id ?? '')).map((id) => `The recording of ${id} belongs to nothing`),
+    ...expected.filter((id) => !onServer.has(id)).map((id) => `The recording of ${id} is not on the server`),
+    ...[...onServer]
+      .filter((id) => !recorded.includes(id ?? ''))
+      .map((id) => `The recording of ${id} belongs to nothing`),
   ]
 }
 
