@@ -1,6 +1,6 @@
 /**
- * Holds one Whisper model in a ready build from npm. A process of its own, since loading blocks it for seconds, nothing but its
- * end stops a transcription, and a fault in native code takes only this one along.
+ * Holds one Whisper model in a ready build from npm. A process of its own, since loading blocks it for seconds,
+ * nothing but its end stops a transcription, and a fault in native code takes only this one along.
  */
 import { createHook } from 'node:async_hooks'
 import { createRequire } from 'node:module'

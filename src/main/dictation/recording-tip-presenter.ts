@@ -1,4 +1,5 @@
 import type { VyraError } from '../../shared/errors.ts'
+
 export interface RecordingTipView {
   showRecording(): void
   hide(): void

@@ -29,8 +29,6 @@ export interface STTDriver {
 }
 
 export const TEST_TIMEOUT_MS = 10_000
-/** Of a refusal that may be a whole web page. */
-const _MOST_WORDS = 200
 
 export interface DriverSettings {
   apiKey: string
