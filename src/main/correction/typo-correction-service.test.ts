@@ -16,10 +16,17 @@ const rules = new TypoRules(
     others: [],
   }),
 )
+let isNew = true
 const access: TypoRulesAccess = {
-  prepare() {},
+  prepare() {
+    const answer = isNew
+    isNew = false
+    return answer
+  },
   ask: async (rule, ...values) => (rules[rule] as (...values: unknown[]) => never).call(rules, ...values),
-  forget() {},
+  forget() {
+    isNew = true
+  },
   dispose() {},
 }
 let typed: [deleteCount: number, text: string][]

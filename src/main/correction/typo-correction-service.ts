@@ -162,7 +162,6 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#corrected.forget()
     this.#lastCheckedRegion = ''
     this.#lastPostRegion = ''
-    this.#ownWordsAt = 0
   }
 
   dispose(): void {
@@ -226,8 +225,8 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   #examine(context: TypedContext): Promise<Examination> {
     const { prefix, typedRecently, editedSinceFocus } = context
     this.#hasWrittenKorean ||= typedRecently && editedSinceFocus && HANGUL_SYLLABLE.test(prefix.slice(-LAST_CHARS))
-    this.#rules.prepare(this.#hasWrittenKorean || isKoreanUser())
-    if (Date.now() - this.#ownWordsAt >= OWN_WORDS_TTL_MS) {
+    const isNew = this.#rules.prepare(this.#hasWrittenKorean || isKoreanUser())
+    if (isNew || Date.now() - this.#ownWordsAt >= OWN_WORDS_TTL_MS) {
       this.#ownWordsAt = Date.now()
       this.#rules.ask('learnOwnWords', this.#readOwnTexts()).catch(() => {})
     }

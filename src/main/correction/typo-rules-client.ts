@@ -24,8 +24,11 @@ export type TypoRulesAnswer = { id: number } & ({ value: unknown } | { failure: 
 
 /** The rules as others reach them. */
 export interface TypoRulesAccess {
-  /** Before every question. The dictionaries are read with the first one, which waits for them. */
-  prepare(writesKorean: boolean): void
+  /**
+   * Before every question. The dictionaries are read with the first one, which waits for them. Answers true when
+   * nothing of the user's own words is known any more, or yet.
+   */
+  prepare(writesKorean: boolean): boolean
   ask<Name extends Rule>(rule: Name, ...values: Parameters<TypoRules[Name]>): Promise<Answer<Name>>
   /** Everything that was read or learned of the user's words. */
   forget(): void
@@ -48,11 +51,12 @@ export class TypoRulesClient implements TypoRulesAccess {
   #failure = ''
   #lastId = 0
 
-  prepare(writesKorean: boolean): void {
-    if (this.#thread && (this.#knowsKorean || !writesKorean)) return
+  prepare(writesKorean: boolean): boolean {
+    if (this.#failure || (this.#thread && (this.#knowsKorean || !writesKorean))) return false
     this.dispose()
     this.#knowsKorean = writesKorean
     this.#start()
+    return true
   }
 
   ask<Name extends Rule>(rule: Name, ...values: Parameters<TypoRules[Name]>): Promise<Answer<Name>> {
