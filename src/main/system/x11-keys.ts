@@ -89,7 +89,10 @@ function open() {
         for (const shortcut of codes) keys.press(...shortcut)
         if (keepsUserWaiting) keys.keepUserWaiting()
       })
-      if (keepsUserWaiting) waiting = setTimeout(letUserType, LONGEST_WAIT_MS)
+      if (keepsUserWaiting) {
+        clearTimeout(waiting)
+        waiting = setTimeout(letUserType, LONGEST_WAIT_MS)
+      }
       keys.synchronise({ discardsEvents: true })
       return true
     },
