@@ -107,7 +107,7 @@ export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<v
       if (seen % ROWS_AT_ONCE === 0) await setImmediate()
       const { id } = row
       if (typeof id !== 'string') continue
-      if (unread.length > 0 && pendingOp(entity, id) === 'upsert') takeColumns(adapter, row, unread, run.context)
+      if (unread.length > 0 && pendingOp(entity, id) === 'upsert') await takeColumns(adapter, row, unread, run.context)
       const answer = await applyOne(run, adapter, row, id)
       if (answer === 'deferred') deferRow(entity, id, deferred.get(id))
       else if (deferred.has(id)) forgetDeferred(entity, id)

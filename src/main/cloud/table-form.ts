@@ -25,17 +25,17 @@ export function unreadColumns({ entity, growth }: GrowingTable): readonly string
 }
 
 /** Fills in what a local row lacks, though a change of it waits and the rest of it stays as it is here. */
-export function takeColumns(
+export async function takeColumns(
   adapter: TableAdapter,
   row: RemoteRow,
   columns: readonly string[],
   context: SyncContext,
-): void {
+): Promise<void> {
   const own = adapter.growth?.toRemote(String(row.id), context.userId)
   if (!own) return
   const empty = columns.filter((column) => !own[column])
   const taken = Object.fromEntries(empty.map((column) => [column, row[column]]))
-  void adapter.applyRemote({ ...own, updated_at: row.updated_at, ...taken }, context)
+  await adapter.applyRemote({ ...own, updated_at: row.updated_at, ...taken }, context)
 }
 
 function formOf(growth: TableAdapter['growth']): number {
