@@ -137,7 +137,7 @@ export class AccountScopedList<Item extends ListItem> {
     const joining = taken.filter(({ id }) => !present.some((item) => item.id === id))
     if (joining.length > 0) {
       target.save([...present, ...joining])
-      log.info(`${name}: imported ${taken.length} local-mode item(s) into ${scopeId}`)
+      log.info(`${name}: imported ${joining.length} local-mode item(s) into ${scopeId}`)
     }
     putMeta(target, LOCAL_IMPORTED, '1')
     for (const { id } of taken) owners[id] = { account: scopeId, isCopied: true }

@@ -2,7 +2,6 @@ import { app } from 'electron'
 import { ErrorCode, ipcError } from '../../shared/errors.ts'
 import { handle, listen } from '../ipc/handle.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
-import { setIsQuitting } from '../system/run-state.ts'
 import { hideResultPopup } from './result-popup.ts'
 import { openExternalSafe } from './web-contents-hardening.ts'
 
@@ -14,10 +13,7 @@ export function registerWindowHandlers(): void {
     else window?.maximize()
   })
   listen('window:close', () => getMainWindow()?.close())
-  listen('window:quit', () => {
-    setIsQuitting(true)
-    app.quit()
-  })
+  listen('window:quit', () => app.quit())
   listen('window:hideResultPopup', () => hideResultPopup())
   handle('window:isMaximized', () => getMainWindow()?.isMaximized() ?? false)
 
