@@ -1,9 +1,9 @@
 import { execFile, spawn } from 'node:child_process'
 import { shell } from 'electron'
 import type { ZaredActionName } from '../../shared/actions/voice-actions.ts'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
-import { endProcessTree } from '../system/process-tree.ts'
+import { endProcessTree, OWN_GROUP } from '../system/process-tree.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
 import { isSafeAppName, toSendKeys } from './action-plan.ts'
 
@@ -38,14 +38,13 @@ export const ACTION_STEPS: Record<ZaredActionName, (target: string) => Promise<v
     try {
       await getTextInsertService().insertText(text)
     } catch (thrown) {
-      throw failure(`Type text failed: ${causeOf(thrown)}`)
+      throw errorFrom(thrown, ErrorCode.ZaredActionExecutionFailed, 'Type text failed')
     }
   },
 
   async system_command(command) {
     await new Promise<void>((resolve, reject) => {
-      const detached = process.platform !== 'win32'
-      const child = spawn(command, { shell: true, detached, windowsHide: true, stdio: 'ignore' })
+      const child = spawn(command, { ...OWN_GROUP, shell: true, windowsHide: true, stdio: 'ignore' })
       // The shell's own end wouldn't end what it runs.
       const timer = setTimeout(() => {
         endProcessTree(child)

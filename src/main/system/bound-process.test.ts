@@ -6,9 +6,9 @@ import { expect, test, vi } from 'vitest'
 const MODULE = join(import.meta.dirname, 'bound-process.ts')
 /** Starts a process that ignores everything, with a child, and tells the ids of both. */
 const PROGRAM = `
-  const { bindToProgram, OWN_GROUP } = await import(${JSON.stringify(MODULE)})
+  const { bindToProgram } = await import(${JSON.stringify(MODULE)})
   const { spawn } = await import('node:child_process')
-  const child = spawn('sh', ['-c', 'sleep 1000 & echo $$ $!; kill -STOP $$'], OWN_GROUP)
+  const child = spawn('sh', ['-c', 'sleep 1000 & echo $$ $!; kill -STOP $$'], { detached: true })
   bindToProgram(child)
   process.on('SIGTERM', () => process.exit())
   child.stdout.pipe(process.stdout)
