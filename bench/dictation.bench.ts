@@ -8,7 +8,7 @@ import { DICTATION_KEY, startDictation } from '../e2e/support/dictation.ts'
 import { until } from '../e2e/support/display.ts'
 import { SPEECH } from '../e2e/support/stand-ins.ts'
 import { TAIL_WAIT_MS } from '../src/main/audio/audio-capture-service.ts'
-import { BEFORE_PASTE_MS } from '../src/main/insertion/text-insert-service.ts'
+import { BEFORE_PASTE_MS } from '../src/main/insertion/clipboard-paste.ts'
 import { report } from './support/figures.ts'
 
 /**

@@ -1,23 +1,17 @@
 import { EventEmitter } from 'node:events'
-import { setTimeout as pause } from 'node:timers/promises'
-import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
-import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/focused-window.ts'
-import { closeForegroundMenu, isForegroundOutOfReach } from '../system/foreground-window.ts'
-import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
+import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
-import { offerOnWindows, warmUpPasteOffers } from '../system/win32-paste-offer.ts'
-import { type PressOptions, UserIsTyping } from '../system/x11-keys.ts'
-import type { PasteWatch } from '../system/x11-paste-watch.ts'
+import { warmUpPasteOffers } from '../system/win32-paste-offer.ts'
+import { UserIsTyping } from '../system/x11-keys.ts'
+import { BEFORE_PASTE_MS, type MakeRoom, pasteText } from './clipboard-paste.ts'
 import {
   applyClipboardRestore,
-  type ClipboardPort,
-  type ClipboardRestorePlan,
   type ClipboardSnapshot,
   captureClipboard,
   planClipboardRestore,
-  shellClipboardPort,
 } from './clipboard-snapshot.ts'
+import { hasFocus, realInsertPorts, requireFocus, type TextInsertPorts } from './insert-ports.ts'
 
 export type InsertMethod = 'clipboard' | 'keyboard'
 
@@ -44,24 +38,6 @@ export interface ReplaceOptions {
   commitComposition?: boolean
 }
 
-export interface TextInsertPorts {
-  clipboard(source: PasteSource): ClipboardPort
-  keyboard: KeyboardPort
-  wait(milliseconds: number): Promise<void>
-  focusedWindow(): number | null
-  /** False when the focused application doesn't get to the keys sent so far; null when it can't be asked. */
-  caughtUp(): Promise<boolean | null>
-  /** Whether the system keeps keys from the focused application. */
-  isOutOfReach(): boolean
-  /** Whether there was one that would have taken the text. */
-  closeMenu(): boolean
-  /** Copies it where its fetching can only be seen so. */
-  offerText(text: string): Promise<PasteWatch | null>
-  watchPaste(window: number | null, source: PasteSource): PasteWatch | null
-  /** False when the user doesn't let them go. */
-  modifiersReleased(limitMs: number): Promise<boolean>
-}
-
 type InsertEvents = {
   'insert-started': [{ text: string; method: InsertMethod }]
   'insert-completed': [{ result: InsertResult }]
@@ -72,15 +48,7 @@ type InsertEvents = {
 
 const log = getLogger('TextInsertService')
 
-export const BEFORE_PASTE_MS = 20
-const BEFORE_RESTORE_MS = 250
 const AFTER_COMMIT_MS = 15
-/** Until the text is there. */
-const AFTER_FETCH_MS = 30
-/** Once a clipboard manager has fetched the text, Windows tells of nobody else who does. */
-const UNSEEN_FETCH_MS = 750
-/** For a program that reads its input, but is too busy to paste. */
-const PASTE_PATIENCE_MS = 5000
 
 /**
  * Puts text into the application that has the focus. Everything that borrows the clipboard or sends
@@ -88,23 +56,15 @@ const PASTE_PATIENCE_MS = 5000
  */
 export class TextInsertService extends EventEmitter<InsertEvents> {
   readonly #ports: TextInsertPorts
+  readonly #borrowing = {
+    onBorrowed: () => void this.emit('clipboard-saved', {}),
+    onGivenBack: () => void this.emit('clipboard-restored', {}),
+  }
   #tail: Promise<unknown> = Promise.resolve()
 
   constructor(ports: Partial<TextInsertPorts> = {}) {
     super()
-    this.#ports = {
-      clipboard: shellClipboardPort,
-      keyboard: new NutKeyboardPort(),
-      wait: (milliseconds) => pause(milliseconds),
-      focusedWindow: getFocusedWindow,
-      caughtUp: () => focusedWindowCaughtUp(),
-      isOutOfReach: isForegroundOutOfReach,
-      closeMenu: closeForegroundMenu,
-      offerText: offerOnWindows,
-      watchPaste,
-      modifiersReleased: waitForModifiersReleased,
-      ...ports,
-    }
+    this.#ports = { ...realInsertPorts(), ...ports }
   }
 
   /**
@@ -199,107 +159,16 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const { keyboard } = this.#ports
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
     const pastes = source !== null && (method === 'clipboard' || source === 'selection')
-    return pastes ? this.#paste(text, target, source, makeRoom) : this.#type(text, target, makeRoom)
+    const hasPasted = pastes && (await pasteText(text, { target, source, makeRoom, ...this.#borrowing }, this.#ports))
+    return hasPasted ? 'clipboard' : this.#type(text, target, makeRoom)
   }
 
   async #type(text: string, target: number | null, makeRoom: MakeRoom): Promise<InsertMethod> {
-    this.#assertFocus(target)
+    requireFocus(this.#ports, target)
     const { deleteCount, unlessTypedSince } = await makeRoom()
     if (deleteCount > 0) await this.#ports.keyboard.backspace(deleteCount, { unlessTypedSince })
     await this.#ports.keyboard.type(text)
     return 'keyboard'
-  }
-
-  async #paste(text: string, target: number | null, source: PasteSource, makeRoom: MakeRoom): Promise<InsertMethod> {
-    this.#assertFocus(target)
-    const { keyboard, wait } = this.#ports
-    const clipboard = this.#ports.clipboard(source)
-    const plan = planClipboardRestore(await captureClipboard(clipboard))
-    if (plan.kind === 'unrestorable') {
-      log.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
-      return this.#type(text, target, makeRoom)
-    }
-    this.emit('clipboard-saved', {})
-    let watch: PasteWatch | null = null
-    let mayStillPaste = false
-    try {
-      const offer = await this.#ports.offerText(text)
-      if (!offer) await clipboard.writeText(text)
-      const waiting = wait(BEFORE_PASTE_MS)
-      watch = offer ?? this.#ports.watchPaste(target, source)
-      await waiting
-      this.#assertFocus(target)
-      const { deleteCount, ...options } = await makeRoom()
-      const letUserType = () => {
-        if (options.keepsUserWaiting) void wait(AFTER_FETCH_MS).then(() => keyboard.letUserType?.())
-      }
-      watch?.keysSent(letUserType)
-      // With the deletion: a key that the user types between the two would land in front of the text.
-      await keyboard.paste(source, deleteCount, options)
-      log.debug('Paste keys sent')
-      if (!watch) letUserType()
-      const outcome = await this.#outcomeOf(watch, offer !== null)
-      mayStillPaste = outcome === 'hangs' || outcome === 'waits'
-      // What was offered has marks that are good only for a moment.
-      if (mayStillPaste && offer && (await isOurs(clipboard, text))) await clipboard.writeText(text)
-      if (outcome !== 'pasted') throw NOT_PASTED[outcome]()
-      await this.#restoreIfOurs(clipboard, plan, text)
-    } catch (thrown) {
-      // An application that wakes up pastes what it finds then, which must not be the user's old clipboard.
-      if (!mayStillPaste) {
-        await this.#restoreIfOurs(clipboard, plan, text).catch((failure) =>
-          log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
-        )
-      }
-      throw thrown
-    } finally {
-      watch?.close()
-    }
-    return 'clipboard'
-  }
-
-  async #outcomeOf(watch: PasteWatch | null, isOffer: boolean): Promise<'pasted' | keyof typeof NOT_PASTED> {
-    const catchingUp = this.#hasCaughtUp()
-    if (!isOffer) {
-      if (!(await catchingUp)) return 'hangs'
-      return watch && !(await watch.isTaken(PASTE_PATIENCE_MS)) ? 'refuses' : 'pasted'
-    }
-    const isTaken = await watch?.isTaken(PASTE_PATIENCE_MS)
-    if (isTaken) await this.#ports.wait(BEFORE_RESTORE_MS)
-    else if (!(await catchingUp)) return 'hangs'
-    else if (isTaken === null) await this.#ports.wait(UNSEEN_FETCH_MS)
-    // Windows answers for a program before that has got to its keys.
-    return isTaken === false ? 'waits' : 'pasted'
-  }
-
-  /** An application that is busy pastes late, and would find what is restored. False when it hangs. */
-  async #hasCaughtUp(): Promise<boolean> {
-    const { caughtUp, wait } = this.#ports
-    let hasCaughtUp: boolean | undefined
-    const catchingUp = caughtUp().then(
-      (answer) => {
-        hasCaughtUp = answer !== false
-      },
-      () => {
-        hasCaughtUp = true
-      },
-    )
-    await wait(BEFORE_RESTORE_MS)
-    if (hasCaughtUp === undefined) {
-      await catchingUp
-      await wait(BEFORE_RESTORE_MS)
-    }
-    return hasCaughtUp === true
-  }
-
-  /** What the user copied in the meantime stays. */
-  async #restoreIfOurs(clipboard: ClipboardPort, plan: ClipboardRestorePlan, text: string): Promise<void> {
-    if (!(await isOurs(clipboard, text))) {
-      log.debug('Clipboard changed during insert; skipping restore')
-      return
-    }
-    if (await applyClipboardRestore(clipboard, plan)) this.emit('clipboard-restored', {})
-    else log.warn('Clipboard snapshot is not restorable; left as is')
   }
 
   async #replace(
@@ -311,7 +180,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   ): Promise<InsertResult> {
     const { keyboard, wait } = this.#ports
     const skipped: InsertResult = { success: false, method, textLength: 0, durationMs: 0 }
-    const mayApply = () => this.#hasFocus(target) && !this.#ports.isOutOfReach() && (options.canApply?.() ?? true)
+    const mayApply = () =>
+      hasFocus(this.#ports, target) && !this.#ports.isOutOfReach() && (options.canApply?.() ?? true)
     const { commitComposition = false } = options
     // Ctrl would make each deletion take a whole word.
     if (!(await this.#ports.modifiersReleased(PASTE_RELEASE_WAIT_MS))) return skipped
@@ -364,33 +234,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     announce(Math.round(result.durationMs))
     return result
   }
-
-  #hasFocus(target: number | null): boolean {
-    const focused = this.#ports.focusedWindow()
-    return target === null || focused === null || focused === target
-  }
-
-  #assertFocus(target: number | null): void {
-    if (!this.#hasFocus(target)) {
-      throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: another window has taken the focus')
-    }
-  }
 }
-
-const notTaken = () =>
-  new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
-
-const NOT_PASTED = {
-  refuses: notTaken,
-  waits: notTaken,
-  hangs: () =>
-    new VyraError(ErrorCode.TextInsertTargetAppNotResponding, 'Text insert failed: the application hangs').because(
-      'error.insertionHangs',
-    ),
-}
-
-/** Prepares a replacement at the last moment; answers what is left to delete. */
-type MakeRoom = () => Promise<{ deleteCount: number } & PressOptions>
 
 interface Place {
   /** The window; by default the one that has the focus when the keys are free. */
@@ -398,15 +242,6 @@ interface Place {
   makeRoom?: MakeRoom
   /** How long the user may go on holding a modifier, with which nothing can be pasted. */
   longestHoldMs?: number
-}
-
-async function isOurs(clipboard: ClipboardPort, text: string): Promise<boolean> {
-  // Some systems give line breaks back in their own form.
-  return withLineFeeds(await clipboard.readText()) === withLineFeeds(text)
-}
-
-function withLineFeeds(text: string): string {
-  return text.replaceAll('\r\n', '\n')
 }
 
 let service: TextInsertService | undefined

@@ -1,0 +1,157 @@
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { getLogger } from '../system/logger.ts'
+import type { PasteSource } from '../system/synthetic-keys.ts'
+import type { PressOptions } from '../system/x11-keys.ts'
+import type { PasteWatch } from '../system/x11-paste-watch.ts'
+import {
+  applyClipboardRestore,
+  type ClipboardPort,
+  captureClipboard,
+  planClipboardRestore,
+} from './clipboard-snapshot.ts'
+import { requireFocus, type TextInsertPorts } from './insert-ports.ts'
+
+const log = getLogger('TextInsertService')
+
+export const BEFORE_PASTE_MS = 20
+const BEFORE_RESTORE_MS = 250
+/** Until the text is there. */
+const AFTER_FETCH_MS = 30
+/** Once a clipboard manager has fetched the text, Windows tells of nobody else who does. */
+const UNSEEN_FETCH_MS = 750
+/** For a program that reads its input, but is too busy to paste. */
+const PASTE_PATIENCE_MS = 5000
+
+/** Prepares a replacement at the last moment; answers what is left to delete. */
+export type MakeRoom = () => Promise<{ deleteCount: number } & PressOptions>
+
+interface Paste {
+  target: number | null
+  source: PasteSource
+  makeRoom: MakeRoom
+  onBorrowed(): void
+  onGivenBack(): void
+}
+
+/**
+ * Borrows the clipboard for one paste. Answers false, with nothing done, where what is on it could not be put
+ * back.
+ */
+export async function pasteText(
+  text: string,
+  { target, source, makeRoom, onBorrowed, onGivenBack }: Paste,
+  ports: TextInsertPorts,
+): Promise<boolean> {
+  requireFocus(ports, target)
+  const { keyboard, wait } = ports
+  const clipboard = ports.clipboard(source)
+  const plan = planClipboardRestore(await captureClipboard(clipboard))
+  if (plan.kind === 'unrestorable') {
+    log.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
+    return false
+  }
+  onBorrowed()
+  /** What the user copied in the meantime stays. */
+  const giveBack = async () => {
+    if (!(await isOurs(clipboard, text))) {
+      log.debug('Clipboard changed during insert; skipping restore')
+      return
+    }
+    if (await applyClipboardRestore(clipboard, plan)) onGivenBack()
+    else log.warn('Clipboard snapshot is not restorable; left as is')
+  }
+  let watch: PasteWatch | null = null
+  let mayStillPaste = false
+  try {
+    const offer = await ports.offerText(text)
+    if (!offer) await clipboard.writeText(text)
+    const waiting = wait(BEFORE_PASTE_MS)
+    watch = offer ?? ports.watchPaste(target, source)
+    await waiting
+    requireFocus(ports, target)
+    const { deleteCount, ...options } = await makeRoom()
+    const letUserType = () => {
+      if (options.keepsUserWaiting) void wait(AFTER_FETCH_MS).then(() => keyboard.letUserType?.())
+    }
+    watch?.keysSent(letUserType)
+    // With the deletion: a key that the user types between the two would land in front of the text.
+    await keyboard.paste(source, deleteCount, options)
+    log.debug('Paste keys sent')
+    if (!watch) letUserType()
+    const outcome = await outcomeOf(watch, offer !== null, ports)
+    mayStillPaste = outcome === 'hangs' || outcome === 'waits'
+    // What was offered has marks that are good only for a moment.
+    if (mayStillPaste && offer && (await isOurs(clipboard, text))) await clipboard.writeText(text)
+    if (outcome !== 'pasted') throw NOT_PASTED[outcome]()
+    await giveBack()
+  } catch (thrown) {
+    // An application that wakes up pastes what it finds then, which must not be the user's old clipboard.
+    if (!mayStillPaste) {
+      await giveBack().catch((failure) =>
+        log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
+      )
+    }
+    throw thrown
+  } finally {
+    watch?.close()
+  }
+  return true
+}
+
+async function outcomeOf(
+  watch: PasteWatch | null,
+  isOffer: boolean,
+  ports: TextInsertPorts,
+): Promise<'pasted' | keyof typeof NOT_PASTED> {
+  const catchingUp = hasCaughtUp(ports)
+  if (!isOffer) {
+    if (!(await catchingUp)) return 'hangs'
+    return watch && !(await watch.isTaken(PASTE_PATIENCE_MS)) ? 'refuses' : 'pasted'
+  }
+  const isTaken = await watch?.isTaken(PASTE_PATIENCE_MS)
+  if (isTaken) await ports.wait(BEFORE_RESTORE_MS)
+  else if (!(await catchingUp)) return 'hangs'
+  else if (isTaken === null) await ports.wait(UNSEEN_FETCH_MS)
+  // Windows answers for a program before that has got to its keys.
+  return isTaken === false ? 'waits' : 'pasted'
+}
+
+/** An application that is busy pastes late, and would find what is restored. False when it hangs. */
+async function hasCaughtUp({ caughtUp, wait }: TextInsertPorts): Promise<boolean> {
+  let answer: boolean | undefined
+  const catchingUp = caughtUp().then(
+    (caught) => {
+      answer = caught !== false
+    },
+    () => {
+      answer = true
+    },
+  )
+  await wait(BEFORE_RESTORE_MS)
+  if (answer === undefined) {
+    await catchingUp
+    await wait(BEFORE_RESTORE_MS)
+  }
+  return answer === true
+}
+
+const notTaken = () =>
+  new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
+
+const NOT_PASTED = {
+  refuses: notTaken,
+  waits: notTaken,
+  hangs: () =>
+    new VyraError(ErrorCode.TextInsertTargetAppNotResponding, 'Text insert failed: the application hangs').because(
+      'error.insertionHangs',
+    ),
+}
+
+async function isOurs(clipboard: ClipboardPort, text: string): Promise<boolean> {
+  // Some systems give line breaks back in their own form.
+  return withLineFeeds(await clipboard.readText()) === withLineFeeds(text)
+}
+
+function withLineFeeds(text: string): string {
+  return text.replaceAll('\r\n', '\n')
+}
