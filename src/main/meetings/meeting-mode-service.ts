@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import type { CaptionSegment, CaptionSegmentUpdate } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import type {
   MeetingLiveSession,
   MeetingMemo,
   MeetingProcessingProgress,
-  MeetingSessionDetail,
   MeetingState,
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
@@ -22,6 +20,7 @@ import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { notifyOfCompletion } from './completion-notice.ts'
 import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
+import { type MeetingEvents, sendToPages } from './meeting-events.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
 import type { LineCorrection, MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
@@ -35,18 +34,6 @@ import { RecordingWatch } from './recording-watch.ts'
 const LAST_WORDS_MS = 1500
 
 const log = getLogger('MeetingModeService')
-
-interface MeetingEvents {
-  'state-changed': [MeetingState]
-  segment: [CaptionSegment]
-  'segment-updated': [CaptionSegmentUpdate]
-  'memo-added': [MeetingMemo]
-  'processing-progress': [MeetingProcessingProgress]
-  'session-completed': [MeetingSessionDetail]
-  /** The recording goes on without sound until the microphone is back, or room on the disk. */
-  'sound-lost': [VyraError]
-  error: [VyraError]
-}
 
 interface Dependencies {
   ledger?: LocalRecordingLedger
@@ -77,7 +64,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#keeper = new RecordingKeeper(ledger)
     this.#captions = captions
     this.#microphone = microphone
-    this.on('error', () => {})
+    sendToPages(this)
     onDatabaseStale(() => this.#checkpointTranscript())
     onAccountScopeChanged(() => {
       try {
@@ -269,14 +256,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#watch.release()
     this.#watch = this.#createWatch()
     this.#current = createRecording(id, startedAt, captions, {
-      onSegment: (segment) => {
-        this.emit('segment', segment)
-        safeSendToRenderer('meetingMode:segment', segment)
-      },
-      onSegmentUpdated: (update) => {
-        this.emit('segment-updated', update)
-        safeSendToRenderer('meetingMode:segmentUpdated', update)
-      },
+      onSegment: (segment) => this.emit('segment', segment),
+      onSegmentUpdated: (update) => this.emit('segment-updated', update),
       onAudioSinkError: (error) => {
         log.warn(`회의 오디오 디스크 스트리밍 실패: ${causeOf(error)}`)
         if (this.#state !== 'recording' || this.#isShutDown) return
@@ -334,10 +315,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       notifyOfCompletion({ hasAllWords: !snapshot.gaps.words?.length })
       this.#sendProgress(id, 'notifying', 100)
       const detail = loadSessionDetail(id)
-      if (detail) {
-        this.emit('session-completed', detail)
-        safeSendToRenderer('meetingMode:sessionCompleted', detail)
-      }
+      if (detail) this.emit('session-completed', detail)
       this.#finish(id)
       log.info(`회의 전사 저장 완료: sessionId=${id}`)
     } catch (thrown) {
@@ -352,7 +330,6 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#finish(id)
     const error = errorFrom(thrown, ErrorCode.MeetingProcessingFailed, '후처리 실패')
     this.emit('error', error)
-    safeSendToRenderer('meetingMode:error', error.toJSON())
     log.error(`후처리 실패: ${error.message}`)
   }
 
@@ -405,9 +382,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #sendProgress(sessionId: string, step: MeetingProcessingProgress['step'], percent: number): void {
-    const progress = { sessionId, step, percent }
-    this.emit('processing-progress', progress)
-    safeSendToRenderer('meetingMode:processingProgress', progress)
+    this.emit('processing-progress', { sessionId, step, percent })
   }
 }
 
