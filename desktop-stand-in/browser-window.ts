@@ -3,7 +3,7 @@ import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import { app } from './app.ts'
 import type { Conforms } from './conformity.ts'
 import { isHeld } from './event.ts'
-import type { Page } from './page.ts'
+import { hasPages, makePage, type Page, type PageOwner } from './page.ts'
 import { record } from './recorder.ts'
 import { screen } from './screen.ts'
 import { WebContents } from './web-contents.ts'
@@ -32,7 +32,7 @@ export function refuseFractions(bounds: Partial<Rectangle>): void {
   }
 }
 
-export class BrowserWindow extends EventEmitter {
+export class BrowserWindow extends EventEmitter implements PageOwner {
   readonly id = ++lastId
   readonly options: BrowserWindowConstructorOptions
   readonly #contents = new WebContents()
@@ -425,18 +425,3 @@ export class BrowserWindow extends EventEmitter {
 }
 
 export type Checked = Conforms<BrowserWindow, Electron.BrowserWindow>
-
-type PageMaker = (window: BrowserWindow, options: Electron.BrowserWindowConstructorOptions) => Page
-
-let maker: PageMaker | undefined
-
-export function makePagesWith(next: PageMaker): void {
-  maker = next
-}
-
-const makePage: PageMaker = (window, options) => {
-  if (!maker) throw new Error('This run has no pages')
-  return maker(window, options)
-}
-
-export const hasPages = () => maker !== undefined

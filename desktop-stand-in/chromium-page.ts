@@ -1,12 +1,11 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { CDPSession, Page as ChromiumPage } from 'playwright-core'
-import type { BrowserWindow } from './browser-window.ts'
 import { addressHere, addressInBrowser, display, openPage, windowsOnDisplay } from './chromium.ts'
 import { findDesktopSound } from './desktop-sound.ts'
 import { ShellEvent } from './event.ts'
 import { ipcMain } from './ipc.ts'
-import type { Page } from './page.ts'
+import type { Page, PageOwner } from './page.ts'
 import { type FromPage, type Grant, pageScript, type ToPage } from './page-script.ts'
 import { cutToPaintedArea } from './see-through.ts'
 import { askForDisplayMedia } from './session.ts'
@@ -28,7 +27,7 @@ interface Body {
 }
 
 /** A window's page in Chromium. After a crash or a close from outside, the next load opens a new one. */
-export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowConstructorOptions): Page {
+export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstructorOptions): Page {
   const contents = owner.webContents as Electron.WebContents & WebContents
   const secret = crypto.randomUUID().replaceAll('-', '')
   const settings = {
@@ -347,7 +346,7 @@ export function makeChromiumPage(owner: BrowserWindow, options: BrowserWindowCon
 }
 
 /** Tells a page that lets clicks through where the pointer goes over it, and when it leaves. */
-function forwardMouse({ session }: Body, owner: BrowserWindow): () => void {
+function forwardMouse({ session }: Body, owner: PageOwner): () => void {
   let last = ''
   const look = () => {
     const pointer = display?.pointerPosition()

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { app } from './app.ts'
-import type { BrowserWindow } from './browser-window.ts'
 import { chromiumPath } from './chromium-path.ts'
+import type { PageOwner } from './page.ts'
 
 type Display = typeof import('./x-display.ts')
 
@@ -131,7 +131,7 @@ async function windowOf(page: Page, { findWindow }: Display): Promise<number> {
 }
 
 /** Which windows of the display are the program's. */
-export const windowsOnDisplay = new Map<number, BrowserWindow>()
+export const windowsOnDisplay = new Map<number, PageOwner>()
 
 let lastOpening: Promise<unknown> = Promise.resolve()
 let openings = 0

@@ -1,4 +1,4 @@
-import type { Rectangle } from 'electron'
+import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 
 /** A window's visible body. Windows without one only remember what was asked of them. */
 export interface Page {
@@ -21,3 +21,33 @@ export interface Page {
   letMouseThrough(isThrough: boolean, isForwarding: boolean): void
   close(): void
 }
+
+/** The window as its page knows it. */
+export interface PageOwner {
+  readonly webContents: Electron.WebContents
+  readonly stackingLevel: number
+  isVisible(): boolean
+  isMaximized(): boolean
+  isAlwaysOnTop(): boolean
+  isDestroyed(): boolean
+  getBounds(): Rectangle
+  setPosition(x: number, y: number): void
+  noteBounds(bounds: Rectangle): void
+  gainFocus(): void
+  close(): void
+}
+
+type PageMaker = (window: PageOwner, options: BrowserWindowConstructorOptions) => Page
+
+let maker: PageMaker | undefined
+
+export function makePagesWith(next: PageMaker): void {
+  maker = next
+}
+
+export const makePage: PageMaker = (window, options) => {
+  if (!maker) throw new Error('This run has no pages')
+  return maker(window, options)
+}
+
+export const hasPages = () => maker !== undefined

@@ -3,10 +3,10 @@ import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { announceReady, app, beginRun } from './app.ts'
-import { makePagesWith } from './browser-window.ts'
 import { display, endChromium, startChromium } from './chromium.ts'
 import { makeChromiumPage } from './chromium-page.ts'
 import { takeInstanceLock } from './instance-lock.ts'
+import { makePagesWith } from './page.ts'
 import './register.ts'
 
 /** Runs the program in a folder as `electron FOLDER` does: `node run.ts FOLDER [ARGUMENTS]`. */

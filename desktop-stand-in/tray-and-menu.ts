@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events'
 import type { MenuItemConstructorOptions, NotificationConstructorOptions } from 'electron'
-import { hasPages } from './browser-window.ts'
 import type { Conforms } from './conformity.ts'
 import { handTo } from './desktop-programs.ts'
+import { hasPages } from './page.ts'
 import { record } from './recorder.ts'
 import { surroundings } from './state.ts'
 
