@@ -26,7 +26,7 @@ const LEVELS: Level[] = [
 ]
 
 /** As Electron does, which takes -0 for one as well. */
-export function refuseFractions(bounds: Partial<Rectangle>): void {
+function refuseFractions(bounds: Partial<Rectangle>): void {
   for (const length of Object.values(bounds)) {
     if (!Number.isInteger(length) || Object.is(length, -0)) throw new TypeError('Error processing argument at index 0')
   }

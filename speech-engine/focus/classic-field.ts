@@ -107,7 +107,7 @@ function labelOf(window: Handle): string {
 }
 
 /** Moves in large steps, so that a key stroke leaves it where it was. */
-export function partAround(text: string, caretOffset: number): { text: string; caretOffset: number } {
+function partAround(text: string, caretOffset: number): { text: string; caretOffset: number } {
   if (text.length <= LONGEST_ANSWER) return { text, caretOffset }
   const step = LONGEST_ANSWER / 4
   const from = Math.max(0, Math.floor(caretOffset / step) - 1) * step

@@ -40,7 +40,7 @@ export async function measureProcessor(threads: number): Promise<number | undefi
 }
 
 /** Whisper listens to 30 s however short the recording is, unless told otherwise; 0 stands for all of it. */
-export function windowFor(pcm: Uint8Array): number {
+function windowFor(pcm: Uint8Array): number {
   const frames = Math.ceil((pcm.length / SAMPLE_BYTES_PER_SECOND) * FRAMES_PER_SECOND) + ROOM
   return frames < WHOLE_WINDOW ? Math.max(LEAST_WINDOW, frames) : 0
 }

@@ -7,7 +7,7 @@ import { isOnSearchPath } from '../system/paths.ts'
 const SOX_BUFFER_BYTES = 1_024
 
 /** Only Windows lets the recorder choose a device by name; elsewhere it records the system's default input. */
-export function buildSoxRecordArgs(device: string, platform: string): string[] {
+function buildSoxRecordArgs(device: string, platform: string): string[] {
   const input = platform === 'win32' ? ['-t', 'waveaudio', device] : ['-d']
   return [
     ...['--buffer', String(SOX_BUFFER_BYTES)],

@@ -88,7 +88,7 @@ interface CaptionRefinePromptInput {
   glossary?: string
 }
 
-export function buildCaptionRefinePrompt({ text, previous, glossary = '' }: CaptionRefinePromptInput) {
+function buildCaptionRefinePrompt({ text, previous, glossary = '' }: CaptionRefinePromptInput) {
   const context = previous.filter((line) => line.trim()).slice(-PREVIOUS_LINES)
   const parts = [
     ...(glossary.trim() ? [glossary.trim(), ''] : []),

@@ -36,7 +36,7 @@ interface CheckIn {
   info?: DeviceInfo
 }
 
-export function currentDeviceInfo(): DeviceInfo {
+function currentDeviceInfo(): DeviceInfo {
   return {
     platform: PLATFORMS[process.platform],
     device_name: (hostname().trim() || 'Desktop').slice(0, NAME_LENGTH),

@@ -93,7 +93,7 @@ function filtered<Query extends Filterable<Query>>(query: Query, filters: readon
 }
 
 /** Leaves no wildcard of the database in the text. */
-export function exactIlikePattern(text: string): string {
+function exactIlikePattern(text: string): string {
   return text.replace(/[\\%_]/g, '\\$&')
 }
 

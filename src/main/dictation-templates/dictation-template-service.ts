@@ -224,7 +224,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
   }
 }
 
-export function assertValidFieldIds(fields: readonly TemplateField[]): void {
+function assertValidFieldIds(fields: readonly TemplateField[]): void {
   const found = findTemplateFieldIdProblem(fields)
   if (!found) return
   throw new VyraError(

@@ -26,7 +26,7 @@ export function actionForHotkey(defaultAction: string, actionId: DictationAction
   return actionId === 'command' && defaultAction === 'none' ? 'refine' : defaultAction
 }
 
-export function resolveDesiredRoute(input: RouteInput): ZaredLlmRoute {
+function resolveDesiredRoute(input: RouteInput): ZaredLlmRoute {
   const { defaultAction, overrideInstructionId, activeChainId, activeInstructionId } = input
   if (overrideInstructionId) return { kind: 'instruction', instructionId: overrideInstructionId, source: 'override' }
   if (defaultAction === 'none') return { kind: 'insert-raw', reason: 'none' }

@@ -12,7 +12,7 @@ import { forgetRecording } from './interrupted-dictations.ts'
 
 const log = getLogger('zared-persist')
 
-export async function persistCompletedZaredSession(
+async function persistCompletedZaredSession(
   session: ZaredSession,
   finalText: string,
   audioPath: string | null,

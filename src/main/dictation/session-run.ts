@@ -96,7 +96,7 @@ export class RecordedAudio {
   }
 }
 
-export function tailAudio(chunks: readonly Uint8Array[], limit: number): Uint8Array {
+function tailAudio(chunks: readonly Uint8Array[], limit: number): Uint8Array {
   let first = chunks.length
   let total = 0
   while (first > 0 && total < limit) {

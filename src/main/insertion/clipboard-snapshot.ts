@@ -40,7 +40,7 @@ export type ClipboardRestorePlan =
 const FILES = 'text/uri-list'
 const STANDARD_FORMATS: ReadonlySet<string> = new Set(['text/html', 'text/rtf', 'image/png', 'image/bmp', 'image/jpeg'])
 
-export function isStandardClipboardFormat(format: string): boolean {
+function isStandardClipboardFormat(format: string): boolean {
   const name = format.toLowerCase()
   return name.startsWith('text/plain') || STANDARD_FORMATS.has(name)
 }

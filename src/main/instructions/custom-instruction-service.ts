@@ -164,7 +164,7 @@ export function getCustomInstructionService(): CustomInstructionService {
   return service
 }
 
-export function assertValidDraft(draft: Partial<InstructionDraft>): void {
+function assertValidDraft(draft: Partial<InstructionDraft>): void {
   const problem = validateInstructionDraft(draft)
   if (!problem) return
   const { field, reason, max } = problem

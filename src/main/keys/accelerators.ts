@@ -46,7 +46,7 @@ const NAMED_KEYS = new Map<number, string>([
 ])
 
 /** The key's name in an accelerator text; modifier, lock and keypad keys have none. */
-export function vkToAcceleratorKey(vk: number): string | null {
+function vkToAcceleratorKey(vk: number): string | null {
   const named = NAMED_KEYS.get(vk)
   if (named) return named
   const entry = findKeyCatalogEntry('keyboard', vk)
@@ -69,7 +69,7 @@ export function bindingToAccelerator(binding: KeyBinding, platform: string): str
   return [...modifiers.filter(Boolean), key].join('+')
 }
 
-export function isKeyBindingActionFeatureEnabled(actionId: string, flags: FeatureFlags): boolean {
+function isKeyBindingActionFeatureEnabled(actionId: string, flags: FeatureFlags): boolean {
   if (SUGGESTION_ACTIONS.has(actionId)) return flags.suggestionEnabled
   if (actionId === 'screen-ocr') return flags.screenOcrAvailable === true
   return true

@@ -15,7 +15,7 @@ export interface ChordComponent {
 }
 
 /** The modifier flag that a key turns on: the one that normalisation takes away from it. */
-export function modifierFlagOfKeyCode(vk: number): ModifierFlag | null {
+function modifierFlagOfKeyCode(vk: number): ModifierFlag | null {
   const normalized = normalizeBinding(kb(vk, { ctrl: true, alt: true, shift: true, meta: true }))
   return MODIFIER_FLAGS.find((flag) => !normalized[flag]) ?? null
 }

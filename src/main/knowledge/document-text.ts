@@ -30,7 +30,7 @@ function plainText(file: Buffer): string {
   }
 }
 
-export function extractBinaryDocumentText(file: Buffer, kind: 'pdf' | 'docx'): string {
+function extractBinaryDocumentText(file: Buffer, kind: 'pdf' | 'docx'): string {
   if (kind === 'docx') return extractDocxText(file).slice(0, MAX_TEXT_LENGTH)
   const text = extractPdfText(file).trim()
   if (text.length < MIN_PDF_TEXT_LENGTH) throw new Error('No readable text found in PDF')

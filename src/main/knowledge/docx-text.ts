@@ -14,7 +14,7 @@ export function extractDocxText(file: Buffer): string {
 }
 
 /** One line for each paragraph that has text. */
-export function wordXmlToText(xml: string): string {
+function wordXmlToText(xml: string): string {
   const lines: string[] = []
   const starts = new RegExp(PARAGRAPH_START)
   for (let start = starts.exec(xml); start; start = starts.exec(xml)) {
@@ -45,7 +45,7 @@ function paragraphText(xml: string): string {
   return pieces.join('')
 }
 
-export function decodeXmlEntities(text: string): string {
+function decodeXmlEntities(text: string): string {
   return text.replace(/&(?:#x([\da-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi, (written, hex, decimal, name) => {
     if (hex && written[2] === 'x') return String.fromCodePoint(Number.parseInt(hex, 16))
     if (decimal) return String.fromCodePoint(Number(decimal))

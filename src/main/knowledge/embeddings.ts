@@ -68,7 +68,7 @@ export class OllamaEmbeddingAdapter {
 }
 
 /** A name without a tag means the newest version. */
-export function isSameOllamaModel(installed: string, wanted: string): boolean {
+function isSameOllamaModel(installed: string, wanted: string): boolean {
   const tagged = (name: string) => (name.includes(':') ? name : `${name}:latest`)
   return tagged(installed) === tagged(wanted)
 }

@@ -64,7 +64,7 @@ function inflated(stream: Buffer): Buffer {
 }
 
 /** Adds what the text objects of a decoded stream show, grouped by operator. */
-export function extractTextOperators(content: string, parts: string[]): void {
+function extractTextOperators(content: string, parts: string[]): void {
   for (let start = content.indexOf('BT'); start !== -1; ) {
     const end = content.indexOf('ET', start + 2)
     if (end === -1) return
@@ -116,7 +116,7 @@ function isFollowedBy(text: string, position: number, operator: RegExp): boolean
 
 const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t' }
 
-export function normalizePdfText(parts: readonly string[]): string {
+function normalizePdfText(parts: readonly string[]): string {
   return parts
     .join(' ')
     .replace(/\\([nrt()\\])/g, (_, escaped: string) => ESCAPES[escaped] ?? escaped)

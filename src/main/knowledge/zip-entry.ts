@@ -29,7 +29,7 @@ export function readZipEntry(archive: Buffer, entryName: string): Buffer | undef
   return undefined
 }
 
-export function findEndOfCentralDirectory(archive: Buffer): number {
+function findEndOfCentralDirectory(archive: Buffer): number {
   if (archive.length < EOCD_LENGTH) throw new DocxExtractionError('File too small to be a ZIP archive')
   const last = archive.length - EOCD_LENGTH
   for (let offset = last; offset >= Math.max(0, last - MAX_COMMENT_LENGTH); offset--) {

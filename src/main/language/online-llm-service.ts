@@ -15,7 +15,7 @@ const MAX_TOKENS = 2048
 const TIMEOUT_MS = 120_000
 
 /** Talks to a server that the user runs; personal data is replaced before a text leaves the machine. */
-export class OnlineLLMService extends EventEmitter {
+class OnlineLLMService extends EventEmitter {
   readonly #calls = new ModelCalls()
   #disposed = false
 

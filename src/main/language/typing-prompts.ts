@@ -18,7 +18,7 @@ export const REGISTER_LABEL = {
 export const PROMPT_EARLIER_CHARS = 900
 export const PROMPT_WINDOW_CHARS = 1200
 
-export const SEARCH_CONTEXT = /google|naver|네이버|daum|다음 검색|bing|duckduckgo|youtube|검색|search/i
+const SEARCH_CONTEXT = /google|naver|네이버|daum|다음 검색|bing|duckduckgo|youtube|검색|search/i
 
 /** Whether the text is a query typed into a search page rather than a sentence. */
 export function looksLikeSearchInput(

@@ -13,7 +13,7 @@ import { updateMeeting } from './recording-rows.ts'
 
 const log = getLogger('MeetingModeService')
 
-export function isRecoverableMeeting(
+function isRecoverableMeeting(
   row: { id: string; rawTranscript: string | null },
   ledger: LocalRecordingLedger,
 ): boolean {

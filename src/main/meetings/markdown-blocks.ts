@@ -45,7 +45,7 @@ export function parseMarkdownBlocks(markdown: string | null | undefined): Markdo
 }
 
 /** A "|" within a cell always splits it. */
-export function splitTableRow(line: string): string[] {
+function splitTableRow(line: string): string[] {
   return line
     .trim()
     .replace(/^\|/, '')

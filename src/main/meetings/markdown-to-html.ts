@@ -30,13 +30,13 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? character)
 }
 
-export function renderInline(text: string): string {
+function renderInline(text: string): string {
   return parseInlineRuns(text)
     .map((run) => (run.bold ? `<strong>${escapeHtml(run.text)}</strong>` : escapeHtml(run.text)))
     .join('')
 }
 
-export function renderBlocksToHtml(blocks: readonly MarkdownBlock[]): string {
+function renderBlocksToHtml(blocks: readonly MarkdownBlock[]): string {
   const elements: string[] = []
   let isListOpen = false
   const setList = (isOpen: boolean) => {

@@ -25,7 +25,7 @@ const log = getLogger('MeetingSummaryService')
 const model = createMeetingModel(log, 'Meeting summary LLM fallback')
 
 /** Sums up what a record says, by itself for captions and on request for any record. */
-export class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [MeetingSummaryResult] }> {
+class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [MeetingSummaryResult] }> {
   #isDialogOpen = false
 
   async summarize(historyId: string): Promise<MeetingSummaryResult> {

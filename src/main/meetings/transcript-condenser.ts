@@ -25,16 +25,12 @@ export interface CondensedTranscript {
 }
 
 /** The pieces to condense; none when the transcript fits as it is. */
-export function planTranscriptCondense(
-  transcript: string,
-  budget: number,
-  chunkChars = MEETING_MAP_CHUNK_CHARS,
-): string[] {
+function planTranscriptCondense(transcript: string, budget: number, chunkChars = MEETING_MAP_CHUNK_CHARS): string[] {
   if (transcript.trim().length <= budget) return []
   return chunkTranscriptByLines(transcript, Math.max(1, Math.min(chunkChars, budget)))
 }
 
-export function joinCondensedSections(sections: readonly string[]): string {
+function joinCondensedSections(sections: readonly string[]): string {
   return sections.map((section, index) => `### ${index + 1}/${sections.length}\n${section.trim()}`).join('\n\n')
 }
 

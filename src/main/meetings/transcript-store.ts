@@ -25,7 +25,7 @@ export interface TranscriptRowAccess {
   onWritten(id: string): void
 }
 
-export function transcriptRevision(raw: string | null, edited: string | null): string {
+function transcriptRevision(raw: string | null, edited: string | null): string {
   return createHash('sha256')
     .update(JSON.stringify([raw, edited]))
     .digest('hex')
@@ -36,7 +36,7 @@ export function transcriptBase({ raw, edited }: TranscriptRevision): string | nu
   return edited ?? raw
 }
 
-export function createTranscriptStore(access: TranscriptRowAccess): MeetingTranscriptStore {
+function createTranscriptStore(access: TranscriptRowAccess): MeetingTranscriptStore {
   const read = (id: string): TranscriptRevision | null => {
     const row = access.readRow(id)
     if (!row) return null

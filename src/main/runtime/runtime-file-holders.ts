@@ -9,7 +9,7 @@ export interface RuntimeFileHolder {
   release(): Promise<Reacquire>
 }
 
-export class RuntimeFileHolderRegistry {
+class RuntimeFileHolderRegistry {
   #registrations: { dir: string; holder: RuntimeFileHolder }[] = []
 
   register(dir: string, holder: RuntimeFileHolder): () => void {

@@ -40,7 +40,7 @@ export function isRuntimeVersionSatisfied(version: unknown, minimum: string | nu
 type RejectionReason = 'feed-outdated' | 'platform-mismatch'
 
 /** A well-formed index that is of no use here. */
-export class RuntimeIndexRejectedError extends VyraError {
+class RuntimeIndexRejectedError extends VyraError {
   readonly rejection: RejectionReason
 
   constructor(rejection: RejectionReason, message: string) {

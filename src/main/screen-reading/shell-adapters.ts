@@ -32,7 +32,7 @@ export function removeForgottenPictures(): void {
   rmSync(tempDir(), { recursive: true, force: true, maxRetries: 2 })
 }
 
-export function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard: DialogGuard): FilesPort {
+function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard: DialogGuard): FilesPort {
   const remove = (path: string) => rm(path, { force: true, maxRetries: 3 })
   return {
     async writeTemp(name, data) {
@@ -71,7 +71,7 @@ export function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard:
 }
 
 /** Prints a local page in the size that the page itself asks for. */
-export async function renderHtmlFileToPdf(htmlPath: string): Promise<Uint8Array> {
+async function renderHtmlFileToPdf(htmlPath: string): Promise<Uint8Array> {
   const window = new BrowserWindow({
     show: false,
     width: 800,

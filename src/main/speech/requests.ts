@@ -103,7 +103,7 @@ export function registerSTTHandlers(): void {
 }
 
 /** The settings ask with the component alone and mean a fresh installation. */
-export function parseRuntimeEnsureRequest(argument: unknown): { component: RuntimeComponent; force: boolean } {
+function parseRuntimeEnsureRequest(argument: unknown): { component: RuntimeComponent; force: boolean } {
   const { component, force } = (typeof argument === 'object' && argument !== null ? argument : {}) as {
     component?: unknown
     force?: unknown

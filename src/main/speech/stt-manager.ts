@@ -187,7 +187,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   }
 }
 
-export function isRecoverableByLocalFallback(failure: unknown): boolean {
+function isRecoverableByLocalFallback(failure: unknown): boolean {
   return !(failure instanceof VyraError && NON_RECOVERABLE_CODES.includes(failure.code))
 }
 

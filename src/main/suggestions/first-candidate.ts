@@ -68,7 +68,7 @@ export async function runFirstCandidateAttempts(run: FirstCandidateRun): Promise
 }
 
 /** What an answer looks like, without its words. */
-export function describeRawOutput(raw: string, isPrefill: boolean): string {
+function describeRawOutput(raw: string, isPrefill: boolean): string {
   const [first = ''] = raw
   const kind =
     first === ''
@@ -92,7 +92,7 @@ const PREFIX_ENDS: readonly [kind: string, pattern: RegExp][] = [
   ['ascii', /[A-Za-z0-9]/],
 ]
 
-export function describePrefixEnd(prefix: string): string {
+function describePrefixEnd(prefix: string): string {
   const last = prefix.at(-1)
   if (last === undefined) return 'empty'
   return PREFIX_ENDS.find(([, pattern]) => pattern.test(last))?.[0] ?? 'other'

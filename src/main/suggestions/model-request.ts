@@ -111,7 +111,7 @@ function buildInstructionRequest(about: SuggestionPromptInput): SuggestionModelR
   }
 }
 
-export function parsePrefillCandidate(
+function parsePrefillCandidate(
   raw: string,
   extract: (raw: string) => ExtractedContinuation | null,
   factSource: string,
@@ -130,22 +130,22 @@ function rejected(reason: string): ParsedSuggestion {
 }
 
 /** A model is surest of what it can copy. */
-export function copiesContext(candidate: string, context: string): boolean {
+function copiesContext(candidate: string, context: string): boolean {
   const text = collapseBlanks(candidate)
   return text.length >= SHORTEST_COPY && collapseBlanks(context).includes(text.slice(0, COPY_COMPARED))
 }
 
-export function suffixAfterCaret({ caretOffset, fullText }: TypedContext): string | null {
+function suffixAfterCaret({ caretOffset, fullText }: TypedContext): string | null {
   if (caretOffset === null || caretOffset >= fullText.length) return null
   return fullText.slice(caretOffset, caretOffset + SUFFIX_READ).trim() || null
 }
 
-export function relatedPromptHints({ relatedHints, phraseHints, followUpHints }: SuggestionMemoryHints): string[] {
+function relatedPromptHints({ relatedHints, phraseHints, followUpHints }: SuggestionMemoryHints): string[] {
   const hints = new Set([...relatedHints, ...phraseHints])
   return [...hints].filter((hint) => !followUpHints.includes(hint)).slice(0, 5)
 }
 
-export function sanitizePartial(raw: string): string {
+function sanitizePartial(raw: string): string {
   const lines = raw.split(/\r?\n/).map((line) => sanitizeSuggestionLine(line) ?? line.trim())
   return cutText(lines.filter(Boolean).slice(0, 2).join(' '), MAX_CANDIDATE_CHARS)
 }

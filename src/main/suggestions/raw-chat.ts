@@ -3,14 +3,14 @@ export type RawChatFamily = 'gemma4' | 'gemma'
 const TURN_MARKER = /<\|?\/?(?:turn|start_of_turn|end_of_turn|bos|eos)\|?>/g
 
 /** Models whose chat template is known, so that a text can be put on the model's own turn. */
-export function detectRawChatFamily(model: string): RawChatFamily | null {
+function detectRawChatFamily(model: string): RawChatFamily | null {
   const name = model.trim().toLowerCase().split('/').at(-1) ?? ''
   if (/^gemma-?4/.test(name)) return 'gemma4'
   return /^gemma-?[23]?(?:[:.-]|$)/.test(name) ? 'gemma' : null
 }
 
 /** No text from outside may open or close a turn, also not by what is left when a marker is gone. */
-export function stripTurnMarkers(text: string): string {
+function stripTurnMarkers(text: string): string {
   const stripped = text.replace(TURN_MARKER, '')
   return stripped === text ? text : stripTurnMarkers(stripped)
 }

@@ -39,7 +39,7 @@ function clamp(value: unknown, min: number, max: number): number {
   return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.round(number))) : min
 }
 
-export function sanitizeExcludedApps(list: readonly unknown[]): string[] {
+function sanitizeExcludedApps(list: readonly unknown[]): string[] {
   const names = list.map((name) => String(name).trim().slice(0, MAX_APP_NAME)).filter(Boolean)
   return [...new Set(names)].slice(0, MAX_EXCLUDED_APPS)
 }

@@ -25,10 +25,7 @@ interface PresenterPorts {
 }
 
 /** Shown again, a visible overlay would jump and lose clicks. */
-export function decideSuggestionOverlayAction(
-  overlayVisible: boolean,
-  shouldPresent: boolean,
-): 'hide' | 'update' | 'show' {
+function decideSuggestionOverlayAction(overlayVisible: boolean, shouldPresent: boolean): 'hide' | 'update' | 'show' {
   if (!shouldPresent) return 'hide'
   return overlayVisible ? 'update' : 'show'
 }
@@ -66,14 +63,14 @@ export class SuggestionOverlayPresenter {
 }
 
 /** Without a place to stand at, nothing is shown. */
-export function shouldPresentSuggestion(state: SuggestionState): boolean {
+function shouldPresentSuggestion(state: SuggestionState): boolean {
   const { anchor, candidates, generating, warmingUp, partialText, notice } = state
   return (
     anchor !== null && (candidates.length > 0 || generating || warmingUp || Boolean(partialText) || notice !== null)
   )
 }
 
-export function toSuggestionOverlayContent(state: SuggestionState): SuggestionOverlayContent {
+function toSuggestionOverlayContent(state: SuggestionState): SuggestionOverlayContent {
   const { candidates, activeIndex, targetTotal, generating, warmingUp, partialText } = state
   const { provenance, correction, notice } = state
   return {
@@ -89,7 +86,7 @@ export function toSuggestionOverlayContent(state: SuggestionState): SuggestionOv
   }
 }
 
-export function toSuggestionOverlayShowPayload(state: SuggestionState): SuggestionOverlayShowPayload {
+function toSuggestionOverlayShowPayload(state: SuggestionState): SuggestionOverlayShowPayload {
   const { anchor, anchorKind, appName } = state
   return { ...toSuggestionOverlayContent(state), anchor, anchorKind, appName }
 }

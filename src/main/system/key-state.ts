@@ -26,7 +26,7 @@ export function isAnyModifierPhysicallyDown(): boolean | null {
   return process.platform === 'linux' ? isModifierDownOnX11() : isAnyKeyDown(MODIFIER_VKS)
 }
 
-export function isAnyChordKeyPhysicallyDown(): boolean | null {
+function isAnyChordKeyPhysicallyDown(): boolean | null {
   return isAnyKeyDown([...MODIFIER_VKS, ...CHORD_KEY_VKS]) ?? (trackedChordKeys.size > 0 || null)
 }
 

@@ -5,7 +5,7 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { loopbackUrl } from '../../shared/loopback.ts'
 
 const isWindows = process.platform === 'win32'
-export const EXE_SUFFIX = isWindows ? '.exe' : ''
+const EXE_SUFFIX = isWindows ? '.exe' : ''
 
 const ROOT_MARKERS = [join('sidecar', 'main.py'), join('resources', 'sox'), 'electron-builder.config.mjs']
 const ANCESTORS_SEARCHED = 4
@@ -106,7 +106,7 @@ export function getBundledOllamaPath(): string | undefined {
 }
 
 /** Where the runtime provisioner puts a downloaded component's program. */
-export function getProvisionedExecutable(component: 'sidecar' | 'ffmpeg'): string {
+function getProvisionedExecutable(component: 'sidecar' | 'ffmpeg'): string {
   return join(app.getPath('userData'), 'runtime', component, `${component}${EXE_SUFFIX}`)
 }
 

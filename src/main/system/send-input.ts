@@ -40,7 +40,7 @@ export function isWin32SendInputAvailable(): boolean {
 }
 
 /** In one batch, so that the modifier is never held while the program waits. */
-export function sendWin32KeyChord(modifierVk: number, vk: number): boolean {
+function sendWin32KeyChord(modifierVk: number, vk: number): boolean {
   return send('chord', () => chord(modifierVk, vk))
 }
 

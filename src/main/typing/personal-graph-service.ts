@@ -41,7 +41,7 @@ const log = getLogger('PersonalGraphService')
 const attempt = attemptBy(log)
 
 /** The sentences that the user has written, joined by what followed what and by what they are about. */
-export class PersonalGraphService {
+class PersonalGraphService {
   /** By application: the sentence that the next text there may follow. */
   readonly #lastSentences = new Map<string, { phrase: string; at: number }>()
 

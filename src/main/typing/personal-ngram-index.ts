@@ -17,7 +17,7 @@ const log = getLogger('PersonalNgramIndex')
  * The n-gram model of the open account's texts. It is built in slices between which keys and windows get
  * their turn: a month of writing takes a noticeable time.
  */
-export class PersonalNgramIndex {
+class PersonalNgramIndex {
   #model: PersonalNgramModel | null = null
   #build: { steps: Iterator<void>; startedAt: number; model: PersonalNgramModel } | null = null
 

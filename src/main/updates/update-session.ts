@@ -53,7 +53,7 @@ export function reduceUpdateSession(state: UpdateSession, event: UpdateSessionEv
 }
 
 /** Whether the publisher's policy still allows a version that the user has agreed to. */
-export function gateVersion(version: string, context: UpdateGateContext): UpdateGateResult {
+function gateVersion(version: string, context: UpdateGateContext): UpdateGateResult {
   const evaluation = evaluateUpdateOffer({ ...context, targetVersion: version, skippedVersion: null })
   return evaluation.action === 'ignore'
     ? { allowed: false, reason: evaluation.reason }

@@ -5,7 +5,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 
 /** Taken from the build only: no setting, argument or variable can replace it. */
-export const UPDATE_SIGNING_PUBLIC_KEY: string = SERVICE_ADDRESSES.updateSigningKey
+const UPDATE_SIGNING_PUBLIC_KEY: string = SERVICE_ADDRESSES.updateSigningKey
 const UPDATE_SIGNATURE_SUFFIX = '.sig'
 const ED25519_SIGNATURE_BYTES = 64
 

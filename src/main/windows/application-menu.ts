@@ -1,7 +1,7 @@
 import type { Menu, MenuItemConstructorOptions } from 'electron'
 
 /** macOS shows a menu whatever the program does, and its edit menu carries the copy and paste keys. */
-export function buildApplicationMenuTemplate(platform: NodeJS.Platform): MenuItemConstructorOptions[] | null {
+function buildApplicationMenuTemplate(platform: NodeJS.Platform): MenuItemConstructorOptions[] | null {
   return platform === 'darwin' ? [{ role: 'appMenu' }, { role: 'editMenu' }, { role: 'windowMenu' }] : null
 }
 

@@ -37,7 +37,7 @@ const log = getLogger('PopupWindow')
 const livePopups = new Set<BrowserWindow>()
 const lastPopupReloadAt = new WeakMap<BrowserWindow, number>()
 
-export function buildPopupWindowOptions(
+function buildPopupWindowOptions(
   spec: Pick<PopupWindowSpec, 'bounds' | 'transparent' | 'focusable' | 'backgroundThrottling'>,
   bridgeScript: string,
 ): BrowserWindowConstructorOptions {
@@ -117,7 +117,7 @@ export function recoverPopupRenderer(window: BrowserWindow, name: string, reason
 }
 
 /** Gives the page its colours and its language; a later sheet wins over the earlier ones. */
-export function injectPopupTheme({ webContents }: BrowserWindow): void {
+function injectPopupTheme({ webContents }: BrowserWindow): void {
   const css = buildPopupThemeCss(configGet('theme'), nativeTheme.shouldUseDarkColors)
   webContents.insertCSS(css).catch((failure) => log.warn('팝업 테마 CSS 주입 실패', failure))
 

@@ -10,7 +10,7 @@ export function inWholePixels({ x, y, width, height }: Rectangle): Rectangle {
 type ScreenFacility = Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint'> &
   Partial<Pick<Screen, 'screenToDipRect'>>
 
-export function createShellScreenGeometry(
+function createShellScreenGeometry(
   facility: ScreenFacility,
   platform: NodeJS.Platform = process.platform,
 ): ScreenGeometryPort {

@@ -26,7 +26,7 @@ export interface CloudSttGateway {
   getAnonKey(): string
 }
 
-export function createCloudSttGateway(
+function createCloudSttGateway(
   credentials: Pick<CloudSyncCredentials, 'accessToken'> = cloudSyncCredentials,
 ): CloudSttGateway {
   return {
