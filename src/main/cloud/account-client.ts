@@ -39,6 +39,8 @@ function fetchFor(session: AccountSession): typeof fetch {
     const refused = headers.get('authorization')?.replace('Bearer ', '') ?? ''
     const token = await session.replaceToken(refused).catch(() => null)
     if (!token) return response
+    // Its connection is free again only then.
+    await response.body?.cancel()
     headers.set('authorization', `Bearer ${token}`)
     return send(String(address), { ...request, headers })
   }
