@@ -18,11 +18,9 @@ export async function startWhisper(file: string, options: StartOptions): Promise
 
 async function builds() {
   const { plain, vulkan } = bindings()
-  const hasCard = vulkan !== undefined && (await findsGraphicsCard(vulkan))
-  const usable = [
-    hasCard && startBinding(vulkan),
-    isWorkerBuilt() && startWorker,
-    plain && startBinding(plain, isWorkerBuilt),
+  return [
+    ...(vulkan && (await findsGraphicsCard(vulkan)) ? [startBinding(vulkan)] : []),
+    ...(isWorkerBuilt() ? [startWorker] : []),
+    ...(plain ? [startBinding(plain, isWorkerBuilt)] : []),
   ]
-  return usable.filter((start) => start !== false && start !== undefined && start !== '')
 }

@@ -6,6 +6,7 @@ import {
   hasWindowsClipboardContent,
   isWindowsClipboardPrivate,
   readWindowsText,
+  withWindowsLineBreaks,
   writeWindowsClipboard,
 } from '../system/win32-clipboard.ts'
 
@@ -114,9 +115,7 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
     },
     readText: () => readWindowsText(() => shell.readText()),
     write: (formats) => writeWindowsClipboard(() => shell.write([new ClipboardItem(Object.fromEntries(formats))])),
-    // Many Windows programs show a line feed alone as nothing.
-    writeText: (text) =>
-      writeWindowsClipboard(() => shell.writeText(isWindows ? text.replace(/\r?\n/g, '\r\n') : text)),
+    writeText: (text) => writeWindowsClipboard(() => shell.writeText(isWindows ? withWindowsLineBreaks(text) : text)),
     clear: () => (isWindows && !hasWindowsClipboardContent() ? undefined : writeWindowsClipboard(() => shell.clear())),
   }
 }

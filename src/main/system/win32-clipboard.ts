@@ -1,15 +1,16 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { loadForeignFunctions } from './foreign-functions.ts'
 
-/** Password managers and private browser windows set one of them, so that nobody keeps what they copied. */
-const MARKS = [
+/** Keep a text out of the clipboard's history, and from other computers. */
+export const PASSING_MARKS = [
   'ExcludeClipboardContentFromMonitorProcessing',
   'CanIncludeInClipboardHistory',
   'CanUploadToCloudClipboard',
-  'Clipboard Viewer Ignore',
 ]
+/** Password managers and private browser windows set one of them, so that nobody keeps what they copied. */
+const PRIVATE_MARKS = [...PASSING_MARKS, 'Clipboard Viewer Ignore']
 
-const UNICODE_TEXT = 13
+export const UNICODE_TEXT = 13
 const TRIES = 20
 const TRY_EVERY_MS = 50
 
@@ -42,6 +43,11 @@ export async function writeWindowsClipboard(write: () => void | Promise<void>): 
   throw new Error('another program holds the clipboard')
 }
 
+/** Many Windows programs show a line feed alone as nothing. */
+export function withWindowsLineBreaks(text: string): string {
+  return text.replace(/\r?\n/g, '\r\n')
+}
+
 /** Held by another program, the clipboard seems to be empty. */
 export async function readWindowsText(read: () => Promise<string>): Promise<string> {
   const windows = bindOnce()
@@ -62,7 +68,7 @@ function bind() {
   const user32 = loadForeignFunctions().load('user32.dll')
   const register = user32.func('uint32_t __stdcall RegisterClipboardFormatW(const char16_t *name)')
   return {
-    marks: MARKS.map((name) => register(name)),
+    marks: PRIVATE_MARKS.map((name) => register(name)),
     isFormatAvailable: user32.func('int __stdcall IsClipboardFormatAvailable(uint32_t format)'),
     countChanges: user32.func('uint32_t __stdcall GetClipboardSequenceNumber()'),
     countFormats: user32.func('int __stdcall CountClipboardFormats()'),

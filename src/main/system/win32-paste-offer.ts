@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from './logger.ts'
+import { withWindowsLineBreaks } from './win32-clipboard.ts'
 import type { PasteNews, PasteOrder } from './win32-paste-thread.ts'
 import type { PasteWatch } from './x11-paste-watch.ts'
 
@@ -37,8 +38,7 @@ export async function offerOnWindows(text: string): Promise<PasteWatch | null> {
     else wasSeenBefore = true
   }
   worker.on('message', listen)
-  // Many Windows programs show a line feed alone as nothing.
-  const order: PasteOrder = { text: text.replace(/\r?\n/g, '\r\n'), claim }
+  const order: PasteOrder = { text: withWindowsLineBreaks(text), claim }
   worker.postMessage(order)
   await Promise.race([offered, pause(OFFER_PATIENCE_MS)])
   if (Atomics.compareExchange(claim, 0, 0, 2) === 0) {

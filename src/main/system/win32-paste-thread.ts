@@ -1,5 +1,6 @@
 import { parentPort } from 'node:worker_threads'
 import { loadForeignFunctions } from './foreign-functions.ts'
+import { PASSING_MARKS, UNICODE_TEXT } from './win32-clipboard.ts'
 
 /** A text to offer; `claim` becomes 1 when it is offered, unless whoever asked has given up and made it 2. */
 export interface PasteOrder {
@@ -15,20 +16,14 @@ const WINDOW_PROCEDURE = -4
 const RENDER_FORMAT = 0x305
 const RENDER_ALL_FORMATS = 0x306
 const DESTROY_CLIPBOARD = 0x307
-const UNICODE_TEXT = 13
 const MOVEABLE = 2
 const MESSAGE_BYTES = 64
 const LOOK_EVERY_MS = 5
 const TRIES = 50
-/** A text that is gone in a moment is none for the clipboard's history, nor for other computers. */
-const MARKS = [
-  'ExcludeClipboardContentFromMonitorProcessing',
-  'CanIncludeInClipboardHistory',
-  'CanUploadToCloudClipboard',
-]
 
 const windows = bind()
-const marks = MARKS.map((name) => windows.registerFormat(name))
+/** What is offered is gone in a moment. */
+const marks = PASSING_MARKS.map((name) => windows.registerFormat(name))
 const message = Buffer.alloc(MESSAGE_BYTES)
 const window = windows.createWindow(0, 'static', '', 0, 0, 0, 0, 0, MESSAGE_ONLY, 0, 0, 0)
 let text = ''
