@@ -42,9 +42,9 @@ const launch = (file: string, binding: string, options: ForkOptions = {}) =>
 
 export const startBinding =
   (binding: string, hasBetter = () => false) =>
-  async (file: string, { givesWay }: StartOptions): Promise<WhisperProcess> => {
+  async (file: string, { givesWay, signal }: StartOptions): Promise<WhisperProcess> => {
     const hadBetter = hasBetter()
-    const child = launch(file, binding)
+    const child = launch(file, binding, { signal, killSignal: 'SIGKILL' })
     if (givesWay) giveWay(child)
     const said = listen(child)
     const waiting = new Map<number, { resolve(heard: Heard): void; reject(error: Error): void }>()

@@ -46,6 +46,8 @@ export class UnreadableModel extends Error {}
 export interface StartOptions {
   /** To everything else on the machine. */
   givesWay: boolean
+  /** Ends it when its start has taken too long. */
+  signal?: AbortSignal
 }
 
 export function giveWay({ pid }: ChildProcess): void {

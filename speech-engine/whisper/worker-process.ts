@@ -48,12 +48,12 @@ function windowFor(pcm: Uint8Array): number {
 /** Whisper as our own build runs it: fast without a graphics card. */
 export async function startWorker(
   file: string,
-  { givesWay }: StartOptions,
+  { givesWay, signal }: StartOptions,
   [program = PROGRAM, ...values]: string[] = [],
 ): Promise<WhisperProcess> {
   // It loads the libraries that lie in its folder. Its threads soon stop spinning when other programs need the processor.
   const env = { ...process.env, GOMP_SPINCOUNT: '10000' }
-  const child = spawn(program, values, { cwd: FOLDER, env, windowsHide: true })
+  const child = spawn(program, values, { cwd: FOLDER, env, windowsHide: true, signal, killSignal: 'SIGKILL' })
   if (givesWay) giveWay(child)
   const said = listen(child)
   let hasEnded = false
