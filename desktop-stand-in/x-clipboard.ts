@@ -21,11 +21,14 @@ const sendEvent = library.func(
   'int XSendEvent(void *display, unsigned long window, int propagate, long mask, const uint8_t *event)',
 )
 const flush = library.func('int XFlush(void *display)')
+const longestRequest = library.func('long XExtendedMaxRequestSize(void *display)')
 const changeProperty = library.func(
   'int XChangeProperty(void *display, unsigned long window, unsigned long property, unsigned long type, int format, int mode, const void *data, int count)',
 )
 
 const EVENT_BYTES = 192
+/** The display counts requests in words of four bytes, and each begins with some of its own. */
+const [WORD_BYTES, REQUEST_HEAD_WORDS] = [4, 8]
 /** A paste follows a copy within this time, and its questions each other: whoever pastes asks many, one by one. */
 const QUESTIONS_APART_MS = 50
 /** How often questions are looked for while they are likely, and how often once none came for a while. */
@@ -123,8 +126,15 @@ export class XClipboard implements ClipboardStore {
     for (const target of targets) {
       if (target && !NO_CONTENT.includes(target) && !wanted.has(typeOf(target))) wanted.set(typeOf(target), target)
     }
+    // What is too large to be handed on from here had better stay with its owner.
+    const longest = (Number(longestRequest(this.#display)) - REQUEST_HEAD_WORDS) * WORD_BYTES
     return new Map(
-      await Promise.all([...wanted].map(async ([type, target]) => [type, await askOwner(this.#name, target)] as const)),
+      await Promise.all(
+        [...wanted].map(async ([type, target]) => {
+          const answer = await askOwner(this.#name, target)
+          return [type, answer && answer.length <= longest ? answer : undefined] as const
+        }),
+      ),
     )
   }
 

@@ -151,6 +151,16 @@ describe('into a text field', () => {
     await until('its clipboard', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
   })
 
+  test('leaves what is too large to be given back with its owner', async () => {
+    await run('sh', ['-c', 'head -c 20000000 /dev/zero | xclip -selection clipboard >/dev/null 2>&1'])
+    await service.insertText('ours')
+    await holds('ours')
+    const options = { encoding: 'buffer', maxBuffer: 2 ** 25 } as const
+    expect((await run('xclip', ['-selection', 'clipboard', '-o'], options)).stdout).toHaveLength(20_000_000)
+    // Everything after this would be typed.
+    await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
+  })
+
   test('waits for a shortcut that is still held', async () => {
     trackModifierKeys()
     await xdotool('keydown', '108')
