@@ -1,4 +1,5 @@
 import { cleanDictatedText } from '../../shared/dictation/dictation-cleaner.ts'
+import { joinedTo } from '../../shared/dictation/joined-text.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { createFsRecordingStore } from '../audio/recording-store.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
@@ -17,6 +18,7 @@ import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
+import { textBeforeCaret } from './text-before-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
 const dictationText: DictationText = {
@@ -50,8 +52,10 @@ function createPorts(): DictationPorts {
     },
     output: {
       isAutomatic: () => configGet('autoInsert'),
-      insert: (text) =>
-        getTextInsertService().insertText(text, configGet('insertMethod'), { longestHoldMs: LONGEST_HOLD_MS }),
+      async insert(text) {
+        const joined = joinedTo(await textBeforeCaret(), text)
+        return getTextInsertService().insertText(joined, configGet('insertMethod'), { longestHoldMs: LONGEST_HOLD_MS })
+      },
       isClaimed: isZaredSessionClaimed,
     },
     captions: getCaptionService(),

@@ -1,8 +1,10 @@
 import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { answeredIn } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { MEETING_CONTEXT_TOKENS } from './meeting-llm.ts'
 import { findMeeting } from './meeting-records.ts'
@@ -32,7 +34,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   }
   const asked: MeetingChatTurn = { role: 'user', content: question }
   const messages = [
-    { role: 'system' as const, content: systemPrompt(excerpts) },
+    { role: 'system' as const, content: answeredIn(configGet('language'), systemPrompt(excerpts)) },
     ...getMeetingChatHistory(sessionId),
     asked,
   ]

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { answeredIn } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { DocumentRequest, MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
@@ -9,6 +10,7 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
@@ -35,8 +37,11 @@ export async function generateDocument(
   if (!template) {
     throw new VyraError(ErrorCode.MeetingDocTemplateNotFound, `템플릿을 찾을 수 없습니다: ${templateId}`)
   }
-  const systemPrompt = customPrompt || template.systemPrompt
   const t = getPopupTranslator()
+  const ownPrompt = template.isBuiltin
+    ? answeredIn(configGet('language'), template.systemPrompt)
+    : template.systemPrompt
+  const systemPrompt = customPrompt || ownPrompt
   const kind = template.isBuiltin ? t(`meetings.template.${template.id}` as TextKey) : template.name
   const title = customTitle || `${kind} — ${meeting.title || t('meetings.file.untitled')}`
   const sendProgress = (percent: number) =>

@@ -3,6 +3,7 @@ import { ErrorCode } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { configSet } from '../settings/config-service.ts'
 import { deleteSession } from './meeting-deletion.ts'
 import { generateDocument } from './meeting-documents.ts'
 import { getSession, updateTranscript } from './meeting-records.ts'
@@ -102,6 +103,17 @@ test('however much is noted, a document has room for the transcript', async () =
   await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
   expect(generate.mock.lastCall?.[0]).toMatch(/\[00:01\] gesagt\n\n## 참석자 메모.*Notiz/s)
   expect(generate.mock.lastCall?.[0].length).toBeLessThanOrEqual(8000)
+})
+
+test('a document is written in the language of the program', async () => {
+  store('[00:01] Good morning')
+  const rules = async (language: string) => {
+    configSet('language', language)
+    await generateDocument({ sessionId: id, templateId: 'builtin-report' }, model)
+    return generate.mock.lastCall?.[1].systemPrompt
+  }
+  expect(await rules('en')).toMatch(/^(?!.*한국어로).*in English/s)
+  expect(await rules('ko')).toMatch(/^(?!.*English).*한국어로/s)
 })
 
 test('a document of a meeting that was deleted meanwhile is not stored', async () => {

@@ -4,6 +4,7 @@ import { eq } from 'drizzle-orm'
 import { app } from 'electron'
 import type { CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { answeredIn } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingSummaryProgress, MeetingSummaryResult } from '../../shared/meetings/summary.ts'
 import { getDatabase } from '../data/database.ts'
@@ -11,6 +12,7 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
+import { configGet } from '../settings/config-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
@@ -127,7 +129,10 @@ export function getMeetingSummaryService(): MeetingSummaryService {
 async function writeSummary(historyId: string, transcript: string): Promise<string> {
   const fitted = await condenseTranscriptToBudget(model, transcript, LLM_PROXY_CHAT_LIMITS.maxMessageChars)
   if (fitted.condensed) log.info(`Summary input condensed in ${fitted.rounds} round(s): ${historyId}`)
-  const answer = await model.generate(fitted.text, { systemPrompt: SUMMARY_PROMPT, temperature: 0.3 })
+  const answer = await model.generate(fitted.text, {
+    systemPrompt: answeredIn(configGet('language'), SUMMARY_PROMPT),
+    temperature: 0.3,
+  })
   return answer.text.trim()
 }
 

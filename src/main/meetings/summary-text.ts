@@ -29,7 +29,7 @@ export function parseSummary(markdown: string): Pick<MeetingSummaryResult, 'summ
       lines.filter((line) => line.trim().startsWith('-')).map((line) => line.replace(marker, '').trim())
     if (/요약|summary/.test(heading)) parsed.summary = lines.join('\n').trim()
     else if (/결정|decision/.test(heading)) parsed.decisions.push(...items(/^-\s*/))
-    else if (/할 일|action/.test(heading)) parsed.actionItems.push(...items(/^-\s*\[[ x]?\]\s*/))
+    else if (/할 일|action|to-?do/.test(heading)) parsed.actionItems.push(...items(/^-\s*\[[ x]?\]\s*/))
   }
   return parsed
 }

@@ -1,10 +1,12 @@
 import { and, eq, isNull } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
+import { answeredIn } from '../../shared/language/answer-language.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('HistoryService')
@@ -21,7 +23,7 @@ export async function generateTitle(id: string): Promise<string | undefined> {
   const text = entry?.polishedText || entry?.originalText || ''
   if (text.length < SHORTEST_TEXT) return undefined
   try {
-    const options = { systemPrompt: SYSTEM_PROMPT, temperature: 0.3, maxTokens: 50 }
+    const options = { systemPrompt: answeredIn(configGet('language'), SYSTEM_PROMPT), temperature: 0.3, maxTokens: 50 }
     const reply = await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)
     const title = reply.text
       .trim()

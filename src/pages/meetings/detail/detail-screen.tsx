@@ -43,7 +43,7 @@ interface MeetingDetailTabsProps {
 }
 
 export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTabsProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const { id: sessionId } = detail
   const [current, setCurrent] = useState(detail)
   const [tab, setTab] = useState<DetailTab>('summary')
@@ -95,7 +95,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
     })
   const enhanceNotes = (notes: string) => {
     const title = t('meetings.notes.enhancedDocTitle')
-    const request = buildNotesEnhanceRequest({ sessionId, notes, templates, title })
+    const request = buildNotesEnhanceRequest({ sessionId, notes, templates, title, locale })
     if (request) notesMinutes.generate(request, () => setTab('documents'))
   }
 

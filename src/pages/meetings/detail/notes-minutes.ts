@@ -1,3 +1,4 @@
+import { answeredIn } from '../../../shared/language/answer-language.ts'
 import type { DocumentRequest, MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 
 const MINUTES_TEMPLATE = 'builtin-minutes'
@@ -28,15 +29,16 @@ interface NotesEnhancement {
   notes: string
   templates: readonly MeetingDocTemplate[]
   title: string
+  locale: string
 }
 
 export function buildNotesEnhanceRequest(enhancement: NotesEnhancement): DocumentRequest | null {
-  const { sessionId, notes, templates, title } = enhancement
+  const { sessionId, notes, templates, title, locale } = enhancement
   if (!notes.trim()) return null
   return {
     sessionId,
     templateId: pickNotesEnhanceTemplateId(templates),
-    customPrompt: buildNotesEnhancePrompt(notes),
+    customPrompt: answeredIn(locale, buildNotesEnhancePrompt(notes)),
     customTitle: title,
   }
 }

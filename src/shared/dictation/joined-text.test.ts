@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { joinedTo } from './joined-text.ts'
+
+test.each([
+  ['See you at nine.', 'Bring the contract.', ' Bring the contract.'],
+  ['Dear Anna,', 'thank you', ' thank you'],
+  ['I will', 'call you', ' call you'],
+  ['보냈습니다.', '내일 뵙겠습니다.', ' 내일 뵙겠습니다.'],
+  ['', 'Hello', 'Hello'],
+  ['nine. ', 'Bring', 'Bring'],
+  ['nine.\n', 'Bring', 'Bring'],
+  ['She said "', 'hello', 'hello'],
+  ['Hello', ', Anna', ', Anna'],
+  ['서울', '에서', '에서'],
+  ['行きます。', '明日', '明日'],
+  ['docs/', 'readme', 'readme'],
+])('after "%s" a dictated "%s" is written "%s"', (before, text, written) => {
+  expect(joinedTo(before, text)).toBe(written)
+})
