@@ -4,6 +4,8 @@ const BOUNDARY = '[ \\t.,!?;:~\\u2026\\uff1f\\uff01\\u3002]'
 const BOUNDARY_ONLY_RUN_RE = new RegExp(`^${BOUNDARY}*$`)
 const BOUNDARY_DELTA_RE = new RegExp(`^${BOUNDARY}{1,4}$`)
 const BOUNDARY_PUNCT_GLOBAL_RE = new RegExp(BOUNDARY, 'g')
+/** They read the same in every layout. */
+const FIGURES_RE = /\d[\d.,:/-]*%?/g
 const TRAILING_BOUNDARY_RE = new RegExp(`${BOUNDARY}$`)
 
 /** Characters before the caret that may be retyped while the user goes on typing. */
@@ -48,7 +50,7 @@ export function selectTrailingCorrections(
     const allowed = isFinishedWord ? Math.max(span, MAX_INPLACE_DELETE_CHARS) : span
     const isAdjoining = !nearest || isNegligible(prefix.slice(correction.end, nearest.start))
     if (prefix.length - correction.start > allowed) return { corrections, limit, isDeferred: isAdjoining }
-    if (nearest ? !isAdjoining : after.replace(BOUNDARY_PUNCT_GLOBAL_RE, '').length > 2) break
+    if (nearest ? !isAdjoining : after.replace(BOUNDARY_PUNCT_GLOBAL_RE, '').replace(FIGURES_RE, '').length > 2) break
     if (!nearest) limit = allowed
     corrections.unshift(correction)
   }
@@ -56,7 +58,7 @@ export function selectTrailingCorrections(
 }
 
 function isNegligible(between: string): boolean {
-  return BOUNDARY_ONLY_RUN_RE.test(between) || between.trim().length <= 2
+  return BOUNDARY_ONLY_RUN_RE.test(between) || between.replace(FIGURES_RE, '').trim().length <= 2
 }
 
 /** Whether what was added to a text under examination leaves the answer as good as it was. */

@@ -113,6 +113,12 @@ test('a finished word is mended at once, one that may still grow after a pause',
   expect(handle(reading('안녕 gktpdy', { idleMs: 700, windowHandle: 6 }))).toBe('checking')
 })
 
+test('figures end no run of words in the wrong layout', async () => {
+  handle(reading('wjssus eoql 12% wmdrkgks ', { idleMs: 700 }))
+  await settle()
+  expect(typed).toEqual([[25, '전년 대비 12% 증가한 ']])
+})
+
 test.each<[why: string, rest: Partial<TypedContext>, settings?: Parameters<typeof initInMemoryConfig>[0]]>([
   ['a password', { isPassword: true }],
   ['a user name', { isForCodes: true }],

@@ -37,6 +37,7 @@ const DOCUMENT_LENGTH = 6000
 /** Some input methods take many keys for one character, and are always behind. */
 const MOST_TRIES = 4
 const CATCHING_UP_MS = 60
+const LONGEST_CATCHING_UP_MS = 5000
 const NO_KEY_YET = Number.MAX_SAFE_INTEGER
 /** By its mode, or by a command in the last line; a smile begins with a colon as well. */
 const VIM_BUFFER = /-- (?:INSERT|NORMAL) --|\n:\S.*\s*$/
@@ -67,6 +68,11 @@ export class FieldReader {
       this.#inFlight = null
     })
     return this.#inFlight
+  }
+
+  /** What it reads next is to hold this in place of the last characters. */
+  expectReplacement(deleteCount: number, text: string): void {
+    this.#lagging.replace(deleteCount, text)
   }
 
   async #read(): Promise<TypedContext | null> {
@@ -105,9 +111,14 @@ export class FieldReader {
 
   async #readSettled(): Promise<FocusSnapshot> {
     const { hands, isRunning } = this.#parts
+    const startedAt = Date.now()
+    let last: string | undefined
     for (let tries = 0; ; tries += 1) {
       const snapshot = withoutPlaceholderText(await getUiaContextService().getSnapshot())
       const isBehind = isRunning() && this.#lagging.isBehind(snapshot, hands.unreadKeys)
+      // While its text changes, it is getting on.
+      if (snapshot.text !== last && Date.now() - startedAt < LONGEST_CATCHING_UP_MS) tries = 0
+      last = snapshot.text
       if (!isBehind || tries === MOST_TRIES) return snapshot
       await new Promise((resolve) => setTimeout(resolve, CATCHING_UP_MS))
     }

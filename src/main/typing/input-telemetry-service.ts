@@ -214,6 +214,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     this.#hands.revision += 1
     this.#hands.mayBeComposing = false
     this.#terminal.applyReplacement(deleteCount, insertText, baseLength)
+    this.#reader.expectReplacement(deleteCount, insertText)
   }
 
   currentTerminalPrefixLength(): number {

@@ -26,3 +26,20 @@ test.each([
   field.note(snapshot(known, { hasSelection: true }))
   expect(field.isBehind(snapshot(text), keys)).toBe(false)
 })
+
+test('an editor that is still writing a replacement is behind', () => {
+  const field = new LaggingField()
+  field.note(snapshot('회의는 dhsmf dlTdjdy '))
+  field.replace('dhsmf dlTdjdy '.length, '오늘 있어요 ')
+  const readings = [
+    '회의는 dhsmf dlTdj',
+    '회의는 dhs',
+    '회의는 ',
+    '회의는 오늘 있',
+    '회의는 오늘 있어요 ',
+    '회의는 오늘 있어요 rm',
+  ]
+  expect(readings.map((text) => field.isBehind(snapshot(text), 0))).toEqual([true, true, true, true, false, false])
+  field.note(snapshot('회의는 오늘 있어요 '))
+  expect(field.isBehind(snapshot('회의는 오늘'), 0)).toBe(false)
+})

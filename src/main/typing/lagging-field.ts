@@ -1,23 +1,35 @@
 import { hangulToLatin } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 
+const LEAST_COMPARED = 40
+
 /**
  * A busy program answers what its field holds before it has got to the last keys. Whoever then deletes and
  * types by that answer destroys what those keys are about to write.
  */
 export class LaggingField {
-  #known: { field: string; before: string } | null = null
+  #known: { field: string; before: string; replacement?: string } | null = null
 
-  /** Whether characters are missing that were typed one after another since the last reading. */
+  /** Whether what the program replaced is still being written, or characters are missing that were typed since then. */
   isBehind(snapshot: FocusSnapshot, typedKeys: number): boolean {
     const before = beforeCaret(snapshot)
-    if (typedKeys === 0 || before === null || this.#known?.field !== fieldOf(snapshot)) return false
-    const known = this.#known.before
+    if (before === null || this.#known?.field !== fieldOf(snapshot)) return false
+    const { before: known, replacement } = this.#known
+    if (replacement && !before.includes(replacement)) return true
+    if (typedKeys === 0) return false
     let same = 0
     while (same < known.length && known[same] === before[same]) same += 1
     const [knownKeys, keys] = [known, before].map((text) => hangulToLatin(text.slice(same))) as [string, string]
     const old = keys.length - typedKeys
     return old < 0 || (old < knownKeys.length && knownKeys.startsWith(keys.slice(0, old)))
+  }
+
+  /** The program itself has just sent the keys for this. */
+  replace(deleteCount: number, text: string): void {
+    if (!this.#known || deleteCount === 0) return
+    const before = this.#known.before.slice(0, -deleteCount) + text
+    // Short words may stand elsewhere as well.
+    this.#known = { ...this.#known, before, replacement: before.slice(-Math.max(LEAST_COMPARED, text.length)) }
   }
 
   note(snapshot: FocusSnapshot): void {
