@@ -11,6 +11,7 @@ import { getLogger } from '../system/logger.ts'
 import { collapseRepeatedSegments, collapseRepeats, isDegenerateTranscript } from './repetition.ts'
 
 const CONTEXT_CHARS = 300
+const ENGINE_FAILURES: readonly number[] = [ErrorCode.STTTranscriptionFailed, ErrorCode.STTSidecarCommunicationFailed]
 
 const log = getLogger('FileTranscriptionService')
 
@@ -74,13 +75,17 @@ export class ChunkTranscriber {
   }
 
   /** Null for silence, which some recognisers call a failure: it mustn't cost the rest of the file. */
-  async #recognise(pcm: Uint8Array, context: string): Promise<TranscriptionResult | null> {
+  async #recognise(pcm: Uint8Array, context: string, isRepeated = false): Promise<TranscriptionResult | null> {
     if (pcm.length === 0) return null
     const initialPrompt = this.#speech.glossary.sttHint(context) || undefined
     try {
       return await this.#speech.recogniser.transcribe(pcm, { language: this.#language, initialPrompt, vadFilter: true })
     } catch (thrown) {
       if (thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData) return null
+      // An engine that has died comes back by itself, and hours of work would be lost with it.
+      if (!isRepeated && thrown instanceof VyraError && ENGINE_FAILURES.includes(thrown.code)) {
+        return this.#recognise(pcm, context, true)
+      }
       throw thrown
     }
   }

@@ -62,9 +62,10 @@ function heard(text: string): TranscriptionResult {
 }
 const leftovers = () => readdirSync(folder).filter((name) => name.startsWith('vyra-ft-'))
 
-test('a file becomes one text with times, chunk by chunk, and half a minute of silence costs nothing', async () => {
+test('a file becomes one text with times, chunk by chunk, whatever silence or a crashed engine lies between', async () => {
   const lengths: number[] = []
-  const answers = ['first words', new VyraError(ErrorCode.STTNoAudioData, 'no speech'), 'last words']
+  const [silence, crash] = [ErrorCode.STTNoAudioData, ErrorCode.STTTranscriptionFailed]
+  const answers = ['first words', new VyraError(silence, 'no speech'), new VyraError(crash, 'gone'), 'last words']
   transcribe.mockImplementation(async (pcm) => {
     lengths.push(pcm.length / 32_000)
     const answer = answers[lengths.length - 1] ?? ''
@@ -83,11 +84,12 @@ test('a file becomes one text with times, chunk by chunk, and half a minute of s
 
   expect(result).toMatchObject({ fullText: 'first words last words', fileName: 'talk.MP3' })
   expect(result.segments.map(({ start }) => start)).toEqual([1, 61])
-  expect(lengths.map(Math.round)).toEqual([30, 30, 1])
+  expect(lengths.map(Math.round)).toEqual([30, 30, 1, 1])
   expect(percents).toEqual([33, 67, 100])
   expect(transcribe.mock.calls.map(([, options]) => options?.initialPrompt)).toEqual([
     undefined,
     'first words',
+    undefined,
     undefined,
   ])
   expect(wavStart).toBe('RIFF')
