@@ -11,7 +11,7 @@ import { installProgram, publishWith } from './support/installed.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
 const root = join(import.meta.dirname, '..')
-const folder = mkdtempSync(join(tmpdir(), 'vyra-installed-'))
+const folder = mkdtempSync(join(tmpdir(), '새 폴더 vyra-installed-'))
 const system = `${process.platform}-${process.arch}`
 const models = join(folder, 'models')
 
