@@ -1,3 +1,4 @@
+import { BrowserWindow } from 'electron'
 import { HANGUL_ANY } from '../../shared/hangul/jamo.ts'
 import { isTerminalApp, isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import { isFieldForCodes } from '../../shared/typing/field-kind.ts'
@@ -104,8 +105,11 @@ export class FieldReader {
     const { appName, hwnd } = foreground.current
     this.#lagging.note(snapshot)
     this.field.note(isEditable, hwnd)
-    this.readability.record(appName, snapshot)
-    this.#summarize(snapshot, context)
+    // Of someone who clicks through our own pages, nothing is to be learned about the program that they type in.
+    if (isEditable || !BrowserWindow.getFocusedWindow()) {
+      this.readability.record(appName, snapshot)
+      this.#summarize(snapshot, context)
+    }
     return context
   }
 

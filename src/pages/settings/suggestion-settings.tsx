@@ -62,7 +62,11 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
     <>
       <SwitchRow
         label={t('input.suggestion.enabled')}
-        description={t(state?.modelAvailable ? 'input.suggestion.modelReady' : 'input.suggestion.modelMissing')}
+        description={
+          hasConsent
+            ? t(state?.modelAvailable ? 'input.suggestion.modelReady' : 'input.suggestion.modelMissing')
+            : t('input.suggestion.needsConsent', { setting: t('input.consent.collect') })
+        }
         checked={isOn}
         disabled={!hasConsent}
         onChange={(enabled) => configure({ enabled })}
