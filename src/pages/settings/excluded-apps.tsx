@@ -74,7 +74,7 @@ export function ExcludedApps({ telemetry, flash, refresh, between }: ExcludedApp
             aria-labelledby={labelId}
             placeholder={t('input.consent.excludedAppsPlaceholder')}
             spellCheck={false}
-            disabled={telemetry?.enabled !== true}
+            disabled={!telemetry}
             value={text}
             onChange={(event) => setText(event.currentTarget.value)}
             onBlur={() => void saveList()}
