@@ -54,7 +54,7 @@ export function buildLocalSuggestionCandidateEntries(
     if (!text) continue
     const overlap = suffixPrefixOverlap(written, text)
     if (overlap === 0) {
-      if (endsSentence(written)) add(text)
+      if (endsSentence(written) && !written.toLowerCase().includes(text.toLowerCase())) add(text)
       continue
     }
     const rest = text.slice(overlap)

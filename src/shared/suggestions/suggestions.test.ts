@@ -102,6 +102,7 @@ test('what the user wrote before goes on where it fits', () => {
   expect(entries('send the rep', ['the report is done', 'Good night'])).toEqual(['to everyone', '+ort is done'])
   expect(entries('send the rep ', ['the report is done'])).toEqual(['to everyone'])
   expect(entries('It is done.', ['Good night'])).toEqual(['to everyone', 'Good night'])
+  expect(entries('Good night. It is done.', ['Good night'])).toEqual(['to everyone'])
   expect(entries('It is done.', ['Good night'], 0)).toEqual([])
 })
 
