@@ -11,7 +11,7 @@ import {
   IconTag,
   IconTrash,
 } from '@tabler/icons-react'
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { formatDuration } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -29,6 +29,11 @@ import { recordFailure, recordOriginalText, recordPrimaryText } from './record-t
 import classes from './records.module.css'
 import { useEntryTags } from './use-entry-tags.ts'
 import type { RecordOperations } from './use-record-operations.ts'
+
+/** Few records have a summary. */
+const MarkdownRenderer = lazy(async () => ({
+  default: (await import('../meetings/detail/markdown-renderer.tsx')).MarkdownRenderer,
+}))
 
 const COPIED_MS = 1500
 
@@ -64,7 +69,9 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
       {summary && (
         <>
           <Caption>{t('meetingSummary.summary')}</Caption>
-          <p className={classes.body}>{summary}</p>
+          <Suspense fallback={<p className={classes.body}>{summary}</p>}>
+            <MarkdownRenderer content={summary} />
+          </Suspense>
         </>
       )}
       {(summary || original) && <Caption>{t(`records.section.${original ? 'polished' : 'original'}`)}</Caption>}
