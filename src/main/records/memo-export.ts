@@ -7,6 +7,7 @@ import type { HistoryEntry, MemoExportRequest } from '../../shared/records/types
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, memoTags } from '../data/tables.ts'
+import { configGet } from '../settings/config-service.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { favoriteFilter, modeFilter, textFilter } from './history-queries.ts'
@@ -93,11 +94,13 @@ function findRows({ mode, isFavorite, search }: MemoExportRequest, tag: string |
 
 function entryLine({ createdAt, duration, title, polishedText, originalText }: HistoryEntry): string {
   const label = title?.trim() ? `[${title.trim()}] ` : ''
-  return `- **${koreanTime(new Date(createdAt))}** (${Math.round(duration)}s): ${label}${polishedText ?? originalText}`
+  return `- **${timeOfDay(new Date(createdAt))}** (${Math.round(duration)}s): ${label}${polishedText ?? originalText}`
 }
 
-/** By hand: newer language data writes "AM" for the Korean word. */
-function koreanTime(date: Date): string {
+function timeOfDay(date: Date): string {
+  const language = configGet('language')
+  if (language !== 'ko') return date.toLocaleTimeString(language, { timeStyle: 'short' })
+  // By hand: newer language data writes "AM" for the Korean word.
   const hour = String(date.getHours() % 12 || 12).padStart(2, '0')
   return `${date.getHours() < 12 ? '오전' : '오후'} ${hour}:${String(date.getMinutes()).padStart(2, '0')}`
 }

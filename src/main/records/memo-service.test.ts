@@ -6,6 +6,7 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { configSet } from '../settings/config-service.ts'
 import { sanitizeMemoExportTag } from './memo-export.ts'
 import { getMemoService } from './memo-service.ts'
 import { registerMemoHandlers } from './requests.ts'
@@ -67,6 +68,8 @@ test('exports by tag and day', () => {
 
 - **오전 09:05** (3s): [T] early
 `)
+  configSet('language', 'en')
+  expect(read()).toMatch(/12:30\sPM.*9:05\sAM/s)
   const path = service.exportMarkdown({ tag: 'Work/Plan', mode: 'dictation' })
   expect(path).toBe(folder.path('exports', `memo_work_plan_${Date.now()}.md`))
   expect(basename(service.exportMarkdown({ tag: '../..' }))).toBe(`memo_${Date.now()}.md`)
