@@ -1,5 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js'
-import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
 import { cloudBackend } from './backend-config.ts'
@@ -39,7 +39,12 @@ export class StartedSignIn {
     }, WINDOW_MS).unref()
     this.#pending = { client, expiry }
     log.info(`Opening OAuth URL in external browser: ${provider}`)
-    if (await openExternalSafe(data.url)) return
+    try {
+      if (await openExternalSafe(data.url)) return
+    } catch (thrown) {
+      this.drop()
+      throw new VyraError(ErrorCode.LLMProcessingFailed, causeOf(thrown)).because('cloudSync.error.browser')
+    }
     this.drop()
     throw refused('OAuth URL is not an https URL')
   }
