@@ -16,9 +16,9 @@ const log = getLogger('MeetingModeService')
 export function getSessions(page: number, pageSize: number): MeetingSessionListPage {
   const database = getDatabase()
   const memoCount = database.$count(meetingMemos, eq(meetingMemos.sessionId, meetingSessions.id))
-  const { id, title, status, startedAt, endedAt, durationMs } = meetingSessions
+  const { id, title, status, startedAt, endedAt, durationMs, gaps } = meetingSessions
   const sessions = database
-    .select({ id, title, status, startedAt, endedAt, durationMs, memoCount })
+    .select({ id, title, status, startedAt, endedAt, durationMs, memoCount, gaps })
     .from(meetingSessions)
     .orderBy(desc(meetingSessions.createdAt), desc(meetingSessions.id))
     .limit(pageSize)

@@ -19,7 +19,7 @@ interface MeetingRowProps {
 
 export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: MeetingRowProps) {
   const { t } = useI18n()
-  const { id, title, status } = item
+  const { id, title, status, gaps } = item
   const isLive = status === 'recording' || status === 'processing'
   return (
     <li className={classes.row}>
@@ -31,6 +31,7 @@ export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: M
         )}
       </button>
       <MeetingStatusBadge status={status} />
+      {gaps && status === 'completed' && <TactileBadge tone="warning">{t('meetings.status.incomplete')}</TactileBadge>}
       <Menu position="bottom-end">
         <Menu.Target>
           <PhysicalButton size="sm" tone="ghost" aria-label={t('meetings.more')}>

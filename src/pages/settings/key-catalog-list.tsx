@@ -143,7 +143,7 @@ interface KeyOptionProps {
 
 function KeyOption({ entry, name, selected, isEntrance, onChoose }: KeyOptionProps) {
   const { t } = useI18n()
-  const cap = name ?? (getPlatform() === 'darwin' ? entry.macLabel : undefined) ?? entry.label
+  const cap = (getPlatform() === 'darwin' ? entry.macLabel : undefined) ?? name ?? entry.label
   return (
     <button
       type="button"

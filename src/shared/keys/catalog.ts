@@ -67,6 +67,25 @@ function key(
   }
 }
 
+const MODIFIERS = {
+  Ctrl: { Left: VK.CtrlLeft, Right: VK.CtrlRight, macSign: '⌃', aliases: ['control'] },
+  Alt: { Left: VK.AltLeft, Right: VK.AltRight, macSign: '⌥', aliases: ['option'] },
+  Shift: { Left: VK.ShiftLeft, Right: VK.ShiftRight, macSign: '⇧', aliases: [] },
+  Win: { Left: VK.MetaLeft, Right: VK.MetaRight, macSign: '⌘', aliases: ['command', 'super'] },
+}
+
+/** Keyboards name them in their own way: a Korean one has no "Right Alt". */
+function modifier(side: 'Left' | 'Right', name: keyof typeof MODIFIERS): KeyCatalogEntry {
+  const { [side]: code, macSign, aliases } = MODIFIERS[name]
+  const word = name.toLowerCase() as Lowercase<typeof name>
+  const words = [`${side}${word}`, `${side.charAt(0)}${word}`].map((alias) => alias.toLowerCase())
+  if (code === VK.AltRight) words.push('altgr')
+  return {
+    ...key('modifier', false, code, `${side} ${name}`, [...words, ...aliases], `${side} ${macSign}`),
+    labelKey: `keybinding.key.${word}${side}`,
+  }
+}
+
 /** The hook can't swallow a click, so the button's own action happens as well: hence the warning. */
 function mouse(
   name: keyof typeof MouseButton,
@@ -110,16 +129,7 @@ export const KEY_CATALOG: readonly KeyCatalogEntry[] = Object.freeze(
     mouse('Middle', true, ['mousemiddle', 'middleclick', 'mmb', 'mb3', 'wheelclick']),
     mouse('Back', false, ['mouseback', 'mouse4', 'mb4', 'xbutton1', 'thumb']),
     mouse('Forward', false, ['mouseforward', 'mouse5', 'mb5', 'xbutton2', 'thumb']),
-    ...entries('modifier', false, [
-      [VK.CtrlLeft, 'Left Ctrl', 'leftctrl lctrl control', 'Left ⌃'],
-      [VK.CtrlRight, 'Right Ctrl', 'rightctrl rctrl control', 'Right ⌃'],
-      [VK.AltLeft, 'Left Alt', 'leftalt lalt option', 'Left ⌥'],
-      [VK.AltRight, 'Right Alt', 'rightalt ralt altgr option', 'Right ⌥'],
-      [VK.ShiftLeft, 'Left Shift', 'leftshift lshift', 'Left ⇧'],
-      [VK.ShiftRight, 'Right Shift', 'rightshift rshift', 'Right ⇧'],
-      [VK.MetaLeft, 'Left Win', 'leftwin lwin command super', 'Left ⌘'],
-      [VK.MetaRight, 'Right Win', 'rightwin rwin command super', 'Right ⌘'],
-    ]),
+    ...(['Ctrl', 'Alt', 'Shift', 'Win'] as const).flatMap((name) => [modifier('Left', name), modifier('Right', name)]),
     ...run(24, (index) =>
       key('function', false, VK.F1 + index, `F${index + 1}`, [`f${index + 1}`, `function${index + 1}`]),
     ),

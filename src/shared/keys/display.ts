@@ -32,6 +32,7 @@ export function joinBindingSegments(texts: readonly string[], platform: BindingP
 function keySegment(binding: KeyBinding, mac: boolean): BindingSegment {
   const entry = findKeyCatalogEntry(binding.device, binding.code)
   if (!entry) return { label: `${binding.device === 'mouse' ? 'Mouse' : 'Key'}${binding.code}` }
-  const label = (mac ? entry.macLabel : undefined) ?? entry.label
+  if (mac && entry.macLabel) return { label: entry.macLabel }
+  const { label } = entry
   return entry.labelKey ? { label, i18nKey: entry.labelKey } : { label }
 }

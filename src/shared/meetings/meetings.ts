@@ -29,6 +29,7 @@ export interface MeetingSessionListItem {
   endedAt: number | null
   durationMs: number | null
   memoCount: number
+  gaps: RecordingGaps | null
 }
 
 export interface MeetingSessionListPage {
@@ -69,7 +70,6 @@ export interface MeetingSessionDetail extends MeetingSessionListItem {
   sttModel: string | null
   llmModel: string | null
   errorMessage: string | null
-  gaps: RecordingGaps | null
 }
 
 export interface MeetingProcessingProgress {
