@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
+import { shell } from 'electron'
 import { causeOf, ErrorCode, type IPCFailure, ipcError, reasonOf, VyraError } from '../../shared/errors.ts'
 import { audioMimeType } from '../../shared/records/audio-mime-type.ts'
 import type { HistoryAudioSource, HistoryEntry } from '../../shared/records/types.ts'
@@ -70,9 +71,12 @@ export function registerMemoHandlers(): void {
     ),
   )
   handle('memo:export', (request) =>
-    orRefusal(ErrorCode.MemoExportFailed, ipcError(ErrorCode.MemoExportFailed, 'Failed to export memo'), () =>
-      service.exportMarkdown(request),
-    ),
+    orRefusal(ErrorCode.MemoExportFailed, ipcError(ErrorCode.MemoExportFailed, 'Failed to export memo'), () => {
+      const path = service.exportMarkdown(request)
+      // Systems hide the folder that it lies in.
+      shell.showItemInFolder(path)
+      return path
+    }),
   )
 }
 
