@@ -67,7 +67,10 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
             <RowSelect
               labelId={labelId}
               value={provider.meta ? provider.active : null}
-              data={provider.providers.map(({ id, name }) => ({ value: id, label: name }))}
+              data={provider.providers.map(({ id, name }) => ({
+                value: id,
+                label: id === 'local' ? t('meetings.engine.local') : name,
+              }))}
               onChange={chooseProvider}
             />
           )}
