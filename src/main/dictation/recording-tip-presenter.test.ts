@@ -46,6 +46,11 @@ test.each<[string, Step[], string[]]>([
   ],
   ['an error stays to be read, each from its own start', [fail, 2000, fail], ['0 error', '2000 error', '5000 hidden']],
   [
+    'a record that could not be kept is told although the text goes in',
+    [insertable, fail, 300, (p) => p.onTextInserted()],
+    ['0 error', '3000 hidden'],
+  ],
+  [
     'an old error does not hide the next recording',
     [fail, 1000, (p) => p.onSessionStarted(), (p) => p.onPhase('recording')],
     ['0 error', '1000 recording'],

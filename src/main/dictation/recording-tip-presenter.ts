@@ -74,6 +74,8 @@ export class RecordingTipPresenter {
 
   onError(error: VyraError, severity: 'error' | 'warning' | undefined): void {
     if (severity === 'warning') return
+    // An insertion that goes well would take it away unread.
+    this.#stopWaiting()
     this.#view.showError(error)
     this.#hideAfter(this.#options.errorHideMs)
   }
