@@ -1,4 +1,4 @@
-import { causeOf, type Failure, type IPCResult } from '../shared/errors.ts'
+import { type Failure, type IPCResult, unsentFailure } from '../shared/errors.ts'
 import type { DesktopApi } from '../shared/ipc/bridge.ts'
 
 declare global {
@@ -13,7 +13,7 @@ export const desktopApi: DesktopApi = window.desktopApi
 export type Answer<Data> = { success: true; data: Data } | { success: false; error: Failure }
 
 export function answerOf<Data>(request: Promise<IPCResult<Data>>): Promise<Answer<Data>> {
-  return request.catch((thrown: unknown) => ({ success: false, error: { code: null, message: causeOf(thrown) } }))
+  return request.catch((thrown: unknown) => ({ success: false, error: unsentFailure(thrown) }))
 }
 
 /** Hands on what a request answers. A failure changes nothing: what was known stays on screen. */

@@ -83,6 +83,11 @@ export function causeOf(thrown: unknown): string {
   return cause instanceof Error ? `${own}: ${causeOf(cause)}` : own
 }
 
+/** For whatever a request threw on its way to the main process. */
+export function unsentFailure(thrown: unknown): Failure {
+  return { code: null, message: causeOf(thrown) }
+}
+
 /** The closest reason that a failure has for the user, from whichever layer; none when nothing tells it. */
 export function reasonOf(failure: unknown): Reason | undefined {
   if (typeof failure !== 'object' || failure === null) return undefined

@@ -1,4 +1,4 @@
-import { causeOf, type Failure, type IPCResult } from '../../shared/errors.ts'
+import { type Failure, type IPCResult, unsentFailure } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { Observable } from '../observable.ts'
 
@@ -105,7 +105,7 @@ async function failureOf(request: () => Promise<IPCResult<unknown>>): Promise<Fa
     const answer = await request()
     return answer.success ? null : answer.error
   } catch (thrown) {
-    return { code: null, message: causeOf(thrown) }
+    return unsentFailure(thrown)
   }
 }
 

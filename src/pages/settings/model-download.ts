@@ -1,5 +1,5 @@
 import { ErrorCode } from '../../shared/error-codes.ts'
-import { causeOf, type Failure, type IPCResult } from '../../shared/errors.ts'
+import { type Failure, type IPCResult, unsentFailure } from '../../shared/errors.ts'
 
 export type ModelDownloadOutcome = { kind: 'succeeded' | 'cancelled' } | { kind: 'failed'; error: Failure }
 
@@ -28,7 +28,7 @@ export async function runModelDownload(
 }
 
 export function classifyModelDownloadResult(result: IPCResult<unknown> | { thrown: unknown }): ModelDownloadOutcome {
-  if ('thrown' in result) return { kind: 'failed', error: { code: null, message: causeOf(result.thrown) } }
+  if ('thrown' in result) return { kind: 'failed', error: unsentFailure(result.thrown) }
   if (result.success) return { kind: 'succeeded' }
   const { error } = result
   return error.code === ErrorCode.STTModelDownloadCancelled ? { kind: 'cancelled' } : { kind: 'failed', error }

@@ -1,4 +1,5 @@
 import type { SerializedError } from '../errors.ts'
+
 export type ConversationState = 'idle' | 'listening' | 'thinking' | 'speaking'
 
 export interface ConversationMessage {
