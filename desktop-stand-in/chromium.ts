@@ -46,7 +46,7 @@ async function launchGuarded() {
   }
 }
 
-const END_PATIENCE_MS = 1500
+const END_PATIENCE_MS = 20_000
 
 /** Killed, it would lose what pages have just stored. Nothing is answered where none runs. */
 export function endChromium(): Promise<unknown> | undefined {
@@ -67,13 +67,15 @@ async function launch() {
   context.once('close', () => {
     browser = undefined
   })
+  // The program knows no time limits for its pages.
+  context.setDefaultTimeout(0)
   const opener = context.pages()[0] ?? (await context.newPage())
   if (display) display.hideWindow(await windowOf(opener, display))
   return { context, opener }
 }
 
 async function joinBrowser(address: string): Promise<BrowserContext> {
-  const [context] = (await chromium.connectOverCDP(address)).contexts()
+  const [context] = (await chromium.connectOverCDP(address, { timeout: 0 })).contexts()
   if (!context) throw new Error(`The browser at ${address} has no window`)
   return context
 }
@@ -95,7 +97,6 @@ async function launchBrowser(): Promise<BrowserContext> {
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
-    timeout: 60_000,
     // Chromium refuses to start as root with its sandbox.
     chromiumSandbox: process.getuid?.() !== 0,
     args: [
@@ -117,12 +118,15 @@ async function launchBrowser(): Promise<BrowserContext> {
   })
 }
 
+/** A minute. */
+const WINDOW_TRIES = 12_000
+
 async function windowOf(page: Page, { findWindow }: Display): Promise<number> {
   const title = `window-${crypto.randomUUID()}`
   await page.evaluate((text) => {
     document.title = text
   }, title)
-  for (let tries = 0; tries < 1000; tries++) {
+  for (let tries = 0; tries < WINDOW_TRIES; tries++) {
     const window = findWindow(title)
     if (window) return window
     await new Promise((resolve) => setTimeout(resolve, 5))

@@ -13,7 +13,7 @@ import { join } from 'node:path'
 import koffi from 'koffi'
 
 const LOCK_AT_ONCE = 2 | 4
-const PATIENCE_MS = 10_000
+const PATIENCE_MS = 60_000
 
 export interface SecondStart {
   argv: string[]

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -7,6 +7,7 @@ import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
 const CAPTION_KEYS = 'ctrl+shift+Alt_R'
@@ -28,7 +29,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await started?.stop()
-  rmSync(folder, { recursive: true, force: true })
+  removeFolder(folder)
 })
 afterEach(({ task }) => {
   if (task.result?.state === 'fail') console.log(started.program.output().split('\n').slice(-40).join('\n'))

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -7,6 +7,7 @@ import { type Backend, startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { writeProgram } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
@@ -38,7 +39,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.stop()
   await backend?.stop()
-  rmSync(folder, { recursive: true, force: true })
+  removeFolder(folder)
 })
 
 const button = (name: string) => main.getByRole('button', { name, exact: true })

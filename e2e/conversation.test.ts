@@ -10,6 +10,7 @@ import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { signIn } from './support/account.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH, writeProgram } from './support/stand-ins.ts'
 import { startVoiceService, type VoiceService } from './support/voice-service.ts'
 
@@ -64,7 +65,7 @@ afterAll(async () => {
   await service?.stop()
   await models?.close()
   await cloud?.stop()
-  rmSync(folder, { recursive: true, force: true })
+  removeFolder(folder)
 })
 
 const button = (name: string) => main.getByRole('button', { name, exact: true })

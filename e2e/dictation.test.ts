@@ -9,6 +9,7 @@ import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { DICTATION_KEY, DICTATION_KEY_CODE, type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { pressTwice } from './support/double-press.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 import { openTextWindow } from './support/text-window.ts'
 
@@ -33,7 +34,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await dictation?.stop()
-  rmSync(folder, { recursive: true, force: true })
+  removeFolder(folder)
 })
 beforeEach(async () => {
   engine({ text: 'These words were spoken.' })
@@ -91,7 +92,7 @@ test('a double press records without a held key, until the next press', async ()
   await dictation.logged(/The recording has been played/)
   expect(await tipState()).toBe('recording')
   await press('key', DICTATION_KEY)
-  expect(await until('the text', window.text)).toBe('These words were spoken.')
+  await until('the text', async () => (await window.text()) === 'These words were spoken.')
 })
 
 test.each(['recording', 'thinking'])('Escape while %s ends it without a word', async (state) => {
@@ -135,7 +136,7 @@ test('when the engine dies, what was said is kept as a failed record, and the ne
 
   engine({ text: 'Back again.' })
   await dictation.speak()
-  expect(await until('the text', dictation.window.text)).toBe('Back again.')
+  await until('the text', async () => (await dictation.window.text()) === 'Back again.')
 })
 
 test('text goes to the window that has the focus when it is ready', async () => {
@@ -145,7 +146,7 @@ test('text goes to the window that has the focus when it is ready', async () => 
   const other = await openTextWindow(display, 'Chat')
   await other.focus()
   writeFileSync(goOn, '')
-  await until('the text', other.text)
-  expect([await window.text(), await other.text()]).toEqual(['', 'Only for the letter.'])
+  await until('the text', async () => (await other.text()) === 'Only for the letter.')
+  expect(await window.text()).toBe('')
   await other.close()
 })

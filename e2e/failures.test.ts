@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -16,6 +16,7 @@ import { resolveTranslationWithFallback } from '../src/shared/texts/lookup.ts'
 import type { TextKey, Translate } from '../src/shared/texts/text-key.ts'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-failures-'))
@@ -43,7 +44,7 @@ afterAll(async () => {
   await program?.stop()
   await models?.close()
   webServer.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const hear = (script: EngineScript = {}) => writeScript(scriptFile, { text: 'Hello', ...script })
@@ -173,9 +174,10 @@ const FAILURES: [name: string, force: () => Promise<SerializedError>, tells: Tex
   [
     'a second file meanwhile',
     () =>
-      whileHearing({ faults: [{ path: '/transcribe', kind: 'slow', delayMs: 2000 }] }, async () => {
+      whileHearing({ faults: [{ path: '/transcribe', kind: 'slow', until: join(folder, 'go-on') }] }, async () => {
         const first = request('fileTranscription.start', { filePath: SPEECH })
         const failure = await transcribe(SPEECH)
+        file('go-on', '')
         await first
         return failure
       }),

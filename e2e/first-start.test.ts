@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -7,6 +7,7 @@ import { type ModelServer, startModelServer } from '../outside/model-server/serv
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-first-'))
@@ -27,7 +28,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await dictation?.stop()
   await models?.close()
-  rmSync(folder, { recursive: true, force: true })
+  removeFolder(folder)
 })
 
 const button = (name: string) => main.getByRole('button', { name, exact: true })

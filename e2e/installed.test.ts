@@ -8,6 +8,7 @@ import { writeRandomModel } from '../speech-engine/whisper/random-model.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { installProgram, publishWith } from './support/installed.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -32,7 +33,7 @@ afterEach(async () => {
 })
 afterAll(() => {
   feed?.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const environment = { MICROPHONE_SPEED: '3' }

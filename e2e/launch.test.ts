@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { end, openDisplay, until } from './support/display.ts'
 import { startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 
 test('a start at login takes no key from whoever is typing', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vyra-launch-'))
@@ -16,11 +17,12 @@ test('a start at login takes no key from whoever is typing', async () => {
   })
   const search = () => display.run('xdotool', 'search', '--onlyvisible', '--class', 'xterm').catch(() => '')
   await display.run('xdotool', 'windowfocus', '--sync', await until('a terminal', search))
+  await until('its shell', () => existsSync(typed))
 
   onTestFinished(async () => {
     await end(terminal)
     await display.stop()
-    rmSync(folder, { recursive: true })
+    removeFolder(folder)
   })
 
   let isTyping = true
@@ -55,7 +57,7 @@ test('a start while the program still ends gives a new one', async () => {
     for (const pid of await running()) process.kill(pid)
     await until('the end', async () => (await running()).length === 0)
     await display.stop()
-    rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(dataFolder)
   })
   const program = await startProgram({ display, dataFolder, settings: { language: 'en' } })
   await until('the end of its start', () => program.output().includes('Main window shown'))

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -9,6 +9,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-window-'))
@@ -24,7 +25,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await dictation?.stop()
-  rmSync(folder, { recursive: true, force: true })
+  removeFolder(folder)
 })
 beforeEach(async () => {
   for (const page of ['Home', 'Records']) await main.locator('nav').getByRole('button', { name: page }).click()
@@ -190,7 +191,7 @@ test('another dictation key is recorded with the real key and works at once', as
   await display.run('xdotool', 'keydown', 'F8')
   await dictation.logged(/The recording has been played/)
   await display.run('xdotool', 'keyup', 'F8')
-  expect(await until('the text', window.text)).toBe('With the new key.')
+  await until('the text', async () => (await window.text()) === 'With the new key.')
   await button('Dictation — Reset to Default').click()
   await button('Remove F8').waitFor({ state: 'detached' })
 })

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -8,6 +8,7 @@ import { type ModelServer, startModelServer } from '../outside/model-server/serv
 import { until } from './support/display.ts'
 import { writeMeetings } from './support/meetings.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
 const MINUTES = '## Result\n\nThe budget grows [00:00].\n\n- [ ] Tell support\n'
@@ -37,7 +38,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.stop()
   await models?.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true })

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -6,6 +6,7 @@ import type { MeetingLiveSession, MeetingSessionDetail } from '../src/shared/mee
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { ask as askOf } from './support/recorded-meetings.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-meetings-'))
@@ -27,7 +28,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await program?.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const ask = <Answer>(request: string, argument?: unknown) => askOf<Answer>(program, request, argument)

@@ -12,7 +12,6 @@ let field: ReturnType<Page['locator']>
 beforeAll(async () => {
   program = await startProgram({ settings: { language: 'en', theme: 'light' } })
   const { main, dataFolder } = program
-  await until('the key bindings', () => program.output().includes('key-bindings initialized'))
   const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
   const insert = database.prepare(
     "INSERT INTO history (id, original_text, mode, status, duration, word_count, created_at, updated_at, app_version) VALUES (?, ?, 'dictation', 'completed', 1, 1, ?, ?, '1')",

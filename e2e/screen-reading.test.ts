@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { writeProgram } from './support/stand-ins.ts'
 import { openTextWindow, type TextWindow } from './support/text-window.ts'
 
@@ -36,7 +37,7 @@ const start = () =>
 
 beforeAll(async () => {
   mkdirSync(environment.TMPDIR)
-  standIn('tesseract', `[ -e ${hang} ] && exec sleep 20; exec /usr/bin/tesseract "$@"`)
+  standIn('tesseract', `while [ -e ${hang} ]; do sleep 0.1; done; exec /usr/bin/tesseract "$@"`)
   standIn('espeak-ng', `cat > ${inFolder('spoken')}`)
   standIn('xdg-open', `echo "$1" > ${opened}`)
   display = await openDisplay('1200x800')
@@ -60,7 +61,7 @@ afterAll(async () => {
   await program?.stop()
   await models?.close()
   await display?.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 /** The search also fails when some other window vanishes under it. */
@@ -210,6 +211,5 @@ test('no picture of the screen outlives the program, also when that was killed',
   await program.stop()
   expect(pictures()).toHaveLength(1)
   program = await start()
-  await until('the start', () => program.output().includes('screen-ocr initialized'))
   expect(pictures()).toEqual([])
 })

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Display, end, openDisplay, until } from './support/display.ts'
+import { removeFolder } from './support/remove-folder.ts'
 
 /** What Chromium and the display do for the shell, seen through a program that runs what it is told. */
 const PROGRAM = `
@@ -55,7 +56,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await end(program)
   await display.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 /** The colour that the display shows at a place, as "#rrggbb". */

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startModelHome } from '../speech-engine/model-home.ts'
 import { startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
 test('without a model English is understood at once, and one click brings the model that hears the next words', async () => {
@@ -18,7 +19,7 @@ test('without a model English is understood at once, and one click brings the mo
   onTestFinished(async () => {
     await dictation.stop()
     home.stop()
-    rmSync(models, { recursive: true })
+    removeFolder(models)
   })
   const { program, window, logged } = dictation
   await program.main.getByRole('button', { name: 'Set up later' }).click()

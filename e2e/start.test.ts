@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 
 const english: Record<string, string> = JSON.parse(
   readFileSync(new URL('../src/locales/en.json', import.meta.url), 'utf8'),
@@ -16,7 +17,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await program?.stop()
-  rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(dataFolder)
 })
 
 test('the first window shows texts of the chosen language, on the display', async () => {

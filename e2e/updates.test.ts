@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -7,6 +7,7 @@ import { DICTATION_KEY } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-updates-'))
@@ -23,7 +24,7 @@ beforeAll(async () => {
 afterEach(() => program?.stop())
 afterAll(() => {
   feed?.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 async function start(dataFolder: string): Promise<Program> {

@@ -7,7 +7,7 @@ export default defineConfig({
     include: ['**/*.test.ts'],
     maxWorkers: 3,
     // A busy machine isn't a fault: each wait has its own end.
-    testTimeout: 300_000,
-    hookTimeout: 300_000,
+    testTimeout: 900_000,
+    hookTimeout: 900_000,
   },
 })

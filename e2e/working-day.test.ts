@@ -18,6 +18,7 @@ import { type Display, openDisplay, until } from './support/display.ts'
 import { pressTwice } from './support/double-press.ts'
 import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH, writeProgram } from './support/stand-ins.ts'
 import type { TextWindow } from './support/text-window.ts'
 
@@ -91,7 +92,6 @@ beforeAll(async () => {
     },
   })
   main = program.main
-  await until('the program', () => program.output().includes('zared-mode initialized'))
   letter = await desktop.openTextWindow()
 })
 afterEach(({ task }) => {
@@ -105,7 +105,7 @@ afterAll(async () => {
   await models?.close()
   await cloud?.stop()
   feed?.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  removeFolder(folder)
 })
 
 const button = (name: string) => main.getByRole('button', { name, exact: true })
@@ -227,7 +227,7 @@ test('a meeting outlives what dies around it, and stays with its account', async
   expect(microphones()).toBe(1)
 
   await main.evaluate('desktopApi.cloudSync.signOut()')
-  expect(microphones()).toBe(0)
+  await microphoneIsClosed()
   cloud.accounts.browserUser = 'bob@example.com'
   await signIn({ ...program, main }, cloud, inFolder('opened'))
   await until('the second account', () => program.output().split('Initial sync done').length === 3)
@@ -275,7 +275,9 @@ test('a quit while an update is offered and captions run leaves nothing behind',
   expect(await program.stop()).toBe(0)
   // What was copied last can still be pasted.
   await until('the last process to go', () => processes().length === processes('xclip').length)
-  expect(await display.run('xdotool', 'search', '--onlyvisible', '--name', '.', 'getwindowname')).toBe('Letter')
+  const windows = () =>
+    display.run('xdotool', 'search', '--onlyvisible', '--name', '.', 'getwindowname').catch(() => '')
+  await until('its windows to go', async () => (await windows()) === 'Letter')
   const records = new Database(
     join(dataFolder, 'users', (await cloud.accounts.person('ann@example.com')).id, 'vyra.db'),
   )

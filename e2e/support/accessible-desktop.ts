@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
 import { type Display, end, until } from './display.ts'
+import { removeFolder } from './remove-folder.ts'
 import { openTextWindow, type TextWindow } from './text-window.ts'
 
 /** A session bus with the accessibility bus on a test's display, so that focused fields can be read there. */
@@ -77,7 +78,7 @@ export async function openAccessibleDesktop(display: Display): Promise<Accessibl
       for (const window of windows.splice(0)) await window.close()
       for (const program of programs.splice(0).reverse()) await end(program)
       await end(bus)
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+      removeFolder(folder)
     },
   }
 }

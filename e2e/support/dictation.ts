@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdtempSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { TIMING } from '../../src/shared/constants.ts'
 import { type Display, openDisplay, until } from './display.ts'
 import { type Options, type Program, startProgram } from './program.ts'
+import { removeFolder } from './remove-folder.ts'
 import { pretendSpeechModel } from './stand-ins.ts'
 import { openTextWindow, type TextWindow } from './text-window.ts'
 
@@ -37,7 +38,7 @@ export async function startDictation(recording: string, options: DictationOption
   if (options.models) symlinkSync(options.models, join(dataFolder, 'whisper-models'))
   else pretendSpeechModel(dataFolder, options.settings?.sttModelId as string | undefined)
   await using started = new AsyncDisposableStack()
-  started.defer(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 }))
+  started.defer(() => removeFolder(dataFolder))
   const display = started.adopt(await openDisplay(), (display) => display.stop())
   const window = started.adopt(await openTextWindow(display), (window) => window.close())
   const program = await startProgram({
@@ -55,7 +56,6 @@ export async function startDictation(recording: string, options: DictationOption
   })
   started.defer(async () => void (await program.stop()))
   await until('the main window', () => program.output().includes('Main window shown'))
-  await until('the dictation key', () => program.output().includes('zared-mode initialized'))
   // It must have said what it can do without a model.
   if (options.startsEngine ?? options.models)
     await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))

@@ -17,6 +17,9 @@ export interface Display {
   stop(): Promise<void>
 }
 
+/** How long a step may take on a busy machine, which isn't a fault. */
+export const PATIENCE_MS = 180_000
+
 export async function openDisplay(size = '1400x900'): Promise<Display> {
   // Otherwise it starts anew whenever its only client leaves, and may drop the window manager that just arrives.
   const lasting = '-noreset'
@@ -54,11 +57,11 @@ export async function openDisplay(size = '1400x900'): Promise<Display> {
 }
 
 /** Ends a process, by force if it doesn't go. */
-export async function end(child: ChildProcess, patience = 10_000): Promise<number | null> {
+export async function end(child: ChildProcess): Promise<number | null> {
   if (child.exitCode !== null || child.signalCode !== null) return child.exitCode
   const gone = once(child, 'exit')
   child.kill('SIGTERM')
-  const force = setTimeout(() => child.kill('SIGKILL'), patience)
+  const force = setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS)
   await gone
   clearTimeout(force)
   return child.exitCode
@@ -71,7 +74,7 @@ export const logs = new Set<() => string>()
 export async function until<Found>(
   what: string,
   look: () => Found | undefined | Promise<Found | undefined>,
-  patience = 60_000,
+  patience = PATIENCE_MS,
 ): Promise<NonNullable<Found>> {
   const deadline = Date.now() + patience
   for (;;) {

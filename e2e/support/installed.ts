@@ -17,17 +17,23 @@ interface Publisher {
  */
 export function installProgram(folder: string, settings: Publisher, { bringsEngine = false } = {}): string {
   writeProgram(join(folder, 'shell/electron'), '')
-  const options = {
-    'directories.output': join(folder, 'packed'),
-    electronDist: join(folder, 'shell'),
+  const configuration = join(folder, 'packing.mjs')
+  // Components that the package needn't bring may just be being made for another test.
+  const changes = `
+    directories: { ...release.directories, output: ${JSON.stringify(join(folder, 'packed'))} },
+    electronDist: ${JSON.stringify(join(folder, 'shell'))},
     asar: false,
-  }
+    linux: { ...release.linux, ${bringsEngine ? '' : 'extraResources: []'} },`
+  writeFileSync(
+    configuration,
+    `import release from ${JSON.stringify(join(root, 'electron-builder.config.mjs'))}
+export default { ...release, ${changes} }\n`,
+  )
   execFileSync(
     process.execPath,
     [
       join(root, 'node_modules/electron-builder/cli.js'),
-      ...['--linux', 'dir', '--publish', 'never', '--config', 'electron-builder.config.mjs'],
-      ...Object.entries(options).map(([name, value]) => `-c.${name}=${value}`),
+      ...['--linux', 'dir', '--publish', 'never', '--config', configuration],
     ],
     { cwd: root, stdio: 'pipe' },
   )
@@ -40,7 +46,6 @@ export function installProgram(folder: string, settings: Publisher, { bringsEngi
   writeProgram(join(resources, 'sox/sox'), `exec ${root}/resources/sox/sox "$@"`)
   writeProgram(join(resources, 'ocr/ocr'), `exec ${root}/resources/ocr/ocr "$@"`)
   if (!bringsEngine) {
-    for (const component of ['sidecar', 'ffmpeg']) rmSync(join(resources, component), { recursive: true, force: true })
     writeProgram(
       join(resources, 'sidecar/sidecar'),
       `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"`,

@@ -3,7 +3,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { type Display, end, logs, openDisplay, until } from './display.ts'
+import { type Display, end, logs, openDisplay, PATIENCE_MS, until } from './display.ts'
+import { removeFolder } from './remove-folder.ts'
 
 const root = join(import.meta.dirname, '../..')
 const PORT_FILE = 'Chromium/DevToolsActivePort'
@@ -69,6 +70,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (printed += text))
 
   const log = () => printed
+  const hasEnded = () => child.exitCode !== null || child.signalCode !== null
   logs.add(log)
   let browser: Browser | undefined
   const stop = async () => {
@@ -76,13 +78,13 @@ export async function startProgram(options: Options = {}): Promise<Program> {
     await browser?.close()
     const code = await end(child)
     if (!options.display) await display.stop()
-    if (!options.dataFolder) rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+    if (!options.dataFolder) removeFolder(dataFolder)
     return code
   }
 
   try {
-    browser = await connect(dataFolder, () => child.exitCode !== null)
-    browser.contexts()[0]?.setDefaultTimeout(60_000)
+    browser = await connect(dataFolder, hasEnded)
+    browser.contexts()[0]?.setDefaultTimeout(PATIENCE_MS)
     const page = (address: string) =>
       until(address, () =>
         browser
@@ -90,11 +92,17 @@ export async function startProgram(options: Options = {}): Promise<Program> {
           ?.pages()
           .find((open) => open.url().includes(address)),
       )
+    const main = await page('renderer/index.html')
+    // Its page is there before the program hears keys and knows its account.
+    await until('the end of its start', () => {
+      if (hasEnded()) throw new Error('It ended while it started')
+      return hasStarted(printed)
+    })
     return {
       pid: child.pid ?? 0,
       dataFolder,
       display,
-      main: await page('renderer/index.html'),
+      main,
       popup: (name) => page(`popups/${name}/index.html`),
       output: log,
       startAgain: async (...args) => {
@@ -109,6 +117,9 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   }
 }
 
+/** By its log: the last service is there, or had to be spared. */
+export const hasStarted = (log: string) => /\[bootstrap\] auto-update (initialized|failed)/.test(log)
+
 async function connect(dataFolder: string, hasEnded: () => boolean): Promise<Browser> {
   const port = await until('Chromium', () => {
     if (hasEnded()) throw new Error('It ended at once')
@@ -118,5 +129,5 @@ async function connect(dataFolder: string, hasEnded: () => boolean): Promise<Bro
       return undefined
     }
   })
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS })
 }

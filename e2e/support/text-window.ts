@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
-import { type Display, until } from './display.ts'
+import { type Display, PATIENCE_MS, until } from './display.ts'
+import { removeFolder } from './remove-folder.ts'
 
 /** Another program's window with one big text field, as a letter or a chat has it. */
 export interface TextWindow {
@@ -44,6 +45,7 @@ export async function openTextWindow(
     ],
     env: { ...process.env, ...environment, DISPLAY: display.name },
   })
+  context.setDefaultTimeout(PATIENCE_MS)
   const opened = await until('the text window', () => context.pages()[0])
   const field = opened.locator('textarea')
   await field.waitFor()
@@ -65,7 +67,7 @@ export async function openTextWindow(
     fill: (text) => field.fill(text),
     async close() {
       await context.close()
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+      removeFolder(profile)
     },
   }
 }

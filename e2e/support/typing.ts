@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type AccessibleDesktop, openAccessibleDesktop } from './accessible-desktop.ts'
 import { type Display, openDisplay, until } from './display.ts'
 import { type Program, startProgram } from './program.ts'
+import { removeFolder } from './remove-folder.ts'
 
 export interface Typing {
   display: Display
@@ -16,7 +17,7 @@ export interface Typing {
 export async function startTyping(settings: Record<string, unknown> = {}): Promise<Typing> {
   const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-typing-'))
   await using started = new AsyncDisposableStack()
-  started.defer(() => rmSync(dataFolder, { recursive: true, force: true, maxRetries: 5 }))
+  started.defer(() => removeFolder(dataFolder))
   const display = started.adopt(await openDisplay(), (display) => display.stop())
   const desktop = started.adopt(await openAccessibleDesktop(display), (desktop) => desktop.stop())
   const program = await startProgram({
@@ -27,9 +28,7 @@ export async function startTyping(settings: Record<string, unknown> = {}): Promi
     settings: { language: 'en', onboardingCompleted: true, ...settings },
   })
   started.defer(async () => void (await program.stop()))
-  for (const line of ['Main window shown', 'input-intelligence initialized']) {
-    await until(line, () => program.output().includes(line))
-  }
+  await until('the main window', () => program.output().includes('Main window shown'))
   const running = started.move()
   return { display, desktop, program, stop: () => running.disposeAsync() }
 }

@@ -7,12 +7,12 @@ import {
   openSync,
   readdirSync,
   readFileSync,
-  rmSync,
   symlinkSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { type Display, until } from '../display.ts'
+import { removeFolder } from '../remove-folder.ts'
 import type { Desk } from './desk.ts'
 import { cache, prepareWindows, root, USER, wineEnvironment } from './tools.ts'
 
@@ -134,7 +134,7 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
       // Ends all that still runs in it, and only that.
       await run('wineserver', ['-k'], { env: own }).catch(() => {})
       await run('wineserver', ['-w'], { env: own }).catch(() => {})
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+      removeFolder(folder)
     },
   }
 }

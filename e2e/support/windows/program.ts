@@ -1,14 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
-import { logs, until } from '../display.ts'
-import type { Options, Program } from '../program.ts'
+import { logs, PATIENCE_MS, until } from '../display.ts'
+import { hasStarted, type Options, type Program } from '../program.ts'
+import { removeFolder } from '../remove-folder.ts'
 import { pretendSpeechModel } from '../stand-ins.ts'
 import { type WindowsMachine, type WindowsProcess, windowsPath } from './machine.ts'
-
-const PATIENCE_MS = 60_000
 
 export interface WindowsProgram extends Program {
   /** Ends it as the task manager does. */
@@ -39,6 +38,7 @@ export async function startWindowsProgram(
     ignoreDefaultArgs: ['--hide-scrollbars'],
     args: ['--remote-debugging-port=0', '--allow-file-access-from-files', '--autoplay-policy=no-user-gesture-required'],
   })
+  context.setDefaultTimeout(PATIENCE_MS)
   const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
   const launch = (values: string[]) =>
     machine.startScript('desktop-stand-in/run.ts', [windowsPath(machine.program), ...values], {
@@ -50,22 +50,26 @@ export async function startWindowsProgram(
     })
   const running = launch(args)
   logs.add(running.output)
-  const page = (address: string) =>
-    until(address, () => {
+  const whileItRuns = <Found>(what: string, look: () => Found | undefined) =>
+    until(what, () => {
       if (running.hasEnded()) throw new Error(`The program has ended:\n${running.output()}`)
-      return context.pages().find((open) => open.url().includes(address))
+      return look()
     })
+  const page = (address: string) =>
+    whileItRuns(address, () => context.pages().find((open) => open.url().includes(address)))
   const closePages = async () => {
     logs.delete(running.output)
     await context.close()
-    rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+    removeFolder(profile)
   }
   try {
+    const main = await page('renderer/index.html')
+    await whileItRuns('the end of its start', () => hasStarted(running.output()))
     return {
       pid: running.pid,
       dataFolder,
       display: machine.display,
-      main: await page('renderer/index.html'),
+      main,
       popup: (name) => page(`popups/${name}/index.html`),
       output: running.output,
       startAgain: (...values) => launch(values).ended,
