@@ -109,6 +109,17 @@ test.each(['recording', 'thinking'])('Escape while %s ends it without a word', a
   expect((await newestRecord()).originalText).not.toBe('Never')
 })
 
+test('Escape ends a dictation also while its key is held', async () => {
+  await press('keydown', DICTATION_KEY)
+  await tipIs('recording')
+  await dictation.logged(/The recording has been played/)
+  await press('key', 'Escape')
+  await dictation.logged(/Session cancelled: user/)
+  await press('keyup', DICTATION_KEY)
+  await pause(1000)
+  expect(await dictation.window.text()).toBe('')
+})
+
 test('Escape that closes a picker leaves the dictation alone', async () => {
   engineHolds('Still here.')
   await dictation.speak()

@@ -85,6 +85,10 @@ export class ChordStateMachine {
     return this.#held.has(bindingKey(binding))
   }
 
+  get isHolding(): boolean {
+    return this.#held.size > 0
+  }
+
   /** Of the keyboard: mouse buttons never repeat. */
   get heldKeyCodes(): number[] {
     const bindings = [...this.#held.keys()].flatMap((key) => this.#entries.get(key)?.[0]?.binding ?? [])

@@ -59,6 +59,11 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     return this.#startError
   }
 
+  /** Whether a key of a binding is down now, as during a dictation. */
+  get isHolding(): boolean {
+    return this.#machine.isHolding
+  }
+
   get registeredBindingCount(): number {
     return this.#machine.registeredBindingCount
   }
