@@ -1,7 +1,9 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { ZaredSession } from '../../shared/dictation/session.ts'
 import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypoCorrectionDeps, TypoCorrectionService } from '../correction/typo-correction-service.ts'
+import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
@@ -59,6 +61,18 @@ test('suggestions see a text only when correction has nothing to do with it', ()
   created.service.emit('settled', { context })
   observer.emit('typed-context', context)
   expect(suggest.mock.calls).toEqual([[context], [context]])
+})
+
+test('nothing is suggested to someone who dictates', () => {
+  const dictation = getZaredModeService()
+  const suggest = vi.spyOn(suggestions, 'handleTypingContext')
+  const dismiss = vi.spyOn(suggestions, 'dismiss').mockReturnValue()
+  show(true)
+  dictation.emit('session-started', { session: {} as ZaredSession })
+  expect(dismiss).toHaveBeenCalled()
+  vi.spyOn(dictation, 'isActive', 'get').mockReturnValue(true)
+  observer.emit('typed-context', context)
+  expect(suggest).not.toHaveBeenCalled()
 })
 
 test('what is shown goes with a correction and with a plain Escape; nothing shown is left alone', () => {

@@ -1,5 +1,6 @@
 import { app } from 'electron'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
+import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
@@ -43,10 +44,16 @@ export function initInputIntelligence(): void {
   })
 
   // Typo correction sees every text first: what it is about to change is nothing to suggest on.
+  const dictation = getZaredModeService()
   observer.on('typed-context', (context) => {
-    if (typoCorrection.handleTypingContext(context) === 'pass') {
+    const isOpen = typoCorrection.handleTypingContext(context) === 'pass'
+    // Whoever speaks isn't waiting for a suggestion, which would lie beside what is being heard.
+    if (isOpen && !dictation.isActive) {
       suggestions.handleTypingContext(context)
     }
+  })
+  dictation.on('session-started', () => {
+    if (suggestions.isPresentationActive) suggestions.dismiss('stale')
   })
   observer.on('excluded-app', () => suggestions.dismiss('excluded-app'))
   observer.on('texts-deleted', () => typoCorrection.forgetTexts())
