@@ -6,6 +6,8 @@ import { NO_READER, type Reading } from './reading.ts'
 const READER = join(import.meta.dirname, 'windows-reader.ts')
 
 let reader: ChildProcess | null = null
+/** Starting takes a busy machine longer than anybody waits for an answer. */
+const ready = new WeakSet<ChildProcess>()
 
 /** Ahead of the first question, so that the first words aren't missed. */
 export function startWindowsReader(script = READER): ChildProcess {
@@ -14,24 +16,33 @@ export function startWindowsReader(script = READER): ChildProcess {
   const leave = () => {
     if (reader === started) reader = null
   }
-  started.on('error', leave).on('exit', leave)
+  started
+    .on('error', leave)
+    .on('exit', leave)
+    .once('message', () => ready.add(started))
   reader = started
   return started
 }
 
-export async function readWindowsField(script?: string): Promise<Reading> {
+/** Once nobody waits any more, `late` says so. */
+export async function readWindowsField(late: AbortSignal, script?: string): Promise<Reading> {
   const asked = startWindowsReader(script)
   const ended = new AbortController()
   const end = () => ended.abort()
   asked.once('exit', end).once('error', end)
+  const signal = AbortSignal.any([late, ended.signal])
   try {
+    if (!ready.has(asked)) await once(asked, 'message', { signal })
     asked.send('read')
-    const [answer] = await once(asked, 'message', { signal: ended.signal })
+    // It would answer the next question with what it says to this one.
+    late.addEventListener('abort', stopWindowsReader)
+    const [answer] = await once(asked, 'message', { signal })
     return answer as Reading
   } catch {
     return asked.pid === undefined ? NO_READER : { available: false, reason: 'reader-ended' }
   } finally {
     asked.off('exit', end).off('error', end)
+    late.removeEventListener('abort', stopWindowsReader)
   }
 }
 

@@ -21,3 +21,4 @@ process.on('message', () => {
   process.send?.(answer)
 })
 process.on('disconnect', () => process.exit(0))
+process.send?.('ready')
