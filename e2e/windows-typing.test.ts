@@ -88,17 +88,16 @@ test('a key, a chord, a double press and a mouse button start what they are set 
   ]
   await ask('keybinding.setBindings', { actionId: 'dictation', bindings: dictation })
   const holds = { keydown: 'keyup', mousedown: 'mouseup' }
-  let text = 'Spoken.'
   for (const [down, key] of [
     ['keydown', 'F9'],
     ['keydown', 'ctrl+shift+F8'],
     ['mousedown', '8'],
   ] as const) {
+    await machine.desk.fill('')
     await display.run('xdotool', down, key)
     await logged(/The recording has been played/)
     await display.run('xdotool', holds[down], key)
-    text += 'Spoken.'
-    await reads(text)
+    await reads('Spoken.')
   }
   await display.press('ctrl+shift+v')
   const picker = await program.popup('history-popup')

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { NO_READER, type Reading } from './reading.ts'
 
 const READER = join(import.meta.dirname, 'windows-reader.ts')
+/** After that it is frozen. */
+const START_MS = 30_000
 
 let reader: ChildProcess | null = null
 /** Starting takes a busy machine longer than anybody waits for an answer. */
@@ -16,10 +18,12 @@ export function startWindowsReader(script = READER): ChildProcess {
   const leave = () => {
     if (reader === started) reader = null
   }
-  started
-    .on('error', leave)
-    .on('exit', leave)
-    .once('message', () => ready.add(started))
+  started.on('error', leave).on('exit', leave)
+  const patience = setTimeout(() => started.kill(), START_MS).unref()
+  started.once('message', () => {
+    clearTimeout(patience)
+    ready.add(started)
+  })
   reader = started
   return started
 }
