@@ -101,7 +101,10 @@ export function HistoryPage() {
   })
 
   const isFilterActive = isRecordsFilterActive(filter)
-  const isEmpty = !isFilterActive && status === 'ready' && entries.length === 0 && (totalAll ?? state.total) === 0
+  // What can still be brought back is gone for whoever deleted it.
+  const beingDeleted = entries.filter(({ id }) => hidden.has(id)).length
+  const isEmpty =
+    !isFilterActive && status === 'ready' && shown.length === 0 && (totalAll ?? state.total) === beingDeleted
   const clearAll = useClearAllHistory((deleted) => {
     if (deleted) list.forgetPinned()
     void list.reload()
@@ -118,7 +121,7 @@ export function HistoryPage() {
     <Page onKeyDown={walkRows}>
       <PageHeader
         title={t('nav.records')}
-        count={totalAll === null ? null : t('history.entries', { count: totalAll })}
+        count={totalAll === null ? null : t('history.entries', { count: Math.max(0, totalAll - beingDeleted) })}
         action={
           <>
             <Tooltip label={t('records.exportHint')} multiline maw={320}>
