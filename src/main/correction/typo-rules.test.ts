@@ -58,6 +58,7 @@ test.each([
 test.each([
   ['dkssudgktpdy', '안녕하세요'],
   ['dkssud ', '안녕 '],
+  ['rlaalstn qnwkdsla ', '김민수 부장님 '],
   ['dl ekdma cnffurdms ', '이 다음 출력은 '],
   ['sms qhsoTdjdy ', '는 보냈어요 '],
   ['dlTDjdy ', '있어요 '],

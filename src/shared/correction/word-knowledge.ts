@@ -24,11 +24,14 @@ interface Dictionaries {
 const MOST_REMEMBERED = 5000
 const SHORTEST_KOREAN_PART = 2
 const SHORTEST_LATIN_PART = 3
+/** 부장님, 부서별, 하나씩: they follow any noun, and the dictionary lists them after a few only. */
+const KOREAN_SUFFIX = /(?<=..)[님별용측팀씩쯤]$/
 /** The words of a name such as "QuickMask". */
 const CAPITALISED_PARTS = /[A-Z]+(?![a-z'])|[A-Z]?[a-z'\u2019]+/g
 
 export function createWordKnowledge({ english, korean, others }: Dictionaries): WordKnowledge {
-  const isInKorean = (word: string) => /^[가-힣]+$/.test(word) && korean?.has(word) === true
+  const isInKorean = (word: string) =>
+    /^[가-힣]+$/.test(word) && (korean?.has(word) || korean?.has(word.replace(KOREAN_SUFFIX, ''))) === true
   const isEnglish = remembering(
     (word) => isCommonEnglishWord(word) || COMMON_TECH_ACRONYMS.has(word.toLowerCase()) || english.has(word),
   )
