@@ -1,26 +1,34 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { removeFolder } from './support/remove-folder.ts'
-import { SPEECH } from './support/stand-ins.ts'
+import { SPEECH, writeProgram } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-window-'))
 const scriptFile = join(folder, 'engine.json')
+const contentOf = (name: string) => (existsSync(join(folder, name)) ? readFileSync(join(folder, name), 'utf8') : '')
 const hears = (text: string) => writeScript(scriptFile, { text })
 
 let dictation: Dictation
 let main: Page
 beforeAll(async () => {
   hears('')
-  dictation = await startDictation(SPEECH, { environment: { SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '3' } })
+  writeProgram(join(folder, 'xdg-open'), `printf %s "$1" > ${join(folder, 'opened')}`)
+  dictation = await startDictation(SPEECH, {
+    environment: {
+      SPEECH_ENGINE_SCRIPT: scriptFile,
+      MICROPHONE_SPEED: '3',
+      PATH: [folder, process.env.PATH].join(delimiter),
+    },
+  })
   main = dictation.program.main
 })
 afterAll(async () => {
@@ -96,9 +104,11 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   await main.locator('[data-record-id]:focus', { hasText: 'Dentist' }).waitFor()
   await button('Export as Markdown').click()
   const notice = await main.getByText('Saved as Markdown').textContent()
-  const exported = readFileSync(notice?.split(': ')[1] ?? '', 'utf8')
+  const file = notice?.split(': ')[1] ?? ''
+  const exported = readFileSync(file, 'utf8')
   expect(exported).toContain('## #병원')
   expect(exported).not.toContain('milk')
+  await until('its folder', () => contentOf('opened') === dirname(file))
 })
 
 test('a dictation without words says what failed on each page, can be heard, and offers nothing to copy', async () => {

@@ -62,6 +62,8 @@ test('the clipboard holds what it held', async () => {
   const { machine, speak, reads, engine, logged } = session
   engine({ text: 'These words were spoken. 안녕' })
   for (const [name, held] of Object.entries(clipboards)) {
+    // WordPad, which was opened first, may take the keyboard late.
+    await machine.focus('Notepad')
     await machine.desk.fill(`${name}: `)
     await machine.desk.setClipboard(held)
     await speak()
