@@ -6,6 +6,7 @@ import { type ModelServer, startModelServer } from '../outside/model-server/serv
 import type { AccessibleDesktop } from './support/accessible-desktop.ts'
 import { type Display, until } from './support/display.ts'
 import type { Program } from './support/program.ts'
+import { isSuggested } from './support/suggestion.ts'
 import { startTyping, type Typing } from './support/typing.ts'
 
 let typing: Typing
@@ -35,19 +36,19 @@ afterAll(async () => {
   await models?.close()
 })
 
-/** The model finds no typos, and has nothing to add to what is planned. */
-const planned: string[] = []
-const reply = ({ text }: { text: string }) => (text.includes('<|turn>model') ? (planned.shift() ?? '') : '없음')
+/** The model finds no typos, and has nothing to add to what is planned, nor to words that are still being typed. */
+let planned = { typed: '', answers: [] as string[] }
+const reply = ({ text }: { text: string }) => {
+  if (!text.includes('<|turn>model')) return '없음'
+  return (text.includes(planned.typed) && planned.answers.shift()) || ''
+}
 
 /** Types, and waits for the suggestions that the model then makes. */
 async function typeFor(text: string, ...answers: string[]): Promise<void> {
-  planned.push(...answers)
+  planned = { typed: text.trim(), answers: [...answers] }
   await display.type(text)
   overlay = await program.popup('suggestion-overlay')
-  await overlay
-    .locator('.visible')
-    .getByText(answers.at(-1)?.trim() ?? '')
-    .waitFor()
+  await isSuggested(program, answers.at(-1)?.trim() ?? '')
 }
 const active = () => overlay.locator('.visible .active .text').textContent()
 async function isInserted(work: () => Promise<unknown>): Promise<void> {

@@ -4,6 +4,7 @@ import { kb, MouseButton, VK } from '../src/shared/keys/binding.ts'
 import { DICTATION_KEY, DICTATION_KEY_CODE } from './support/dictation.ts'
 import { type Display, until } from './support/display.ts'
 import { pressTwice } from './support/double-press.ts'
+import { isSuggested } from './support/suggestion.ts'
 import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
 
 let models: ModelServer
@@ -12,7 +13,11 @@ let display: Display
 beforeAll(async () => {
   models = await startModelServer()
   models.planAlways('/api/generate', {
-    reply: ({ text }) => (text.includes('<|turn>model') ? ' to the whole team.' : '없음'),
+    reply({ text }) {
+      if (!text.includes('<|turn>model')) return '없음'
+      // A suggestion for words that are still being typed would soon go again.
+      return text.includes('Please send the report') ? ' to the whole team.' : ''
+    },
   })
   session = await startWindowsSession({
     language: 'ko',
@@ -52,10 +57,8 @@ test('a suggestion goes in whole or word by word', async () => {
   const { machine, program, reads, set } = session
   await machine.desk.fill('')
   await until('the model', () => program.output().includes('워밍업 완료'))
-  const suggests = async () =>
-    (await program.popup('suggestion-overlay')).locator('.visible').getByText('whole team').waitFor()
   await display.type('Please send the report')
-  await suggests()
+  await isSuggested(program, 'whole team')
   // Faster than they go in.
   await display.press('ctrl+alt+space', 'ctrl+alt+space')
   await reads('Please send the report to the')

@@ -20,6 +20,7 @@ import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH, writeProgram } from './support/stand-ins.ts'
+import { isSuggested } from './support/suggestion.ts'
 import type { TextWindow } from './support/text-window.ts'
 
 const CAPTION_KEYS = `ctrl+shift+${DICTATION_KEY}`
@@ -58,7 +59,11 @@ beforeAll(async () => {
     openDisplay(),
   ])
   models.planAlways('/api/generate', {
-    reply: ({ text }) => (text.includes('<|turn>model') ? ' for your kind answer.' : '없음'),
+    reply({ text }) {
+      if (!text.includes('<|turn>model')) return '없음'
+      // A suggestion for words that are still being typed would soon go again.
+      return text.includes('Thank you') ? ' for your kind answer.' : ''
+    },
   })
   models.planAlways('/api/chat', { reply: 'It is three metres high.' })
   desktop = await openAccessibleDesktop(display)
@@ -176,8 +181,7 @@ test('a day with everything at once', async () => {
   const captions = await program.popup('caption-overlay')
   await until('the caption', async () => (await captions.textContent('#lines'))?.includes('Over the letter.'))
   await display.type('Thank you')
-  const suggestions = await program.popup('suggestion-overlay')
-  await suggestions.locator('.visible').getByText('for your kind answer.').waitFor()
+  await isSuggested(program, 'for your kind answer.')
   await display.press('ctrl+alt+Return')
   await until('the suggestion', async () => (await letter.text()) === 'Thank you for your kind answer.')
   await display.press(CAPTION_KEYS)
