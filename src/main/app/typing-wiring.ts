@@ -43,8 +43,8 @@ export function initInputIntelligence(): void {
     propose: (context, signal, options) => typoCorrection.propose(context, signal, options),
   })
 
-  // Typo correction sees every text first: what it is about to change is nothing to suggest on.
   const dictation = getZaredModeService()
+  // Typo correction sees every text first: what it is about to change is nothing to suggest on.
   observer.on('typed-context', (context) => {
     const isOpen = typoCorrection.handleTypingContext(context) === 'pass'
     // Whoever speaks isn't waiting for a suggestion, which would lie beside what is being heard.
