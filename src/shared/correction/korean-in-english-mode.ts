@@ -1,16 +1,10 @@
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
-import { looksUnpronounceableLatin } from './english-lexicon.ts'
+import { isCommonEnglishWord, looksUnpronounceableLatin } from './english-lexicon.ts'
+import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
 import type { LayoutReading } from './layout-reading.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
-import {
-  type FinalSound,
-  finalSoundOfAcronym,
-  finalSoundOfEnglishWord,
-  KOREAN_COUNTER_KEYS,
-  PARTICLE_KEYS,
-  particleAgrees,
-} from './particles.ts'
+import { finalSoundOfAcronym, KOREAN_COUNTER_KEYS, PARTICLE_KEYS, particleAgrees } from './particles.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 
 const SHORTEST_ENGLISH = 3
@@ -19,11 +13,14 @@ const SHORTEST_KOREAN_KEYS = 5
 /** So few keys end words of many languages. */
 const SHORT_PARTICLE_KEYS = 2
 const LONGEST_ABBREVIATION = 4
+/** Names that no dictionary has, with 을 를 에서 과 와 으로, as hardly one ends by itself, or with 가 에 로 은 는 의. */
+const NAME_WITH_PARTICLE = /^[A-Za-z]{3,}?(?:([df]mf|dptj|[rd]hk|dmfh)|rk|dp|fh|[ds]ms|dml)$/
 
 /** What a word typed in English mode writes in Korean mode; null when that is nothing. */
 export function detectLatinTypedHangul(word: string, words: WordKnowledge): LayoutReading | null {
   if (/^([zgbn])\1{1,7}$/.test(word)) {
-    return { text: latinToHangul(word).text, certainty: word.length >= 3 ? 'certain' : 'beside-slip' }
+    // In English "zzz" is a sleeper.
+    return { text: latinToHangul(word).text, certainty: word.length >= 3 ? 'outside-english' : 'beside-slip' }
   }
   const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
   if (digits) return readAfterNumber(digits, letters, words)
@@ -44,10 +41,20 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
     return { text: hangul, certainty: isCertain ? certainty : 'beside-slip' }
   }
   const mixed = splitMixedWord(word, words)
-  if (!mixed) return null
+  if (!mixed) return readNameWithParticle(word)
   const ending = hangulToLatin(mixed.replace(/^[A-Za-z]+/, ''))
   const isCertain = ending.length > SHORT_PARTICLE_KEYS && PARTICLE_KEYS.has(ending)
-  return { text: mixed, certainty: isCertain ? 'certain' : 'among-korean' }
+  // "easydl" and "clisk" are names as well.
+  const isDoubtful = /^[a-z]+(?:dl|sk)$/.test(word)
+  return { text: mixed, certainty: isCertain ? 'certain' : isDoubtful ? 'beside-slip' : 'among-korean' }
+}
+
+function readNameWithParticle(word: string): LayoutReading | null {
+  const [match, unmistakable] = NAME_WITH_PARTICLE.exec(word) ?? []
+  if (match === undefined) return null
+  const keys = unmistakable ?? /(?:[ds]ms|dml|..)$/.exec(word)?.[0] ?? ''
+  const text = word.slice(0, -keys.length) + latinToHangul(keys).text
+  return { text, certainty: unmistakable ? 'among-korean' : 'beside-slip' }
 }
 
 /** "solverjs" and "payrollsdk" end like Korean words. */
@@ -90,20 +97,22 @@ function splitMixedWord(word: string, words: WordKnowledge): string | null {
   return null
 }
 
-/** A word, an acronym or a name such as "GitHub". */
-function isEnglishPart(text: string, { isLatin }: WordKnowledge): boolean {
-  if (/^[A-Z]+$/.test(text) || /^[A-Z]?[a-z]+[A-Z][A-Za-z]*$/.test(text)) return true
-  return text.length >= SHORTEST_ENGLISH && isLatin(text)
+/** A word, an acronym or a name such as "GitHub". All other names begin with some short, rare word. */
+function isEnglishPart(text: string, { isEnglish }: WordKnowledge): boolean {
+  if (/^[A-Z]{2,5}$/.test(text)) return true
+  const isKnown = (part: string) =>
+    isCommonEnglishWord(part) || (part.length > LONGEST_ABBREVIATION && isEnglish(part)) || isTechAcronym(part)
+  const parts = /^[A-Z]?[a-z]+[A-Z]/.test(text) ? (text.match(/[A-Z]?[a-z]+|[A-Z]+/g) ?? []) : [text]
+  return parts.every((part) => part.length >= SHORTEST_ENGLISH && isKnown(part))
 }
+
+const isTechAcronym = (text: string) => COMMON_TECH_ACRONYMS.has(text.toLowerCase())
 
 function readKoreanPart(english: string, keys: string, { isKorean }: WordKnowledge): string | null {
   if (/[A-Z]/.test(keys.charAt(0)) && /[A-Z]$/.test(english)) return null
   const particle = readParticle(keys)
-  if (particle && particleAgrees(particle, finalSoundOf(english)) !== false) return particle
+  const isAcronym = /^[A-Z]+$/.test(english)
+  if (particle && !(isAcronym && particleAgrees(particle, finalSoundOfAcronym(english)) === false)) return particle
   const korean = readCleanly(keys, 2)
   return korean && isKorean(korean) ? korean : null
-}
-
-function finalSoundOf(english: string): FinalSound {
-  return /^[A-Z]+$/.test(english) ? finalSoundOfAcronym(english) : finalSoundOfEnglishWord(english)
 }

@@ -60,15 +60,6 @@ export function finalSoundOfAcronym(acronym: string): FinalSound {
   return last === 'M' || last === 'N' ? 'consonant' : 'vowel'
 }
 
-export function finalSoundOfEnglishWord(word: string): FinalSound {
-  if (/^[A-Z][A-Z0-9]*$/.test(word)) return finalSoundOfAcronym(word)
-  const lower = word.toLowerCase()
-  if (/[^aeiouy]le$/.test(lower)) return 'rieul'
-  const spoken = /.[^aeiouy]e$/.test(lower) ? lower.slice(0, -1) : lower
-  if (/(?:^|[aeiouwy])$/.test(spoken)) return 'vowel'
-  return spoken.endsWith('l') ? 'rieul' : 'consonant'
-}
-
 /** Null for a particle that is the same after every sound. */
 export function particleAgrees(particle: string, sound: FinalSound): boolean | null {
   return PAIRED_PARTICLES.get(particle)?.includes(sound) ?? null

@@ -28,6 +28,7 @@ export interface TextRange {
 }
 
 const COUNTED_CHARS = 400
+const ACCENTED_LETTER = /[\u00c0-\u024f\u1e00-\u1eff]/
 const VIM_EX_COMMANDS =
   'w q wq wqa wa qa x xa e sp vsp vs noh set bd bn bp tabnew tabn tabp tabc cn cp copen cclose'.split(' ')
 
@@ -96,10 +97,13 @@ class TypoReader {
 
   #findLayoutSlips(tokens: readonly WordToken[], examined: readonly WordToken[]): ReadonlyMap<WordToken, string> {
     const { corrected = [] } = this.#options
+    // Neither mode of a Korean keyboard writes them.
+    const hasAccents = tokens.some(({ text }) => ACCENTED_LETTER.test(text))
     return findLayoutSlips(tokens, this.#words, {
       counts: scriptCounts(this.#prefix.slice(-COUNTED_CHARS)),
       isCorrected: (token) => corrected.some(({ start, end }) => token.start >= start && token.end <= end),
-      isExamined: (token) => examined.includes(token) && !this.#isAddress(token),
+      isExamined: (token) =>
+        examined.includes(token) && !this.#isAddress(token) && !(hasAccents && /^[A-Za-z]/.test(token.text)),
       isSentenceEnd: ({ end }) => /^[.!?]/.test(this.#prefix.slice(end)),
     })
   }
@@ -127,7 +131,7 @@ class TypoReader {
     const { vocabulary } = this.#options
     if (looksTechnical(this.#prefix, token)) return
     const candidates: [TypoSource, string | null][] = [
-      ['dictionary', fixKnownMisspelling(text)],
+      ['dictionary', this.#isMaybeEnglish(token) ? fixKnownMisspelling(text) : null],
       ['jamo', detectJamoNoise(text)],
       ['vocabulary', vocabulary && this.#isLanguageKnown(token) ? fixByVocabulary(text, vocabulary) : null],
     ]
@@ -136,6 +140,14 @@ class TypoReader {
       if (mayReplace(text, meant, this.#words)) this.#correct(token, meant, source)
       return
     }
+  }
+
+  /** Most slips of English are words of some other language. */
+  #isMaybeEnglish({ start }: WordToken): boolean {
+    const others = regionTokens(this.#prefix).filter(
+      (other) => other.start !== start && /^\p{Script=Latin}/u.test(other.text),
+    )
+    return others.filter(({ text }) => this.#words.isEnglish(text)).length * 2 >= others.length
   }
 
   /** Where other words are unknown too, this one is rather of a language without a dictionary than a slip. */
