@@ -18,7 +18,18 @@ test.each([
   ['words that are only half written', ['im', 'enviro', 'dev', 'repo', '사람ㄷ', 'Liniensp', 'displaye', 'Colorsp']],
   [
     'other languages',
-    ['durch ', 'cuando ', 'im Garten ', 'Vorlage ', 'quando ', 'grafiek ', 'dont il parle ', 'wich '],
+    [
+      'durch ',
+      'cuando ',
+      'im Garten ',
+      'Vorlage ',
+      'quando ',
+      'grafiek ',
+      'dont il parle ',
+      'wich ',
+      'das Thier von ',
+      'Použít pravidla ',
+    ],
   ],
   [
     'Korean',
@@ -46,9 +57,9 @@ test.each([
   ],
   [
     'names that end or begin like Korean',
-    ['solverjs ', '새로운 payrollsdk ', '이번에 goslate ', '[x-udisks-auth] ', 'PLs '],
+    ['solverjs ', '새로운 payrollsdk ', '이번에 goslate ', '[x-udisks-auth] ', 'PLs ', '오늘 Flatpak ', '저는 redisk '],
   ],
-  ['abbreviations among English', ['I want smth ', 'the wltp range ']],
+  ['abbreviations among English', ['I want smth ', 'the wltp range ', 'so tired zzz ']],
   ['addresses', ['dkssud@example.com ', 'src/main/dkssud ', 'dkssud.txt ', 'https://dkssud ']],
   ['words that are both, without a neighbour in the wrong mode', ['go 해 ', '새 ', '오늘 work ', 'to do ', '내 애 ']],
 ])('%s are left as they are', (_what, texts) => {
@@ -71,6 +82,10 @@ test.each([
   ['APIfmf ', 'API를 '],
   ['GitHubdptj ', 'GitHub에서 '],
   ['이번 meetingdmf ', '이번 meeting을 '],
+  ['이제 Freecivdptj ', '이제 Freeciv에서 '],
+  ['dlEk qhk ', '이따 봐 '],
+  ['dd rkatkgkqslekd ', 'ㅇㅇ 감사합니당 '],
+  ['vkfdmf wnrdmfrjrkxdk ', '팔을 죽을거같아 '],
   ['오늘 dhsmfmeeting ', '오늘 오늘meeting '],
   ['ㅗ디ㅣㅐ', 'hello'],
   ['ㅗ디ㅐ ', 'hello '],
@@ -108,7 +123,7 @@ test('a word that is both goes with what was corrected before it', () => {
 
 test('whoever writes no Korean has nothing read in another keyboard mode', () => {
   const without = new TypoRules(createWordKnowledge(latin))
-  expect(correct('dkssud rkskek teh ', {}, without)).toBe('dkssud rkskek the ')
+  expect(correct('say dkssud teh ', {}, without)).toBe('say dkssud the ')
 })
 
 test("the user's own words replace none of a dictionary", () => {

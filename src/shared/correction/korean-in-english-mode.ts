@@ -6,6 +6,7 @@ import type { LayoutReading } from './layout-reading.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
 import { finalSoundOfAcronym, KOREAN_COUNTER_KEYS, PARTICLE_KEYS, particleAgrees } from './particles.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
+import { wordList } from './word-list.ts'
 
 const SHORTEST_ENGLISH = 3
 /** With fewer, names such as "goslate" would begin with one. */
@@ -13,6 +14,8 @@ const SHORTEST_KOREAN_KEYS = 5
 /** So few keys end words of many languages. */
 const SHORT_PARTICLE_KEYS = 2
 const LONGEST_ABBREVIATION = 4
+/** ㅇㅇ ㅇㅋ ㄱㄱ ㄴㄴ ㄹㅇ ㅇㅈ ㄱㅅ ㅈㅅ ㅊㅋ ㄷㄷ ㅎㅇ ㅂㅂ ㅅㄱ: units and codes as well. */
+const CHAT_INITIALS = wordList('dd dz rr ss fd dw rt wt cz ee gd qq tr')
 /** Names that no dictionary has, with 을 를 에서 과 와 으로, as hardly one ends by itself, or with 가 에 로 은 는 의. */
 const NAME_WITH_PARTICLE = /^[A-Za-z]{3,}?(?:([df]mf|dptj|[rd]hk|dmfh)|rk|dp|fh|[ds]ms|dml)$/
 
@@ -22,6 +25,7 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
     // In English "zzz" is a sleeper.
     return { text: latinToHangul(word).text, certainty: word.length >= 3 ? 'outside-english' : 'beside-slip' }
   }
+  if (CHAT_INITIALS.has(word)) return { text: latinToHangul(word).text, certainty: 'among-slips' }
   const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
   if (digits) return readAfterNumber(digits, letters, words)
   const [, begun = '', latin = ''] = /^([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
@@ -34,11 +38,12 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   if (isLibrary(word, words)) return null
   if (words.isLatin(word)) return isKorean ? { text: hangul, certainty: 'among-slips' } : null
   if (hangul) {
-    if (hangul.length === 1) return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips' }
+    if (hangul.length === 1)
+      return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips', isWord: isKorean }
     const isCertain = isKorean && (hangul.length > 2 || looksUnpronounceableLatin(word))
     // "smth" and "wltp" are 느소 and 지세.
     const certainty = word.length > LONGEST_ABBREVIATION ? 'certain' : 'outside-english'
-    return { text: hangul, certainty: isCertain ? certainty : 'beside-slip' }
+    return { text: hangul, certainty: isCertain ? certainty : 'beside-slip', isWord: isKorean }
   }
   const mixed = splitMixedWord(word, words)
   if (!mixed) return readNameWithParticle(word)

@@ -8,6 +8,8 @@ export type Certainty = 'certain' | 'outside-english' | 'among-korean' | 'beside
 export interface LayoutReading {
   text: string
   certainty: Certainty
+  /** It is a word, and what was typed is none: two of them in a row are no accident. */
+  isWord?: boolean
   /** What a slip in these keys probably hides, when no neighbour shows that they were meant. */
   repaired?: string
 }

@@ -14,6 +14,8 @@ interface Surroundings {
 
 /** So many words in a row leave no doubt that the keyboard was in the other mode. */
 const CERTAIN_RUN = 2
+/** Syllables. */
+const LEAST_OF_PAIR = 3
 
 const isHangul = (text: string) => scriptCounts(text).hangul > 0
 
@@ -30,13 +32,25 @@ export function findLayoutSlips(
   let run = 0
   let isHangulRun = false
 
+  const isWordPair = (index: number): boolean => {
+    const [one, other] = candidates.slice(index, index + 2)
+    return (
+      one?.reading?.isWord === true &&
+      other?.reading?.isWord === true &&
+      one.reading.text.length + other.reading.text.length >= LEAST_OF_PAIR
+    )
+  }
   const isFollowedBySlip = (index: number): boolean => {
     const [candidate, next] = candidates.slice(index, index + 2)
     if (!candidate || !next?.reading || isHangul(next.token.text) !== isHangul(candidate.token.text)) return false
-    return /^(?:certain|outside-english)$/.test(next.reading.certainty) || isFollowedBySlip(index + 1)
+    return (
+      /^(?:certain|outside-english)$/.test(next.reading.certainty) ||
+      isWordPair(index + 1) ||
+      isFollowedBySlip(index + 1)
+    )
   }
   const isSlip = (index: number, token: WordToken, certainty: Certainty): boolean => {
-    if (certainty === 'certain' || isFollowedBySlip(index)) return true
+    if (certainty === 'certain' || isFollowedBySlip(index) || isWordPair(index) || isWordPair(index - 1)) return true
     const before = isHangulRun === isHangul(token.text) ? run : 0
     const previous = candidates[index - 1]?.token
     if (certainty === 'outside-english')

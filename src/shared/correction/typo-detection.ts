@@ -1,3 +1,4 @@
+import { LATIN_LETTER } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { scriptCounts, type WordToken } from '../hangul/words.ts'
 import { isWritten, mayReplace } from './correction-guard.ts'
@@ -75,8 +76,10 @@ class TypoReader {
     return this.#corrections
   }
 
-  #mayExamine({ text, end }: WordToken): boolean {
+  #mayExamine({ text, start, end }: WordToken): boolean {
     const { includeTrailingToken, ignoredWords } = this.#options
+    // Some write an accent as a character of its own, which parts the word.
+    if (/^\p{M}/u.test(this.#prefix.slice(end)) || /\p{M}$/u.test(this.#prefix.slice(0, start))) return false
     if (/^\d+$/.test(text) || isIgnored(text, ignoredWords)) return false
     return end < this.#prefix.length || (includeTrailingToken === true && !this.#mayGoOn(text))
   }
@@ -142,10 +145,10 @@ class TypoReader {
     }
   }
 
-  /** Most slips of English are words of some other language. */
+  /** Many a slip of English is a word of another language. */
   #isMaybeEnglish({ start }: WordToken): boolean {
     const others = regionTokens(this.#prefix).filter(
-      (other) => other.start !== start && /^\p{Script=Latin}/u.test(other.text),
+      ({ text, start: other }) => other !== start && LATIN_LETTER.test(text) && !fixKnownMisspelling(text),
     )
     return others.filter(({ text }) => this.#words.isEnglish(text)).length * 2 >= others.length
   }

@@ -1,3 +1,4 @@
+import { composeSyllable, splitSyllable } from '../hangul/jamo.ts'
 import { isCommonEnglishWord } from './english-lexicon.ts'
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import type { SpellingDictionary } from './spelling-dictionary.ts'
@@ -40,15 +41,38 @@ export function createWordKnowledge({ english, korean, others }: Dictionaries): 
   const isLatin = remembering((word) => isInLatin(word) || isCompound(word, SHORTEST_LATIN_PART, isInLatin))
   return {
     knowsKorean: korean !== undefined,
-    isKorean: remembering((word) => isInKorean(word) || isCompound(word, SHORTEST_KOREAN_PART, isInKorean)),
+    isKorean: remembering((word) => {
+      const plain = withoutChattyEnd(word)
+      return isInKorean(word) || [word, plain].some((each) => isInKorean(each) || isJoined(each, isInKorean))
+    }),
     isEnglish,
     isLatin(word) {
       const parts = word.match(CAPITALISED_PARTS) ?? []
       // In "dP" and "rkTek" Shift was held for a Korean letter.
-      return parts.length > 1 ? parts.every((part) => part.length > 1 && isLatin(part)) : isLatin(word)
+      const isPart = (part: string) => (part.length < SHORTEST_LATIN_PART ? isCommonEnglishWord(part) : isLatin(part))
+      return parts.length > 1 ? parts.every((part) => part.length > 1 && isPart(part)) : isLatin(word)
     },
     begins: (letters) => begins(letters) || isCompound(letters, SHORTEST_LATIN_PART, isInLatin, begins),
   }
+}
+
+/** 감사합니당, 알겠어용 and 했어욤 as they are said otherwise. */
+function withoutChattyEnd(word: string): string {
+  const [initial, vowel, final] = splitSyllable(word.slice(-1)) ?? []
+  return initial && vowel && (final === 'ㅇ' || final === 'ㅁ') && word.length > 2
+    ? word.slice(0, -1) + composeSyllable(initial, vowel, '')
+    : word
+}
+
+/** 가는중, 할수있어 and 죽을거같아: hardly anybody who chats parts them, nor nouns from what makes verbs of them. */
+function isJoined(word: string, isPart: (part: string) => boolean): boolean {
+  if (isCompound(word, SHORTEST_KOREAN_PART, isPart)) return true
+  for (const { index } of word.matchAll(/[거것듯수중때뿐인임되된될됨됐하한할함했]/g)) {
+    const [before, after] = [word.slice(0, index), word.slice(index)]
+    if (index < SHORTEST_KOREAN_PART || !isPart(before)) continue
+    if (isPart(after) || (after.length > 1 && isPart(after.slice(0, 1)) && isPart(after.slice(1)))) return true
+  }
+  return false
 }
 
 /** 방향키, Vorlage, framework: many languages join words as they like. */
