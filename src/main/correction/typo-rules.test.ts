@@ -123,7 +123,7 @@ test('a word that is both goes with what was corrected before it', () => {
 
 test('whoever writes no Korean has nothing read in another keyboard mode', () => {
   const without = new TypoRules(createWordKnowledge(latin))
-  expect(correct('say dkssud teh ', {}, without)).toBe('say dkssud the ')
+  expect(correct('I say dkssud teh ', {}, without)).toBe('I say dkssud the ')
 })
 
 test("the user's own words replace none of a dictionary", () => {

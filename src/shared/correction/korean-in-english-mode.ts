@@ -41,8 +41,8 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
     if (hangul.length === 1)
       return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips', isWord: isKorean }
     const isCertain = isKorean && (hangul.length > 2 || looksUnpronounceableLatin(word))
-    // "smth" and "wltp" are 느소 and 지세.
-    const certainty = word.length > LONGEST_ABBREVIATION ? 'certain' : 'outside-english'
+    // "smth" and "didirkan" are 느소 and 야야가무.
+    const certainty = word.length > LONGEST_ABBREVIATION && words.isWholeKorean(hangul) ? 'certain' : 'outside-english'
     return { text: hangul, certainty: isCertain ? certainty : 'beside-slip', isWord: isKorean }
   }
   const mixed = splitMixedWord(word, words)
@@ -105,13 +105,18 @@ function splitMixedWord(word: string, words: WordKnowledge): string | null {
 /** A word, an acronym or a name such as "GitHub". All other names begin with some short, rare word. */
 function isEnglishPart(text: string, { isEnglish }: WordKnowledge): boolean {
   if (/^[A-Z]{2,5}$/.test(text)) return true
-  const isKnown = (part: string) =>
-    isCommonEnglishWord(part) || (part.length > LONGEST_ABBREVIATION && isEnglish(part)) || isTechAcronym(part)
-  const parts = /^[A-Z]?[a-z]+[A-Z]/.test(text) ? (text.match(/[A-Z]?[a-z]+|[A-Z]+/g) ?? []) : [text]
-  return parts.every((part) => part.length >= SHORTEST_ENGLISH && isKnown(part))
+  if (text.length < SHORTEST_ENGLISH) return false
+  if (/^[A-Z]?[a-z]+[A-Z]/.test(text)) {
+    return (text.match(/[A-Z]?[a-z]+|[A-Z]+/g) ?? []).every(
+      (part) => part.length >= SHORTEST_ENGLISH && isEnglish(part),
+    )
+  }
+  return (
+    isCommonEnglishWord(text) ||
+    COMMON_TECH_ACRONYMS.has(text) ||
+    (text.length > LONGEST_ABBREVIATION && isEnglish(text))
+  )
 }
-
-const isTechAcronym = (text: string) => COMMON_TECH_ACRONYMS.has(text.toLowerCase())
 
 function readKoreanPart(english: string, keys: string, { isKorean }: WordKnowledge): string | null {
   if (/[A-Z]/.test(keys.charAt(0)) && /[A-Z]$/.test(english)) return null

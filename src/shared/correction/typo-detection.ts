@@ -150,7 +150,8 @@ class TypoReader {
     const others = regionTokens(this.#prefix).filter(
       ({ text, start: other }) => other !== start && LATIN_LETTER.test(text) && !fixKnownMisspelling(text),
     )
-    return others.filter(({ text }) => this.#words.isEnglish(text)).length * 2 >= others.length
+    const english = others.filter(({ text }) => this.#words.isEnglish(text))
+    return others.length === 0 || english.length * 2 > others.length
   }
 
   /** Where other words are unknown too, this one is rather of a language without a dictionary than a slip. */

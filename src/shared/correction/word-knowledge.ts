@@ -8,6 +8,8 @@ export interface WordKnowledge {
   /** Only people who write Korean type in the wrong one of its two keyboard modes. */
   knowsKorean: boolean
   isKorean(word: string): boolean
+  /** Not only because it can be taken apart into Korean words, as many a foreign word can. */
+  isWholeKorean(word: string): boolean
   isEnglish(word: string): boolean
   /** In any language that is written with these letters. */
   isLatin(word: string): boolean
@@ -41,6 +43,7 @@ export function createWordKnowledge({ english, korean, others }: Dictionaries): 
   const isLatin = remembering((word) => isInLatin(word) || isCompound(word, SHORTEST_LATIN_PART, isInLatin))
   return {
     knowsKorean: korean !== undefined,
+    isWholeKorean: isInKorean,
     isKorean: remembering((word) => {
       const plain = withoutChattyEnd(word)
       return isInKorean(word) || [word, plain].some((each) => isInKorean(each) || isJoined(each, isInKorean))
