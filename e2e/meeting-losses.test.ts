@@ -112,7 +112,14 @@ test.each(['before', 'during', 'at the stop of'] as const)(
 
 function engineOf({ pid }: Program): number {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
-  const isEngine = (child: string) => readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('speech-engine/main.ts')
+  const isEngine = (child: string) => {
+    try {
+      return readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('speech-engine/main.ts')
+    } catch {
+      // Others come and go.
+      return false
+    }
+  }
   return Number(children.find(isEngine))
 }
 
