@@ -15,6 +15,7 @@ import { initInputIntelligence } from './typing-wiring.ts'
 const ESCAPE = 1
 const keyListeners = vi.hoisted((): ((event: HookKeyEvent) => void)[] => [])
 vi.mock('../system/global-input-hook.ts', () => ({
+  keysHeardUntil: () => 0,
   acquireGlobalInputHook: () => () => {},
   tryAcquireGlobalInputHook: () => () => {},
   onGlobalInput(name: string, listener: (event: HookKeyEvent) => void) {

@@ -14,7 +14,7 @@ import {
 } from '../suggestions/suggestion-overlay-presenter.ts'
 import { getSuggestionService } from '../suggestions/suggestion-service.ts'
 import { getForegroundWindowInfo, getLastNativeInputTick } from '../system/foreground-window.ts'
-import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { keysHeardUntil, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
@@ -143,6 +143,7 @@ function typoCorrectionPorts(): TypoCorrectionDeps {
         usesKeyboard ? 'keyboard' : 'clipboard',
         {
           ...options,
+          keysKnownUntil: keysHeardUntil,
           beforeApply() {
             options.beforeApply?.()
             // Keys typed since the replacement was asked for count as well.

@@ -201,7 +201,7 @@ describe('into a text field', () => {
     await holds('이건 the')
   })
 
-  test('replaces nothing under a key that is just going down', async () => {
+  test('replaces nothing under a key that is just going down, or that it has not heard of', async () => {
     await page.fill('textarea', 'teh')
     const replace = () => service.replaceBeforeCaret(3, 'the', 'clipboard', { unlessTyping: true })
     await xdotool('keydown', 'w')
@@ -211,6 +211,12 @@ describe('into a text field', () => {
     await page.fill('textarea', 'teh')
     await replace()
     await holds('the')
+
+    const keysKnownUntil = performance.now()
+    await xdotool('key', 'x')
+    const unaware = { unlessTyping: true, keysKnownUntil: () => keysKnownUntil }
+    expect((await service.replaceBeforeCaret(3, 'teh', 'clipboard', unaware)).success).toBe(false)
+    await holds('thex')
   })
 
   test('loses no key of a long text to an application that is busy', async () => {

@@ -32,6 +32,8 @@ export interface ReplaceOptions {
   beforeApply?(): void
   /** Skip the replacement if the user touches a key meanwhile, where the system tells. */
   unlessTyping?: boolean
+  /** Until when `canApply` knows of all keys, by `performance.now()`; by default until now. */
+  keysKnownUntil?(): number
   /** Skip the replacement unless it can go out as one batch. */
   requireAtomic?: boolean
   /** An input-method composition is open at the caret. */
@@ -185,7 +187,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const { commitComposition = false } = options
     // Ctrl would make each deletion take a whole word.
     if (!(await this.#ports.modifiersReleased(PASTE_RELEASE_WAIT_MS))) return skipped
-    const unlessTypedSince = options.unlessTyping ? performance.now() : undefined
+    const unlessTypedSince = options.unlessTyping ? (options.keysKnownUntil?.() ?? performance.now()) : undefined
     if (!mayApply()) return skipped
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()

@@ -69,6 +69,7 @@ let library: HookLibrary | undefined
 let references = 0
 let running = false
 let hasAskedForAccess = false
+let lastKeyHeardAt: number | undefined
 
 /**
  * Hears every key and button of the desktop, in order, while someone holds a reference to the hook.
@@ -79,6 +80,11 @@ export function onGlobalInput<Name extends HookEventName>(
   listener: (event: HookEvents[Name]) => void,
 ): () => void {
   return listeners[name].add(listener)
+}
+
+/** By `performance.now()`. On a busy machine the hook tells of keys that went down or up long after they did. */
+export function keysHeardUntil(): number {
+  return (running && lastKeyHeardAt) || performance.now()
 }
 
 /**
@@ -134,6 +140,7 @@ function loadLibrary(): HookLibrary {
   powerMonitor.on('suspend', () => modifiers.doubtAll())
   for (const name of Object.keys(listeners) as HookEventName[]) {
     uIOhook.on(name, (event) => {
+      if (name === 'keydown' || name === 'keyup') lastKeyHeardAt = performance.now()
       const pressed = name === 'keydown' ? (event as HookKeyEvent).keycode : undefined
       listeners[name].tell(modifiers.correct(event, pressed) as never)
     })
