@@ -88,7 +88,14 @@ export class EngineModels {
       return
     }
     if (this.#load?.modelId !== modelId) this.#track(modelId, this.#loadPrimary(modelId))
-    await this.#load?.done
+    const load = this.#load
+    try {
+      await load?.done
+    } catch (thrown) {
+      // An engine that ended under the load starts again, with this model.
+      if (!this.#load || this.#load === load || this.#load.modelId !== modelId) throw thrown
+      await this.#load.done
+    }
   }
 
   /** The engine may lose a model without exiting. */
@@ -230,7 +237,11 @@ export class EngineModels {
   async #requestLoad(modelId: string, slot: ModelSlot): Promise<void> {
     const began = Date.now()
     log.info(`모델 로딩 시작: ${modelId} (${slot})`)
-    const loaded = await this.#supervisor.whileAlive(requestLoad(this.#supervisor.baseUrl, modelId, slot))
+    const loading = this.#supervisor.whileAlive(requestLoad(this.#supervisor.baseUrl, modelId, slot))
+    const loaded = await loading.catch(async (thrown) => {
+      if (!(thrown instanceof VyraError)) await this.#supervisor.noticeExit()
+      throw thrown
+    })
     const loadTimeMs = Date.now() - began
     const model = MODEL_CATALOG.find(({ id }) => id === modelId)
     if (slot === 'primary' && model) this.#events.onLoaded({ model: { ...model, downloaded: true }, loadTimeMs })

@@ -80,6 +80,13 @@ test('an engine that is stopped, not ended, is replaced', async () => {
   expect(spawned.map(({ signalCode }) => signalCode)).toEqual(['SIGKILL', null])
 })
 
+test('a model whose engine ends while it loads is there after the restart', async () => {
+  engine.installModel('tiny')
+  engine.script({ text: 'hello', faults: [{ path: '/load', kind: 'crash' }] })
+  await engine.service.initialize()
+  expect(await engine.service.transcribe(SPEECH)).toMatchObject({ text: 'hello' })
+})
+
 test('an engine that keeps crashing is given up, says so, and can be started again', async () => {
   const { installModel, script, service, supervisor } = engine
   const gaveUp = vi.fn()
