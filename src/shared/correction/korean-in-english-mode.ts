@@ -43,7 +43,7 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
     const isCertain = isKorean && (hangul.length > 2 || looksUnpronounceableLatin(word))
     // "smth" and "didirkan" are 느소 and 야야가무.
     const certainty = word.length > LONGEST_ABBREVIATION && words.isWholeKorean(hangul) ? 'certain' : 'outside-english'
-    return { text: hangul, certainty: isCertain ? certainty : 'beside-slip', isWord: isKorean }
+    return { text: hangul, certainty: isCertain ? certainty : 'beside-slip', isWord: words.isWholeKorean(hangul) }
   }
   const mixed = splitMixedWord(word, words)
   if (!mixed) return readNameWithParticle(word)

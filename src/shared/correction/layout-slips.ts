@@ -10,6 +10,8 @@ interface Surroundings {
   isCorrected(token: WordToken): boolean
   isExamined(token: WordToken): boolean
   isSentenceEnd(token: WordToken): boolean
+  /** Half a foreign word may be Korean by accident. */
+  isFinished(token: WordToken): boolean
 }
 
 /** So many words in a row leave no doubt that the keyboard was in the other mode. */
@@ -23,7 +25,7 @@ const isHangul = (text: string) => scriptCounts(text).hangul > 0
 export function findLayoutSlips(
   tokens: readonly WordToken[],
   words: WordKnowledge,
-  { counts, isCorrected, isExamined, isSentenceEnd }: Surroundings,
+  { counts, isCorrected, isExamined, isSentenceEnd, isFinished }: Surroundings,
 ): ReadonlyMap<WordToken, string> {
   const candidates = tokens
     .filter(({ text }) => !/^\d+$/.test(text))
@@ -37,6 +39,7 @@ export function findLayoutSlips(
     return (
       one?.reading?.isWord === true &&
       other?.reading?.isWord === true &&
+      isFinished(other.token) &&
       one.reading.text.length + other.reading.text.length >= LEAST_OF_PAIR
     )
   }

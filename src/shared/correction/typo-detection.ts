@@ -107,6 +107,7 @@ class TypoReader {
       isCorrected: (token) => corrected.some(({ start, end }) => token.start >= start && token.end <= end),
       isExamined: (token) =>
         examined.includes(token) && !this.#isAddress(token) && !(hasAccents && /^[A-Za-z]/.test(token.text)),
+      isFinished: ({ end }) => end < this.#prefix.length,
       isSentenceEnd: ({ end }) => /^[.!?]/.test(this.#prefix.slice(end)),
     })
   }
