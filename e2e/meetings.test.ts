@@ -47,7 +47,8 @@ test('what is said, corrected and noted is in the saved meeting and in its files
   expect(meeting).toMatchObject({
     status: 'completed',
     rawTranscript: expect.stringMatching(/^\[00:\d\d\] 예산을 늘립시다/),
-    editedTranscript: expect.stringMatching(/^\[00:\d\d\] 예산을 줄입시다/),
+    // What was said while the engine still started is written down later, before this line.
+    editedTranscript: expect.stringMatching(/^\[00:\d\d\] 예산을 줄입시다/m),
     memos: [{ content: '누가?' }],
   })
   const sound = readFileSync(audioOf(sessionId))
