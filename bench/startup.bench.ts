@@ -34,6 +34,7 @@ try {
         dataFolder,
         settings: {},
         program: isEmpty ? emptyProgram : undefined,
+        onlyWindow: true,
       })
       try {
         const paintedAt = await until('the first paint', () => program.main.evaluate(firstPaint))

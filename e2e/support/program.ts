@@ -19,6 +19,8 @@ export interface Options {
   display?: Display
   /** Another folder with a package.json and a build. */
   program?: string
+  /** Not waiting for its services. */
+  onlyWindow?: boolean
 }
 
 export interface Program {
@@ -96,7 +98,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
     // Its page is there before the program hears keys and knows its account.
     await until('the end of its start', () => {
       if (hasEnded()) throw new Error('It ended while it started')
-      return hasStarted(printed)
+      return options.onlyWindow || hasStarted(printed)
     })
     return {
       pid: child.pid ?? 0,
