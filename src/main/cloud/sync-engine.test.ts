@@ -234,6 +234,8 @@ test('a recording is sent once, and goes with its entry', async () => {
   await account.engine.pull()
   await account.engine.sendRecordings()
   expect(await elsewhere('select name from storage.objects')).toHaveLength(1)
+  await account.engine.pull()
+  expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 
   getHistoryService().delete(id)
   await account.engine.flush()

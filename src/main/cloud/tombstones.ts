@@ -43,7 +43,7 @@ export async function pullTombstones(run: SyncRun): Promise<void> {
   })
   for await (const page of pages) {
     const deletedBefore = run.result.deleted
-    for (const [adapter, deletions] of byAdapter(page)) await applyTombstones(run, adapter, deletions)
+    for (const [adapter, deletions] of byAdapter(page)) await applyTombstones(run, adapter, deletions, saved)
     if (run.result.deleted > deletedBefore) emptyWriteAheadLog()
     if (run.result.changed.includes('custom_instructions')) dropDeletedCommands()
   }
@@ -66,16 +66,20 @@ async function applyTombstones(
   run: SyncRun,
   adapter: TableAdapter,
   deletions: readonly TombstoneReference[],
+  readUntil: SyncCursor | null,
 ): Promise<void> {
   const { entity } = adapter
   const present = deletions.filter(({ id }) => adapter.hasLocal(id))
   const restored = await findRestoredRows(run, adapter, present)
   run.checkpoint()
-  for (const { id } of present) {
+  for (const { id, deletedAt } of present) {
     if (restored.has(id)) {
       log.info(`Tombstone ${entity}/${id} skipped: row was restored on the server`)
-      // Its recording went with the deletion, and only who has the file can bring it back.
-      sendRecordingAgain(entity, id, run.now())
+      // Its recording went with the deletion, and only who has the file can bring it back. Each reading begins with
+      // the last deletions of the one before.
+      if (deletedAt && (!readUntil || remoteTimeAfter(deletedAt, readUntil.ts))) {
+        sendRecordingAgain(entity, id, run.now())
+      }
       continue
     }
     if (adapter.isInProgress?.(id)) {
