@@ -5,6 +5,7 @@ import { getCurrentUserId, getDatabase, LOCAL_USER_ID, openForUser, openLocal } 
 import { connectSyncQueue } from '../../data/sync-queue.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
 import { getCustomInstructionService } from '../../instructions/custom-instruction-service.ts'
+import { finishDocumentRemovals } from '../../knowledge/chunk-store.ts'
 import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
 import { configGet, initConfigService } from '../../settings/config-service.ts'
 import { listLocalAudioOwners } from '../audio-sync.ts'
@@ -43,6 +44,7 @@ connectSyncQueue({
 const storedUserId = account.peekStoredAccountUserId()
 if (storedUserId) openForUser(storedUserId)
 else openLocal()
+finishDocumentRemovals()
 getCustomInstructionService().initialize()
 getDictationTemplateService()
 getMeetingDocTemplateService()
