@@ -13,7 +13,7 @@ import {
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { pcmToWav } from '../src/main/audio/wav.ts'
 import { type ModelHome, startModelHome } from './model-home.ts'
 
@@ -108,7 +108,8 @@ test('Whisper answers with segments, from either slot, and leaves out silence', 
 })
 
 test('words survive a recogniser that dies under them, and a preview runs beside them', async () => {
-  const [first = 0] = workers()
+  // Those of the models that were unloaded before take a moment to end.
+  const first = await vi.waitUntil(() => (workers().length === 1 ? workers()[0] : undefined), 60_000)
   const words = transcribe(noise)
   const preview = transcribe(noise, { partial: 'true' })
   process.kill(first, 'SIGKILL')

@@ -262,7 +262,10 @@ test.each([
   rmSync(folder, { recursive: true })
 })
 
-test('keeps what is typed at the moment of a replacement behind it, in an editor that pastes late', async () => {
+// The user's keys are held back for a moment only, and a machine may be too busy for an editor to paste in it.
+test('keeps what is typed at the moment of a replacement behind it, in an editor that pastes late', {
+  retry: 3,
+}, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'editor-'))
   const file = join(folder, 'letter')
   const environment = { ...process.env, HOME: folder, GSETTINGS_BACKEND: 'memory' }

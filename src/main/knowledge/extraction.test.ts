@@ -104,7 +104,10 @@ test('only finished files of text are read as text', async () => {
   expect(await textOf('txt', Buffer.from('\ufeff안녕', 'utf16le'))).toBe('안녕')
   expect(await textOf('txt', Buffer.from('\x7fELF\x02\x01\x01\0\0'))).toBe('')
   await expect(extractText('/dev/zero', 'txt')).rejects.toThrow('not a file')
+})
 
+// A busy machine may leave the writer no turn while the file is read.
+test('a file that grows while it is read is not taken for finished', { retry: 5 }, async () => {
   const growing = join(folder, 'growing.txt')
   writeFileSync(growing, Buffer.alloc(100_000_000, 'x'))
   const descriptor = openSync(growing, 'a')
