@@ -10,6 +10,7 @@ import {
   symlinkSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type Display, until } from '../display.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -100,9 +101,16 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
     const search = ['search', '--onlyvisible', '--name', title]
     const found = async () => (await display.run('xdotool', ...search).catch(() => '')).split('\n')[0]
     const window = await until(`the window "${title}"`, found)
-    await display.run('xdotool', 'windowactivate', '--sync', window)
-    // Windows hears of it later than the display.
-    await until('its focus', async () => (await desk.front()).toLowerCase().includes(title.toLowerCase()))
+    const activate = () => display.run('xdotool', 'windowactivate', '--sync', window)
+    const isInFront = async () => (await desk.front()).toLowerCase().includes(title.toLowerCase())
+    await activate()
+    await until('its focus', async () => {
+      if (await isInFront()) return true
+      // Windows hears of it later than the display, and a window that has only just appeared perhaps not at all.
+      await delay(1000)
+      if (await isInFront()) return true
+      await activate()
+    })
   }
 
   return {
