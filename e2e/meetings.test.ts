@@ -59,7 +59,7 @@ test('what is said, corrected and noted is in the saved meeting and in its files
 
   const transcript = join(folder, 'transcript.txt')
   expect(await ask('meetingMode.exportTranscript', { sessionId, targetPath: transcript })).toBe(transcript)
-  expect(readFileSync(transcript, 'utf8')).toContain('] 예산을 줄입시다')
+  expect(readFileSync(transcript, 'utf8')).toBe(meeting.editedTranscript)
   await ask('meetingMode.deleteSession', { sessionId })
   expect(statSync(audioOf(sessionId), { throwIfNoEntry: false })).toBeUndefined()
 })
