@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -30,10 +30,10 @@ afterAll(() => removeFolder(folder))
 test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
   'killed at any moment, a program has all that was said, corrected and noted at its next start (%i)',
   async (kill) => {
-    const { sessionId, startedAt } = await ask<{ sessionId: string; startedAt: number }>(
-      program,
-      'meetingMode.startRecording',
-    )
+    const { sessionId } = await ask<{ sessionId: string }>(program, 'meetingMode.startRecording')
+    const recorded = join(room.dataFolder, 'meeting-audio', `${sessionId}.wav.part`)
+    // A busy machine's microphone begins late.
+    let microphoneBeganAt = Number.POSITIVE_INFINITY
     const end = Date.now() + LONGEST_MS * (KILLS > 2 ? Math.random() : 1)
     const notes: string[] = []
     const corrections = new Map<string, string>()
@@ -48,6 +48,7 @@ test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
         await ask(program, 'meetingMode.editSegment', { sessionId, segmentId: line.id, text })
         corrections.set(line.id, text)
       }
+      microphoneBeganAt = Math.min(microphoneBeganAt, Date.now() - statSync(recorded).size / 32)
       await delay(300)
     }
     const isStopped = kill % 2 === 1
@@ -66,7 +67,7 @@ test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
     })
     const sound = room.soundOf(sessionId)
     const spoken = numbersIn(sound)
-    const lostMs = killedAt - startedAt - sound.length / 32
+    const lostMs = killedAt - microphoneBeganAt - sound.length / 32
     console.log(`kill ${kill}: ${spoken.length} words, ${corrections.size} corrected, ${lostMs} ms of sound lost`)
     expect(spoken).toEqual(Array.from(spoken, (_, index) => index + 1))
     const written = readNumbers(meeting.rawTranscript ?? '')
@@ -77,8 +78,7 @@ test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
     const edited = (meeting.editedTranscript ?? '').split('\n').filter((line) => line.endsWith('(corrected)'))
     expect(edited.map((line) => line.replace(/^\[\d+:\d+\] /, ''))).toEqual([...corrections.values()])
     if (!isStopped) expect(meeting.gaps).toEqual({ isCutOff: true })
-    // A busy machine's microphone begins late.
-    if (!isStopped) expect(lostMs).toBeLessThan(2000)
+    if (!isStopped) expect(lostMs).toBeLessThan(300)
   },
 )
 
