@@ -2,6 +2,7 @@ import { type ScriptCounts, scriptCounts, type WordToken } from '../hangul/words
 import { detectHangulTypedLatin } from './english-in-korean-mode.ts'
 import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
 import type { Certainty, LayoutReading } from './layout-reading.ts'
+import { readSentenceStart } from './sentence-capital.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 
 interface Surroundings {
@@ -9,6 +10,7 @@ interface Surroundings {
   /** It was typed in the wrong mode, and the program has corrected it already: the keyboard is still in that mode. */
   isCorrected(token: WordToken): boolean
   isExamined(token: WordToken): boolean
+  isSentenceStart(token: WordToken): boolean
   isSentenceEnd(token: WordToken): boolean
   /** Half a foreign word may be Korean by accident. */
   isFinished(token: WordToken): boolean
@@ -25,11 +27,14 @@ const isHangul = (text: string) => scriptCounts(text).hangul > 0
 export function findLayoutSlips(
   tokens: readonly WordToken[],
   words: WordKnowledge,
-  { counts, isCorrected, isExamined, isSentenceEnd, isFinished }: Surroundings,
+  { counts, isCorrected, isExamined, isSentenceStart, isSentenceEnd, isFinished }: Surroundings,
 ): ReadonlyMap<WordToken, string> {
+  const readInOtherMode = (token: WordToken): LayoutReading | null =>
+    (isSentenceStart(token) ? readSentenceStart : detectLatinTypedHangul)(token.text, words) ??
+    detectHangulTypedLatin(token.text, words)
   const candidates = tokens
     .filter(({ text }) => !/^\d+$/.test(text))
-    .map((token) => ({ token, reading: isExamined(token) ? readInOtherMode(token.text, words) : null }))
+    .map((token) => ({ token, reading: isExamined(token) ? readInOtherMode(token) : null }))
   const slips = new Map<WordToken, string>()
   let run = 0
   let isHangulRun = false
@@ -74,8 +79,4 @@ export function findLayoutSlips(
     } else run = 0
   }
   return slips
-}
-
-function readInOtherMode(word: string, words: WordKnowledge): LayoutReading | null {
-  return detectLatinTypedHangul(word, words) ?? detectHangulTypedLatin(word, words)
 }

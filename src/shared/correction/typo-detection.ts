@@ -29,6 +29,7 @@ export interface TextRange {
 }
 
 const COUNTED_CHARS = 400
+const SENTENCE_START = /(?:^|[.!?…\n\r\u2028\u2029])[^\p{L}\p{N}\n]*$/u
 const ACCENTED_LETTER = /[\u00c0-\u024f\u1e00-\u1eff]/
 const VIM_EX_COMMANDS =
   'w q wq wqa wa qa x xa e sp vsp vs noh set bd bn bp tabnew tabn tabp tabc cn cp copen cclose'.split(' ')
@@ -108,6 +109,7 @@ class TypoReader {
       isExamined: (token) =>
         examined.includes(token) && !this.#isAddress(token) && !(hasAccents && /^[A-Za-z]/.test(token.text)),
       isFinished: ({ end }) => end < this.#prefix.length,
+      isSentenceStart: ({ start }) => SENTENCE_START.test(this.#prefix.slice(0, start)),
       isSentenceEnd: ({ end }) => /^[.!?]/.test(this.#prefix.slice(end)),
     })
   }
