@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CaptionSegment, CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import type { CaptionPorts } from './caption-ports.ts'
 import { CaptionService } from './caption-service.ts'
 
@@ -108,7 +109,7 @@ test('what is said while the start is being completed belongs to the captions', 
 test('a line has the time at which it was said, not the one at which it was recognised', async () => {
   await service.start()
   await hear(3000, QUIET)
-  const began = Date.now()
+  const began = steadyNow()
   transcribe.mockImplementation(async () => {
     await new Promise((resolve) => setTimeout(resolve, 5000))
     return { text: 'slowly recognised', segments: [], language: 'de', duration: 1, processingTime: 1 }

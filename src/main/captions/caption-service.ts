@@ -16,6 +16,7 @@ import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import { countWords } from '../../shared/records/word-count.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { CaptionAudioSources } from './caption-audio-sources.ts'
 import { type CaptionPorts, createCaptionPorts, type HeardByBoth } from './caption-ports.ts'
 import { CaptionRefiner } from './caption-refiner.ts'
@@ -256,7 +257,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
 
   #summarise({ id, startedAt, segments }: CaptionSession, persistHistory: boolean): CaptionSessionSummary | null {
     if (segments.length === 0) return null
-    const endedAt = Date.now()
+    const endedAt = steadyNow()
     const totalDurationMs = endedAt - startedAt
     let historyId: string | null = null
     if (persistHistory) {
@@ -318,7 +319,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     const { text, corrections } = this.#ports.glossary.correct(recognised)
     if (!text.trim()) return
     if (corrections.length > 0) log.info(`자막 학습 어휘 교정 ${corrections.length}건 (${track})`)
-    const timestamp = Math.min(Date.now(), beganAt + INTO_LINE_MS)
+    const timestamp = Math.min(steadyNow(), beganAt + INTO_LINE_MS)
     const segment: CaptionSegment = { id: randomUUID(), text: text.trim(), timestamp, isFinal: true }
     session.segments.push(segment)
     this.emit('segment', segment)

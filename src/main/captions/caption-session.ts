@@ -3,6 +3,7 @@ import type { CaptionAudioSource, CaptionSegment } from '../../shared/captions/c
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import { calculateRMS, VOICE_RMS } from '../audio/audio-level.ts'
 import { configGet } from '../settings/config-service.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import type { CaptionAudioSources } from './caption-audio-sources.ts'
 import type { CaptionPorts } from './caption-ports.ts'
 import { type CaptionTranscript, type MissedSound, StreamingCaptionTrack } from './streaming-caption-track.ts'
@@ -22,7 +23,7 @@ interface CaptionSessionEvents {
 /** What belongs to one run of captions: its sound, its tracks and its lines. */
 export class CaptionSession {
   readonly id = randomUUID()
-  readonly startedAt = Date.now()
+  readonly startedAt = steadyNow()
   readonly segments: CaptionSegment[] = []
   /** The model that the engine loaded for captions alone. */
   readonly modelId: string | null

@@ -7,6 +7,7 @@ import {
 } from '../../shared/captions/caption-streaming.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
 /** For the last words, beside what a recogniser needs that is slow but works. */
@@ -68,7 +69,7 @@ export class StreamingCaptionTrack {
 
   constructor(deps: StreamingCaptionTrackDeps, initialContext = '') {
     this.#deps = deps
-    this.#now = deps.now ?? Date.now
+    this.#now = deps.now ?? steadyNow
     this.#context = initialContext
   }
 

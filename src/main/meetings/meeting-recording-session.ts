@@ -4,6 +4,7 @@ import { joinStretches, type RecordingGaps, type Stretch, TO_THE_END } from '../
 import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
 import { VOICE_RMS } from '../audio/audio-level.ts'
 import type { MissedSound } from '../captions/streaming-caption-track.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import type { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
 import { RecordingSound } from './recording-sound.ts'
 
@@ -30,7 +31,6 @@ export interface MeetingRecordingPorts {
   onSegment(segment: CaptionSegment): void
   onSegmentUpdated(update: CaptionSegmentUpdate): void
   onStopError(error: unknown): void
-  now?(): number
 }
 
 export interface MeetingRecordingSnapshot {
@@ -54,6 +54,8 @@ export type LineCorrection = 'ok' | 'unknown-segment' | 'empty'
 export class MeetingRecordingSession {
   readonly id: string
   readonly startedAt: number
+  /** How far the time of day was ahead of the steady clock, by which the recording goes. */
+  readonly #clockOffset: number
   /** Of the latest sound, 0 to 1. */
   lastRms = 0
   readonly #ports: MeetingRecordingPorts
@@ -82,6 +84,7 @@ export class MeetingRecordingSession {
   ) {
     this.id = id
     this.startedAt = startedAt
+    this.#clockOffset = startedAt - steadyNow()
     this.#ports = ports
     this.#measureLevel = measureLevel
     this.#sound = new RecordingSound(ports.audioSink, {
@@ -115,9 +118,10 @@ export class MeetingRecordingSession {
     if (this.#releaseCaption || this.isStopping) return
     const { caption, onSegment, onSegmentUpdated } = this.#ports
     const releases = [
-      caption.onSegment((segment) => {
-        this.#segments.push({ ...segment })
-        onSegment(segment)
+      caption.onSegment((heard) => {
+        const segment = this.#timed(heard)
+        this.#segments.push(segment)
+        onSegment({ ...segment })
       }),
       caption.onSegmentUpdated((update) => {
         const held = this.#segments.find(({ id }) => id === update.id)
@@ -211,7 +215,7 @@ export class MeetingRecordingSession {
 
   #addMissing(segments: readonly CaptionSegment[]): void {
     const held = new Set(this.#segments.map(({ id }) => id))
-    const missing = segments.filter(({ id }) => !held.has(id)).map((segment) => ({ ...segment }))
+    const missing = segments.filter(({ id }) => !held.has(id)).map((segment) => this.#timed(segment))
     this.#segments = [...this.#segments, ...missing].sort((one, other) => one.timestamp - other.timestamp)
   }
 
@@ -267,7 +271,11 @@ export class MeetingRecordingSession {
     this.#releaseAudio = undefined
   }
 
+  #timed(segment: CaptionSegment): CaptionSegment {
+    return { ...segment, timestamp: segment.timestamp + this.#clockOffset }
+  }
+
   #now(): number {
-    return (this.#ports.now ?? Date.now)()
+    return steadyNow() + this.#clockOffset
   }
 }

@@ -12,7 +12,10 @@ interface LiveState {
   /** Of the recording that this page started or found; a state event may name it later. */
   startedSessionId: string | null
   /** By this window's clock; 0 while it isn't known. */
+  /** From which the lines count. */
   recordingStart: number
+  /** The same moment on the page's own clock, which nobody sets. */
+  clockStart: number
   segments: readonly CaptionSegment[]
   memos: readonly MeetingMemo[]
   memoInput: string
@@ -43,7 +46,14 @@ export class LiveRecording extends Observable<LiveState> {
   readonly #correctedIds = new Set<string>()
 
   constructor(report: (report: Report) => void) {
-    super({ ...NOTHING_HEARD, stateInfo: null, startedSessionId: null, recordingStart: 0, isStopping: false })
+    super({
+      ...NOTHING_HEARD,
+      stateInfo: null,
+      startedSessionId: null,
+      recordingStart: 0,
+      clockStart: 0,
+      isStopping: false,
+    })
     this.#report = report
   }
 
@@ -75,7 +85,8 @@ export class LiveRecording extends Observable<LiveState> {
 
   /** The lines and the notes count from the same moment, which lies behind when the speech model took its time. */
   begin(sessionId: string, recordingStart: number): void {
-    this.publish({ ...NOTHING_HEARD, startedSessionId: sessionId, recordingStart })
+    const clockStart = performance.now() - (Date.now() - recordingStart)
+    this.publish({ ...NOTHING_HEARD, startedSessionId: sessionId, recordingStart, clockStart })
   }
 
   endProgress(): void {
@@ -85,7 +96,12 @@ export class LiveRecording extends Observable<LiveState> {
   /** Takes over a recording that ran before this page was there. */
   takeOver(stateInfo: MeetingStateInfo): void {
     const elapsed = Number.isFinite(stateInfo.elapsedMs) ? Math.max(0, stateInfo.elapsedMs) : 0
-    this.publish({ stateInfo, startedSessionId: stateInfo.sessionId, recordingStart: Date.now() - elapsed })
+    this.publish({
+      stateInfo,
+      startedSessionId: stateInfo.sessionId,
+      recordingStart: Date.now() - elapsed,
+      clockStart: performance.now() - elapsed,
+    })
     const { memoInput } = this.getState()
     if (!memoInput && stateInfo.sessionId) {
       this.publish({ memoInput: loadNotepad(defaultDraftStorage(), stateInfo.sessionId) })
@@ -98,6 +114,7 @@ export class LiveRecording extends Observable<LiveState> {
     if (!answer.success || !answer.data || answer.data.sessionId !== sessionId) return
     const { segments, memos } = this.getState()
     this.publish({
+      recordingStart: answer.data.startedAt,
       segments: mergeRestoredItems(answer.data.segments, segments, ({ timestamp }) => timestamp),
       memos: mergeRestoredItems(answer.data.memos, memos, ({ timestampMs }) => timestampMs),
     })

@@ -40,7 +40,7 @@ export function RecordingView({ live }: { live: LiveRecording }) {
           <span className={classes.state} data-saving={isSaving || undefined}>
             <Led color={isSaving ? 'orange' : 'red'} pulse={!isSaving} size={12} />
             <span role="status">{t(isSaving ? 'meetings.status.processing' : 'meetings.status.recording')}</span>
-            <Clock since={state.recordingStart} />
+            <Clock since={state.clockStart} />
           </span>
         }
         action={
@@ -80,10 +80,11 @@ export function RecordingView({ live }: { live: LiveRecording }) {
 /** Apart, so that its second draws nothing else. */
 function Clock({ since }: { since: number }) {
   const { t } = useI18n()
-  const [now, setNow] = useState(Date.now)
+  const [now, setNow] = useState(() => performance.now())
   useEffect(() => {
-    setNow(Date.now())
-    const timer = setInterval(() => setNow(Date.now()), 1000)
+    const tick = () => setNow(performance.now())
+    tick()
+    const timer = setInterval(tick, 1000)
     return () => clearInterval(timer)
   }, [])
   return (

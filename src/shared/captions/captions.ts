@@ -24,7 +24,7 @@ export interface CaptionOverlayConfig {
 export interface CaptionSegment {
   id: string
   text: string
-  /** When it was said. */
+  /** When it was said, by the clock that nobody sets. */
   timestamp: number
   isFinal: true
 }
