@@ -13,14 +13,10 @@ import { updateMeeting } from './recording-rows.ts'
 
 const log = getLogger('MeetingModeService')
 
-function isRecoverableMeeting(
-  row: { id: string; rawTranscript: string | null },
-  ledger: LocalRecordingLedger,
-): boolean {
-  return Boolean(row.rawTranscript?.trim()) || ledger.isLocal(row.id)
-}
-
-/** Ends what an earlier run of the program could not end. Answers how many meetings that were. */
+/**
+ * Ends what an earlier run of the program on this computer could not end. What another one records may still go on,
+ * whatever words have arrived. Answers how many meetings that were.
+ */
 export function closeInterruptedMeetings(ledger: LocalRecordingLedger, liveMeetingId: string | undefined): number {
   if (!isDatabaseOpen()) return 0
   const open = getDatabase()
@@ -28,17 +24,17 @@ export function closeInterruptedMeetings(ledger: LocalRecordingLedger, liveMeeti
     .from(meetingSessions)
     .where(inArray(meetingSessions.status, ['recording', 'processing']))
     .all()
-  const interrupted = open.filter((row) => row.id !== liveMeetingId && isRecoverableMeeting(row, ledger))
-  for (const row of interrupted) closeMeeting(row, ledger.isLocal(row.id), ledger)
+  const interrupted = open.filter((row) => row.id !== liveMeetingId && ledger.isLocal(row.id))
+  for (const row of interrupted) closeMeeting(row, ledger)
   if (interrupted.length > 0) log.warn(`중단된 회의 ${interrupted.length}건을 정리했다`)
   return interrupted.length
 }
 
-function closeMeeting(row: MeetingRow, isOfThisDevice: boolean, ledger: LocalRecordingLedger): void {
-  const soundMs = isOfThisDevice ? findSound(row.id) : 0
+function closeMeeting(row: MeetingRow, ledger: LocalRecordingLedger): void {
+  const soundMs = findSound(row.id)
   const endedAt = row.endedAt ?? Math.max(row.updatedAt, row.startedAt + Math.round(soundMs))
   const durationMs = row.durationMs ?? Math.max(0, endedAt - row.startedAt)
-  const gaps = isOfThisDevice ? gapsAfterEnd(row, soundMs, durationMs) : row.gaps
+  const gaps = gapsAfterEnd(row, soundMs, durationMs)
   const hasWords = Boolean(row.rawTranscript?.trim() || gaps?.words)
   updateMeeting(row.id, {
     status: hasWords ? 'completed' : 'error',

@@ -12,6 +12,7 @@ import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/datab
 import { meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getUnifiedSearchService } from '../records/unified-search-service.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { createMainWindow } from '../windows/main-window.ts'
 import { syncStateRecordingLedger as ledger } from './local-recording-ledger.ts'
 import { meetingAudioFilePathSync, reservedRoomPath } from './meeting-audio.ts'
@@ -34,7 +35,7 @@ class Captions extends EventEmitter<CaptionEvents> {
   bufferedMs = 0
   getState = () => this.state
   say(text: string, id = text): CaptionSegment {
-    const segment = { id, text, timestamp: Date.now(), isFinal: true as const }
+    const segment = { id, text, timestamp: steadyNow(), isFinal: true as const }
     this.emit('segment', segment)
     return segment
   }
@@ -48,14 +49,14 @@ beforeEach(() => {
   captions = new Captions()
   meetings = new MeetingModeService({ captions: () => captions, microphone })
   // Transcripts and sound keep to it.
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   return async () => {
     await meetings.shutdown()
     vi.useRealTimers()
   }
 })
 
-const pass = (milliseconds: number) => void vi.setSystemTime(Date.now() + milliseconds)
+const pass = (milliseconds: number) => void vi.advanceTimersByTime(milliseconds)
 const pcm = (value: number) => Buffer.alloc(1920, value)
 const hear = (value: number) =>
   getAudioCaptureService().emit('audio-data', { buffer: pcm(value), timestamp: Date.now() })
@@ -74,7 +75,7 @@ test('a stopped meeting has its lines, its memos and its sound; two stops are on
   hear(1)
   hear(2)
   meetings.addMemo('메모')
-  const flushed = { id: 'late', text: '마지막 줄', timestamp: Date.now() + 5, isFinal: true as const }
+  const flushed = { id: 'late', text: '마지막 줄', timestamp: steadyNow() + 5, isFinal: true as const }
   captions.stop.mockImplementationOnce(async () => {
     captions.state = 'inactive'
     return { segments: [flushed] } as unknown as CaptionSessionSummary
@@ -246,6 +247,28 @@ test('sound that could be written outlives a failing disk, and the lines go on',
   rmSync(path, { recursive: true })
 })
 
+test('a clock that is set meanwhile moves no line, no note and no sound', async () => {
+  const { sessionId } = await meetings.startRecording()
+  hearFor(1000, 1)
+  captions.say('before')
+  for (const [hours, text] of [
+    [-2, 'later'],
+    [60, 'last'],
+  ] as const) {
+    vi.setSystemTime(Date.now() + hours * 3_600_000)
+    hearFor(1000, 1)
+    captions.say(text)
+    meetings.addMemo(text)
+  }
+  await meetings.stopRecording()
+  expect(getSession(sessionId)).toMatchObject({
+    rawTranscript: '[00:01] before\n[00:02] later\n[00:03] last',
+    durationMs: 3000,
+    memos: [{ timestampMs: 2000 }, { timestampMs: 3000 }],
+  })
+  expect(soundOf(meetingAudioFilePathSync(sessionId))).toHaveLength(3 * 32_000)
+})
+
 test('what a killed program leaves is closed at the next start, and its last words are written from the sound', async () => {
   const { sessionId } = await meetings.startRecording()
   hearFor(2000, 5)
@@ -255,14 +278,19 @@ test('what a killed program leaves is closed at the next start, and its last wor
   hearFor(20_000, 6)
   captions.say('nie gespeichert')
   const next = new MeetingModeService({ captions: () => new Captions() })
-  getDatabase().insert(meetingSessions).values({ id: 'elsewhere', startedAt: 1, createdAt: 1, updatedAt: 1 }).run()
+  getDatabase()
+    .insert(meetingSessions)
+    .values({ id: 'elsewhere', rawTranscript: '[00:01] so far', startedAt: 1, createdAt: 1, updatedAt: 1 })
+    .run()
   expect([next.recoverInterruptedSessions(), next.recoverInterruptedSessions()]).toEqual([1, 0])
   expect(getSession(sessionId)).toMatchObject({
     status: 'completed',
     durationMs: 22_000,
     gaps: { isCutOff: true, words: [[2000, 22_000]] },
   })
-  expect(getSession('elsewhere').status).toBe('recording')
+  const elsewhere = () => getDatabase().select().from(meetingSessions).where(eq(meetingSessions.id, 'elsewhere')).get()
+  expect(elsewhere()?.status).toBe('recording')
+  expect(getSession('elsewhere')).toMatchObject({ status: 'completed', gaps: { isCutOff: true } })
   expect(getUnifiedSearchService().search({ query: 'Absturz' }).results).toMatchObject([{ id: sessionId }])
   const sound = readFileSync(meetingAudioFilePathSync(sessionId))
   expect([sound.readUInt32LE(40), sound.length]).toEqual([22 * 32_000, 22 * 32_000 + 44])

@@ -33,13 +33,12 @@ export class RecordingKeeper {
   }
 
   begin(id: string, startedAt: number): void {
-    insertRecordingMeeting(id, startedAt)
-    this.#saved = {}
-    try {
+    // Without its mark nothing would ever end a recording that is cut off.
+    getDatabase().transaction(() => {
+      insertRecordingMeeting(id, startedAt)
       this.#ledger.mark(id)
-    } catch (thrown) {
-      log.warn(`로컬 녹음 표식 기록 실패: ${causeOf(thrown)}`)
-    }
+    })
+    this.#saved = {}
     reserveRoom(reservedRoomPath())
   }
 
