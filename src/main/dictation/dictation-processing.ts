@@ -84,14 +84,13 @@ async function transcribe(
 
   const command = await attempt(() => ports.text.matchCommand(text, run.actionId === 'command'), null)
   ensureCurrent(task)
+  const route = ports.language.resolveRoute(run.actionId, command?.instructionId ?? null)
   if (command) {
     log.info(`Zared command matched: instruction=${command.instructionId}`)
-    text = command.cleanedText
+    // Where no model carries it out, its words are inserted with the others.
+    if (routeUsesLlm(route)) text = command.cleanedText
   }
-  return {
-    cleaned: ports.text.clean(text, language ?? result.language),
-    route: ports.language.resolveRoute(run.actionId, command?.instructionId ?? null),
-  }
+  return { cleaned: ports.text.clean(text, language ?? result.language), route }
 }
 
 async function runModel(

@@ -136,6 +136,14 @@ test('holding the key turns speech into inserted text, with the recording saved 
   expect(microphone.holders).toBe(0)
 })
 
+test('a spoken command that no model can carry out is inserted with the rest', async () => {
+  vi.mocked(ports.speech.transcribe).mockResolvedValue({ text: 'translate this letter' })
+  ports.text.matchCommand = () => ({ instructionId: 'builtin-translate', cleanedText: 'letter' })
+  ports.language.resolveRoute = () => ({ kind: 'insert-raw', reason: 'llm-unavailable' })
+  await dictate()
+  expect(ports.output.insert).toHaveBeenCalledWith('translate this letter')
+})
+
 test('a press shorter than 700 ms is an accident; 700 ms is speech', async () => {
   await dictate(699)
   expect(payloadOf('session-cancelled')).toMatchObject({ reason: 'too-short', session: { accidentalPress: true } })

@@ -4,39 +4,59 @@ import { cleanDictatedText } from './dictation-cleaner.ts'
 test.each([
   ['  ', '  '],
   [' 음 ', '음'],
-  ['어 그', '어 그'],
-  ['어 그 회의 자료 보내 줘', '회의 자료 보내 줘'],
-  ['좋아요 음', '좋아요 음'],
+  ['음, 제 생각에는 좋아요', '제 생각에는 좋아요'],
+  ['어 음 저는 괜찮아요', '저는 괜찮아요'],
+  ['회의는, 음, 목요일이에요', '회의는, 목요일이에요'],
   ['회의 아니 회의가 아니라 미팅 잡아 줘', '미팅 잡아 줘'],
   ['내일 아 아니 모레 만나요', '모레 만나요'],
-  ['그 내가 말한 거', '내가 말한 거'],
-  ['그 사람한테 물어봐', '그 사람한테 물어봐'],
-  ['회의 회의 시작', '회의 시작'],
-  ['천천히 천천히 말해', '천천히 천천히 말해'],
-  ['네 네 네', '네 네'],
-  ['번호는 010 1234 1234', '번호는 010 1234 1234'],
+  ['내일 두 시 아니 참 세 시에요', '내일 세 시에요'],
+  ['그 그 사람은 그 그래서 왔어요', '그 사람은 그래서 왔어요'],
+  ['저는 저는 내일 가요', '저는 내일 가요'],
   ['이거 하면은 돼', '이거 하면 돼'],
-  ['예를 들자면은 이런 거', '예를 들어 이런 거'],
+  ['예를 들자면은 이런 거', '예를 들자면 이런 거'],
+  ['좋거든 요.', '좋거든요.'],
   ['pc를 켜', 'PC를 켜'],
   ['피씨가 느려요', 'PC가 느려요'],
-  ['스시가 맛있어', '스시가 맛있어'],
-  ['키보드로 치면 스시가 멈춰', '키보드로 치면 PC가 멈춰'],
-  ['um, I think so', 'I think so'],
-  ['Uh-huh, uh, mm-hmm', 'Uh-huh, mm-hmm'],
   ['안녕이라고 영어로 타이핑을 했을 때 안녕이라고 타이핑하면', '안녕이라고 영어로 타이핑하면'],
   ['첫 줄\n둘째 줄', '첫 줄 둘째 줄'],
+  ['um, I think so', 'I think so'],
+  ['Um, uh, the meeting is uh moved. Uh, sorry', 'The meeting is moved. Sorry'],
+  ['The the report, I mean your your report', 'The report, I mean your report'],
+  ['I I think so', 'I think so'],
 ])('%j becomes %j', (dictated, cleaned) => {
-  expect(cleanDictatedText(dictated)).toBe(cleaned)
+  expect(cleanDictatedText(dictated, 'ko')).toBe(cleaned)
 })
 
 test.each([
-  ['en', 'quero café', 'nous allons'],
-  ['en_us', 'quero café', 'nous allons'],
-  ['english', 'quero café', 'nous allons'],
-  ['Korean', 'quero café', 'nous allons'],
-  ['pt', 'quero um café', 'nous nous allons'],
-  ['portuguese', 'quero um café', 'nous nous allons'],
-])('"um" and a doubled word in the language %s', (language, withoutFiller, withoutDouble) => {
-  expect(cleanDictatedText('quero um café', language)).toBe(withoutFiller)
-  expect(cleanDictatedText('nous nous allons', language)).toBe(withoutDouble)
+  '책은 저기 있어요',
+  '저기, 잠깐만요',
+  '어 그 회의 자료 보내 줘',
+  '어, 알겠어. 아 맞다, 내일이지',
+  '말이란 아 다르고 어 다르다',
+  '높은 음, 낮은 음 모두 좋아요 음',
+  '공 일 공 이 이 삼 삼 번호는 010 1234 1234',
+  '네 네 네, 어디 어디 갔어?',
+  '천천히 천천히, 집 집마다',
+  '그 내가 말한 거, 그 쓸데없는 말',
+  '범인은 바로 그',
+  '한 번 아니 두 번 말했어',
+  '만 오천 원 아 아니 이만 원',
+  '그 사람 아니 참 이상하네',
+  '지하면은 어둡고 이면은 밝아요',
+  '도착하거든 요 앞으로 와',
+  '컴퓨터 앞에서 스시를 먹었어요',
+  '피씨 가문',
+  'He had had enough of Bora Bora, and that that is, is.',
+  'The house I live in in Paris',
+  'The The is a band',
+  'Uh-huh, uh oh, mm-hmm, hmm',
+  'The UM and an ERM tool, 5 um thick',
+  'People say um too often',
+])('%j stays', (dictated) => {
+  expect(cleanDictatedText(dictated, 'ko')).toBe(dictated)
+})
+
+test.each(['pt', 'portuguese', undefined])('"um" is a word in the language %s', (language) => {
+  expect(cleanDictatedText('quero um café', language)).toBe('quero um café')
+  expect(cleanDictatedText('Ça va\u00a0?', language)).toBe('Ça va\u00a0?')
 })

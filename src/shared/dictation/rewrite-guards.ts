@@ -31,7 +31,7 @@ export function restoreProtectedQualifiers(input: string, output: string): strin
   let restored = output
   for (const qualifier of PROTECTED_QUALIFIERS) {
     if (!input.includes(qualifier) || restored.includes(qualifier)) continue
-    const anchor = new RegExp(`${qualifier}\\s+(\\p{L}[\\p{L}\\p{N}]*)`, 'u').exec(input)?.[1]
+    const anchor = new RegExp(`(?<!\\p{L})${qualifier}\\s+(\\p{L}[\\p{L}\\p{N}]*)`, 'u').exec(input)?.[1]
     const at = anchor ? restored.indexOf(anchor) : -1
     if (at !== -1) restored = `${restored.slice(0, at)}${qualifier} ${restored.slice(at)}`
   }

@@ -17,6 +17,8 @@ test.each([
   ['달러', '$&', '달러', '$&'],
   ['react js와 React', 'React', 'react js', 'React와 React'],
   ['리액트 제이에스로 리액트', '리액트', '리액트 제이에스', '리액트로 리액트'],
+  ['시리즈를 보다가 시리에게 물었다', 'Siri', '시리', '시리즈를 보다가 Siri에게 물었다'],
+  ['비타민수치는 민수씨가', '김민수', '민수', '비타민수치는 김민수씨가'],
   ['react jsx', 'React', 'react js', 'react jsx'],
 ])('%j with the term %s heard as %s', (text, word, pronunciation, expected) => {
   const once = replaceDictionaryTerms(text, [{ word, pronunciation }])
@@ -82,4 +84,5 @@ test.each([
 test('puts a dropped qualifier back', () => {
   expect(restoreProtectedQualifiers('거의 다 끝났어요', '다 끝났어요')).toBe('거의 다 끝났어요')
   expect(restoreProtectedQualifiers('거의 다 끝났어요', '끝났어요, 거의')).toBe('끝났어요, 거의')
+  expect(restoreProtectedQualifiers('예약 확인해 주세요', '확인해 주세요')).toBe('확인해 주세요')
 })
