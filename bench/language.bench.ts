@@ -65,7 +65,7 @@ const entries = glossary.dictionary.map(({ word: term, variants }) => ({
 const [redaction, corrections] = await medians(
   50,
   () => redactPII(transcript, 'tokenize'),
-  () => correctLearnedTerms(replaceDictionaryTerms(transcript, entries).text, glossary),
+  () => correctLearnedTerms(replaceDictionaryTerms(transcript, entries).text, glossary, () => false),
 )
 report('Redaction of a two-hour transcript with 3,000 finds', redaction)
 report('Correction of it with a full vocabulary', corrections)

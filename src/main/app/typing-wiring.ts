@@ -1,6 +1,7 @@
 import { app } from 'electron'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
+import { setWordCheck } from '../dictionary/transcript-glossary-service.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
@@ -42,6 +43,8 @@ export function initInputIntelligence(): void {
   suggestions.setTypoProposer({
     propose: (context, signal, options) => typoCorrection.propose(context, signal, options),
   })
+
+  setWordCheck((words) => typoCorrection.areWords(words))
 
   const dictation = getZaredModeService()
   // Typo correction sees every text first: what it is about to change is nothing to suggest on.

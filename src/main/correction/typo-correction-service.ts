@@ -154,6 +154,17 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     return plan
   }
 
+  /** Whether dictionaries have them, in any language. */
+  async areWords(words: string[]): Promise<boolean[]> {
+    this.#prepareRules()
+    try {
+      return await this.#rules.ask('areWritten', words)
+    } finally {
+      // Nobody else needs the dictionaries then, and they take much memory.
+      if (!this.isEnabled()) this.#rules.forget()
+    }
+  }
+
   /** For someone who deletes what they typed. */
   forgetTexts(): void {
     this.#cancelCheck()
@@ -222,14 +233,17 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     }
   }
 
+  #prepareRules(): void {
+    const isNew = this.#rules.prepare(this.#hasWrittenKorean || isKoreanUser())
+    if (!isNew && Date.now() - this.#ownWordsAt < OWN_WORDS_TTL_MS) return
+    this.#ownWordsAt = Date.now()
+    this.#rules.ask('learnOwnWords', this.#readOwnTexts()).catch(() => {})
+  }
+
   #examine(context: TypedContext): Promise<Examination> {
     const { prefix, typedRecently, editedSinceFocus } = context
     this.#hasWrittenKorean ||= typedRecently && editedSinceFocus && HANGUL_SYLLABLE.test(prefix.slice(-LAST_CHARS))
-    const isNew = this.#rules.prepare(this.#hasWrittenKorean || isKoreanUser())
-    if (isNew || Date.now() - this.#ownWordsAt >= OWN_WORDS_TTL_MS) {
-      this.#ownWordsAt = Date.now()
-      this.#rules.ask('learnOwnWords', this.#readOwnTexts()).catch(() => {})
-    }
+    this.#prepareRules()
     return this.#rules.ask('examine', prefix, {
       includeTrailingToken: true,
       ignoredWords: readIgnoredWords(),

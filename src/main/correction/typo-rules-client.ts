@@ -11,7 +11,7 @@ export interface DictionaryFolders {
   others: readonly string[]
 }
 
-type Rule = 'learnOwnWords' | 'examine' | 'readModelAnswer'
+type Rule = 'learnOwnWords' | 'areWritten' | 'examine' | 'readModelAnswer'
 type Answer<Name extends Rule> = ReturnType<TypoRules[Name]>
 
 export interface TypoRulesOrder {

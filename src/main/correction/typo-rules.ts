@@ -1,3 +1,4 @@
+import { isWritten } from '../../shared/correction/correction-guard.ts'
 import {
   buildModelTypoHints,
   parseModelTypoPairs,
@@ -51,6 +52,10 @@ export class TypoRules {
       isSuspicious: hasSuspiciousTypo(prefix, this.#words),
       hints: buildModelTypoHints(prefix.slice(typoRegionStart(prefix)), this.#words),
     }
+  }
+
+  areWritten(words: readonly string[]): boolean[] {
+    return words.map((word) => isWritten(word, this.#words))
   }
 
   readModelAnswer(prefix: string, answer: string, ignoredWords: readonly string[]): TypoCorrection[] {

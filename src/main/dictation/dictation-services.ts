@@ -24,7 +24,7 @@ import { ZaredModeService } from './zared-mode-service.ts'
 const dictationText: DictationText = {
   sttHint: () => getTranscriptGlossaryService().sttHint(''),
   correctDictionary: (text) => getDictionaryService().applyDictionaryCorrections(text).text,
-  correctLearned: (text) => getTranscriptGlossaryService().correctLearned(text).text,
+  correctLearned: async (text) => (await getTranscriptGlossaryService().correctLearned(text)).text,
   correct: (text) => getTranscriptGlossaryService().correct(text).text,
   clean: (text, language) => cleanDictatedText(text, language || undefined),
   matchCommand(text, always) {

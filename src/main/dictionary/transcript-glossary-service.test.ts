@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import { initInMemoryConfig } from '../settings/config-service.ts'
-import { initTranscriptGlossaryService, invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
+import {
+  initTranscriptGlossaryService,
+  invalidateTranscriptGlossary,
+  setWordCheck,
+} from './transcript-glossary-service.ts'
 
 test('reads the vocabulary again after a while, or when the dictionary changes', () => {
   let now = 0
@@ -27,6 +31,18 @@ test('a source that fails costs no transcription', () => {
   }
   const glossary = initTranscriptGlossaryService({ listDictionary: fail, listPhrases: fail })
   expect(glossary.correct('text')).toEqual({ text: 'text', corrections: [] })
+})
+
+test('a learned word takes the place of no word that a dictionary has', async () => {
+  const glossary = initTranscriptGlossaryService({
+    listDictionary: () => [],
+    listPhrases: () => [{ text: 'there kubectl', count: 9 }],
+  })
+  setWordCheck(async (words) => words.map((word) => word === 'three'))
+  expect((await glossary.correctLearned('three kubectrl')).text).toBe('three kubectl')
+  expect(glossary.correct('three kubectrl').text).toBe('three kubectl')
+  setWordCheck(() => Promise.reject(new Error('no thread')))
+  expect((await glossary.correctLearned('kubectll')).text).toBe('kubectll')
 })
 
 test('what was learned from typing goes to no server elsewhere', () => {

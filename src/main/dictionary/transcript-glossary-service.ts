@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { desc } from 'drizzle-orm'
 import {
   correctLearnedTerms,
@@ -24,7 +25,14 @@ import { getLogger } from '../system/logger.ts'
 /** Newly learned phrases reach the glossary after this; a change of the dictionary does at once. */
 const GLOSSARY_TTL_MS = 15_000
 
+/** A dictation waits no longer for the dictionaries; what they say counts from the next time on. */
+const WORD_CHECK_MS = 400
+const MOST_CHECKED_WORDS = 2000
+
 const log = getLogger('TranscriptGlossaryService')
+
+/** Tells of each whether a dictionary of any language has it. */
+export type WordCheck = (words: string[]) => Promise<boolean[]>
 
 export interface GlossarySources {
   listDictionary(): DictionaryTerm[]
@@ -36,6 +44,7 @@ export interface GlossarySources {
 export class TranscriptGlossaryService {
   readonly #sources: GlossarySources
   readonly #ttlMs: number
+  readonly #checked = new Map<string, boolean>()
   #cached: (Glossaries & { builtAt: number }) | undefined
 
   constructor(sources: GlossarySources, ttlMs = GLOSSARY_TTL_MS) {
@@ -66,12 +75,39 @@ export class TranscriptGlossaryService {
     if (!text.trim() || isGlossaryEmpty(glossary)) return { text, corrections: [] }
     const entries = glossary.dictionary.map(({ word, variants }) => ({ word, pronunciation: variants.join(',') }))
     const replaced = replaceDictionaryTerms(text, entries)
-    const learned = correctLearnedTerms(replaced.text, glossary)
+    const unchecked = new Set<string>()
+    const learned = this.#correctLearned(replaced.text, unchecked)
+    void this.#check(unchecked)
     return { text: learned.text, corrections: [...replaced.changes, ...learned.corrections] }
   }
 
-  correctLearned(text: string): TranscriptCorrection {
-    return text.trim() ? correctLearnedTerms(text, this.get()) : { text, corrections: [] }
+  async correctLearned(text: string): Promise<TranscriptCorrection> {
+    const unchecked = new Set<string>()
+    const corrected = this.#correctLearned(text, unchecked)
+    if (unchecked.size === 0) return corrected
+    await Promise.race([this.#check(unchecked), delay(WORD_CHECK_MS, undefined, { ref: false })])
+    return this.#correctLearned(text)
+  }
+
+  /** What no dictionary was asked about yet passes for a word. */
+  #correctLearned(text: string, unchecked = new Set<string>()): TranscriptCorrection {
+    return correctLearnedTerms(text, this.get(), (word) => {
+      const isWord = this.#checked.get(word)
+      if (isWord === undefined) unchecked.add(word)
+      return isWord ?? true
+    })
+  }
+
+  async #check(unchecked: ReadonlySet<string>): Promise<void> {
+    if (unchecked.size === 0 || !wordCheck) return
+    const words = [...unchecked]
+    try {
+      const answers = await wordCheck(words)
+      if (this.#checked.size > MOST_CHECKED_WORDS) this.#checked.clear()
+      for (const [index, word] of words.entries()) this.#checked.set(word, answers[index] ?? true)
+    } catch (thrown) {
+      log.debug(`No dictionary was there to ask: ${causeOf(thrown)}`)
+    }
   }
 
   /** What was learned from the user's typing is promised to stay on this machine. */
@@ -105,6 +141,13 @@ export class TranscriptGlossaryService {
 interface Glossaries {
   whole: TranscriptGlossary
   dictionaryOnly: TranscriptGlossary
+}
+
+let wordCheck: WordCheck | undefined
+
+/** Start-up fills it in; without it nothing is mended by what was learned. */
+export function setWordCheck(check: WordCheck): void {
+  wordCheck = check
 }
 
 let service: TranscriptGlossaryService | undefined

@@ -28,17 +28,21 @@ test.each([
 
 const phrase = (text: string, count = 1) => ({ text, count })
 
+const isNone = () => false
+
 test('mends learned identifiers by one letter, where one is the most frequent', () => {
   const glossary = buildTranscriptGlossary({ phrases: [phrase('GitHub', 5), phrase('carts', 4), phrase('parts', 4)] })
   const text = 'githb 열어, githb에서 gth cartz GITHUB'
-  expect(correctLearnedTerms(text, glossary)).toEqual({
+  expect(correctLearnedTerms(text, glossary, isNone)).toEqual({
     text: 'GitHub 열어, githb에서 gth carts GITHUB',
     corrections: [
       { from: 'githb', to: 'GitHub', source: 'learned' },
       { from: 'cartz', to: 'carts', source: 'learned' },
     ],
   })
-  expect(correctLearnedTerms('warts', glossary).corrections).toEqual([])
+  expect(correctLearnedTerms('warts', glossary, isNone).corrections).toEqual([])
+  expect(correctLearnedTerms('cartz', glossary, (word) => word === 'cartz').corrections).toEqual([])
+  expect(correctLearnedTerms('Cartz', glossary, isNone).corrections).toEqual([])
 })
 
 test('builds the hint and the prompt section from both sources', () => {

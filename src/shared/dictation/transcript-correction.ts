@@ -1,6 +1,11 @@
 import { replaceTerms } from '../dictionary/term-replacer.ts'
 import { editDistance, tokenizeWords } from '../hangul/words.ts'
-import { type DictionaryTerm, splitGlossaryVariants, type TranscriptGlossary } from './transcript-glossary.ts'
+import {
+  DICTIONARY_COUNT,
+  type DictionaryTerm,
+  splitGlossaryVariants,
+  type TranscriptGlossary,
+} from './transcript-glossary.ts'
 
 export interface TermCorrection {
   from: string
@@ -64,8 +69,15 @@ export function bestCandidate(token: string, index: VocabularyIndex): Vocabulary
   return isTied ? undefined : best
 }
 
-/** Mends identifiers that the user often writes and the recogniser missed by one letter. */
-export function correctLearnedTerms(text: string, glossary: TranscriptGlossary): TranscriptCorrection {
+/**
+ * Mends identifiers that the user often writes and the recogniser missed by one letter. A word that others write
+ * too was meant, however often the user writes one that resembles it.
+ */
+export function correctLearnedTerms(
+  text: string,
+  glossary: TranscriptGlossary,
+  mayBeWord: (word: string) => boolean,
+): TranscriptCorrection {
   const corrections: TermCorrection[] = []
   const index = buildVocabularyIndex(glossary)
   if (!text || index.known.size === 0) return { text, corrections }
@@ -76,12 +88,17 @@ export function correctLearnedTerms(text: string, glossary: TranscriptGlossary):
     if (!IDENTIFIER_TOKEN.test(token) || index.known.has(token.toLowerCase())) continue
     if (!found.has(token)) found.set(token, bestCandidate(token, index))
     const candidate = found.get(token)
-    if (!candidate) continue
+    if (!candidate || isOtherName(token, candidate) || mayBeWord(token)) continue
     corrected += text.slice(copied, start) + candidate.word
     copied = end
     corrections.push({ from: token, to: candidate.word, source: 'learned' })
   }
   return { text: corrected + text.slice(copied), corrections }
+}
+
+/** Names are no slips of one another, unless the user put one into the dictionary: Johansen and Johanson. */
+function isOtherName(token: string, { word, count }: VocabularyCandidate): boolean {
+  return count < DICTIONARY_COUNT && /^[A-Z][a-z]+$/.test(token) && /^[A-Z]?[a-z]+$/.test(word)
 }
 
 const indexes = new WeakMap<TranscriptGlossary, VocabularyIndex>()

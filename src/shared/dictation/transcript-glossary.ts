@@ -46,7 +46,7 @@ export const EMPTY_GLOSSARY: TranscriptGlossary = {
 }
 
 /** Outranks everything that was learned. */
-const DICTIONARY_COUNT = 1000
+export const DICTIONARY_COUNT = 1000
 const LONGEST_PHRASE = 200
 const EXAMPLE_LENGTH = { min: 4, max: 80 }
 const SHOWN = { dictionary: 30, frequentTerms: 20 }
