@@ -3,6 +3,7 @@ import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { emptyWriteAheadLog, isDatabaseOpen, onDatabaseSetAside, openForUser, openLocal } from '../data/database.ts'
 import { keepInterruptedDictations } from '../dictation/interrupted-dictations.ts'
+import { getTranscriptGlossaryService } from '../dictionary/transcript-glossary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -126,6 +127,10 @@ function openDatabase() {
 }
 
 function warmUpSpeechEngine() {
+  getSTTManager().dictationOptions = () => ({
+    language: configGet('sttLanguage'),
+    initialPrompt: getTranscriptGlossaryService().sttHint('', false),
+  })
   const provider = configGet('sttProvider') || 'local'
   if (provider !== 'local') {
     log.info(`[bootstrap] skipping local STT warmup (active provider: ${provider})`)

@@ -1,7 +1,6 @@
 import type { Response } from 'undici'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
-import { chosenOnlineServer } from '../../shared/settings/online-server.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
 
@@ -16,7 +15,7 @@ export async function postToOnlineServer(
   body: object,
   { signal, headers }: { signal: AbortSignal; headers?: Record<string, string> },
 ): Promise<Response> {
-  const chosen = chosenOnlineServer(configGet('onlineApiUrl'))
+  const chosen = configGet('onlineApiUrl').trim()
   if (!chosen) {
     throw new VyraError(ErrorCode.LLMServerConnectionFailed, 'No online server is set').because(
       'onboarding.auth.noServer',

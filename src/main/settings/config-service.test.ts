@@ -83,7 +83,7 @@ test('a value of the wrong type is replaced by its default, and nothing else is'
     somebodysOwn: 1,
   })
   const providers = configGet('sttProviderConfigs')
-  expect(providers).toEqual({ openai: own, google: { modelId: 'gemini-2.0-flash', apiKey: 'kept' } })
+  expect(providers).toEqual({ openai: own, google: { modelId: 'gemini-flash-latest', apiKey: 'kept' } })
 })
 
 test('a write tells every subscriber once, even when one of them fails', async () => {

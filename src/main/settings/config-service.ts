@@ -8,7 +8,7 @@ import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { openConfigDocument } from './config-document.ts'
 import { type ConfigDocument, type ConfigStore, createConfigStore, defaultDocument, defaultOf } from './config-store.ts'
-import { migrateKeyBindings, migrateSuggestionTuning } from './migrations.ts'
+import { migrateKeyBindings, migrateOnlineServer, migrateSuggestionTuning } from './migrations.ts'
 import { withUsableValues } from './usable-values.ts'
 
 const log = getLogger('ConfigService')
@@ -28,6 +28,7 @@ export async function initConfigService(): Promise<void> {
   const migrated = createConfigStore(document)
   migrateKeyBindings(migrated)
   migrateSuggestionTuning(migrated)
+  migrateOnlineServer(migrated)
   const settings = withUsableValues(migrated.getAll(), (key) =>
     log.warn(`The stored value of "${key}" has another type than the setting; its default is used`),
   )

@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import { createDefaultBindingMap } from '../../shared/keys/actions.ts'
 import { kb, VK } from '../../shared/keys/binding.ts'
 import { type ConfigDocument, createConfigStore, defaultDocument } from './config-store.ts'
-import { migrateKeyBindings, migrateSuggestionTuning } from './migrations.ts'
+import { migrateKeyBindings, migrateOnlineServer, migrateSuggestionTuning } from './migrations.ts'
 
 function migrate(document: ConfigDocument): ConfigDocument {
   const store = createConfigStore({ ...defaultDocument(), ...document })
   migrateKeyBindings(store)
   migrateSuggestionTuning(store)
+  migrateOnlineServer(store)
   return store.getAll()
 }
 
@@ -47,4 +48,12 @@ test('a shortcut of an earlier version becomes its action’s only binding', () 
   expect(migrated.keyBindings).toEqual({ ...createDefaultBindingMap(), dictation: [kb(VK.AltRight)] })
   expect(migrated).not.toHaveProperty('dictationShortcut')
   expect(migrated.captionShortcut).toEqual(incomplete)
+})
+
+test('the address that stood for no server is none, until the user sets it', () => {
+  const address = 'http://127.0.0.1:5000'
+  const migrated = migrate({ onlineApiUrl: address })
+  expect(migrated.onlineApiUrl).toBe('')
+  expect(migrate({ ...migrated, onlineApiUrl: address }).onlineApiUrl).toBe(address)
+  expect(migrate({ onlineApiUrl: 'https://mine.example' }).onlineApiUrl).toBe('https://mine.example')
 })

@@ -77,6 +77,15 @@ export function migrateSuggestionTuning(store: ConfigStore): void {
   log.info(`Migrated suggestion tuning values to revision ${SUGGESTION_TUNING_REVISION}`)
 }
 
+/** Earlier versions stored this address for "none set", and never asked anyone there. */
+const OLD_UNSET_SERVER = 'http://127.0.0.1:5000'
+
+export function migrateOnlineServer(store: ConfigStore): void {
+  if (toNumber(store.get('settingsRevision') ?? 0) >= 1) return
+  if (store.get('onlineApiUrl') === OLD_UNSET_SERVER) store.set('onlineApiUrl', '')
+  store.set('settingsRevision', 1)
+}
+
 function migrateSuggestionOverlayBindings(store: ConfigStore) {
   updateStoredKeyBindings(store, (map) => {
     const accept = replaceIfEqual(map, 'suggestion-accept', OLD_SUGGESTION_ACCEPT_DEFAULT)

@@ -72,7 +72,10 @@ test('a provider’s settings are merged, filled from its defaults, and tried ou
     temperature: 0,
   })
   await manager.testConnection({ provider: 'openai', apiKey: '' })
-  expect(cloud.testConnection).toHaveBeenCalledWith(expect.objectContaining({ apiKey: '', modelId: 'whisper-1' }))
+  expect(cloud.testConnection).toHaveBeenCalledWith(
+    expect.objectContaining({ apiKey: '', modelId: 'whisper-1' }),
+    expect.objectContaining({ language: 'auto' }),
+  )
   expect(configGet('sttProviderConfigs').openai?.apiKey).toBe('key')
 })
 

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
-import { providerMeta, STT_PROVIDERS_META } from '../../shared/speech/providers.ts'
+import { providerMeta, STT_PROVIDERS_META, usableModel } from '../../shared/speech/providers.ts'
 import type {
   STTConnectionTestRequest,
   STTConnectionTestResult,
@@ -45,6 +45,9 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   readonly #local: LocalSTTService
   readonly #drivers: Map<string, STTDriver>
 
+  /** The language and the words that a dictation sends along, for the connection test. */
+  dictationOptions: () => STTTranscribeOptions = () => ({ language: configGet('sttLanguage') })
+
   constructor(local: LocalSTTService = getLocalSTTService(), drivers: STTDriver[] = createCloudDrivers()) {
     super()
     this.#local = local
@@ -72,7 +75,8 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     return {
       apiKey: stored.apiKey ?? '',
       baseUrl: normalizeLoopbackUrl(stored.baseUrl ?? meta?.defaultBaseUrl ?? ''),
-      modelId: stored.modelId ?? meta?.defaultModel ?? '',
+      // Empty stays so: the field in the settings is being filled in.
+      modelId: stored.modelId === '' ? '' : usableModel(provider, stored.modelId),
       temperature: stored.temperature ?? 0,
     }
   }
@@ -94,12 +98,12 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     const driver = this.#drivers.get(provider)
     if (!driver) return { success: false, latencyMs: 0, message: `지원되지 않는 STT 공급자입니다: ${provider}` }
     const config = this.getProviderConfig(provider)
-    return driver.testConnection({
-      apiKey: given.apiKey ?? config.apiKey,
-      baseUrl: given.baseUrl ?? config.baseUrl,
-      modelId: given.modelId ?? config.modelId,
-      temperature: config.temperature,
-    })
+    return driver.testConnection({ ...config, ...given }, this.dictationOptions())
+  }
+
+  /** The models that a provider lists when it is asked with the user's key; none where it has no list. */
+  async listModels({ provider, ...given }: STTConnectionTestRequest): Promise<string[]> {
+    return this.#drivers.get(provider)?.listModels?.({ ...this.getProviderConfig(provider), ...given }) ?? []
   }
 
   async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {

@@ -1,7 +1,6 @@
 import { Modal, Progress } from '@mantine/core'
 import { useEffect, useState } from 'react'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
-import { chosenOnlineServer } from '../../shared/settings/online-server.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useOllamaModelPull } from '../language/use-model-pull.ts'
 import { useModelServer } from '../language/use-model-server.ts'
@@ -33,10 +32,7 @@ export function OnboardingModal({ onClose }: { onClose: () => void }) {
   const [phase, setPhase] = useState<OnboardingPhase>('select_mode')
   const [hasOnlineServer, setHasOnlineServer] = useState(false)
   useEffect(
-    () =>
-      whenAnswered(desktopApi.config.getAll(), ({ onlineApiUrl }) =>
-        setHasOnlineServer(chosenOnlineServer(onlineApiUrl) !== ''),
-      ),
+    () => whenAnswered(desktopApi.config.getAll(), ({ onlineApiUrl }) => setHasOnlineServer(Boolean(onlineApiUrl))),
     [],
   )
   const server = useModelServer()

@@ -225,6 +225,7 @@ function OnlineRows({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'serve
           <RowText
             labelId={labelId}
             value={config.onlineApiUrl}
+            placeholder="http://127.0.0.1:5000"
             onChange={(value) => onUpdateConfig('onlineApiUrl', value)}
           />
         )}

@@ -1,4 +1,12 @@
-import { Select, type SelectProps, Switch, TextInput, type TextInputProps } from '@mantine/core'
+import {
+  Autocomplete,
+  type AutocompleteProps,
+  Select,
+  type SelectProps,
+  Switch,
+  TextInput,
+  type TextInputProps,
+} from '@mantine/core'
 import { type ReactNode, useId } from 'react'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import classes from './settings.module.css'
@@ -153,6 +161,22 @@ export function RowText({ labelId, onChange, ...others }: RowTextProps) {
       spellCheck={false}
       autoComplete="off"
       onChange={(event) => onChange(event.currentTarget.value)}
+    />
+  )
+}
+
+/** A text field that offers values and takes any other. */
+export function RowSuggestions({ labelId, ...others }: AutocompleteProps & { labelId: string }) {
+  return (
+    <Autocomplete
+      {...others}
+      // All of them: the field usually holds one already.
+      filter={({ options }) => options}
+      className={classes.field}
+      aria-labelledby={labelId}
+      spellCheck={false}
+      autoComplete="off"
+      maxDropdownHeight={300}
     />
   )
 }

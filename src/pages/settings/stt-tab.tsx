@@ -11,7 +11,15 @@ import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionModelSelect } from './caption-settings.tsx'
 import { CodexOAuthGuideModal } from './key-guide.tsx'
-import { RowSelect, RowText, SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import {
+  RowSelect,
+  RowSuggestions,
+  RowText,
+  SettingNote,
+  SettingRow,
+  SettingsSection,
+  SwitchRow,
+} from './setting-rows.tsx'
 import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
@@ -261,10 +269,12 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
                   model: meta?.defaultModel || t('settings.stt.modelId.auto'),
                 })}
                 control={(labelId) => (
-                  <RowText
+                  <RowSuggestions
                     labelId={labelId}
                     disabled={!record}
                     value={record?.modelId ?? ''}
+                    data={provider.models}
+                    onDropdownOpen={provider.askForModels}
                     placeholder={meta?.defaultModel}
                     onChange={(modelId) => edit({ modelId })}
                   />

@@ -15,6 +15,8 @@ export function useSpeechProvider(stored: string | undefined) {
   const latestActive = useRef(active)
   latestActive.current = active
   const hasChosen = useRef(false)
+  const [listed, setListed] = useState<{ provider: string; models: string[] } | null>(null)
+  const isAsking = useRef(false)
 
   useEffect(() => {
     whenAnswered(desktopApi.stt.getProviders(), setProviders)
@@ -60,11 +62,24 @@ export function useSpeechProvider(stored: string | undefined) {
     setIsTesting(false)
   }
 
+  /** Asks the service itself, with the user's key; what it answers is the newest list there is. */
+  const askForModels = () => {
+    if (!config || isAsking.current) return
+    isAsking.current = true
+    const { apiKey, baseUrl } = config
+    const answer = desktopApi.stt.listModels({ provider: active, apiKey, baseUrl })
+    whenAnswered(answer, (models) => models.length > 0 && setListed({ provider: active, models }))
+    answer.finally(() => (isAsking.current = false)).catch(() => undefined)
+  }
+  const meta = providers.find(({ id }) => id === active)
+
   return {
     providers,
     active,
     /** Undefined until the providers are known. */
-    meta: providers.find(({ id }) => id === active),
+    meta,
+    models: (listed?.provider === active ? listed.models : meta?.models) ?? [],
+    askForModels,
     /** Null until the active provider's own record is there. */
     config,
     choose,

@@ -200,7 +200,20 @@ function buildHint(candidates: readonly string[]): string {
     if (longer.length > TRANSCRIPT_GLOSSARY_LIMITS.promptChars) break
     list = longer
   }
-  return list && `용어: ${list}.`
+  return list && `${HINT_HEADING}${list}.`
+}
+
+const HINT_HEADING = '용어: '
+
+/** The terms in a hint, for recognisers that take them one by one. What else was said before them is none. */
+export function termsInHint(hint: string | undefined): string[] {
+  const start = hint?.lastIndexOf(HINT_HEADING) ?? -1
+  if (!hint || start < 0) return []
+  return hint
+    .slice(start + HINT_HEADING.length)
+    .replace(/\.$/, '')
+    .split(', ')
+    .filter(Boolean)
 }
 
 const LATIN_WORD = /^[a-z]+$/

@@ -90,6 +90,8 @@ export interface ConfigValues {
   suggestionOverlayInteractive: boolean
   suggestionRequestTimeoutMs: number
   suggestionTuningRevision: number
+  /** Which changes of other settings this document has had. */
+  settingsRevision: number
   typoAutoCorrectEnabled: boolean
   typoAutoCorrectUseModel: boolean
   typoIgnoredWords: string[]
@@ -126,8 +128,8 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
     openai: { modelId: 'whisper-1', apiKey: '', baseUrl: `${speechProviders.openai}/v1` },
     groq: { modelId: 'whisper-large-v3-turbo', apiKey: '', baseUrl: `${speechProviders.groq}/openai/v1` },
     deepgram: { modelId: 'nova-3', apiKey: '', baseUrl: speechProviders.deepgram },
-    assemblyai: { modelId: 'best', apiKey: '', baseUrl: `${speechProviders.assemblyai}/v2` },
-    google: { modelId: 'gemini-2.0-flash', apiKey: '', baseUrl: `${speechProviders.google}/v1beta` },
+    assemblyai: { modelId: 'universal-3-5-pro', apiKey: '', baseUrl: `${speechProviders.assemblyai}/v2` },
+    google: { modelId: 'gemini-flash-latest', apiKey: '', baseUrl: `${speechProviders.google}/v1beta` },
     custom: { modelId: 'whisper-1', apiKey: '', baseUrl: 'http://127.0.0.1:8000/v1' },
   },
   sttFallbackToLocal: true,
@@ -141,7 +143,7 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
   llmBackend: 'local',
   llmModelId: 'gemma4:e4b',
   ollamaServerUrl: 'http://127.0.0.1:11434',
-  onlineApiUrl: 'http://127.0.0.1:5000',
+  onlineApiUrl: '',
   appUsageMode: null,
   authToken: null,
   userEmail: null,
@@ -184,6 +186,7 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
   suggestionOverlayInteractive: true,
   suggestionRequestTimeoutMs: 8000,
   suggestionTuningRevision: 5,
+  settingsRevision: 0,
   typoAutoCorrectEnabled: true,
   typoAutoCorrectUseModel: true,
   typoIgnoredWords: [],

@@ -23,7 +23,7 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     requiresApiKey: false,
     defaultModel: 'default',
     defaultBaseUrl: 'http://127.0.0.1:5000',
-    models: ['default', 'whisper-large-v3-turbo', 'nova-3', 'gemini-2.0-flash'],
+    models: ['default', 'whisper-large-v3-turbo', 'nova-3'],
     isCloud: true,
   },
   {
@@ -34,7 +34,9 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     requiresApiKey: true,
     defaultModel: 'whisper-1',
     defaultBaseUrl: `${speechProviders.openai}/v1`,
-    models: ['whisper-1', 'gpt-4o-audio-preview'],
+    models: ['whisper-1', 'gpt-4o-transcribe', 'gpt-4o-mini-transcribe'],
+    // It talks, and transcribes nothing.
+    retiredModels: ['gpt-4o-audio-preview'],
     isCloud: true,
   },
   {
@@ -45,7 +47,8 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     requiresApiKey: true,
     defaultModel: 'whisper-large-v3-turbo',
     defaultBaseUrl: `${speechProviders.groq}/openai/v1`,
-    models: ['whisper-large-v3-turbo', 'whisper-large-v3', 'distil-whisper-large-v3-en'],
+    models: ['whisper-large-v3-turbo', 'whisper-large-v3'],
+    retiredModels: ['distil-whisper-large-v3-en'],
     isCloud: true,
   },
   {
@@ -61,24 +64,26 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
   },
   {
     id: 'assemblyai',
-    name: 'AssemblyAI Universal-2',
+    name: 'AssemblyAI Universal',
     description: 'AssemblyAI asynchronous speech-to-text API',
     badge: 'Cloud · AssemblyAI API',
     requiresApiKey: true,
-    defaultModel: 'best',
+    defaultModel: 'universal-3-5-pro',
     defaultBaseUrl: `${speechProviders.assemblyai}/v2`,
-    models: ['best', 'nano'],
+    models: ['universal-3-5-pro', 'universal-2'],
+    retiredModels: ['best', 'nano', 'slam-1', 'universal'],
     isCloud: true,
   },
   {
     id: 'google',
-    name: 'Google Gemini 2.0 Flash / Cloud STT',
+    name: 'Google Gemini Flash',
     description: 'Google Generative Language multimodal audio API',
     badge: 'Cloud · Gemini Audio',
     requiresApiKey: true,
-    defaultModel: 'gemini-2.0-flash',
+    defaultModel: 'gemini-flash-latest',
     defaultBaseUrl: `${speechProviders.google}/v1beta`,
-    models: ['gemini-2.0-flash', 'gemini-1.5-flash'],
+    models: ['gemini-flash-latest', 'gemini-flash-lite-latest'],
+    retiredModels: ['gemini-2.0-flash', 'gemini-1.5-flash'],
     isCloud: true,
   },
   {
@@ -93,6 +98,13 @@ export const STT_PROVIDERS_META: STTProviderMeta[] = [
     isCloud: true,
   },
 ]
+
+/** The model to ask for: the service's default for none, and for one that it no longer has. */
+export function usableModel(provider: string, modelId: string | undefined): string {
+  const chosen = modelId?.trim() ?? ''
+  const meta = providerMeta(provider)
+  return chosen && !meta?.retiredModels?.includes(chosen) ? chosen : (meta?.defaultModel ?? '')
+}
 
 export function providerMeta(id: string): STTProviderMeta | undefined {
   return STT_PROVIDERS_META.find((meta) => meta.id === id)

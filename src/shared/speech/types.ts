@@ -89,6 +89,8 @@ export interface STTProviderMeta {
   defaultModel: string
   defaultBaseUrl?: string
   models: string[]
+  /** What the service has given up. Who still has one of these gets the default. */
+  retiredModels?: readonly string[]
   isCloud: boolean
 }
 

@@ -1,20 +1,21 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { BodyInit } from 'undici'
+import type { BodyInit, Response } from 'undici'
+import { termsInHint } from '../../../shared/dictation/transcript-glossary.ts'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
-import { bufferToBody, createProbeWav, pcmToWav } from '../../audio/wav.ts'
+import { bufferToBody, pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
 import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
-  measureConnection,
+  failureMessage,
   readReply,
   readSettings,
-  reasonOfStatus,
+  refusal,
   type STTDriver,
-  TEST_TIMEOUT_MS,
   transcribeWithKey,
+  tryTranscribing,
 } from './driver.ts'
 
 const UPLOAD_TIMEOUT_MS = 20_000
@@ -22,7 +23,9 @@ const JOB_TIMEOUT_MS = 15_000
 const POLL_TIMEOUT_MS = 10_000
 const POLL_INTERVAL_MS = 600
 const POLLS = 30
-const WORD_BOOST_LIMIT = 100
+const KEY_TERMS = { most: 100, words: 6 }
+/** Takes over for the languages that the newest one doesn't know. */
+const MODEL_FOR_ALL_LANGUAGES = 'universal-2'
 
 interface Job {
   id?: string
@@ -36,7 +39,7 @@ interface Job {
 
 export class AssemblyAIDriver implements STTDriver {
   readonly id = 'assemblyai'
-  readonly name = 'AssemblyAI (Universal-2)'
+  readonly name = 'AssemblyAI (Universal)'
 
   transcribe(pcm: Uint8Array, options: STTTranscribeOptions, config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
@@ -63,20 +66,15 @@ export class AssemblyAIDriver implements STTDriver {
     })
   }
 
-  async testConnection(config: Partial<STTProviderConfig>) {
-    const settings = readSettings(this.id, config)
-    if (!settings.apiKey) return { success: false, latencyMs: 0, message: 'AssemblyAI API Key를 입력해주세요.' }
-    return measureConnection(settings.apiKey, () => upload(settings, createProbeWav(300), TEST_TIMEOUT_MS), {
-      success: (latencyMs) => `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${config.modelId || 'best'})`,
-      failure: async (response) => `연결 실패 (HTTP ${response.status}): ${await response.text()}`,
-    })
+  async testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
+    if (!config.apiKey?.trim()) return { success: false, latencyMs: 0, message: 'AssemblyAI API Key를 입력해주세요.' }
+    return tryTranscribing(this, config, options)
   }
 }
 
 async function uploadAudio(settings: DriverSettings, wav: Buffer<ArrayBuffer>): Promise<string> {
-  const response = await upload(settings, wav, UPLOAD_TIMEOUT_MS)
-  if (!response.ok)
-    throw failed(`AssemblyAI 업로드 실패 (${response.status}): ${await response.text()}`, response.status)
+  const response = await upload(settings, wav)
+  if (!response.ok) throw await refused(response, '업로드 실패')
   const { upload_url: audioUrl } = await readReply<{ upload_url: string }>(response)
   if (!audioUrl) throw failed('AssemblyAI 업로드 URL 획득 실패')
   return audioUrl
@@ -84,18 +82,19 @@ async function uploadAudio(settings: DriverSettings, wav: Buffer<ArrayBuffer>): 
 
 async function startJob(settings: DriverSettings, audioUrl: string, options: STTTranscribeOptions): Promise<string> {
   const language = chosenLanguage(options)
-  const words = options.initialPrompt?.split(/\s+/).filter(Boolean).slice(0, WORD_BOOST_LIMIT)
+  const terms = termsInHint(options.initialPrompt)
+    .filter((term) => term.split(/\s+/).length <= KEY_TERMS.words)
+    .slice(0, KEY_TERMS.most)
   const job = {
     audio_url: audioUrl,
-    speech_model: settings.model,
+    speech_models: [...new Set([settings.model, MODEL_FOR_ALL_LANGUAGES])],
     punctuate: true,
     format_text: true,
     ...(language ? { language_code: language } : { language_detection: true }),
-    ...(words?.length && { word_boost: words }),
+    ...(terms.length > 0 && { keyterms_prompt: terms }),
   }
   const response = await post(settings, '/transcript', 'application/json', JSON.stringify(job), JOB_TIMEOUT_MS)
-  if (!response.ok)
-    throw failed(`AssemblyAI 전사 요청 실패 (${response.status}): ${await response.text()}`, response.status)
+  if (!response.ok) throw await refused(response, '전사 요청 실패')
   const { id, error } = await readReply<Job>(response)
   if (!id) throw failed(`AssemblyAI 전사 실패: ${error || '응답에 작업 ID가 없습니다.'}`)
   return String(id)
@@ -113,12 +112,14 @@ async function followJob({ baseUrl, apiKey }: DriverSettings, id: string): Promi
     if (response.ok) job = await readReply<Job>(response)
     else await response.body?.cancel()
   }
+  // So it answers when it is to find the language and nobody speaks.
+  if (job.status === 'error' && /no spoken audio/i.test(String(job.error))) return { text: '' }
   if (job.status !== 'completed') throw failed(`AssemblyAI 전사 실패: ${job.error || 'AssemblyAI 처리 타임아웃'}`)
   return job
 }
 
-function upload(settings: DriverSettings, wav: Buffer<ArrayBuffer>, timeoutMs: number) {
-  return post(settings, '/upload', 'application/octet-stream', bufferToBody(wav), timeoutMs)
+function upload(settings: DriverSettings, wav: Buffer<ArrayBuffer>) {
+  return post(settings, '/upload', 'application/octet-stream', bufferToBody(wav), UPLOAD_TIMEOUT_MS)
 }
 
 function post({ baseUrl, apiKey }: DriverSettings, path: string, type: string, body: BodyInit, timeoutMs: number) {
@@ -130,6 +131,12 @@ function post({ baseUrl, apiKey }: DriverSettings, path: string, type: string, b
   })
 }
 
-function failed(message: string, status = 500): VyraError {
-  return new VyraError(ErrorCode.STTTranscriptionFailed, message).because(reasonOfStatus(status))
+async function refused(response: Response, step: string): Promise<VyraError> {
+  const { status } = response
+  const words = await failureMessage(response, `HTTP ${status}`, (body) => (body as { error?: unknown } | null)?.error)
+  return refusal(ErrorCode.STTTranscriptionFailed, `AssemblyAI ${step} (${status}): ${words}`, status, words)
+}
+
+function failed(message: string): VyraError {
+  return new VyraError(ErrorCode.STTTranscriptionFailed, message).because('error.serverFailed')
 }

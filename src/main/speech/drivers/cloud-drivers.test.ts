@@ -1,6 +1,5 @@
-import { createServer, type IncomingMessage, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type SpeechServices, startSpeechServices } from '../../../../outside/speech-services/server.ts'
 import { ErrorCode } from '../../../shared/errors.ts'
 import type { STTProviderConfig } from '../../../shared/speech/types.ts'
 import { AssemblyAIDriver } from './assemblyai-driver.ts'
@@ -15,68 +14,39 @@ vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }))
 
 const KEY = 'secret-key/1?'
 const PCM = Buffer.alloc(48_000, 1)
-const HINTED = { language: 'ko', initialPrompt: 'Vyra Zared' }
+const HINTED = { language: 'ko', initialPrompt: '앞에서 한 말 용어: Vyra Zared, 한빛.' }
 
-interface Seen {
-  path: string
-  authorization: string | undefined
-  headers: IncomingMessage['headers']
-  body: string
-  /** The names of a form's fields in order, with the values of the texts. */
-  fields: [name: string, value: string][]
-}
-
-let server: Server
-let base: string
-let seen: Seen[]
-let answers: { status?: number; body: unknown }[]
+let services: SpeechServices
 
 beforeEach(async () => {
-  seen = []
-  answers = []
-  server = createServer(async (request, reply) => {
-    const chunks: Buffer[] = []
-    for await (const chunk of request) chunks.push(chunk)
-    const bytes = Buffer.concat(chunks)
-    const { headers, url = '' } = request
-    const isForm = headers['content-type']?.startsWith('multipart/')
-    const form = isForm
-      ? await new Response(bytes, { headers: { 'content-type': `${headers['content-type']}` } }).formData()
-      : []
-    const fields = [...form].map(([name, value]): [string, string] => [
-      name,
-      typeof value === 'string' ? value : `${value.name} ${value.type} ${value.size}`,
-    ])
-    seen.push({ path: url, authorization: headers.authorization, headers, body: bytes.toString('latin1'), fields })
-    const { status = 200, body } = answers.shift() ?? { status: 500, body: 'nothing left to answer' }
-    reply.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body))
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  services = await startSpeechServices()
 })
-afterEach(() => {
-  server.close()
-  server.closeAllConnections()
+afterEach(() => services.close())
+
+const answer = (...answers: SpeechServices['answers']) => services.answers.push(...answers)
+const config = (driver: STTDriver, rest: Partial<STTProviderConfig> = {}) => ({
+  apiKey: ` ${KEY} `,
+  baseUrl: `${services.url}/${driver.id}//`,
+  ...rest,
 })
 
-const config = (rest: Partial<STTProviderConfig> = {}) => ({ apiKey: ` ${KEY} `, baseUrl: `${base}//`, ...rest })
-
-test.each([
-  [new OpenAIDriver(), 'verbose_json', 'whisper-1'],
-  [new GroqDriver(), 'verbose_json', 'whisper-large-v3-turbo'],
-  [new CustomDriver(), 'json', 'whisper-1'],
-])('$id sends the recording as a form', async (driver, format, model) => {
+test.each<[STTDriver, string, string | undefined, string]>([
+  [new OpenAIDriver(), 'whisper-1', undefined, 'verbose_json'],
+  [new OpenAIDriver(), 'gpt-4o-transcribe', 'gpt-4o-transcribe', 'json'],
+  [new GroqDriver(), 'whisper-large-v3-turbo', 'distil-whisper-large-v3-en', 'verbose_json'],
+  [new CustomDriver(), 'whisper-1', undefined, 'json'],
+])('$0.id sends the recording as a form, for $1', async (driver, model, modelId, format) => {
   const segments = [{ text: 'Hello', start: 0, end: 1, avg_logprob: 0 }]
-  answers = [{ body: { text: ' Hello ', language: 'en', duration: 1.5, segments } }]
-  const result = await driver.transcribe(PCM, HINTED, config({ temperature: 0 }))
+  answer({ body: { text: ' Hello ', language: 'en', duration: 1.5, segments } })
+  const result = await driver.transcribe(PCM, HINTED, config(driver, { temperature: 0, modelId }))
   expect(result).toMatchObject({
     text: 'Hello',
     language: 'en',
     duration: 1.5,
     segments: [{ text: 'Hello', start: 0 }],
   })
-  expect(seen).toMatchObject([{ path: '/audio/transcriptions', authorization: `Bearer ${KEY}` }])
-  expect(seen[0]?.fields).toEqual([
+  expect(services.requests).toMatchObject([{ path: '/audio/transcriptions', authorization: `Bearer ${KEY}` }])
+  expect(services.requests[0]?.fields).toEqual([
     ['file', `audio.wav audio/wav ${PCM.length + 44}`],
     ['model', model],
     ['response_format', format],
@@ -87,58 +57,76 @@ test.each([
 })
 
 test('deepgram sends the bare recording with everything else in the address', async () => {
+  const driver = new DeepgramDriver()
   const words = [{ word: 'Hello', start: 0.1, end: 0.5, confidence: 0 }]
-  const alternatives = [{ transcript: 'Hello', confidence: 0.9, detected_language: 'en', words }]
-  answers = [{ body: { metadata: { duration: 0 }, results: { channels: [{ alternatives }] } } }]
-  const result = await new DeepgramDriver().transcribe(PCM, { language: 'auto' }, config({ modelId: 'a&b' }))
+  const channels = [{ detected_language: 'en', alternatives: [{ transcript: 'Hello', confidence: 0.9, words }] }]
+  const heard = { body: { metadata: { duration: 0 }, results: { channels } } }
+  answer(heard, heard)
+  const result = await driver.transcribe(PCM, { ...HINTED, language: 'auto' }, config(driver))
   expect(result).toMatchObject({
     language: 'en',
     duration: 2,
     segments: [{ text: 'Hello', start: 0.1, confidence: 0.9 }],
   })
-  expect(seen).toMatchObject([
+  await driver.transcribe(PCM, HINTED, config(driver, { modelId: 'a&b' }))
+  const terms = (field: string) => `${field}=Vyra+Zared&${field}=${encodeURIComponent('한빛')}`
+  expect(services.requests).toMatchObject([
     {
-      path: '/v1/listen?model=a%26b&smart_format=true&punctuate=true&detect_language=true',
+      path: `/v1/listen?model=nova-3&smart_format=true&punctuate=true&detect_language=true&${terms('keyterm')}`,
       authorization: `Token ${KEY}`,
       headers: { 'content-type': 'audio/wav', 'content-length': String(PCM.length + 44) },
     },
+    { path: `/v1/listen?model=a%26b&smart_format=true&punctuate=true&language=ko&${terms('keywords')}` },
   ])
 })
 
 test('assemblyai uploads, starts a job and follows it past a refused poll', async () => {
-  answers = [
+  const driver = new AssemblyAIDriver()
+  const done = {
+    status: 'completed',
+    text: 'Hello',
+    language_code: 'ko',
+    audio_duration: 2,
+    words: [{ text: 'Hello', start: 100, end: 900, confidence: 0.5 }],
+  }
+  answer(
     { body: { upload_url: 'https://files.invalid/1' } },
     { body: { id: 'job/1' } },
     { status: 500, body: '' },
-    {
-      body: {
-        status: 'completed',
-        text: 'Hello',
-        language_code: 'ko',
-        audio_duration: 2,
-        words: [{ text: 'Hello', start: 100, end: 900, confidence: 0.5 }],
-      },
-    },
-  ]
-  const result = await new AssemblyAIDriver().transcribe(PCM, HINTED, config())
+    { body: done },
+  )
+  // Earlier versions stored a model that is gone.
+  const result = await driver.transcribe(PCM, HINTED, config(driver, { modelId: 'best' }))
   expect(result).toMatchObject({ text: 'Hello', segments: [{ start: 0.1, end: 0.9, confidence: 0.5 }] })
-  expect(seen.map(({ path }) => path)).toEqual(['/upload', '/transcript', '/transcript/job%2F1', '/transcript/job%2F1'])
-  expect(JSON.parse(seen[1]?.body ?? '')).toEqual({
+  expect(services.requests.map(({ path }) => path)).toEqual([
+    '/upload',
+    '/transcript',
+    '/transcript/job%2F1',
+    '/transcript/job%2F1',
+  ])
+  expect(JSON.parse(Buffer.from(services.requests[1]?.body ?? '', 'latin1').toString())).toEqual({
     audio_url: 'https://files.invalid/1',
-    speech_model: 'best',
+    speech_models: ['universal-3-5-pro', 'universal-2'],
     punctuate: true,
     format_text: true,
     language_code: 'ko',
-    word_boost: ['Vyra', 'Zared'],
+    keyterms_prompt: ['Vyra Zared', '한빛'],
   })
 })
 
 test('google gets the recording inside its request, and its key can’t change the address', async () => {
-  answers = [{ body: { candidates: [{ content: { parts: [{ text: 'Hello' }] } }] } }]
-  const result = await new GoogleDriver().transcribe(PCM, { initialPrompt: 'Vyra' }, config())
-  expect(result).toMatchObject({ text: 'Hello', language: 'ko', duration: 2, segments: [{ end: 2, confidence: 0.99 }] })
-  expect(seen[0]?.path).toBe(`/models/gemini-2.0-flash:generateContent?key=${encodeURIComponent(KEY)}`)
-  const { contents, generationConfig } = JSON.parse(seen[0]?.body ?? '')
+  const driver = new GoogleDriver()
+  const parts = [{ text: 'Somebody greets', thought: true }, { text: 'Hello' }, { text: ' there' }]
+  answer({ body: { candidates: [{ content: { parts } }] } })
+  const result = await driver.transcribe(PCM, { initialPrompt: 'Vyra' }, config(driver))
+  expect(result).toMatchObject({
+    text: 'Hello there',
+    language: 'ko',
+    duration: 2,
+    segments: [{ end: 2, confidence: 0.99 }],
+  })
+  expect(services.requests[0]?.path).toBe(`/models/gemini-flash-latest:generateContent?key=${encodeURIComponent(KEY)}`)
+  const { contents, generationConfig } = JSON.parse(services.requests[0]?.body ?? '')
   expect(contents[0].parts[1].text).toMatch(/without any commentary\. Context hints: Vyra$/)
   expect(generationConfig).toEqual({ temperature: 0 })
 })
@@ -154,15 +142,14 @@ test.each([...drivers, new CustomDriver()])('$id never tells the key, whatever f
       (thrown) => thrown,
     )
     expect(error).toMatchObject({ name: 'VyraError', code: ErrorCode.STTTranscriptionFailed })
-    texts.push(error.message, JSON.stringify(await driver.testConnection(settings)))
+    texts.push(error.message, JSON.stringify(error), JSON.stringify(await driver.testConnection(settings)))
   }
-  answers = [
-    { status: 403, body: `refused: ${KEY}` },
-    { status: 403, body: `${'x'.repeat(95)}${KEY}` },
-  ]
-  await fail(config())
-  await fail(config({ apiKey: `broken\n${KEY}`, baseUrl: 'http://127.0.0.1:1' }))
-  await fail(config({ baseUrl: 'no address' }))
+  for (const status of [400, 403]) {
+    answer({ status, body: `refused: ${KEY}` }, { status, body: `${'x'.repeat(195)}${KEY}` })
+    await fail(config(driver))
+  }
+  await fail(config(driver, { apiKey: `broken\n${KEY}`, baseUrl: 'http://127.0.0.1:1' }))
+  await fail(config(driver, { baseUrl: 'no address' }))
   texts.push(...output.mock.calls.map(([line]) => String(line)))
   output.mockRestore()
   expect(texts.join('\n')).toContain('***')
@@ -170,27 +157,82 @@ test.each([...drivers, new CustomDriver()])('$id never tells the key, whatever f
 })
 
 test.each(drivers)('$id asks for a missing key without any request', async (driver) => {
-  await expect(driver.transcribe(PCM, {}, config({ apiKey: '  ' }))).rejects.toThrow('API Key가 설정되지 않았습니다.')
-  expect(await driver.testConnection(config({ apiKey: '' }))).toMatchObject({ success: false, latencyMs: 0 })
-  expect(seen).toEqual([])
+  const transcribe = driver.transcribe(PCM, {}, config(driver, { apiKey: '  ' }))
+  await expect(transcribe).rejects.toThrow('API Key가 설정되지 않았습니다.')
+  expect(await driver.testConnection(config(driver, { apiKey: '' }))).toMatchObject({ success: false, latencyMs: 0 })
+  expect(services.requests).toEqual([])
+})
+
+test.each(drivers)(
+  '$id is tested with the user’s own model and words, and says what the service says',
+  async (driver) => {
+    answer({ body: { upload_url: 'https://files.invalid/1' } })
+    expect(await driver.testConnection(config(driver, { modelId: 'nova-0' }), HINTED)).toMatchObject(
+      driver.id === 'deepgram'
+        ? { success: false }
+        : {
+            success: false,
+            reason: { key: 'error.speechRefused', values: { reason: expect.stringContaining('nova-0') } },
+          },
+    )
+  },
+)
+
+test('a tone in which nobody speaks passes the test', async () => {
+  const driver = new AssemblyAIDriver()
+  const silent = { status: 'error', error: 'language_detection cannot be performed on files with no spoken audio.' }
+  answer(
+    { body: { upload_url: 'https://files.invalid/1' } },
+    { body: { id: '1' } },
+    { body: silent },
+    { body: { text: '' } },
+  )
+  expect(await driver.testConnection(config(driver), HINTED)).toMatchObject({ success: true })
+  const openai = new OpenAIDriver()
+  expect(await openai.testConnection(config(openai), HINTED)).toMatchObject({ success: true })
+})
+
+const google = (name: string, method = 'generateContent') => ({
+  name: `models/${name}`,
+  supportedGenerationMethods: [method],
+})
+test.each<[STTDriver, unknown, string[]]>([
+  [
+    new OpenAIDriver(),
+    { data: [{ id: 'whisper-1' }, { id: 'gpt-5' }, { id: 'gpt-4o-transcribe' }, { id: 'gpt-4o-transcribe-diarize' }] },
+    ['gpt-4o-transcribe', 'whisper-1'],
+  ],
+  [
+    new DeepgramDriver(),
+    { stt: [{ canonical_name: 'nova-3-general' }, { canonical_name: 'flux', batch: false }] },
+    ['nova-3-general'],
+  ],
+  [
+    new GoogleDriver(),
+    {
+      models: [google('gemini-9-flash'), google('gemini-9-flash-image'), google('gemini-embedding-9', 'embedContent')],
+    },
+    ['gemini-9-flash'],
+  ],
+  [new GroqDriver(), 'no JSON', []],
+])('$0.id offers the models that it lists for transcribing', async (driver, body, models) => {
+  answer({ body })
+  expect(await driver.listModels?.(config(driver))).toEqual(models)
 })
 
 test('a custom endpoint needs an address but no key', async () => {
   const driver = new CustomDriver()
   await expect(driver.transcribe(PCM, {}, { baseUrl: ' ' })).rejects.toThrow('커스텀 엔드포인트 URL')
-  answers = [{ body: '' }]
-  const baseUrl = `${base}/audio/transcriptions`
+  answer({ body: { text: '' } })
+  const baseUrl = `${services.url}/custom/audio/transcriptions`
   expect(await driver.testConnection({ baseUrl })).toMatchObject({ success: true })
-  expect(seen).toMatchObject([{ path: '/audio/transcriptions', authorization: undefined }])
+  expect(services.requests).toMatchObject([{ path: '/audio/transcriptions', authorization: undefined }])
 })
 
 test('silence and a used-up quota are told apart from other failures', async () => {
-  answers = [
-    { body: { text: ' ' } },
-    { status: 429, body: { error: { message: 'slow down' } } },
-    { status: 401, body: '' },
-  ]
-  const transcribe = () => new OpenAIDriver().transcribe(PCM, {}, config())
+  answer({ body: { text: ' ' } }, { status: 429, body: { error: { message: 'slow down' } } }, { status: 401, body: '' })
+  const driver = new OpenAIDriver()
+  const transcribe = () => driver.transcribe(PCM, {}, config(driver))
   await expect(transcribe()).rejects.toMatchObject({ code: ErrorCode.STTNoAudioData })
   await expect(transcribe()).rejects.toMatchObject({
     code: ErrorCode.QuotaExceeded,
@@ -213,8 +255,8 @@ const textAt: [STTDriver, (text: unknown) => unknown][] = [
 test.each(textAt)('$id takes only a text that is there and blank for silence', async (driver, replyWith) => {
   const hear = (body: unknown) => {
     const before = driver.id === 'assemblyai' ? [{ upload_url: 'https://files.invalid/1' }, { id: '1' }] : []
-    answers = [...before, body].map((each) => ({ body: each }))
-    return driver.transcribe(PCM, {}, config())
+    answer(...[...before, body].map((each) => ({ body: each })))
+    return driver.transcribe(PCM, {}, config(driver))
   }
   await expect(hear(replyWith(' '))).rejects.toMatchObject({ code: ErrorCode.STTNoAudioData })
   expect(await hear(replyWith('Hello'))).toMatchObject({ text: 'Hello', language: 'ko', duration: 2 })
@@ -237,7 +279,7 @@ test.each(textAt)('$id takes only a text that is there and blank for silence', a
   if (!job) await expect(hear(null)).rejects.toMatchObject({ code: ErrorCode.STTTranscriptionFailed })
 })
 
-const gateway = (url = base, token: string | null = 'token') => ({
+const gateway = (url = services.url, token: string | null = 'token') => ({
   getAccessToken: async () => token,
   getSupabaseUrl: () => url,
   getAnonKey: () => 'publishable',
@@ -251,12 +293,13 @@ const PAYLOAD = {
 }
 
 test('the managed provider is asked in the name of the signed-in account', async () => {
-  answers = [{ body: PAYLOAD }, { status: 400, body: '' }, { status: 200, body: '' }, { status: 200, body: 'no JSON' }]
-  const driver = new VyraCloudDriver(gateway(`${base}/some/path`))
+  answer({ body: PAYLOAD }, { status: 400, body: '' }, { status: 200, body: '' }, { status: 200, body: 'no JSON' })
+  const driver = new VyraCloudDriver(gateway(`${services.url}/some/path`))
   expect(await driver.transcribe(PCM, HINTED)).toMatchObject({ text: 'Hello', language: 'zh-Hant', duration: 1.5 })
-  expect(seen).toMatchObject([
+  expect(services.requests).toMatchObject([
     {
-      path: '/functions/v1/stt-proxy',
+      service: 'functions',
+      path: '/v1/stt-proxy',
       authorization: 'Bearer token',
       headers: { apikey: 'publishable' },
       fields: [
@@ -270,7 +313,9 @@ test('the managed provider is asked in the name of the signed-in account', async
     { success: false },
   ])
   await expect(driver.transcribe(PCM, {})).rejects.toThrow('응답이 올바르지 않습니다')
-  await expect(new VyraCloudDriver(gateway(base, null)).transcribe(PCM, {})).rejects.toThrow('로그인과 Supabase 설정')
+  await expect(new VyraCloudDriver(gateway(services.url, null)).transcribe(PCM, {})).rejects.toThrow(
+    '로그인과 Supabase 설정',
+  )
 })
 
 test('the account’s token goes only to safe addresses', () => {

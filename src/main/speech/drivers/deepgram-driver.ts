@@ -1,35 +1,33 @@
-import { cutText } from '../../../shared/cut-text.ts'
-import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { termsInHint } from '../../../shared/dictation/transcript-glossary.ts'
+import { ErrorCode } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
-import { bufferToBody, createProbeWav, pcmToWav } from '../../audio/wav.ts'
+import { bufferToBody, pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
 import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
   failureMessage,
-  measureConnection,
+  readModelList,
   readReply,
   readSettings,
-  reasonOfStatus,
+  refusal,
   type STTDriver,
-  TEST_TIMEOUT_MS,
   transcribeWithKey,
+  tryTranscribing,
 } from './driver.ts'
 
 const TIMEOUT_MS = 25_000
-const KEYWORDS_LIMIT = 200
 
 interface Alternative {
   transcript?: string
   confidence?: number
-  detected_language?: string
   words?: { word: string; start: number; end: number; confidence?: number }[]
 }
 
 interface Reply {
   metadata?: { duration?: number }
-  results?: { channels?: { alternatives?: Alternative[] }[] }
+  results?: { channels?: { detected_language?: string; alternatives?: Alternative[] }[] }
 }
 
 export class DeepgramDriver implements STTDriver {
@@ -44,23 +42,28 @@ export class DeepgramDriver implements STTDriver {
       const language = chosenLanguage(options)
       if (language) query.append('language', language)
       else query.append('detect_language', 'true')
-      if (options.initialPrompt) query.append('keywords', cutText(options.initialPrompt, KEYWORDS_LIMIT))
-      const response = await post(settings, String(query), pcmToWav(pcm), TIMEOUT_MS)
+      // The third generation refuses the field that all others know.
+      const field = settings.model.startsWith('nova-3') ? 'keyterm' : 'keywords'
+      for (const term of termsInHint(options.initialPrompt)) query.append(field, term)
+      const response = await post(settings, String(query), pcmToWav(pcm))
       if (!response.ok) {
         const { status } = response
         const message = await failureMessage(response, `Deepgram API 오류 (${status})`, messageOf)
-        throw new VyraError(
+        throw refusal(
           ErrorCode.STTTranscriptionFailed,
           status === 401 || status === 403 ? `인증 실패: Deepgram API Key를 확인하세요 (${message})` : message,
-        ).because(reasonOfStatus(status))
+          status,
+          message,
+        )
       }
       const reply = await readReply<Reply>(response)
-      const best = reply.results?.channels?.[0]?.alternatives?.[0]
+      const channel = reply.results?.channels?.[0]
+      const best = channel?.alternatives?.[0]
       return completeResult(
         reply,
         {
           text: best?.transcript,
-          language: best?.detected_language,
+          language: channel?.detected_language,
           duration: reply.metadata?.duration,
           parts: best?.words,
           segment: ({ word, start, end, confidence }) => ({
@@ -75,23 +78,27 @@ export class DeepgramDriver implements STTDriver {
     })
   }
 
-  async testConnection(config: Partial<STTProviderConfig>) {
-    const settings = readSettings(this.id, config)
-    if (!settings.apiKey) return { success: false, latencyMs: 0, message: 'Deepgram API Key를 입력해주세요.' }
-    const query = `model=${encodeURIComponent(settings.model)}&punctuate=true`
-    return measureConnection(settings.apiKey, () => post(settings, query, createProbeWav(300), TEST_TIMEOUT_MS), {
-      success: (latencyMs) => `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${settings.model})`,
-      failure: async (response) => `연결 실패: ${await failureMessage(response, `HTTP ${response.status}`, messageOf)}`,
-    })
+  async testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
+    if (!config.apiKey?.trim()) return { success: false, latencyMs: 0, message: 'Deepgram API Key를 입력해주세요.' }
+    return tryTranscribing(this, config, options)
+  }
+
+  listModels(config: Partial<STTProviderConfig>) {
+    const { baseUrl, apiKey } = readSettings(this.id, config)
+    return readModelList<{ stt: { canonical_name: string; batch?: boolean }[] }>(
+      `${baseUrl}/v1/models`,
+      { Authorization: `Token ${apiKey}` },
+      ({ stt }) => stt?.filter(({ batch }) => batch !== false).map((model) => model.canonical_name),
+    )
   }
 }
 
-function post({ baseUrl, apiKey }: DriverSettings, query: string, wav: Buffer<ArrayBuffer>, timeoutMs: number) {
+function post({ baseUrl, apiKey }: DriverSettings, query: string, wav: Buffer<ArrayBuffer>) {
   return patientFetch(`${baseUrl}/v1/listen?${query}`, {
     method: 'POST',
     headers: { Authorization: `Token ${apiKey}`, 'Content-Type': 'audio/wav' },
     body: bufferToBody(wav),
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   })
 }
 

@@ -1,7 +1,8 @@
 import type { FormData, Response } from 'undici'
-import { causeOf, ErrorCode, reasonOf, VyraError } from '../../../shared/errors.ts'
+import { cutText } from '../../../shared/cut-text.ts'
+import { causeOf, ErrorCode, type Reason, reasonOf, VyraError } from '../../../shared/errors.ts'
 import { isRecord } from '../../../shared/is-record.ts'
-import { providerMeta } from '../../../shared/speech/providers.ts'
+import { providerMeta, usableModel } from '../../../shared/speech/providers.ts'
 import type {
   STTConnectionTestResult,
   STTProviderConfig,
@@ -9,8 +10,8 @@ import type {
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
 import type { TextKey } from '../../../shared/texts/text-key.ts'
-import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../audio/wav.ts'
-import { makeForm } from '../../system/http-client.ts'
+import { createProbeWav, PCM16_MONO_16K_BYTES_PER_SECOND, WAV_HEADER_BYTES } from '../../audio/wav.ts'
+import { makeForm, patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 
@@ -24,11 +25,15 @@ export interface STTDriver {
     options: STTTranscribeOptions,
     config: Partial<STTProviderConfig>,
   ): Promise<TranscriptionResult>
-  /** Never throws. */
-  testConnection(config: Partial<STTProviderConfig>): Promise<STTConnectionTestResult>
+  /** Tries what a dictation with these options would send. Never throws. */
+  testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions): Promise<STTConnectionTestResult>
+  /** The models that the service offers to this key; a driver without it has no such question. */
+  listModels?(config: Partial<STTProviderConfig>): Promise<string[]>
 }
 
 export const TEST_TIMEOUT_MS = 10_000
+const TEST_SOUND_MS = 1000
+const LONGEST_REFUSAL = 200
 
 export interface DriverSettings {
   apiKey: string
@@ -43,7 +48,7 @@ export function readSettings(provider: string, config: Partial<STTProviderConfig
   return {
     apiKey: config.apiKey?.trim() ?? '',
     baseUrl: (config.baseUrl?.trim() || meta?.defaultBaseUrl || '').replace(/\/+$/, ''),
-    model: config.modelId?.trim() || meta?.defaultModel || '',
+    model: usableModel(provider, config.modelId),
     temperature: typeof config.temperature === 'number' ? config.temperature : undefined,
   }
 }
@@ -116,6 +121,15 @@ export function reasonOfStatus(status: number): TextKey {
   return status === 402 || status === 429 ? 'error.quota' : 'error.serverFailed'
 }
 
+/** A refusal that isn't about the key or the account is about the model or what was sent: the service says what. */
+export function refusal(code: number, message: string, status: number, words: string): VyraError {
+  const error = new VyraError(code, message)
+  const key = reasonOfStatus(status)
+  return key === 'error.serverFailed' && status < 500
+    ? error.because('error.speechRefused', { reason: words })
+    : error.because(key)
+}
+
 /** Every failure leaves as a VyraError, and none of them tells the key. */
 export async function failingSafely<Result>(
   driver: { category: string; logLabel: string; failurePrefix: string; apiKey: string },
@@ -125,11 +139,21 @@ export async function failingSafely<Result>(
     return await work()
   } catch (thrown) {
     const message = withoutSecrets(causeOf(thrown), [driver.apiKey])
-    const reason = reasonOf(thrown)
-    if (thrown instanceof VyraError) throw VyraError.fromJSON({ ...thrown.toJSON(), message })
+    const reason = withoutSecretsInside(reasonOf(thrown), driver.apiKey)
+    if (thrown instanceof VyraError) throw VyraError.fromJSON({ ...thrown.toJSON(), message, reason })
     getLogger(driver.category).error(`${driver.logLabel} ${message}`)
     const code = ErrorCode.STTTranscriptionFailed
     throw VyraError.fromJSON({ code, message: `${driver.failurePrefix}${message}`, reason })
+  }
+}
+
+/** Cut last, or half a key would stay in the text. */
+function withoutSecretsInside(reason: Reason | undefined, apiKey: string): Reason | undefined {
+  const said = reason?.values?.reason
+  if (!reason || said === undefined) return reason
+  return {
+    ...reason,
+    values: { ...reason.values, reason: cutText(withoutSecrets(String(said), [apiKey]), LONGEST_REFUSAL) },
   }
 }
 
@@ -155,33 +179,51 @@ export function transcribeWithKey<Result>(
   })
 }
 
-/** Sends the test request and measures the time until its status arrives. */
-export async function measureConnection(
-  apiKey: string,
-  send: () => Promise<Response>,
-  describe: {
-    success(latencyMs: number): string
-    failure(response: Response): Promise<string>
-  },
+/** One second of sound goes the whole way: what a dictation would be refused, this is refused too. */
+export async function tryTranscribing(
+  driver: STTDriver,
+  config: Partial<STTProviderConfig>,
+  options: STTTranscribeOptions = {},
 ): Promise<STTConnectionTestResult> {
   const began = Date.now()
-  try {
-    const response = await send()
+  const outcome = (failure?: unknown): STTConnectionTestResult => {
     const latencyMs = Date.now() - began
-    if (response.ok) {
-      await response.body?.cancel()
-      return { success: true, latencyMs, message: describe.success(latencyMs) }
+    if (!failure) {
+      const { model } = readSettings(driver.id, config)
+      return { success: true, latencyMs, message: `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${model})` }
     }
-    const message = withoutSecrets(await describe.failure(response), [apiKey])
-    return { success: false, latencyMs, message, reason: { key: reasonOfStatus(response.status) } }
-  } catch (thrown) {
-    const cause = withoutSecrets(causeOf(thrown), [apiKey])
     return {
       success: false,
-      latencyMs: Date.now() - began,
-      message: `연결 실패: ${cause}`,
-      reason: reasonOf(thrown) ?? { key: 'error.offline' },
+      latencyMs,
+      message: `연결 실패: ${causeOf(failure)}`,
+      reason: reasonOf(failure) ?? { key: 'error.offline' },
     }
+  }
+  try {
+    await driver.transcribe(createProbeWav(TEST_SOUND_MS).subarray(WAV_HEADER_BYTES), options, config)
+    return outcome()
+  } catch (thrown) {
+    // It is a tone, in which nobody speaks.
+    return outcome(thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData ? undefined : thrown)
+  }
+}
+
+/** None where the service doesn't answer: the list is an offer, and nothing depends on it. */
+export async function readModelList<Reply extends object>(
+  url: string,
+  headers: Record<string, string>,
+  namesOf: (reply: Partial<Reply>) => unknown[] | undefined,
+): Promise<string[]> {
+  try {
+    const response = await patientFetch(url, { headers, signal: AbortSignal.timeout(TEST_TIMEOUT_MS) })
+    if (!response.ok) {
+      await response.body?.cancel()
+      return []
+    }
+    const names = namesOf(await readReply<Reply>(response)) ?? []
+    return [...new Set(names.filter((name): name is string => typeof name === 'string' && name !== ''))].sort()
+  } catch {
+    return []
   }
 }
 

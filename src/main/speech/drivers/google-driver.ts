@@ -1,20 +1,20 @@
-import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { ErrorCode } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
-import { createProbeWav, pcmToWav } from '../../audio/wav.ts'
+import { pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
 import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
   failureMessage,
-  measureConnection,
   messageInsideError,
+  readModelList,
   readReply,
   readSettings,
-  reasonOfStatus,
+  refusal,
   type STTDriver,
-  TEST_TIMEOUT_MS,
   transcribeWithKey,
+  tryTranscribing,
 } from './driver.ts'
 
 const TIMEOUT_MS = 25_000
@@ -23,12 +23,12 @@ const SYSTEM_TEXT =
   'Do not add quotes, commentary, notes, or intros.'
 
 interface Reply {
-  candidates?: { content?: { parts?: { text?: string }[] } }[]
+  candidates?: { content?: { parts?: { text?: string; thought?: boolean }[] } }[]
 }
 
 export class GoogleDriver implements STTDriver {
   readonly id = 'google'
-  readonly name = 'Google Gemini 2.0 Flash / Cloud STT'
+  readonly name = 'Google Gemini Flash'
 
   transcribe(pcm: Uint8Array, options: STTTranscribeOptions, config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
@@ -39,37 +39,49 @@ export class GoogleDriver implements STTDriver {
         contents: [withAudio(pcmToWav(pcm), requestText(options))],
         generationConfig: { temperature: settings.temperature ?? 0 },
       }
-      const response = await post(settings, body, TIMEOUT_MS)
+      const response = await post(settings, body)
       if (!response.ok) {
         const { status } = response
         const message = await failureMessage(response, `Google API 오류 (${status})`, messageInsideError)
-        throw new VyraError(
+        throw refusal(
           ErrorCode.STTTranscriptionFailed,
           status === 400 || status === 403 ? `인증/요청 실패: Google API Key를 확인하세요 (${message})` : message,
-        ).because(status === 400 ? 'error.apiKey' : reasonOfStatus(status))
+          // A wrong key is a bad request here.
+          status === 400 && /api key/i.test(message) ? 401 : status,
+          message,
+        )
       }
       const reply = await readReply<Reply>(response)
-      return completeResult(
-        reply,
-        { text: reply.candidates?.[0]?.content?.parts?.[0]?.text, confidence: 0.99 },
-        { pcm, options, began },
-      )
+      return completeResult(reply, { text: spokenText(reply), confidence: 0.99 }, { pcm, options, began })
     })
   }
 
-  async testConnection(config: Partial<STTProviderConfig>) {
-    const settings = readSettings(this.id, config)
-    if (!settings.apiKey) return { success: false, latencyMs: 0, message: 'Google API Key를 입력해주세요.' }
-    const body = {
-      contents: [withAudio(createProbeWav(200), 'Respond with "OK".')],
-      generationConfig: { maxOutputTokens: 5 },
-    }
-    return measureConnection(settings.apiKey, () => post(settings, body, TEST_TIMEOUT_MS), {
-      success: (latencyMs) => `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${settings.model})`,
-      failure: async (response) =>
-        `연결 실패: ${await failureMessage(response, `HTTP ${response.status}`, messageInsideError)}`,
-    })
+  async testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
+    if (!config.apiKey?.trim()) return { success: false, latencyMs: 0, message: 'Google API Key를 입력해주세요.' }
+    return tryTranscribing(this, config, options)
   }
+
+  /** Of what it lists, the models that take sound and answer in writing. */
+  listModels(config: Partial<STTProviderConfig>) {
+    const { baseUrl, apiKey } = readSettings(this.id, config)
+    return readModelList<{ models: { name: string; supportedGenerationMethods?: string[] }[] }>(
+      `${baseUrl}/models?pageSize=1000`,
+      { 'x-goog-api-key': apiKey },
+      ({ models }) =>
+        models
+          ?.filter(({ supportedGenerationMethods }) => supportedGenerationMethods?.includes('generateContent'))
+          .map(({ name }) => name.replace(/^models\//, ''))
+          .filter((name) => /^gemini/.test(name) && !/image|tts|embedding|live|robotics|computer/.test(name)),
+    )
+  }
+}
+
+/** A long answer comes in pieces, and some models send their thoughts along. */
+function spokenText(reply: Partial<Reply>): string | undefined {
+  const parts = reply.candidates?.[0]?.content?.parts?.filter(
+    ({ text, thought }) => typeof text === 'string' && !thought,
+  )
+  return parts?.length ? parts.map(({ text }) => text).join('') : undefined
 }
 
 function requestText(options: STTTranscribeOptions): string {
@@ -87,12 +99,12 @@ function withAudio(wav: Buffer, text: string) {
   }
 }
 
-function post({ baseUrl, apiKey, model }: DriverSettings, body: unknown, timeoutMs: number) {
+function post({ baseUrl, apiKey, model }: DriverSettings, body: unknown) {
   const key = encodeURIComponent(apiKey)
   return patientFetch(`${baseUrl}/models/${encodeURIComponent(model)}:generateContent?key=${key}`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(body),
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   })
 }

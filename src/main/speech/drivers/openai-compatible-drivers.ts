@@ -6,21 +6,20 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
-import { createProbeWav, pcmToWav } from '../../audio/wav.ts'
+import { pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
-import { withoutSecrets } from '../../system/without-secrets.ts'
 import {
   chosenLanguage,
   completeResult,
   failingSafely,
   failureMessage,
-  measureConnection,
   messageInsideError,
+  readModelList,
   readReply,
   readSettings,
-  reasonOfStatus,
+  refusal,
   type STTDriver,
-  TEST_TIMEOUT_MS,
+  tryTranscribing,
   wavForm,
 } from './driver.ts'
 
@@ -34,14 +33,15 @@ interface Profile {
   logLabel: string
   failurePrefix: string
   timeoutMs: number
-  responseFormat: 'verbose_json' | 'json'
+  /** The models that also tell when what was said; others answer with the text alone, and refuse to be asked for more. */
+  toldTimes: RegExp | null
+  /** Which of the listed models transcribe. */
+  transcribes: RegExp
   segmentConfidence: number
   required: 'apiKey' | 'baseUrl'
   /** What `transcribe` and the connection test say without it. */
   missing: { transcribe: string; test: string }
-  connected(latencyMs: number, model: string): string
   refused(response: Response): Promise<VyraError>
-  testRefused(response: Response, apiKey: string): Promise<string>
 }
 
 interface TranscriptionReply {
@@ -76,7 +76,8 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       const began = Date.now()
       const form = wavForm(pcmToWav(pcm), 'audio.wav')
       form.append('model', settings.model)
-      form.append('response_format', profile.responseFormat)
+      const tellsTimes = profile.toldTimes?.test(settings.model) ?? false
+      form.append('response_format', tellsTimes ? 'verbose_json' : 'json')
       const language = chosenLanguage(options)
       if (language) form.append('language', language)
       if (options.initialPrompt) form.append('prompt', options.initialPrompt)
@@ -91,15 +92,14 @@ abstract class OpenAICompatibleDriver implements STTDriver {
           language: reply.language,
           duration: reply.duration,
           parts: reply.segments,
-          segment:
-            profile.responseFormat === 'json'
-              ? undefined
-              : ({ text, start, end, avg_logprob }) => ({
-                  text,
-                  start,
-                  end,
-                  confidence: avg_logprob === undefined ? profile.segmentConfidence : Math.exp(avg_logprob),
-                }),
+          segment: tellsTimes
+            ? ({ text, start, end, avg_logprob }) => ({
+                text,
+                start,
+                end,
+                confidence: avg_logprob === undefined ? profile.segmentConfidence : Math.exp(avg_logprob),
+              })
+            : undefined,
           confidence: profile.segmentConfidence,
         },
         { pcm, options, began },
@@ -107,16 +107,22 @@ abstract class OpenAICompatibleDriver implements STTDriver {
     })
   }
 
-  async testConnection(config: Partial<STTProviderConfig>): Promise<STTConnectionTestResult> {
-    const profile = this.#profile
-    const settings = this.#settings(config)
-    if (!settings[profile.required]) return { success: false, latencyMs: 0, message: profile.missing.test }
-    const form = wavForm(createProbeWav(300), 'probe.wav')
-    form.append('model', settings.model)
-    return measureConnection(settings.apiKey, () => this.#post(settings, form, TEST_TIMEOUT_MS), {
-      success: (latencyMs) => profile.connected(latencyMs, settings.model),
-      failure: (response) => profile.testRefused(response, settings.apiKey),
-    })
+  async testConnection(
+    config: Partial<STTProviderConfig>,
+    options?: STTTranscribeOptions,
+  ): Promise<STTConnectionTestResult> {
+    const { required, missing } = this.#profile
+    if (!this.#settings(config)[required]) return { success: false, latencyMs: 0, message: missing.test }
+    return tryTranscribing(this, config, options)
+  }
+
+  listModels(config: Partial<STTProviderConfig>) {
+    const { baseUrl, apiKey } = this.#settings(config)
+    return readModelList<{ data: { id: string }[] }>(
+      `${baseUrl.replace(ENDPOINT, '')}/models`,
+      authorization(apiKey),
+      ({ data }) => data?.map(({ id }) => id).filter((id) => this.#profile.transcribes.test(id)),
+    )
   }
 
   /** An endpoint that the user has to name has no default. */
@@ -129,7 +135,7 @@ abstract class OpenAICompatibleDriver implements STTDriver {
   #post({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }, body: FormData, timeoutMs: number) {
     return patientFetch(baseUrl.endsWith(ENDPOINT) ? baseUrl : baseUrl + ENDPOINT, {
       method: 'POST',
-      headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
+      headers: authorization(apiKey),
       body,
       signal: AbortSignal.timeout(timeoutMs),
     })
@@ -145,17 +151,16 @@ export class OpenAIDriver extends OpenAICompatibleDriver {
       logLabel: 'OpenAI transcribe error:',
       failurePrefix: 'OpenAI STT 전사 실패: ',
       timeoutMs: 30_000,
-      responseFormat: 'verbose_json',
+      toldTimes: /^whisper/,
+      transcribes: /^whisper|transcribe(?!-diarize)/,
       segmentConfidence: 0.95,
       required: 'apiKey',
       missing: { transcribe: 'OpenAI API Key가 설정되지 않았습니다.', test: 'API Key를 입력해주세요.' },
-      connected: (latencyMs, model) => `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${model})`,
       refused: (response) =>
-        refusal(response, 'OpenAI', {
+        describeRefusal(response, 'OpenAI', {
           401: (message) => `인증 실패: API Key를 확인하세요 (${message})`,
           429: (message) => `사용량 한도 초과 또는 요청 제한 (${message})`,
         }),
-      testRefused: describeRefusal,
     })
   }
 }
@@ -169,17 +174,16 @@ export class GroqDriver extends OpenAICompatibleDriver {
       logLabel: 'Groq transcribe error:',
       failurePrefix: 'Groq STT 전사 실패: ',
       timeoutMs: 20_000,
-      responseFormat: 'verbose_json',
+      toldTimes: /./,
+      transcribes: /whisper/,
       segmentConfidence: 0.98,
       required: 'apiKey',
       missing: { transcribe: 'Groq API Key가 설정되지 않았습니다.', test: 'Groq API Key를 입력해주세요.' },
-      connected: (latencyMs, model) => `연결 성공 (초고속 LPU 지연: ${latencyMs}ms, 모델: ${model})`,
       refused: (response) =>
-        refusal(response, 'Groq', {
+        describeRefusal(response, 'Groq', {
           401: (message) => `인증 실패: Groq API Key를 확인하세요 (${message})`,
           429: (message) => `Groq 요청 한도 초과 (${message})`,
         }),
-      testRefused: describeRefusal,
     })
   }
 }
@@ -194,39 +198,37 @@ export class CustomDriver extends OpenAICompatibleDriver {
       logLabel: 'Custom driver transcribe error:',
       failurePrefix: '커스텀 STT 전사 실패: ',
       timeoutMs: 30_000,
-      responseFormat: 'json',
+      toldTimes: null,
+      transcribes: /./,
       segmentConfidence: 0.95,
       required: 'baseUrl',
       missing: {
         transcribe: '커스텀 엔드포인트 URL이 설정되지 않았습니다.',
         test: '엔드포인트 URL을 입력해주세요.',
       },
-      connected: (latencyMs, model) => `연결 성공 (지연 시간: ${latencyMs}ms, 모델: ${model})`,
-      refused: async (response) =>
-        new VyraError(
-          ErrorCode.STTTranscriptionFailed,
-          `커스텀 엔드포인트 오류 (${response.status}): ${await response.text()}`,
-        ).because(reasonOfStatus(response.status)),
-      // Cut last, or half a key would stay in the text.
-      testRefused: async (response, apiKey) =>
-        `연결 실패 (HTTP ${response.status}): ${withoutSecrets(await response.text(), [apiKey]).slice(0, 100)}`,
+      refused: async (response) => {
+        const { status } = response
+        const words = await failureMessage(response, `HTTP ${status}`, messageInsideError)
+        const message = `커스텀 엔드포인트 오류 (${status}): ${words}`
+        return refusal(ErrorCode.STTTranscriptionFailed, message, status, words)
+      },
     })
   }
 }
 
-async function refusal(
+const authorization = (apiKey: string): Record<string, string> => (apiKey ? { Authorization: `Bearer ${apiKey}` } : {})
+
+async function describeRefusal(
   response: Response,
   provider: string,
   special: Record<401 | 429, (message: string) => string>,
 ): Promise<VyraError> {
   const { status } = response
   const message = await failureMessage(response, `${provider} API 오류 (${status})`, messageInsideError)
-  return new VyraError(
+  return refusal(
     status === 429 ? ErrorCode.QuotaExceeded : ErrorCode.STTTranscriptionFailed,
     status === 401 || status === 429 ? special[status](message) : message,
-  ).because(reasonOfStatus(status))
-}
-
-async function describeRefusal(response: Response): Promise<string> {
-  return `연결 실패: ${await failureMessage(response, `HTTP ${response.status}`, messageInsideError)}`
+    status,
+    message,
+  )
 }

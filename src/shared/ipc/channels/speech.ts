@@ -50,6 +50,7 @@ export const speechChannels = {
     'stt:setProvider': request<{ provider: string }>(),
     'stt:getProviderConfig': request<{ provider: string }, STTProviderConfig>(),
     'stt:setProviderConfig': request<{ provider: string; config: Partial<STTProviderConfig> }>(),
+    'stt:listModels': request<STTConnectionTestRequest, string[]>(),
     'stt:testConnection': request<STTConnectionTestRequest, STTConnectionTestResult>(),
     'stt:statusChanged': toMainWindow<{ status: STTStatus }>(),
     'stt:downloadProgress': toMainWindow<ModelDownloadProgress>(),
