@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 
 /** Numbers of the accessibility interface. */
-export const STATE = { active: 1, defunct: 6, editable: 7, focused: 12 } as const
+export const STATE = { active: 1, defunct: 6, editable: 7, focused: 12, transient: 28, managesDescendants: 31 } as const
 const NO_RULE = [[], 1] as const
 
 /** Deep enough for a page in a browser's window, and an end for windows that list themselves. */
@@ -83,7 +83,14 @@ export class FocusTracker {
       this.#activeWindow(element[0]),
     ])
     if (!window || !has(states, STATE.focused) || has(states, STATE.defunct)) return null
+    // The chosen line of a list says so even while the focus is elsewhere.
+    if (has(states, STATE.transient) && !(await this.#isInFocus(element))) return null
     return { element, states, role, window }
+  }
+
+  async #isInFocus(line: Accessible): Promise<boolean> {
+    const list = (await this.#bus.property(line, 'Accessible.Parent')) as Accessible
+    return has(await statesOf(this.#bus, list), STATE.focused)
   }
 
   async #activeWindow(program: string): Promise<Accessible | null> {
@@ -107,24 +114,45 @@ export class FocusTracker {
   async #focusedIn(window: Accessible): Promise<Accessible | null> {
     // Chromium describes its pages only after somebody has asked for this.
     await this.#bus.call(window, 'Accessible.GetAttributes').catch(() => {})
-    const rule = [[1 << STATE.focused, 0], 1, {}, 1, ...NO_RULE, ...NO_RULE, false]
     try {
-      const [found] = await this.#bus.call(window, 'Collection.GetMatches', '(aiia{ss}iaiiasib)uib', rule, 1, 0, true)
-      return (found as Accessible[]).at(-1) ?? null
+      // Its program would search a spreadsheet cell by cell, billions of them.
+      const [endless] = await this.#matches(window, STATE.managesDescendants, 1)
+      if (!endless) return (await this.#matches(window, STATE.focused)).at(-1) ?? null
     } catch {
-      return this.#walk(window)
+      // It can't search by itself.
     }
+    return this.#walk(window)
   }
 
-  /** For toolkits that can't search by themselves. */
+  /** All of them without a limit. */
+  async #matches(window: Accessible, state: number, limit = 0): Promise<Accessible[]> {
+    const rule = [[1 << state, 0], 1, {}, 1, ...NO_RULE, ...NO_RULE, false]
+    const [found] = await this.#bus.call(window, 'Collection.GetMatches', '(aiia{ss}iaiiasib)uib', rule, 1, limit, true)
+    return found as Accessible[]
+  }
+
+  /** For windows that can't search by themselves, or shouldn't. */
   async #walk(window: Accessible): Promise<Accessible | null> {
     let level = [window]
+    let focused: Accessible | undefined
     for (let seen = 0; level.length > 0 && seen < MOST_SEARCHED; seen += level.length) {
       const states = await Promise.all(level.map((element) => statesOf(this.#bus, element).catch(() => [])))
-      const found = level.find((_, index) => has(states[index] ?? [], STATE.focused))
-      if (found) return found
-      level = (await Promise.all(level.map((element) => childrenOf(this.#bus, element).catch(() => [])))).flat()
+      const withFocus = level.filter((_, index) => has(states[index] ?? [], STATE.focused))
+      // Parts that hand their focus on to an editor say that they have it as well.
+      const editor = withFocus.find((element) => has(states[level.indexOf(element)] ?? [], STATE.editable))
+      if (editor) return editor
+      focused ??= withFocus[0]
+      const parts = level.map((element, index) => this.#partsOf(element, states[index] ?? []).catch(() => []))
+      level = (await Promise.all(parts)).flat()
     }
-    return null
+    return focused ?? null
+  }
+
+  /** None of a spreadsheet, which would make its cells for this. A text document makes only what it shows. */
+  async #partsOf(element: Accessible, states: readonly number[]): Promise<Accessible[]> {
+    const isEndless =
+      has(states, STATE.managesDescendants) &&
+      Number(await this.#bus.property(element, 'Accessible.ChildCount')) > MOST_SEARCHED
+    return isEndless ? [] : childrenOf(this.#bus, element)
   }
 }
