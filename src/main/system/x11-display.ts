@@ -4,7 +4,8 @@ import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions
 const ANY_TYPE = 0
 const CLIENT_MESSAGE = 33
 const EVENT_MASK_ATTRIBUTE = 1 << 11
-const SUBSTRUCTURE_NOTIFY = 1 << 19
+/** Of the root window's own events and of its children's: programs answer to either. */
+const ROOT_EVENTS = (1 << 17) | (1 << 19)
 /** What the focus is when it follows the pointer, or is nowhere. */
 const POINTER_ROOT = 1
 const SETUP_RESOURCE_MASK = 16
@@ -90,7 +91,7 @@ export function openX11Display() {
 
       const { window } = protocols
       const mask = Buffer.alloc(4)
-      mask.writeUInt32LE(SUBSTRUCTURE_NOTIFY)
+      mask.writeUInt32LE(ROOT_EVENTS)
       xcb.changeAttributes(connection, treeOf(window).root, EVENT_MASK_ATTRIBUTE, mask)
       const question = Buffer.alloc(32)
       question.writeUInt8(CLIENT_MESSAGE, 0)
