@@ -10,6 +10,7 @@ import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { sendWin32IdleKey } from '../system/send-input.ts'
+import { pressIdleKeyOnX11 } from '../system/x11-keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
@@ -270,13 +271,14 @@ function readBindings(): ChordBinding[] {
 const MENU_KEYS: readonly number[] = [VK.AltLeft, VK.AltRight, VK.MetaLeft, VK.MetaRight]
 
 /**
- * On Windows an Alt or Win key that is pressed and released alone opens a menu, which then takes the
- * dictated text. With another key in between it doesn't.
+ * An Alt or Win key that is pressed and released alone opens a menu, which then takes the dictated
+ * text. With another key in between it doesn't.
  */
 function keepMenuClosed({ device, code }: KeyBinding): void {
-  if (process.platform !== 'win32' || device !== 'keyboard' || !MENU_KEYS.includes(code)) return
+  if (device !== 'keyboard' || !MENU_KEYS.includes(code)) return
   try {
-    sendWin32IdleKey()
+    if (process.platform === 'win32') sendWin32IdleKey()
+    else if (process.platform === 'linux') pressIdleKeyOnX11()
   } catch (thrown) {
     log.warn(`The menu key may open a menu: ${causeOf(thrown)}`)
   }

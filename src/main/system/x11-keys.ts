@@ -35,6 +35,12 @@ export function letUserTypeOnX11(): void {
   keyboard?.letUserType()
 }
 
+/** Presses a key that means nothing to any program, and still counts as one. */
+export function pressIdleKeyOnX11(): void {
+  keyboard ??= open()
+  keyboard?.pressIdleKey()
+}
+
 /** Null when there is no such display. */
 export function isModifierDownOnX11(): boolean | null {
   keyboard ??= open()
@@ -73,6 +79,18 @@ function open() {
   return {
     isModifierDown: keys.isModifierDown,
     letUserType,
+    pressIdleKey(): void {
+      keys.undisturbed(() => {
+        const { count, width, signs } = keys.readMapping()
+        // The last free one: typing gives characters to the first ones.
+        for (let key = count - 1; key >= 0; key -= 1) {
+          if (signs.subarray(key * width, (key + 1) * width).some(Boolean)) continue
+          keys.press(firstKey + key)
+          return
+        }
+      })
+      keys.synchronise({ discardsEvents: true })
+    },
     press(
       shortcuts: readonly (readonly X11Key[])[],
       { unlessTypedSince, keepsUserWaiting = false }: PressOptions,
