@@ -1,6 +1,7 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { EMBEDDING_MODEL } from '../../shared/knowledge/knowledge-state.ts'
+import { embeddingCpuOptions } from '../language/local-llm-service.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 
 const TAGS_TIMEOUT_MS = 5000
@@ -49,10 +50,11 @@ export class OllamaEmbeddingAdapter {
 
   async embed(text: string, signal?: AbortSignal): Promise<number[]> {
     try {
-      const response = await this.#fetch(`${this.#serverUrl()}/api/embed`, {
+      const url = this.#serverUrl()
+      const response = await this.#fetch(`${url}/api/embed`, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ model: this.#model, input: text }),
+        body: JSON.stringify({ model: this.#model, input: text, options: embeddingCpuOptions(url) }),
         signal: withDeadline(EMBED_TIMEOUT_MS, signal),
       })
       if (!response.ok) throw embeddingFailure(`Embed API error: ${response.status}`)

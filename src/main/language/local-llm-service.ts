@@ -238,6 +238,14 @@ export function localInferenceCpuOptions(serverUrl: string): { num_thread?: numb
   return isOnThisMachine(serverUrl) ? { num_thread: inferenceCpuThreads(availableParallelism()) } : {}
 }
 
+/**
+ * One thread turns a passage into a vector about as fast as two. More than there are free processors wait for
+ * one another at every step, which made it twenty times slower on a busy machine.
+ */
+export function embeddingCpuOptions(serverUrl: string): { num_thread?: number } {
+  return isOnThisMachine(serverUrl) ? { num_thread: 1 } : {}
+}
+
 export function inferenceCpuThreads(processors: number): number {
   if (!Number.isFinite(processors) || processors < 1) return 1
   return Math.max(1, Math.min(4, Math.floor(processors) - 2))
