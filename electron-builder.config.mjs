@@ -1,26 +1,26 @@
+import { Arch } from 'electron-builder'
+import { checkPackage } from './scripts/components/check-package.mjs'
+import { makeModules } from './scripts/make-components.mjs'
 import { SERVICE_ADDRESSES } from './src/shared/settings/service-addresses.ts'
 
 const { updateFeed } = SERVICE_ADDRESSES
 
-/** What a system's package holds. The recorder's library has names of its own for the systems. */
-const filesFor = (platform, recorder) => [
+/** What a system's package holds. The packer's own search would take this computer's native parts. */
+const filesFor = (platform) => [
   'dist/{main,bridge,renderer}/**',
   'src/locales/*.json',
   'package.json',
-  // The speech engine's own.
-  '!node_modules/{@ffmpeg-installer,@fugood,@jellybrick,sherpa-onnx*}/**',
-  // Other systems' native parts.
-  `!node_modules/{better-sqlite3,uiohook-napi}/prebuilds/!(${platform}-*){,/**}`,
-  `!node_modules/@nut-tree-fork/libnut-!(${platform})/**`,
-  `!node_modules/@picovoice/*/lib/!(${recorder})/**`,
-  // What packages bring for browsers and compilers.
-  '!node_modules/**/*.{c,cc,cpp,cts,h,hh,hpp,inc,map,mts,S,tsbuildinfo}',
-  '!node_modules/jimp/browser/**',
-  '!node_modules/docx/dist/!(index.mjs)',
+  '!node_modules/**',
+  { from: `dist/modules/${platform}-\${arch}/packages`, to: 'node_modules' },
 ]
 
 /** Each system has its own speech engine and ffmpeg. */
-const componentsFor = (platform) => [{ from: `dist/components/${platform}-\${arch}`, filter: ['{sidecar,ffmpeg}/**'] }]
+const componentsFor = (platform) => [
+  { from: `dist/components/${platform}-\${arch}`, filter: ['{sidecar,ffmpeg}/**'] },
+  { from: `dist/modules/${platform}-\${arch}/licences`, to: 'licences' },
+]
+
+const systemOf = ({ electronPlatformName, arch }) => `${electronPlatformName}-${Arch[arch]}`
 
 /** The installers. `scripts/make-components.mjs` makes the speech engine and ffmpeg before. */
 export default {
@@ -39,13 +39,17 @@ export default {
   ],
   // All native parts come ready inside their packages.
   npmRebuild: false,
+  // Systems load these from real files only.
+  asarUnpack: ['**/*.{node,dll,dylib,so}'],
+  beforePack: (context) => makeModules(systemOf(context)),
+  afterPack: (context) => checkPackage(context.packager.getResourcesDir(context.appOutDir), systemOf(context)),
   protocols: { name: 'Vyra Zared', schemes: ['vyra-voice'] },
   // Without this the installed program has no cache for its updates.
   publish: updateFeed ? { provider: 'generic', url: updateFeed } : null,
-  win: { files: filesFor('win32', 'windows'), extraResources: componentsFor('win32'), target: 'nsis' },
+  win: { files: filesFor('win32'), extraResources: componentsFor('win32'), target: 'nsis' },
   nsis: { oneClick: false, allowToChangeInstallationDirectory: true },
   mac: {
-    files: filesFor('darwin', 'mac'),
+    files: filesFor('darwin'),
     extraResources: componentsFor('darwin'),
     // The updater reads the zip.
     target: ['dmg', 'zip'],
@@ -58,7 +62,7 @@ export default {
     },
   },
   linux: {
-    files: filesFor('linux', 'linux'),
+    files: filesFor('linux'),
     extraResources: componentsFor('linux'),
     target: 'AppImage',
     category: 'Utility',

@@ -8,11 +8,13 @@ import {
   globSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { makeProgram } from './components/engine-program.mjs'
+import { writeLicences } from './components/licences.mjs'
 import { copyPackages, describePackage, findPackage } from './components/packages.mjs'
 import { writeRuntimeFeed } from './components/runtime-feed.mjs'
 import { root } from './setup.mjs'
@@ -24,29 +26,82 @@ const suffix = (system) => (system.startsWith('win32') ? '.exe' : '')
 /** Of the engine's folder, what only tests and compilers need. */
 const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|(model-home|random-model|tone-models)\.ts$|whisper[\\/]worker$/
 
+/** What the build has taken into its own files. */
+const BUNDLED = 'dist/*/.vite/license.md'
+/** Packages that only the engine needs. */
+const OF_THE_ENGINE = ['@jellybrick/dbus-next']
+
+/**
+ * The fast build of Whisper. Elsewhere the engine does with the ready ones, or with what was built on Linux and copied
+ * here.
+ */
+export function buildWhisper(system) {
+  if (thisSystem !== 'linux-x64') return
+  execFileSync(process.execPath, [join(root, 'scripts/build-whisper.mjs'), system], { stdio: 'inherit' })
+}
+
 /**
  * Makes what an installed program needs beside itself, the speech engine and ffmpeg, each with its licences.
  * A Mac's are made on a Mac.
  */
 export function makeComponents(system = thisSystem) {
-  // Elsewhere the engine does with the ready builds, or with what was built on Linux and copied here.
-  if (thisSystem === 'linux-x64') {
-    execFileSync(process.execPath, [join(root, 'scripts/build-whisper.mjs'), system], { stdio: 'inherit' })
+  const sources = [
+    'speech-engine/**/*.*',
+    'resources/whisper/*',
+    'build/licences/*',
+    'scripts/{make-components.mjs,components/*}',
+    `dist/whisper/${system}/sources.sha256`,
+    'package-lock.json',
+  ]
+  makeIfChanged(join(root, 'dist/components', system), sources, (folder) => {
+    const startedAt = performance.now()
+    makeEngine(system, join(folder, 'sidecar'))
+    takeFfmpeg(system, join(folder, 'ffmpeg'))
+    console.error(`Made the speech engine for ${system} in ${((performance.now() - startedAt) / 1000).toFixed(1)} s`)
+  })
+}
+
+/** Makes what the program needs of its dependencies on a system, and the licences of all that its package holds. */
+export function makeModules(system) {
+  const sources = ['scripts/{make-components.mjs,components/*}', 'build/licences/*', BUNDLED, 'package-lock.json']
+  makeIfChanged(join(root, 'dist/modules', system), sources, (folder) => {
+    const names = Object.keys(describePackage(root).dependencies).filter((name) => !OF_THE_ENGINE.includes(name))
+    const packages = copyPackages(names, join(folder, 'packages'), system)
+    const lists = globSync(BUNDLED, { cwd: root }).map((path) => readFileSync(join(root, path), 'utf8'))
+    const bundled = lists.flatMap((list) => [...list.matchAll(/^## (\S+) - /gm)].map(([, name]) => findPackage(name)))
+    layLicences([...packages, ...bundled], join(folder, 'licences'))
+  })
+}
+
+function makeIfChanged(folder, sources, make) {
+  const hash = createHash('sha256')
+  for (const path of globSync(sources, { cwd: root }).sort()) hash.update(path).update(readFileSync(join(root, path)))
+  const fingerprint = hash.digest('hex')
+  const isCurrent = () => {
+    const stamp = join(folder, 'sources.sha256')
+    return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint
   }
-  const folder = join(root, 'dist/components', system)
-  const stamp = join(folder, 'sources.sha256')
-  const fingerprint = fingerprintOfSources(system)
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return
-  const startedAt = performance.now()
-  rmSync(folder, { recursive: true, force: true })
-  makeEngine(system, join(folder, 'sidecar'))
-  takeFfmpeg(system, join(folder, 'ffmpeg'))
-  writeFileSync(stamp, fingerprint)
-  console.error(`Made the speech engine for ${system} in ${((performance.now() - startedAt) / 1000).toFixed(1)} s`)
+  if (isCurrent()) return
+  const fresh = `${folder}.${process.pid}`
+  try {
+    make(fresh)
+    writeFileSync(join(fresh, 'sources.sha256'), fingerprint)
+    // Another run may have been faster, and be packing it.
+    if (isCurrent()) return
+    rmSync(folder, { recursive: true, force: true })
+    renameSync(fresh, folder)
+  } finally {
+    rmSync(fresh, { recursive: true, force: true })
+  }
+}
+
+function layLicences(packages, folder) {
+  cpSync(join(root, 'build/licences'), folder, { recursive: true })
+  writeLicences(packages, join(folder, 'packages.txt'))
 }
 
 function makeEngine(system, folder) {
-  const [platform, arch] = system.split('-')
+  const [platform] = system.split('-')
   const inside = join(folder, '_internal')
   const isInstalled = (path) => !NOT_INSTALLED.test(path)
   cpSync(join(root, 'speech-engine'), join(inside, 'speech-engine'), { recursive: true, filter: isInstalled })
@@ -55,10 +110,9 @@ function makeEngine(system, folder) {
     [`@fugood/node-whisper-${system}`, `@fugood/node-whisper-${system}-vulkan`].includes(name),
   )
   copyOwnWhisper(system, inside)
-  const speakers = ['sherpa-onnx-node', `sherpa-onnx-${platform === 'win32' ? 'win' : platform}-${arch}`]
-  copyPackages(['@jellybrick/dbus-next', ...speakers, ...whisper], join(inside, 'node_modules'))
-
-  cpSync(join(root, 'build/licences'), join(folder, 'licences'), { recursive: true })
+  cpSync(join(root, 'resources/whisper'), join(inside, 'resources/whisper'), { recursive: true })
+  const names = [...OF_THE_ENGINE, 'koffi', 'sherpa-onnx-node', ...whisper]
+  layLicences(copyPackages(names, join(inside, 'node_modules'), system), join(folder, 'licences'))
   copyFileSync(findNodeLicence(), join(folder, 'licences/node.txt'))
   makeProgram({
     platform,
@@ -111,22 +165,11 @@ Its source is commit ${build.split('-g')[1] ?? build} of https://git.ffmpeg.org/
   )
 }
 
-function fingerprintOfSources(system) {
-  const hash = createHash('sha256')
-  const files = [
-    'speech-engine/**/*.*',
-    'build/licences/*',
-    'scripts/{make-components.mjs,components/*}',
-    `dist/whisper/${system}/sources.sha256`,
-    'package-lock.json',
-  ]
-  for (const path of globSync(files, { cwd: root }).sort()) hash.update(path).update(readFileSync(join(root, path)))
-  return hash.digest('hex')
-}
-
 /** `node scripts/make-components.mjs [SYSTEM [ADDRESS OF THE RUNTIME FEED]]` */
 if (import.meta.main) {
   const [, , system = thisSystem, address] = process.argv
+  // Without an address it is for a trial, which does with what is there.
+  if (address) buildWhisper(system)
   makeComponents(system)
   if (address) await writeRuntimeFeed(system, address)
 }

@@ -23,7 +23,7 @@ export function installProgram(folder: string, settings: Publisher, { bringsEngi
     directories: { ...release.directories, output: ${JSON.stringify(join(folder, 'packed'))} },
     electronDist: ${JSON.stringify(join(folder, 'shell'))},
     asar: false,
-    linux: { ...release.linux, ${bringsEngine ? '' : 'extraResources: []'} },`
+    ${bringsEngine ? '' : 'linux: { ...release.linux, extraResources: [] }, afterPack: undefined,'}`
   writeFileSync(
     configuration,
     `import release from ${JSON.stringify(join(root, 'electron-builder.config.mjs'))}
