@@ -29,6 +29,8 @@ export default {
   directories: { output: 'dist/packages', buildResources: 'build' },
   extraResources: [
     { from: 'resources/sounds', to: 'sounds' },
+    { from: 'resources/cmaps', to: 'cmaps' },
+    { from: 'node_modules/unpdf/dist/licenses', to: 'licenses/pdf' },
     { from: 'build', to: 'icons', filter: ['icon.png', 'icon.ico'] },
     // As their authors made them, each with its licence.
     ...['de', 'en', 'en-gb', 'es', 'fr', 'it', 'ko', 'pt', 'vi'].map((language) => ({

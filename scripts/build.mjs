@@ -23,13 +23,13 @@ function buildScript(folder, source, name, format = 'esm') {
     ...common,
     // Loaded file by file drizzle-orm costs seconds and 100 MB: each of its files has the whole package description
     // read again.
-    ssr: { noExternal: ['drizzle-orm'] },
+    ssr: { noExternal: ['drizzle-orm', 'unpdf', 'saxes', 'xmlchars', 'chardet'] },
     build: {
       ssr: true,
       outDir: join(folder, 'main'),
       emptyOutDir: name === 'index',
       target: 'node24',
-      license: name === 'index',
+      license: { fileName: `.vite/${name}-license.md` },
       rolldownOptions: {
         input: join(root, 'src/main', source),
         output: { format, entryFileNames: `${name}.${format === 'cjs' ? 'cjs' : 'js'}`, codeSplitting: false },

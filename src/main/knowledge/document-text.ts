@@ -1,40 +1,30 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
-import type { KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { decodeText } from '../system/decode-text.ts'
 import { MAX_TEXT_LENGTH } from './chunking.ts'
 import { isPlainTextType } from './document-kind.ts'
 import { extractDocxText } from './docx-text.ts'
-import { extractPdfText } from './pdf-text.ts'
+import type { ExtractionOrder } from './extraction.ts'
 
 const MAX_FILE_BYTES = 128 * 1024 * 1024
 const MIN_PDF_TEXT_LENGTH = 10
-/** Text has no zero bytes; a program or a picture has one among its first. */
-const BINARY_PROBE_BYTES = 8192
 
 /** As much of a file's text as is indexed. */
-export function readDocumentText(path: string, kind: KnowledgeFileType): string {
+export async function readDocumentText({ path, kind, characterMaps }: ExtractionOrder): Promise<string> {
   const file = readWholeFile(path)
-  const text = isPlainTextType(kind) ? plainText(file) : extractBinaryDocumentText(file, kind)
+  const text = isPlainTextType(kind) ? decodeText(file) : await extractBinaryDocumentText(file, kind, characterMaps)
   // The account's database takes no zero bytes.
   return text.slice(0, MAX_TEXT_LENGTH).replaceAll('\0', ' ')
 }
 
-function plainText(file: Buffer): string {
-  // Windows' own editor calls it "Unicode".
-  if (file[0] === 0xff && file[1] === 0xfe) return new TextDecoder('utf-16le').decode(file)
-  if (file.subarray(0, BINARY_PROBE_BYTES).includes(0)) return ''
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(file)
-  } catch {
-    // By this name decoders know CP949, in which Korean programs have long written.
-    return new TextDecoder('euc-kr').decode(file)
-  }
-}
-
-function extractBinaryDocumentText(file: Buffer, kind: 'pdf' | 'docx'): string {
+async function extractBinaryDocumentText(file: Buffer, kind: 'pdf' | 'docx', characterMaps: string): Promise<string> {
   if (kind === 'docx') return extractDocxText(file).slice(0, MAX_TEXT_LENGTH)
-  const text = extractPdfText(file).trim()
-  if (text.length < MIN_PDF_TEXT_LENGTH) throw new Error('No readable text found in PDF')
-  return text
+  // Its reader takes longer to load than a text to read.
+  const { extractPdfText } = await import('./pdf-text.ts')
+  const text = await extractPdfText(file, characterMaps)
+  if (text.length >= MIN_PDF_TEXT_LENGTH) return text
+  const message = 'No readable text found in PDF'
+  throw new VyraError(ErrorCode.RAGUnsupportedFormat, message).because('knowledge.error.scanned')
 }
 
 /** Neither a pipe nor a file that is still being written can hold it up. */
@@ -44,7 +34,7 @@ function readWholeFile(path: string): Buffer {
     const before = fstatSync(descriptor)
     if (!before.isFile()) throw new Error('This is not a file')
     if (before.size > MAX_FILE_BYTES) throw new Error('The file is too large')
-    const bytes = Buffer.allocUnsafe(before.size)
+    const bytes = Buffer.allocUnsafeSlow(before.size)
     let filled = 0
     while (filled < bytes.length) {
       const count = readSync(descriptor, bytes, filled, bytes.length - filled, filled)

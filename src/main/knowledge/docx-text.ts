@@ -1,54 +1,110 @@
+import { SaxesParser, type SaxesTagPlain } from 'saxes'
+import { decodeText } from '../system/decode-text.ts'
 import { DocxExtractionError, readZipEntry } from './zip-entry.ts'
 
 const BODY = 'word/document.xml'
-const XML_ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
-const PARAGRAPH_START = /<w:p(?:\/>|[\s>])/g
-const PIECE_START = /<w:t>|<w:t\s|<w:tab\/>|<w:br\/>/g
+const RELATIONS = '_rels/.rels'
+/** What a reader of the document doesn't see: settings, deleted and moved text, how characters are pronounced. */
+const UNSEEN = new Set(['pPr', 'rPr', 'sectPr', 'tblPr', 'del', 'moveFrom', 'rt'])
+const SIGNS = new Map([
+  ['tab', '\t'],
+  ['ptab', '\t'],
+  ['br', '\n'],
+  ['cr', '\n'],
+  ['noBreakHyphen', '-'],
+])
 
 export function extractDocxText(file: Buffer): string {
-  const body = readZipEntry(file, BODY)
-  if (!body) throw new DocxExtractionError(`${BODY} not found`)
-  const text = wordXmlToText(body.toString('utf8'))
+  const name = nameOfBody(file)
+  const body = readZipEntry(file, name)
+  if (!body) throw new DocxExtractionError(`${name} not found`)
+  const text = wordXmlToText(decodeText(body))
   if (!text.trim()) throw new DocxExtractionError('No text found in document')
   return text
 }
 
-/** One line for each paragraph that has text. */
+/** Most programs give it the same name, but only the list of relations tells. */
+function nameOfBody(file: Buffer): string {
+  let name = BODY
+  const relations = readZipEntry(file, RELATIONS)
+  if (relations) {
+    readXml(decodeText(relations), {
+      open({ attributes: { Type, Target } }) {
+        if (Type?.endsWith('/officeDocument') && Target) name = Target.replace(/^\//, '')
+      },
+    })
+  }
+  return name
+}
+
+/**
+ * One line for each paragraph that has text and for each row of a table. A text box stands inside the paragraph
+ * that it is fixed to, and comes before it.
+ */
 function wordXmlToText(xml: string): string {
   const lines: string[] = []
-  const starts = new RegExp(PARAGRAPH_START)
-  for (let start = starts.exec(xml); start; start = starts.exec(xml)) {
-    if (start[0].endsWith('/>')) continue
-    const end = xml.indexOf('</w:p>', starts.lastIndex)
-    if (end === -1) break
-    const line = paragraphText(xml.slice(starts.lastIndex, end)).trim()
-    if (line) lines.push(line)
-    starts.lastIndex = end
+  /** The paragraphs that are open, the innermost last, and what the open cells and rows hold. */
+  const paragraphs: string[] = []
+  const groups: { element: string; lines: string[] }[] = []
+  /** Of the places that hold the same content in two forms: whether the first form had text. */
+  const alternatives: boolean[] = []
+  let unseen = 0
+
+  const addLine = (line: string) => {
+    if (line) (groups.at(-1)?.lines ?? lines).push(line)
   }
+  const addText = (text: string) => {
+    if (unseen > 0 || paragraphs.length === 0) return
+    paragraphs.push(paragraphs.pop() + text)
+    if (text.trim()) alternatives.fill(true)
+  }
+  let isText = false
+
+  readXml(xml, {
+    open({ name }) {
+      const element = localName(name)
+      if (unseen > 0 || UNSEEN.has(element) || (element === 'Fallback' && alternatives.at(-1))) unseen++
+      else if (element === 'AlternateContent') alternatives.push(false)
+      else if (element === 'p') paragraphs.push('')
+      else if (element === 'tc' || element === 'tr') groups.push({ element, lines: [] })
+      else if (element === 't') isText = true
+      else addText(SIGNS.get(element) ?? '')
+    },
+    text(text) {
+      if (isText) addText(text)
+    },
+    close({ name }) {
+      const element = localName(name)
+      if (unseen > 0) unseen--
+      else if (element === 'AlternateContent') alternatives.pop()
+      else if (element === 'p') addLine((paragraphs.pop() ?? '').trim())
+      else if (element === 't') isText = false
+      else if (element === groups.at(-1)?.element) {
+        const parts = groups.pop()?.lines ?? []
+        const isRow = element === 'tr' && !parts.some((part) => part.includes('\n'))
+        addLine(parts.join(isRow ? '\t' : '\n'))
+      }
+    },
+  })
   return lines.join('\n')
 }
 
-function paragraphText(xml: string): string {
-  const pieces: string[] = []
-  const starts = new RegExp(PIECE_START)
-  for (let start = starts.exec(xml); start; start = starts.exec(xml)) {
-    if (start[0] === '<w:tab/>') pieces.push('\t')
-    else if (start[0] === '<w:br/>') pieces.push('\n')
-    else {
-      const from = start[0] === '<w:t>' ? starts.lastIndex : xml.indexOf('>', starts.lastIndex) + 1
-      const end = from === 0 ? -1 : xml.indexOf('</w:t>', from)
-      if (end === -1) break
-      pieces.push(decodeXmlEntities(xml.slice(from, end)))
-      starts.lastIndex = end
-    }
-  }
-  return pieces.join('')
+interface XmlListener {
+  open?(tag: SaxesTagPlain): void
+  text?(text: string): void
+  close?(tag: SaxesTagPlain): void
 }
 
-function decodeXmlEntities(text: string): string {
-  return text.replace(/&(?:#x([\da-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi, (written, hex, decimal, name) => {
-    if (hex && written[2] === 'x') return String.fromCodePoint(Number.parseInt(hex, 16))
-    if (decimal) return String.fromCodePoint(Number(decimal))
-    return XML_ENTITIES[name] ?? written
-  })
+/** Reads on behind faults: a document with a fault in it still holds its text. */
+function readXml(xml: string, { open, text, close }: XmlListener): void {
+  const parser = new SaxesParser({ position: false, xmlns: false })
+  parser.on('error', () => {})
+  if (open) parser.on('opentag', open)
+  if (text) parser.on('text', text)
+  if (close) parser.on('closetag', close)
+  parser.write(xml).close()
+}
+
+function localName(name: string): string {
+  return name.slice(name.indexOf(':') + 1)
 }

@@ -1,8 +1,11 @@
+import { once } from 'node:events'
 import { appendFileSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { deflateRawSync, deflateSync } from 'node:zlib'
+import { extname, join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { createDeflate, deflateRawSync, deflateSync } from 'node:zlib'
 import { afterAll, expect, test } from 'vitest'
+import { ErrorCode } from '../../shared/errors.ts'
 import type { KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
 import { extractText } from './extraction.ts'
 
@@ -46,13 +49,31 @@ function archive(data: Buffer, { name = 'word/document.xml', declared, method = 
   return Buffer.concat([local, Buffer.from(name), packed, central, Buffer.from(name), end, Buffer.from(comment)])
 }
 
-test('a letter keeps its paragraphs, tabs and breaks', async () => {
-  const xml = `<w:body><w:p/><w:p><w:pPr><w:tabs/></w:pPr><w:r><w:t>Tom &amp;amp; Ann</w:t><w:tab/><w:t xml:space="preserve"> &#x1F600;
-    </w:t></w:r></w:p><w:p><w:br/></w:p><w:p w:id="1"><w:r><w:t>둘째</w:t><w:br/><w:t>줄</w:t></w:r></w:p></w:body>`
-  const comment = `PK\x05\x06${'x'.repeat(65_000)}`
-  const expected = 'Tom &amp; Ann\t 😀\n둘째\n줄'
+const made = (file: string) => extractText(join(import.meta.dirname, 'testing', file), extname(file).slice(1) as 'pdf')
+
+test.each([
+  ['letter.docx', '한빛 주식회사\n서울시 종로구 세종대로 12\n보내는 사람: 김하늘 팀장\n새 사무실의'],
+  ['letter.docx', '\n주차\t지하 2층, 한 달 8만 원'],
+  ['office.pdf', '원룸 임대차 계약서\n반려동물은 키울 수 없다. 월세는 다섯째 날까지 보낸다.'],
+  ['browser.pdf', 'machine\nAVAILABLE to everyone. When the\nlight blinks'],
+  ['browser.pdf', '원두는 매주 화요일에 새로 채웁니다.'],
+  ['named-font.pdf', '친구가 내 차를 운전하다 난 사고는 임시 운전자 특약이 있어야 보상합니다.'],
+])('%s, as another program made it, is read as it looks', async (file, text) => {
+  expect(await made(file)).toContain(text)
+})
+
+test('Word files say things once, as they stand in the end', async () => {
+  const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`
+  const box = `<w:txbxContent><w:p>${text('box')}</w:p></w:txbxContent>`
+  const xml = `<w:body><w:p><w:pPr><w:tabs><w:tab w:pos="1"/></w:tabs></w:pPr>${text('Tom &amp;amp; Ann ')}
+    <w:r><w:br w:type="page"/><w:t>&#x1F600;</w:t></w:r></w:p><w:p/>
+    <w:p><w:moveFrom>${text('moved')}</w:moveFrom><w:ins>${text('new')}</w:ins><w:moveTo>${text(' moved')}</w:moveTo></w:p>
+    <w:p>${text('before')}<mc:AlternateContent><mc:Choice>${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback></mc:AlternateContent>
+    ${text(' after')}<mc:AlternateContent><mc:Choice><a/></mc:Choice><mc:Fallback>${text(' 🙂')}</mc:Fallback></mc:AlternateContent></w:p></w:body>`
+  const expected = 'Tom &amp; Ann \n😀\nnew moved\nbox\nbefore after 🙂'
   expect(await textOf('docx', archive(Buffer.from(xml)))).toBe(expected)
-  expect(await textOf('docx', archive(Buffer.from(xml), { method: 0, comment: comment.slice(4) }))).toBe(expected)
+  const comment = 'x'.repeat(65_000)
+  expect(await textOf('docx', archive(Buffer.from(xml), { method: 0, comment }))).toBe(expected)
 })
 
 test.each<[cause: RegExp, file: Buffer]>([
@@ -63,46 +84,60 @@ test.each<[cause: RegExp, file: Buffer]>([
   [/Unsupported ZIP compression method: 12/, archive(Buffer.from('x'), { method: 12 })],
   [/ZIP entry too large/, archive(Buffer.from('x'), { method: 0, declared: 2 ** 26 + 1 })],
   [/Cannot create a Buffer larger/, archive(Buffer.alloc(2 ** 27), { declared: 10 })],
-  [/Invalid code point/, archive(Buffer.from('<w:p><w:t>&#1114112;</w:t></w:p>'))],
 ])('a document is refused because of %s', async (cause, file) => {
   expect(await failureOf(textOf('docx', file))).toMatch(cause)
 })
 
-const pdf = (...streams: (string | Buffer)[]) =>
-  Buffer.concat(
-    streams.flatMap((stream) => [Buffer.from('stream\r\n'), Buffer.from(stream), Buffer.from('\nendstream ')]),
-  )
+/** One page that shows what `content` says, which is packed. */
+function pdf(content: Buffer): Buffer {
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>',
+    `<</Length ${content.length}/Filter/FlateDecode>>stream\n${content.toString('latin1')}\nendstream`,
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+  ]
+  const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join('')
+  return Buffer.from(`%PDF-1.4\n${body}trailer<</Root 1 0 R>>`, 'latin1')
+}
 
-test('a PDF gives what it shows with plain strings', async () => {
-  const page = `BT [(b)-20(c)] TJ (a \\)1) Tj (one\\ntwo) Tj\n(next) ' ET (outside) Tj`
-  expect(await textOf('pdf', pdf(deflateSync(page), 'BT (caf\xe9\x01) Tj ET'))).toBe('one two b c next cafÃ©')
-  expect(await failureOf(textOf('pdf', pdf('BT <0041> Tj (nine char) Tj ET')))).toBe('No readable text found in PDF')
+test('a PDF that nobody can read says why', async () => {
+  const reasonFor = (reading: Promise<string>) => reading.catch(({ code, reason }) => [code, reason.key])
+  const { RAGUnsupportedFormat: code } = ErrorCode
+  const drawing = pdf(deflateSync('0 0 100 100 re f BT /F 12 Tf (nine char) Tj ET'))
+  expect(await reasonFor(textOf('pdf', drawing))).toEqual([code, 'knowledge.error.scanned'])
+  expect(await reasonFor(made('locked.pdf'))).toEqual([code, 'knowledge.error.locked'])
+  expect(await reasonFor(textOf('pdf', 'no PDF at all'))).toEqual([code, 'knowledge.error.noText'])
 })
 
-test('a file made to stall its reader is done with at once', async () => {
-  const size = 2_000_000
-  const stalling = ['(', '[', '[\n', '\\', 'BT', '(a) ', '[(a)] '].map(
-    (part) => `BT ${part.repeat(size / part.length)} ET`,
-  )
-  for (const content of stalling) {
-    expect(await failureOf(textOf('pdf', pdf(deflateSync(content))))).toBe('No readable text found in PDF')
-  }
-  const bomb = deflateSync(Buffer.alloc(2 ** 26))
-  expect(await failureOf(textOf('pdf', pdf(...Array(9).fill(bomb))))).toMatch('too large')
-  expect(await failureOf(textOf('pdf', pdf(deflateSync(Buffer.alloc(2 ** 27)))))).toMatch(
-    'Cannot create a Buffer larger',
-  )
-  expect(await failureOf(textOf('docx', archive(Buffer.alloc(2 ** 25, '<w:p><w:t '))))).toBe(
-    'No text found in document',
-  )
-}, 180_000)
+test('a file made to fill the memory is given up in time', async () => {
+  const zeros = Buffer.alloc(2 ** 26)
+  const packed = createDeflate()
+  const content = buffer(packed)
+  for (let count = 0; count < 32; count++) if (!packed.write(zeros)) await once(packed, 'drain')
+  packed.end()
+  expect(await failureOf(textOf('pdf', pdf(await content)))).toMatch('took too')
+})
 
-test('only finished files of text are read as text', async () => {
-  expect(await textOf('md', '\ufeff# 제목\n*text*')).toBe('\ufeff# 제목\n*text*')
-  // "안녕하세요" as older Korean programs write it.
-  expect(await textOf('txt', Buffer.from('bec8b3e7c7cfbcbcbfe4', 'hex'))).toBe('안녕하세요')
-  expect(await textOf('txt', Buffer.from('\ufeff안녕', 'utf16le'))).toBe('안녕')
-  expect(await textOf('txt', Buffer.from('\x7fELF\x02\x01\x01\0\0'))).toBe('')
+test.each([
+  ['UTF-8', Buffer.from('\ufeff# 제목\n*text*'), '# 제목\n*text*'],
+  [
+    'UTF-8 with a bad byte',
+    Buffer.concat([Buffer.from('계약서는 서랍에 있다'), Buffer.of(0xff)]),
+    '계약서는 서랍에 있다\ufffd',
+  ],
+  ['UTF-8 cut inside a letter', Buffer.from('계약서는 서랍에 있다').subarray(0, -1), '계약서는 서랍에 있\ufffd'],
+  ['a few words of older Korean programs', Buffer.from('bec8b3e7c7cfbcbcbfe4', 'hex'), '안녕하세요'],
+  ['UTF-16', Buffer.from('\ufeff안녕', 'utf16le'), '안녕'],
+  ['UTF-16 the other way round', Buffer.from('\ufeff안녕', 'utf16le').swap16(), '안녕'],
+  ['UTF-16 without a mark', Buffer.from('안녕 Tom', 'utf16le'), '안녕 Tom'],
+  ['an older western encoding', Buffer.from('Schlüssel und Größe', 'latin1'), 'Schlüssel und Größe'],
+  ['a program', Buffer.from('\x7fELF\x02\x01\x01\0\0'), ''],
+])('%s is read as such', async (_, file, text) => {
+  expect(await textOf('txt', file)).toBe(text)
+})
+
+test('only files are read', async () => {
   await expect(extractText('/dev/zero', 'txt')).rejects.toThrow('not a file')
 })
 

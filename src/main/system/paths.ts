@@ -119,6 +119,11 @@ export function getSoundPath(fileName: string): string {
   return resource('sounds', fileName)
 }
 
+/** Tells a PDF's reader which letters the fonts mean that East Asian files only name. */
+export function getCharacterMapsFolder(): string {
+  return resource('cmaps')
+}
+
 /** Spelling dictionaries stay as their authors made them, beside their licences. */
 export function getDictionaryFolder(language: string): string {
   return app.isPackaged
