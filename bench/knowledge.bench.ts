@@ -14,6 +14,7 @@ import { sentence } from './support/generated-records.ts'
 const PASSAGES = 20_000
 const PASSAGES_OF_A_DOCUMENT = 1000
 const DIMENSIONS = 768
+const PAGES = 400
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-knowledge-'))
 app.setPath('userData', folder)
@@ -26,6 +27,31 @@ const service = new RAGService({
   embedder: { ensureModel: async () => {}, embed: async () => question },
   answerer: () => ({ generate: async () => ({ text: '' }) }),
 })
+
+/** Each page has some sentences and a picture of 100 KB. */
+function largePdf(): Buffer {
+  const stream = (content: string | Buffer) => {
+    const packed = deflateSync(content)
+    return [`<</Length ${packed.length}/Filter/FlateDecode>>stream\n`, packed, '\nendstream']
+  }
+  const line = () => `(${sentence(8).replace(/[^ -~]|[()\\]/g, 'a')}) Tj T*`
+  const numbers = Array.from({ length: PAGES }, (_, index) => 4 + index * 3)
+  const objects = [
+    ['<</Type/Catalog/Pages 2 0 R>>'],
+    [`<</Type/Pages/Count ${PAGES}/Kids[${numbers.map((number) => `${number} 0 R`).join(' ')}]>>`],
+    ['<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'],
+    ...numbers.flatMap((number) => [
+      [
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents ${number + 1} 0 R`,
+        `/Resources<</Font<</F 3 0 R>>/XObject<</I ${number + 2} 0 R>>>>>>`,
+      ],
+      stream(`BT /F 12 Tf 14 TL 50 750 Td ${Array.from({ length: 30 }, line).join(' ')} ET`),
+      stream(randomBytes(100_000)),
+    ]),
+  ]
+  const parts = objects.flatMap((object, index) => [`${index + 1} 0 obj\n`, ...object, '\nendobj\n'])
+  return Buffer.concat(['%PDF-1.4\n', ...parts, 'trailer<</Root 1 0 R>>'].map((part) => Buffer.from(part)))
+}
 
 /**
  * The turns of the loop that took long enough to matter while the work goes on: a hotkey waits for the end of
@@ -45,15 +71,8 @@ async function turnsDuring(work: Promise<unknown>): Promise<number[]> {
   return turns
 }
 
-const pages = Array.from({ length: 400 }, () => [
-  randomBytes(100_000),
-  Buffer.from(`BT ${Array.from({ length: 30 }, () => `(${sentence(8).replace(/[^ -~]/g, 'a')}) Tj`).join(' ')} ET`),
-]).flat()
 const pdf = join(folder, 'large.pdf')
-writeFileSync(
-  pdf,
-  Buffer.concat(pages.flatMap((page) => [Buffer.from('stream\n'), deflateSync(page), Buffer.from('\nendstream\n')])),
-)
+writeFileSync(pdf, largePdf())
 const untilIdle = async () => {
   while (service.state !== 'idle') await setImmediate()
 }
