@@ -81,6 +81,7 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
       <SettingsSection title={t('settings.textInsert')}>
         <SettingRow
           label={t('settings.insertMethod')}
+          description={config.insertMethod === 'keyboard' ? t('settings.insertKeyboardHint') : undefined}
           control={(labelId) => (
             <RowSelect
               labelId={labelId}
