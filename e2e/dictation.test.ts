@@ -150,6 +150,19 @@ test('when the engine dies, what was said is kept as a failed record, and the ne
   await until('the text', async () => (await dictation.window.text()) === 'Back again.')
 })
 
+test('what is dictated on a page of our own is offered, unless a field there takes it', async () => {
+  const { main, popup } = dictation.program
+  const show = 'xdotool windowactivate --sync $(xdotool search --onlyvisible --name "^Vyra Zared$" | head -n 1)'
+  await dictation.display.run('sh', '-c', show)
+  await dictation.speak()
+  await (await popup('result-popup')).getByText('These words were spoken.').waitFor()
+  await main.locator('nav').getByRole('button', { name: 'Records' }).click()
+  const search = main.locator('input').first()
+  await search.click()
+  await dictation.speak()
+  await until('the text', async () => (await search.inputValue()) === 'These words were spoken.')
+})
+
 test('text goes to the window that has the focus when it is ready', async () => {
   const { display, window } = dictation
   engineHolds('Only for the letter.')

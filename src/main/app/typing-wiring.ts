@@ -1,12 +1,15 @@
 import { app } from 'electron'
+import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { setWordCheck } from '../dictionary/transcript-glossary-service.ts'
+import { setFieldReader } from '../insertion/focused-place.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
+import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import {
@@ -19,6 +22,7 @@ import { keysHeardUntil, tryAcquireGlobalInputHook } from '../system/global-inpu
 import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { isExcludedByUser } from '../typing/foreground-watch.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalGraphService } from '../typing/personal-graph-service.ts'
 
@@ -76,6 +80,8 @@ export function initInputIntelligence(): void {
     app.setAccessibilitySupportEnabled(true)
     log.info('[bootstrap] accessibility tree enabled for UIA context capture')
   }
+  // On Windows some editors describe their text as if nothing could be written there.
+  if (process.platform === 'linux') setFieldReader(readForInsertion)
   observer.start()
   // Else nothing would help with the first words. On Linux it can't read browsers that were started before it.
   if (process.platform !== 'darwin' && observer.isRunning) {
@@ -88,6 +94,13 @@ export function initInputIntelligence(): void {
   shutdown.register({ name: 'typo-correction', dispose: () => typoCorrection.dispose() })
   shutdown.register({ name: 'suggestion', dispose: () => suggestions.dispose() })
   shutdown.register({ name: 'input-telemetry', dispose: () => observer.dispose() })
+}
+
+async function readForInsertion(): Promise<FocusSnapshot | null> {
+  const { appName = null, processId } = getForegroundWindowInfo() ?? {}
+  if (!getInputTelemetryService().isRunning || isExcludedByUser(appName)) return null
+  const snapshot = await getUiaContextService().getSnapshot()
+  return snapshot.processId === processId ? snapshot : null
 }
 
 function presentSuggestions() {

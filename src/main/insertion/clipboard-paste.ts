@@ -9,6 +9,7 @@ import {
   captureClipboard,
   planClipboardRestore,
 } from './clipboard-snapshot.ts'
+import type { FocusedPlace } from './focused-place.ts'
 import { requireFocus, type TextInsertPorts } from './insert-ports.ts'
 
 const log = getLogger('TextInsertService')
@@ -21,6 +22,8 @@ const AFTER_FETCH_MS = 30
 const UNSEEN_FETCH_MS = 750
 /** For a program that reads its input, but is too busy to paste. */
 const PASTE_PATIENCE_MS = 5000
+/** For a page that shows no field, and may still take the text by itself. */
+const PAGE_PATIENCE_MS = 1000
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */
 export type MakeRoom = () => Promise<{ deleteCount: number } & PressOptions>
@@ -28,6 +31,7 @@ export type MakeRoom = () => Promise<{ deleteCount: number } & PressOptions>
 interface Paste {
   target: number | null
   source: PasteSource
+  place: FocusedPlace
   makeRoom: MakeRoom
   onBorrowed(): void
   onGivenBack(): void
@@ -39,7 +43,7 @@ interface Paste {
  */
 export async function pasteText(
   text: string,
-  { target, source, makeRoom, onBorrowed, onGivenBack }: Paste,
+  { target, source, place, makeRoom, onBorrowed, onGivenBack }: Paste,
   ports: TextInsertPorts,
 ): Promise<boolean> {
   requireFocus(ports, target)
@@ -78,7 +82,7 @@ export async function pasteText(
     await keyboard.paste(source, deleteCount, options)
     log.debug('Paste keys sent')
     if (!watch) letUserType()
-    const outcome = await outcomeOf(watch, offer !== null, ports)
+    const outcome = await outcomeOf(watch, { isOffer: offer !== null, place }, ports)
     mayStillPaste = outcome === 'hangs' || outcome === 'waits'
     // What was offered has marks that are good only for a moment.
     if (mayStillPaste && offer && (await isOurs(clipboard, text))) await clipboard.writeText(text)
@@ -100,13 +104,18 @@ export async function pasteText(
 
 async function outcomeOf(
   watch: PasteWatch | null,
-  isOffer: boolean,
+  { isOffer, place }: { isOffer: boolean; place: FocusedPlace },
   ports: TextInsertPorts,
 ): Promise<'pasted' | keyof typeof NOT_PASTED> {
   const catchingUp = hasCaughtUp(ports)
   if (!isOffer) {
     if (!(await catchingUp)) return 'hangs'
-    return watch && !(await watch.isTaken(PASTE_PATIENCE_MS)) ? 'refuses' : 'pasted'
+    if (!watch) return 'pasted'
+    const isTaken =
+      place === 'page'
+        ? watch.isTaken(PAGE_PATIENCE_MS, { hasField: false })
+        : watch.isTaken(PASTE_PATIENCE_MS, { hasField: place === 'unknown' ? undefined : true })
+    return (await isTaken) ? 'pasted' : 'refuses'
   }
   const isTaken = await watch?.isTaken(PASTE_PATIENCE_MS)
   if (isTaken) await ports.wait(BEFORE_RESTORE_MS)
@@ -135,7 +144,7 @@ async function hasCaughtUp({ caughtUp, wait }: TextInsertPorts): Promise<boolean
   return answer === true
 }
 
-const notTaken = () =>
+export const notTaken = () =>
   new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
 
 const NOT_PASTED = {

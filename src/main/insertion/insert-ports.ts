@@ -7,6 +7,7 @@ import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/
 import { offerOnWindows } from '../system/win32-paste-offer.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import { type ClipboardPort, shellClipboardPort } from './clipboard-snapshot.ts'
+import { type FocusedPlace, focusedPlace } from './focused-place.ts'
 
 /** What an insertion needs of the system and of the application that has the focus. */
 export interface TextInsertPorts {
@@ -14,6 +15,7 @@ export interface TextInsertPorts {
   keyboard: KeyboardPort
   wait(milliseconds: number): Promise<void>
   focusedWindow(): number | null
+  focusedPlace(): Promise<FocusedPlace>
   /** False when the focused application doesn't get to the keys sent so far; null when it can't be asked. */
   caughtUp(): Promise<boolean | null>
   /** Whether the system keeps keys from the focused application. */
@@ -33,6 +35,7 @@ export function realInsertPorts(): TextInsertPorts {
     keyboard: new NutKeyboardPort(),
     wait: (milliseconds) => pause(milliseconds),
     focusedWindow: getFocusedWindow,
+    focusedPlace,
     caughtUp: () => focusedWindowCaughtUp(),
     isOutOfReach: isForegroundOutOfReach,
     closeMenu: closeForegroundMenu,

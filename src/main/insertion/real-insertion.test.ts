@@ -137,6 +137,12 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
+  test('a page without a field has not taken the text because its browser has looked at it', async () => {
+    await page.locator('textarea').blur()
+    const knowing = new TextInsertService({ focusedPlace: async () => 'page' })
+    await expect(knowing.insertText('lost')).rejects.toThrow('did not take the text')
+  })
+
   test('types the text when the clipboard’s owner doesn’t answer, and leaves it its clipboard', async () => {
     const owner = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_OWNER], { stdio: 'ignore' })
     onTestFinished(async () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyboardPort } from '../system/synthetic-keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
+import type { FocusedPlace } from './focused-place.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 type Formats = Record<string, string | null>
@@ -10,7 +11,13 @@ type Formats = Record<string, string | null>
 function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
   const steps: string[] = []
   let contents: Formats = { ...formats }
-  const world = { copies: null as string | null, refusesCustom: false, focused: 1, movesDuringWait: false }
+  const world = {
+    copies: null as string | null,
+    refusesCustom: false,
+    focused: 1,
+    place: 'field' as FocusedPlace,
+    movesDuringWait: false,
+  }
   const clipboard: ClipboardPort = {
     read: async () =>
       new Map(Object.entries(contents).map(([type, text]) => [type, text === null ? null : new Blob([text])])),
@@ -47,6 +54,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
       if (world.movesDuringWait) world.focused += 1
     },
     focusedWindow: () => world.focused,
+    focusedPlace: async () => world.place,
     watchPaste: () => null,
   })
   return { service, steps, world, contents: () => contents }
@@ -65,6 +73,24 @@ test.each<[name: string, before: Formats, method: string, after?: Formats]>([
   expect(await service.insertText('new')).toMatchObject({ success: true, method, textLength: 3 })
   expect(contents()).toEqual(after)
   expect(steps).toEqual(method === 'clipboard' ? ['copy new', '20', 'paste new', '250'] : ['type new'])
+})
+
+test('types into a spreadsheet’s cell, where the next letter would replace what is pasted', async () => {
+  const { service, steps, world } = setUp({}, { deleteAhead: async () => void steps.push('delete ahead') })
+  world.place = 'cell'
+  expect(await service.insertText('new')).toMatchObject({ method: 'keyboard' })
+  expect(steps).toEqual(['type new', 'delete ahead'])
+})
+
+test.each<[FocusedPlace, 'clipboard' | 'keyboard']>([
+  ['nowhere', 'clipboard'],
+  ['nowhere', 'keyboard'],
+  ['page', 'keyboard'],
+])('fails without a key where there is no field (%s, %s)', async (place, method) => {
+  const { service, steps, world } = setUp()
+  world.place = place
+  await expect(service.insertText('lost', method)).rejects.toThrow('did not take the text')
+  expect(steps).toEqual([])
 })
 
 test('gives at least text and images back when the system refuses the rest', async () => {

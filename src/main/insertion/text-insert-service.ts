@@ -4,7 +4,7 @@ import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { warmUpPasteOffers } from '../system/win32-paste-offer.ts'
 import { UserIsTyping } from '../system/x11-keys.ts'
-import { BEFORE_PASTE_MS, type MakeRoom, pasteText } from './clipboard-paste.ts'
+import { BEFORE_PASTE_MS, type MakeRoom, notTaken, pasteText } from './clipboard-paste.ts'
 import {
   applyClipboardRestore,
   type ClipboardSnapshot,
@@ -159,10 +159,19 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     if (this.#ports.closeMenu()) await this.#ports.wait(BEFORE_PASTE_MS)
     const target = meantFor ?? this.#ports.focusedWindow()
     const { keyboard } = this.#ports
+    // What is replaced was read there just now.
+    const place = meantFor === undefined ? await this.#ports.focusedPlace() : 'field'
+    if (place === 'nowhere') throw notTaken()
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
-    const pastes = source !== null && (method === 'clipboard' || source === 'selection')
-    const hasPasted = pastes && (await pasteText(text, { target, source, makeRoom, ...this.#borrowing }, this.#ports))
-    return hasPasted ? 'clipboard' : this.#type(text, target, makeRoom)
+    // In a cell the next letter would take the place of a pasted text.
+    const pastes = source !== null && ((method === 'clipboard' && place !== 'cell') || source === 'selection')
+    const paste = { target, source: source ?? 'clipboard', place, makeRoom, ...this.#borrowing }
+    if (pastes && (await pasteText(text, paste, this.#ports))) return 'clipboard'
+    // Pages take keys for commands.
+    if (place === 'page') throw notTaken()
+    const typed = await this.#type(text, target, makeRoom)
+    if (place === 'cell') await keyboard.deleteAhead?.()
+    return typed
   }
 
   async #type(text: string, target: number | null, makeRoom: MakeRoom): Promise<InsertMethod> {

@@ -30,6 +30,8 @@ export interface KeyboardPort {
   letUserType?(): void
   type(text: string): Promise<void>
   backspace(count: number, options?: PressOptions): Promise<void>
+  /** Takes away what a spreadsheet adds to a text from the cells above. */
+  deleteAhead?(): Promise<void>
   /** Ends an open input-method composition by typing one Space. */
   commitComposition?(options?: PressOptions): Promise<void>
   /** All or nothing in one batch; false when nothing was sent. */
@@ -86,6 +88,10 @@ export class NutKeyboardPort implements KeyboardPort {
     if (this.#platform === 'linux' && pressOnX11([['space']], options)) return
     const { keyboard, Key } = await this.#library()
     await keyboard.click(Key.Space)
+  }
+
+  async deleteAhead(): Promise<void> {
+    if (this.#platform === 'linux') pressOnX11([['Delete']])
   }
 
   async replaceBeforeCaret(

@@ -1,7 +1,15 @@
 import type { ForeignFunctions } from './foreign-functions.ts'
 import { openX11Keyboard } from './x11-keyboard.ts'
 
-const KEYSYMS = { BackSpace: 0xff08, Control: 0xffe3, Shift: 0xffe1, Insert: 0xff63, v: 0x76, space: 0x20 }
+const KEYSYMS = {
+  BackSpace: 0xff08,
+  Delete: 0xffff,
+  Control: 0xffe3,
+  Shift: 0xffe1,
+  Insert: 0xff63,
+  v: 0x76,
+  space: 0x20,
+}
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 /** Only a program that is slow itself needs as long. */

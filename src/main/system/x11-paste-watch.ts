@@ -18,11 +18,17 @@ const LONGEST_QUIET_MS = 2000
  */
 const SECOND_FETCH_MS = 3000
 
+/**
+ * Programs that tell nothing about themselves may fetch the text over a second connection. Of all others that is a
+ * clipboard manager.
+ */
+const COMPANION_MS = 250
+
 export interface PasteWatch {
   /** The questions from here on are those of the paste. `onFetch` hears of the first that fetches the text. */
   keysSent(onFetch?: () => void): void
   /** Resolves when the program has fetched the text and asks no more, false when it never did, null when that is unknown. */
-  isTaken(patienceMs: number): Promise<boolean | null>
+  isTaken(patienceMs: number, options?: { hasField?: boolean }): Promise<boolean | null>
   close(): void
 }
 
@@ -61,6 +67,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
   let fetches = 0
   let fetchedAt = 0
   let asksOn = false
+  let companionAt: number | undefined
   let onFirstFetch: (() => void) | undefined
   /** Some programs leave the clipboard to another one, or fetch each new text at once. */
   let mayHaveFetched = false
@@ -69,6 +76,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
     const isContent = !noContent.includes(target)
     const isAfterKeys = now >= sentAt
     if (asker === program || isAfterKeys) mayHaveFetched ||= isContent
+    if (isAfterKeys && isContent && asker !== program) companionAt = now
     if (asker !== program || !isAfterKeys) return
     firstAt ??= now
     lastAt = now
@@ -94,16 +102,19 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
       onFirstFetch = onFetch
       sentAt = performance.now()
     },
-    async isTaken(patienceMs) {
+    async isTaken(patienceMs, { hasField } = {}) {
       const startedAt = performance.now()
       while (true) {
         read()
         const now = performance.now()
         // Who is slow to begin is slow to go on.
         const quiet = Math.min(LONGEST_QUIET_MS, Math.max(QUIET_MS, (firstAt ?? sentAt) - sentAt))
-        const isWhole = fetches > 1 || (fetches === 1 && (!asksOn || now - fetchedAt >= SECOND_FETCH_MS))
+        const isWhole =
+          fetches > 1 || (fetches === 1 && (!asksOn || (hasField !== false && now - fetchedAt >= SECOND_FETCH_MS)))
         if (isWhole && now - lastAt >= quiet) return true
-        if (now - Math.max(startedAt, firstAt ?? 0) >= patienceMs) return mayHaveFetched
+        const companionQuiet = now - Math.max(startedAt, companionAt ?? now)
+        if (hasField === undefined && firstAt === undefined && companionQuiet >= COMPANION_MS) return true
+        if (now - Math.max(startedAt, firstAt ?? 0) >= patienceMs) return hasField !== false && mayHaveFetched
         await pause(READ_EVERY_MS)
       }
     },

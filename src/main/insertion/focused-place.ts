@@ -1,0 +1,46 @@
+import { BrowserWindow } from 'electron'
+import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+
+/**
+ * What a text would come into: a field, a spreadsheet's cell that is chosen but not open, a page without a field,
+ * or a window of our own that takes none. Many programs don't say.
+ */
+export type FocusedPlace = 'field' | 'cell' | 'page' | 'nowhere' | 'unknown'
+
+/** The text may wait so long for it. */
+const PATIENCE_MS = 250
+const CONTROLS_WITHOUT_TEXT = /^(?:link|(?:push |toggle )?button|check box|radio button)$/
+const IS_IN_OWN_FIELD = `(({ activeElement: focused }) => focused !== null && !focused.readOnly && (focused.isContentEditable ||
+  focused.matches('textarea, input:not([type=button], [type=checkbox], [type=radio], [type=range], [type=file])')))(document)`
+
+type FieldReader = () => Promise<FocusSnapshot | null>
+let readField: FieldReader = async () => null
+
+/** Who reads fields of other programs builds on insertions, and is made known here at start-up. */
+export function setFieldReader(reader: FieldReader): void {
+  readField = reader
+}
+
+export async function focusedPlace(): Promise<FocusedPlace> {
+  const own = BrowserWindow.getFocusedWindow()
+  const tooLate = new Promise<'unknown'>((resolve) => void setTimeout(resolve, PATIENCE_MS, 'unknown').unref())
+  const place = own
+    ? own.webContents.executeJavaScript(IS_IN_OWN_FIELD).then((isField) => (isField ? 'field' : 'nowhere'))
+    : readField().then((field) => (field ? placeOf(field) : 'unknown'))
+  return Promise.race([place, tooLate]).catch(() => 'unknown')
+}
+
+export function placeOf({
+  available,
+  isEditable,
+  isPassword,
+  controlType,
+  textSource,
+  text,
+}: FocusSnapshot): FocusedPlace {
+  if (!available || !controlType) return 'unknown'
+  if (isEditable && textSource === 'none' && /^table\b/.test(controlType)) return 'cell'
+  if (isEditable || isPassword) return 'field'
+  // A browser that describes no pages shows an empty one in the place of every field.
+  return text.trim() || CONTROLS_WITHOUT_TEXT.test(controlType) ? 'page' : 'unknown'
+}
