@@ -1,4 +1,6 @@
 import type { Reason } from '../../shared/errors.ts'
+import { getBuiltinInstructionDefaultPrompt } from '../../shared/instructions/builtin-instructions.ts'
+import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import {
   composeInstructionPipelinePrompt,
   parseActiveInstructionIds,
@@ -9,7 +11,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
-import { buildInstructionInvocation, resolveTargetLanguage } from '../language/prompts.ts'
+import { buildInstructionInvocation, requestPrompt, resolveTargetLanguage } from '../language/prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationLanguage } from './dictation-ports.ts'
@@ -31,7 +33,16 @@ export const dictationLanguage: DictationLanguage = {
     })
   },
 
+  isPolishing(route) {
+    if (route.kind === 'instruction') return isPolishing(findInstructions(route.instructionId))
+    return route.kind === 'action' && !['translate', 'summarize', 'expand'].includes(route.action)
+  },
+
   async process(route, input, signal) {
+    const options = { signal, onFallback: announceFallback }
+    if (route.kind === 'request') {
+      return getLlmGateway().processText(input, 'custom', undefined, requestPrompt(route.request), options)
+    }
     if (route.kind === 'chain') return (await getChainService().execute(route.chainId, input)).finalText
     if (route.kind === 'instruction') return runInstructions(route.instructionId, input, signal)
     const targetLanguage = route.action === 'translate' ? resolveTargetLanguage() : undefined
@@ -39,10 +50,7 @@ export const dictationLanguage: DictationLanguage = {
       `Processing with LLM (action: ${route.action}${targetLanguage ? `, targetLanguage: ${targetLanguage}` : ''})`,
     )
     // The settings may hold an action that has no prompt of its own; the gateway then refines.
-    return getLlmGateway().processText(input, route.action as LlmAction, targetLanguage, undefined, {
-      signal,
-      onFallback: announceFallback,
-    })
+    return getLlmGateway().processText(input, route.action as LlmAction, targetLanguage, undefined, options)
   },
 }
 
@@ -53,16 +61,29 @@ function announceFallback(message: string, reason?: Reason): void {
 
 /** One instruction, or several as the steps of one prompt. */
 function runInstructions(instructionIds: string | null, input: string, signal: AbortSignal): Promise<string> {
-  const library = getCustomInstructionService()
-  const instructions = parseActiveInstructionIds(instructionIds).flatMap((id) => library.getById(id) ?? [])
-  if (instructions.length === 0) {
-    if (instructionIds) {
-      log.warn(`Custom instruction not found: ${instructionIds} — processing without an instruction`)
-    }
-    return getLlmGateway().processText(input, 'custom', undefined, undefined, { signal, onFallback: announceFallback })
+  const options = { signal, onFallback: announceFallback }
+  const instructions = findInstructions(instructionIds)
+  if (instructionIds && instructions.length === 0) {
+    log.warn(`Custom instruction not found: ${instructionIds} — processing without an instruction`)
   }
+  if (isPolishing(instructions)) return getLlmGateway().processText(input, 'refine', undefined, undefined, options)
   log.info(`Using ${instructions.length} custom instruction(s)`)
   const prompt = composeInstructionPipelinePrompt(instructions)
   const { text, systemPrompt } = buildInstructionInvocation(prompt, input, resolveTargetLanguage())
-  return getLlmGateway().processText(text, 'custom', undefined, systemPrompt, { signal, onFallback: announceFallback })
+  return getLlmGateway().processText(text, 'custom', undefined, systemPrompt, options)
 }
+
+function findInstructions(instructionIds: string | null): CustomInstruction[] {
+  const library = getCustomInstructionService()
+  return parseActiveInstructionIds(instructionIds).flatMap((id) => library.getById(id) ?? [])
+}
+
+/** Without an instruction, and with the preset that says the same, a text is polished. */
+function isPolishing([first, ...others]: readonly CustomInstruction[]): boolean {
+  if (!first) return true
+  return (
+    others.length === 0 && first.id === CLEAN_SPEECH && first.prompt === getBuiltinInstructionDefaultPrompt(first.id)
+  )
+}
+
+const CLEAN_SPEECH = 'builtin-clean-speech'

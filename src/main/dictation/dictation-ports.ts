@@ -2,7 +2,7 @@ import type { DictationAction, ScreenContext, ZaredSession } from '../../shared/
 import type { AudioCaptureService } from '../audio/audio-capture-service.ts'
 import type { RecordingStore } from '../audio/recording-store.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
-import type { ZaredLlmRoute } from './dictation-route.ts'
+import type { ModelRoute, ZaredLlmRoute } from './dictation-route.ts'
 
 /** What a dictation asks of the speech engines. */
 export interface DictationSpeech {
@@ -44,14 +44,17 @@ interface CommandMatch {
 
 export interface DictationLanguage {
   resolveRoute(actionId: DictationAction, overrideInstructionId: string | null): ZaredLlmRoute
+  /** The text is to stay the speaker's own, only written better. */
+  isPolishing(route: ModelRoute): boolean
   /** Runs a route that uses a model and answers its text. */
-  process(route: Exclude<ZaredLlmRoute, { kind: 'insert-raw' }>, input: string, signal: AbortSignal): Promise<string>
+  process(route: ModelRoute, input: string, signal: AbortSignal): Promise<string>
 }
 
 interface DictationScreen {
   isEnabled(): boolean
   windowContext(): Promise<ScreenContext>
-  selectedText(): Promise<string | null>
+  /** Fails when it must know, and what is selected can't be read. */
+  selectedText(options: { mustKnow: boolean }): Promise<string | null>
   buildPrompt(context: ScreenContext): string
 }
 

@@ -1,8 +1,9 @@
+import { acceptPolished, isSameWording, withoutWrapping } from '../../shared/dictation/polished-text.ts'
 import type { ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationPorts } from './dictation-ports.ts'
-import { routeUsesLlm, type ZaredLlmRoute } from './dictation-route.ts'
+import { type ModelRoute, routeUsesLlm, type ZaredLlmRoute } from './dictation-route.ts'
 import type { SessionRun } from './session-run.ts'
 
 /** Half a second: nobody says anything in less. */
@@ -30,22 +31,25 @@ export async function processRecording(
   task: ProcessingTask,
   ports: DictationPorts,
 ): Promise<string> {
-  const text = await transcribe(audio, task, ports).catch((thrown) => {
+  const words = await transcribe(audio, task, ports).catch((thrown) => {
     if (thrown instanceof RunEnded || hasNoWords(thrown)) throw thrown
     throw errorFrom(thrown, ErrorCode.STTTranscriptionFailed, 'Transcription failed')
   })
-  if (!routeUsesLlm(text.route)) {
-    if (text.route.reason === 'llm-unavailable') {
-      task.onModelUnavailable(
-        new VyraError(
-          ErrorCode.LLMServerUnreachable,
-          'Ollama unavailable — inserting raw transcription without LLM post-processing',
-        ),
-      )
-    }
-    return text.cleaned
+  const selection = task.run.actionId === 'command' ? await task.captureSelection() : null
+  ensureCurrent(task)
+  if (selection) return workOnSelection(task, ports, words.cleaned, selection)
+
+  const { text, route } = await routeOf(words, task, ports)
+  if (routeUsesLlm(route)) return runModel(task, ports, route, text, words.cleaned)
+  if (route.reason === 'llm-unavailable') {
+    task.onModelUnavailable(
+      new VyraError(
+        ErrorCode.LLMServerUnreachable,
+        'Ollama unavailable — inserting raw transcription without LLM post-processing',
+      ),
+    )
   }
-  return runModel(task, ports, text.route, text.cleaned)
+  return text
 }
 
 /** No words were recognised. */
@@ -56,12 +60,15 @@ export function hasNoWords(thrown: unknown): boolean {
   )
 }
 
-async function transcribe(
-  audio: Uint8Array,
-  task: ProcessingTask,
-  ports: DictationPorts,
-): Promise<{ cleaned: string; route: ZaredLlmRoute }> {
-  const { run, session } = task
+interface Words {
+  text: string
+  /** Without slips of the tongue. */
+  cleaned: string
+  clean(said: string): string
+}
+
+async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: DictationPorts): Promise<Words> {
+  const { session } = task
   if (audio.length < MIN_TRANSCRIBED_BYTES) {
     throw new VyraError(ErrorCode.STTAudioTooShort, 'No speech detected. Please speak and try again.')
   }
@@ -82,40 +89,93 @@ async function transcribe(
   session.transcription = text
   task.onTranscript(text)
 
-  const command = await attempt(() => ports.text.matchCommand(text, run.actionId === 'command'), null)
-  ensureCurrent(task)
-  const route = ports.language.resolveRoute(run.actionId, command?.instructionId ?? null)
-  if (command) {
-    log.info(`Zared command matched: instruction=${command.instructionId}`)
-    // Where no model carries it out, its words are inserted with the others.
-    if (routeUsesLlm(route)) text = command.cleanedText
-  }
-  return { cleaned: ports.text.clean(text, language ?? result.language), route }
+  const clean = (said: string) => ports.text.clean(said, language ?? result.language)
+  return { text, cleaned: clean(text), clean }
 }
 
+/** What a spoken command asks for, or the settings. */
+async function routeOf(
+  { text, cleaned, clean }: Words,
+  { run, isCurrent }: ProcessingTask,
+  ports: DictationPorts,
+): Promise<{ text: string; route: ZaredLlmRoute }> {
+  const command = await attempt(() => ports.text.matchCommand(text, run.actionId === 'command'), null)
+  if (!isCurrent()) throw new RunEnded()
+  const route = ports.language.resolveRoute(run.actionId, command?.instructionId ?? null)
+  if (!command) return { text: cleaned, route }
+  log.info(`Zared command matched: instruction=${command.instructionId}`)
+  // Where no model carries it out, its words are inserted with the others.
+  return { text: routeUsesLlm(route) ? clean(command.cleanedText) : cleaned, route }
+}
+
+/** `words` are the text with its spoken command, for when no model answers. */
 async function runModel(
   task: ProcessingTask,
   ports: DictationPorts,
-  route: Exclude<ZaredLlmRoute, { kind: 'insert-raw' }>,
+  route: ModelRoute,
   text: string,
+  words: string,
 ): Promise<string> {
   const { run, session } = task
-  session.screenContext = mergeContext(session.screenContext, await run.windowContext, await task.captureSelection())
-  ensureCurrent(task)
-  const context = session.screenContext
-    ? await attempt(() => ports.screen.buildPrompt(session.screenContext as ScreenContext), '')
-    : ''
+  const isPolishing = ports.language.isPolishing(route)
+  // Models take what else they are told for a part of the text that they are to write better.
+  const context = isPolishing ? '' : await screenContextOf(task, ports)
   try {
     const output = await ports.language.process(route, context + text, run.controller.signal)
     ensureCurrent(task)
-    session.processedText = await ports.text.correct(output)
+    const own = isPolishing ? acceptPolished(text, output) : output
+    if (own === null) log.info('The polished text is not the dictated one any more — inserting the words as said')
+    session.processedText = await ports.text.correct(own ?? text)
     ensureCurrent(task)
     return session.processedText
   } catch (thrown) {
     if (thrown instanceof RunEnded || !task.isCurrent()) throw new RunEnded()
-    throw route.kind === 'chain'
-      ? wrapError(thrown, ErrorCode.ChainExecutionFailed, 'Chain execution failed')
-      : wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
+    const error =
+      route.kind === 'chain'
+        ? wrapError(thrown, ErrorCode.ChainExecutionFailed, 'Chain execution failed')
+        : wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
+    // After a long wait, nobody expects the words any more where the caret is now.
+    const isWaitedFor = isPolishing && error.code !== ErrorCode.LLMProcessingTimeout
+    if (!isWaitedFor && error.code !== ErrorCode.LLMServerUnreachable) throw error
+    task.onModelUnavailable(error)
+    return words
+  }
+}
+
+async function screenContextOf(task: ProcessingTask, ports: DictationPorts): Promise<string> {
+  const { run, session } = task
+  const context = mergeContext(session.screenContext, await run.windowContext, await task.captureSelection())
+  session.screenContext = context
+  ensureCurrent(task)
+  return context ? attempt(() => ports.screen.buildPrompt(context), '') : ''
+}
+
+/** What was said is an order, and must never take the place of the text that it is about. */
+async function workOnSelection(
+  task: ProcessingTask,
+  ports: DictationPorts,
+  request: string,
+  selection: string,
+): Promise<string> {
+  const { run, session } = task
+  const command = await attempt(() => ports.text.matchCommand(`${session.transcription}\n\n${selection}`, true), null)
+  ensureCurrent(task)
+  // With more words than the keyword, only all of them say what is wanted: "translate this into French".
+  const isKeywordAlone = command?.cleanedText.trim() === selection.trim()
+  const route = ports.language.resolveRoute(run.actionId, isKeywordAlone ? command.instructionId : null)
+  if (!routeUsesLlm(route)) throw new VyraError(ErrorCode.LLMServerUnreachable, 'No model for the selected text')
+  try {
+    const wanted: ModelRoute = isKeywordAlone ? route : { kind: 'request', request }
+    const output = withoutWrapping(selection, await ports.language.process(wanted, selection, run.controller.signal))
+    ensureCurrent(task)
+    if (!output || isSameWording(output, request)) {
+      throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model only repeated what it was asked')
+    }
+    session.processedText = output
+    return output
+  } catch (thrown) {
+    if (thrown instanceof RunEnded || !task.isCurrent()) throw new RunEnded()
+    throw wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
   }
 }
 

@@ -6,6 +6,8 @@ export type ZaredLlmRoute =
   | { kind: 'action'; action: string }
   | { kind: 'instruction'; instructionId: string | null; source: 'override' | 'active' }
   | { kind: 'chain'; chainId: string }
+  /** What the user says is to be done with the selected text. */
+  | { kind: 'request'; request: string }
 
 export interface RouteInput {
   defaultAction: string
@@ -17,7 +19,9 @@ export interface RouteInput {
   backend: string
 }
 
-export function routeUsesLlm(route: ZaredLlmRoute): route is Exclude<ZaredLlmRoute, { kind: 'insert-raw' }> {
+export type ModelRoute = Exclude<ZaredLlmRoute, { kind: 'insert-raw' }>
+
+export function routeUsesLlm(route: ZaredLlmRoute): route is ModelRoute {
   return route.kind !== 'insert-raw'
 }
 

@@ -47,7 +47,7 @@ function createPorts(): DictationPorts {
     screen: {
       isEnabled: () => screen.isEnabled(),
       windowContext: async () => (await screen.captureContext(false)).context,
-      selectedText: () => screen.captureSelectedText(),
+      selectedText: (options) => screen.captureSelectedText(options),
       buildPrompt: (context) => screen.buildContextPrompt(context),
     },
     output: {

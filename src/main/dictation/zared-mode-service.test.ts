@@ -3,7 +3,8 @@ import { EventEmitter } from 'node:events'
 import { existsSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import type { DictationPorts } from './dictation-ports.ts'
@@ -73,6 +74,7 @@ beforeEach(() => {
     },
     language: {
       resolveRoute: () => ({ kind: 'insert-raw', reason: 'none' }),
+      isPolishing: (route) => route.kind === 'action' && route.action === 'refine',
       process: vi.fn(async (_route, input) => `<${input}>`),
     },
     screen: {
@@ -210,10 +212,10 @@ test.each([
   [
     'the model',
     () => {
-      ports.language.resolveRoute = () => ({ kind: 'action', action: 'refine' })
-      vi.mocked(ports.language.process).mockRejectedValue(new VyraError(ErrorCode.LLMServerUnreachable, 'gone'))
+      ports.language.resolveRoute = () => ({ kind: 'action', action: 'translate' })
+      vi.mocked(ports.language.process).mockRejectedValue(new VyraError(ErrorCode.LLMModelNotFound, 'missing'))
     },
-    300,
+    ErrorCode.LLMModelNotFound,
     'hello there',
   ],
 ])('what was said is kept when %s fails, and nothing is inserted', async (_who, arrange, errorCode, transcription) => {
@@ -226,6 +228,66 @@ test.each([
     audioPath: expect.stringMatching(/\.wav$/),
   })
   expect(ports.output.insert).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['a better writing', async () => '"Hello there."', 'Hello there.'],
+  ['an answer to it', async () => 'Hello! How can I help you today?', 'hello there'],
+  ['no answer', () => Promise.reject(new VyraError(ErrorCode.LLMProcessingFailed, 'the server died')), 'hello there'],
+])('a text that is to be polished, and gets %s', async (_what, answer, inserted) => {
+  ports.language.resolveRoute = () => ({ kind: 'action', action: 'refine' })
+  ports.screen.isEnabled = () => true
+  vi.mocked(ports.screen.windowContext).mockResolvedValue({ appName: 'Mail' } as ScreenContext)
+  vi.mocked(ports.language.process).mockImplementation(answer)
+  await dictate()
+  expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith(inserted)
+  expect(ports.language.process).toHaveBeenCalledWith(expect.anything(), 'hello there', expect.anything())
+  expect(ports.screen.selectedText).not.toHaveBeenCalled()
+})
+
+describe('the command key with a text selected', () => {
+  const command = async (said: string) => {
+    vi.mocked(ports.speech.transcribe).mockResolvedValue({ text: said })
+    await press('command', 'pressed', { holdMode: true })
+    microphone.speak(1000)
+    await vi.advanceTimersByTimeAsync(1000)
+    await press('command', 'pressed')
+  }
+  beforeEach(() => {
+    ports.language.resolveRoute = (_action, instructionId) =>
+      instructionId ? { kind: 'instruction', instructionId, source: 'override' } : { kind: 'action', action: 'refine' }
+    ports.text.matchCommand = (text) =>
+      text.startsWith('Translate this') ? { instructionId: 'translate', cleanedText: text.slice(15).trim() } : null
+    vi.mocked(ports.screen.selectedText).mockResolvedValue('A long paragraph.')
+    vi.mocked(ports.language.process).mockResolvedValue('Short.')
+  })
+
+  test.each([
+    ['Make this shorter.', { kind: 'request', request: 'Make this shorter.' }],
+    ['Translate this.', { kind: 'instruction', instructionId: 'translate' }],
+    ['Translate this into French.', { kind: 'request', request: 'Translate this into French.' }],
+  ])('works on that text: %s', async (said, route) => {
+    await command(said)
+    const [[asked, input] = []] = vi.mocked(ports.language.process).mock.calls
+    expect(asked).toMatchObject(route)
+    expect(input).toBe('A long paragraph.')
+    expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith('Short.')
+  })
+
+  test.each([
+    [
+      'no model is there',
+      () => (ports.language.resolveRoute = () => ({ kind: 'insert-raw', reason: 'llm-unavailable' })),
+    ],
+    ['the model fails', () => vi.mocked(ports.language.process).mockRejectedValue(new Error('died'))],
+    ['the model repeats the order', () => vi.mocked(ports.language.process).mockResolvedValue('make this shorter')],
+    ['the selection can’t be read', () => vi.mocked(ports.screen.selectedText).mockRejectedValue(new Error('held'))],
+  ])('leaves that text alone when %s', async (_when, arrange) => {
+    arrange()
+    await command('Make this shorter.')
+    expect(payloadOf('error')).toBeDefined()
+    expect(ports.output.insert).not.toHaveBeenCalled()
+  })
 })
 
 test.each([

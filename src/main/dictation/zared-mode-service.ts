@@ -287,7 +287,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     await this.#current.parts?.capture.release()
     if (!this.#current.is(run)) return {}
     this.emit('phase', { phase: 'thinking', sessionId: run.id })
-    if (routeUsesLlm(this.#ports.language.resolveRoute(run.actionId, null))) this.#captureSelection(run)
+    if (this.#needsSelection(run)) this.#captureSelection(run)
 
     if (run.audio.bytes === 0) {
       // The press was long enough, so its speaker must hear why no text comes.
@@ -305,12 +305,23 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     return {}
   }
 
+  #needsSelection({ actionId }: SessionRun): boolean {
+    const { language } = this.#ports
+    const route = language.resolveRoute(actionId, null)
+    return actionId === 'command' || (routeUsesLlm(route) && !language.isPolishing(route))
+  }
+
+  /** The command key works on what is selected, and would else replace it by the command's own words. */
   #captureSelection(run: SessionRun): Promise<string | null> | null {
-    if (!run.windowContext) return null
-    run.selectionCapture ??= this.#ports.screen.selectedText().catch((thrown) => {
+    const mustKnow = run.actionId === 'command'
+    if (!mustKnow && !run.windowContext) return null
+    run.selectionCapture ??= this.#ports.screen.selectedText({ mustKnow }).catch((thrown) => {
       log.warn(`Selected text capture failed: ${causeOf(thrown)}`)
+      if (mustKnow) throw thrown
       return null
     })
+    // Whoever waits for it hears of the failure, maybe only once the words are there.
+    run.selectionCapture.catch(() => undefined)
     return run.selectionCapture
   }
 

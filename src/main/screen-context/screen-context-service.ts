@@ -1,10 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ScreenContextCapture } from '../../shared/dictation/screen-context.ts'
 import type { ScreenContext } from '../../shared/dictation/session.ts'
-import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { isAppExcluded, isTerminalApp } from '../../shared/typing/applications.ts'
 import {
   applyClipboardRestore,
+  type ClipboardPort,
+  type ClipboardRestorePlan,
   captureClipboard,
   planClipboardRestore,
   shellClipboardPort,
@@ -13,7 +15,7 @@ import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
 import { createDefaultForegroundWindowPort, type ForegroundWindowPort } from '../system/foreground-application.ts'
-import { waitForModifiersReleased } from '../system/key-state.ts'
+import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { sendWin32CopyChord } from '../system/send-input.ts'
 import { loadLibrary, prepareAutomation } from '../system/synthetic-keys.ts'
@@ -73,8 +75,9 @@ export class ScreenContextService {
     return { context: { appName, windowTitle, selectedText, capturedAt }, selectedTextAttempted: captureSelectedText }
   }
 
-  async captureSelectedText(): Promise<string | null> {
-    return this.#copySelection((await this.#application()).appName)
+  /** Null where nothing is selected, or it can't be read; the latter fails for someone who must know. */
+  async captureSelectedText({ mustKnow = false } = {}): Promise<string | null> {
+    return this.#copySelection((await this.#application()).appName, mustKnow)
   }
 
   /** The block that stands before the transcript; empty when nothing is known. */
@@ -101,31 +104,32 @@ export class ScreenContextService {
     }
   }
 
-  async #copySelection(appName: string | null): Promise<string | null> {
+  async #copySelection(appName: string | null, mustKnow = false): Promise<string | null> {
     const target = getFocusedWindow()
-    if (!(await waitForModifiersReleased(MODIFIER_RELEASE_TIMEOUT_MS))) {
-      log.info('Selected text capture skipped: modifier keys still held')
+    const giveUp = (reason: string) => {
+      log.info(`Selected text capture skipped: ${reason}`)
+      if (mustKnow) throw new VyraError(ErrorCode.ContextSelectedTextFailed, `선택 텍스트 캡처 실패: ${reason}`)
       return null
     }
+    if (!(await waitForModifiersReleased(mustKnow ? PASTE_RELEASE_WAIT_MS : MODIFIER_RELEASE_TIMEOUT_MS)))
+      return giveUp('modifier keys still held')
     if (isTerminalHost(appName) || isX11TerminalFocused()) {
       log.info(`Selected text capture skipped: terminal host (${appName ?? 'unknown'})`)
       return null
     }
     // An insertion at the same time would put our text where the selection is expected.
     return getTextInsertService().runExclusive(async () => {
-      if (getFocusedWindow() === target) return this.#copyThroughClipboard()
-      log.info('Selected text capture skipped: another window has taken the focus')
-      return null
+      if (getFocusedWindow() !== target) return giveUp('another window has taken the focus')
+      const clipboard = shellClipboardPort()
+      const plan = planClipboardRestore(await captureClipboard(clipboard))
+      // Who must know inserts a text in any case, which costs the clipboard the same.
+      const isCostly = plan.kind === 'write' && plan.custom.length > 0 && !mustKnow
+      if (plan.kind === 'unrestorable' || isCostly) return giveUp('클립보드를 온전히 되돌릴 수 없다')
+      return this.#copyThroughClipboard(clipboard, plan)
     })
   }
 
-  async #copyThroughClipboard(): Promise<string | null> {
-    const clipboard = shellClipboardPort()
-    const plan = planClipboardRestore(await captureClipboard(clipboard))
-    if (plan.kind === 'unrestorable' || (plan.kind === 'write' && plan.custom.length > 0)) {
-      log.info('선택 텍스트 캡처 건너뜀: 클립보드를 온전히 되돌릴 수 없다')
-      return null
-    }
+  async #copyThroughClipboard(clipboard: ClipboardPort, plan: ClipboardRestorePlan): Promise<string | null> {
     let selection: string
     try {
       await clipboard.clear()

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { acceptPolished } from './polished-text.ts'
+
+test.each([
+  ['so the the server went down at 4 15 and came back at 5', 'The server went down at 4:15 and came back at 5:00.'],
+  ['we meet on tuesday no sorry wednesday at ten', 'We meet on Wednesday at 10.'],
+  ["he don't know nothing about it", "He doesn't know anything about it."],
+  ['the budget is two hundred and fifty thousand dollars', 'The budget is $250,000.'],
+  ['the patient was born on the third of april nineteen eighty four', 'The patient was born on April 3, 1984.'],
+  ['her number is five five five oh one two three', 'Her number is 555-0123.'],
+  ['우리 아이는 땅콩을 못 먹어요', '우리 아이는 땅콩을 먹지 못해요.'],
+  ['어 예산이 이백오십만 원이라는 거예요', '예산이 250만 원이라는 거예요.'],
+  ['회의는 수요일 아니 목요일 두 시에 해요', '회의는 목요일 2시에 해요.'],
+  ['ähm also wir treffen uns um drei vor dem bahnhof', 'Wir treffen uns um 3 Uhr vor dem Bahnhof.'],
+  ['えっと明日の会議は三時からに変更になりました', '明日の会議は3時からに変更になりました。'],
+  ['вот встреча переносится на четверг', 'Встреча переносится на четверг.'],
+])('a text that is only written better stays: %s', (said, polished) => {
+  expect(acceptPolished(said, polished)).toBe(polished)
+})
+
+const report = 'can you send me the the report from last week'
+const polishedReport = 'Can you send me the report from last week?'
+test.each([
+  `Here is the corrected text:\n\n"${polishedReport}"`,
+  `**${polishedReport}**\n\n(I removed a repeated word.)`,
+  `Sure! Here's the polished version: ${polishedReport}`,
+])('what a model puts around it is taken off: %j', (answer) => {
+  expect(acceptPolished(report, answer)).toBe(polishedReport)
+})
+
+test.each([
+  ['an answer', 'what time does the pharmacy close on sundays', 'The pharmacy closes at 5 pm on Sundays.'],
+  ['an answer in the same words', 'is the meeting on friday at noon', 'The meeting is on Friday at noon.'],
+  ['a promise', report, 'I can send you the report from last week.'],
+  ['the order carried out', 'write a note to the neighbours', 'Dear neighbours,\n\nThank you for the soup!'],
+  ['a report on it', 'send the contract to 14 clients', 'The contract will be sent to 14 clients.'],
+  ['another number', 'the flight is delayed by two hours', 'The flight is delayed by three hours.'],
+  ['another person', 'my son is allergic to peanuts', 'Your son is allergic to peanuts.'],
+  ['the opposite', 'he must not eat any nuts', 'He must eat nuts.'],
+  ['something more', report, `${polishedReport} I need it for the meeting tomorrow with the whole team.`],
+  [
+    'something less',
+    'We met on Monday. He wants to start in June. The kitchen will cost a lot of money. Please call him.',
+    'We met on Monday. He wants to start in June. Please call him.',
+  ],
+  ['a translation', '오늘 점심 뭐 먹을까', 'What should we eat for lunch today?'],
+  ['a Korean answer', '여기 주차해도 되나요', '여기 주차해도 됩니다.'],
+  ['another tone', '나 오늘 늦어 먼저 먹고 있어', '저 오늘 늦어요. 먼저 먹고 있어요.'],
+  ['the Korean opposite', '우리 아이는 땅콩을 못 먹어요', '우리 아이는 땅콩을 먹어요.'],
+])('%s is refused', (_what, said, answer) => {
+  expect(acceptPolished(said, answer)).toBeNull()
+})
+
+test('a long text is judged at once', () => {
+  const sentence = 'we went to the station number 12 and nobody was there so we did not wait for the train. '
+  const startedAt = performance.now()
+  expect(acceptPolished(sentence.repeat(500), sentence.repeat(500))).not.toBeNull()
+  expect(performance.now() - startedAt).toBeLessThan(2000)
+})

@@ -1,0 +1,149 @@
+/** A number as it stands in a text. Spoken ones may be meant in several ways: "four fifteen" is 4:15, or 4 and 15. */
+interface SpokenNumber {
+  readings: string[]
+  pieces: string[]
+  /** "One", "second" and 이 mean a number only at times. */
+  isCertain: boolean
+}
+
+interface Part {
+  value: number
+  digits: string
+  /** Multiplies what stands before it, such as "thousand". */
+  isScale: boolean
+  isCertain: boolean
+}
+
+const ENGLISH_WORDS = [
+  'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen',
+  'oh first second third fourth fifth sixth seventh eighth ninth tenth eleventh twelfth thirteenth fourteenth fifteenth',
+]
+const ENGLISH = new Map<string, number>([
+  ...ENGLISH_WORDS.flatMap((words) => words.split(' ').map((word, value) => [word, value] as const)),
+  ...'twenty thirty forty fifty sixty seventy eighty ninety'
+    .split(' ')
+    .map((word, index) => [word, index * 10 + 20] as const),
+  ...Object.entries({ half: 30, quarter: 15, noon: 12, midnight: 12, dozen: 12, twentieth: 20, thirtieth: 30 }),
+])
+const ENGLISH_SCALES: Record<string, number> = { hundred: 100, thousand: 1e3, million: 1e6, billion: 1e9 }
+const MAYBE_NO_NUMBER =
+  /^(?:zero|oh|one|first|second|third|half|quarter|noon|midnight|dozen|hundred|thousand|million|billion)$/
+const BETWEEN_PARTS = /^(?:and|past|point)$/
+
+const EAST_ASIAN_DIGITS = ['영일이삼사오육칠팔구', '공一二三四五六七八九', '〇 两   륙', '零 兩']
+const EAST_ASIAN_SCALES: Record<string, number> = {
+  ...{ 십: 10, 백: 100, 천: 1e3, 만: 1e4, 억: 1e8 },
+  ...{ 十: 10, 百: 100, 千: 1e3, 万: 1e4, 萬: 1e4, 億: 1e8, 亿: 1e8 },
+}
+const EAST_ASIAN = new Map(
+  EAST_ASIAN_DIGITS.flatMap((digits) => Array.from(digits, (digit, value) => [digit, value] as const)).filter(
+    ([digit]) => digit !== ' ',
+  ),
+)
+const KOREAN_TENS = ['열', '스물', '서른', '마흔', '쉰', '예순', '일흔', '여든', '아흔']
+const KOREAN_UNITS = [
+  ['하나', '한'],
+  ['둘', '두'],
+  ['셋', '세'],
+  ['넷', '네'],
+  ['다섯'],
+  ['여섯'],
+  ['일곱'],
+  ['여덟'],
+  ['아홉'],
+]
+const KOREAN = new RegExp(
+  `(?<!\\p{L})(?:(스무)|(${KOREAN_TENS.join('|')})?(${KOREAN_UNITS.flat().join('|')})?)(?=\\s?(?:시|개|명|번|살|달|장|잔|권|병|마리|사람|분|대|군데|가지|배|킬로|시간|주)(?!\\p{L}{3}))`,
+  'gu',
+)
+/** Korean numbers begin a word; the same syllables inside of one mean anything. */
+const TOKEN =
+  /\d+(?:,\d{3})+(?!\d)|\d+(?:\.\d+)?|(?<![\p{L}])[영일이삼사오육륙칠팔구공십백천만억]+|(?<=\d)[십백천만억]+|\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}])+|[.!?。？！;]\s/gu
+
+/** The numbers of a text in digits, and in English, Korean, Chinese and Japanese words. */
+export function numbersIn(text: string): SpokenNumber[] {
+  const plain = text
+    .normalize('NFKC')
+    .toLowerCase()
+    // The numbers of a list, and full hours.
+    .replace(/^\s*\d{1,2}[.)]\s/gm, '')
+    .replace(/(\d):00\b/g, '$1')
+    .replace(KOREAN, (word, twenty, tens, unit) => (word ? ` ${twenty ? 20 : koreanValue(tens, unit)} ` : ''))
+  const numbers: Part[][] = []
+  let run: Part[] = []
+  for (const token of Array.from(plain.matchAll(TOKEN), ([found]) =>
+    /^[가-힣]/.test(found) && isKoreanNumber(found) ? [...found] : found,
+  ).flat()) {
+    const part = partOf(token)
+    if (part) run.push(part)
+    else if (!BETWEEN_PARTS.test(token)) run = []
+    if (part && run.length === 1) numbers.push(run)
+  }
+  return numbers.map(describe)
+}
+
+/** Those that another text doesn't have, however it writes them. */
+export function numbersMissing(numbers: readonly SpokenNumber[], among: readonly SpokenNumber[]): SpokenNumber[] {
+  const known = new Set(among.flatMap(({ readings, pieces }) => [...readings, ...pieces]))
+  return numbers.filter(
+    ({ readings, pieces, isCertain }) =>
+      isCertain && !readings.some((reading) => known.has(reading)) && !pieces.every((piece) => known.has(piece)),
+  )
+}
+
+function isKoreanNumber(word: string): boolean {
+  return Array.from(word).every((syllable) => EAST_ASIAN.has(syllable) || syllable in EAST_ASIAN_SCALES)
+}
+
+/** Whether an English word, or an East Asian character, is one of a number. */
+export function isNumberWord(word: string): boolean {
+  return ENGLISH.has(word) || EAST_ASIAN.has(word) || word in ENGLISH_SCALES || word in EAST_ASIAN_SCALES
+}
+
+function partOf(token: string): Part | null {
+  if (/^\d/.test(token)) {
+    const written = token.replaceAll(',', '')
+    return { value: Number(written), digits: written.replace('.', ''), isScale: false, isCertain: true }
+  }
+  const scale = ENGLISH_SCALES[token] ?? EAST_ASIAN_SCALES[token]
+  const value = scale ?? ENGLISH.get(token) ?? EAST_ASIAN.get(token)
+  if (value === undefined) return null
+  const isCertain = ENGLISH.has(token) && !MAYBE_NO_NUMBER.test(token)
+  return { value, digits: String(value), isScale: scale !== undefined, isCertain }
+}
+
+function describe(parts: readonly Part[]): SpokenNumber {
+  const pieces = joinTens(parts)
+  return {
+    readings: [String(sumUp(parts)), pieces.join('')],
+    pieces: pieces.map((piece) => piece.replace(/^0+(?=\d)/, '')),
+    isCertain: parts.some(({ isCertain }) => isCertain),
+  }
+}
+
+/** "Two hundred fifty thousand": a scale multiplies all that is smaller than itself. */
+function sumUp(parts: readonly Part[]): number {
+  const sums: number[] = []
+  for (const { value, isScale } of parts) {
+    let counted = 0
+    while (isScale && (sums.at(-1) ?? value) < value) counted += sums.pop() ?? 0
+    sums.push(isScale ? (counted || 1) * value : value)
+  }
+  return Math.round(sums.reduce((sum, value) => sum + value, 0))
+}
+
+/** "Eighty four" is one piece. */
+function joinTens(parts: readonly Part[]): string[] {
+  const pieces: string[] = []
+  for (const { value, digits } of parts) {
+    const last = pieces.at(-1) ?? ''
+    if (/^[2-9]0$/.test(last) && value > 0 && value < 10) pieces[pieces.length - 1] = `${last[0]}${value}`
+    else pieces.push(digits)
+  }
+  return pieces
+}
+
+function koreanValue(tens: string | undefined, unit: string | undefined): number {
+  const units = unit ? KOREAN_UNITS.findIndex((names) => names.includes(unit)) + 1 : 0
+  return (tens ? KOREAN_TENS.indexOf(tens) + 1 : 0) * 10 + units
+}
