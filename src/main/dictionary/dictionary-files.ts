@@ -22,6 +22,7 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
+import { decodeText } from '../system/decode-text.ts'
 import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
 import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
@@ -66,7 +67,10 @@ export async function importDictionary({
 }
 
 export async function askWhatToImport(format: DictionaryFormat): Promise<string | undefined> {
-  const { canceled, filePaths } = await dialog.showOpenDialog({ properties: ['openFile'], filters: [filterOf(format)] })
+  const filter = filterOf(format)
+  // Spreadsheets also save tables as text.
+  if (format === 'csv') filter.extensions.push('txt', 'tsv')
+  const { canceled, filePaths } = await dialog.showOpenDialog({ properties: ['openFile'], filters: [filter] })
   return canceled ? undefined : filePaths[0]
 }
 
@@ -88,13 +92,11 @@ function filterOf(format: DictionaryFormat): FileFilter {
   return format === 'csv' ? { name: 'CSV', extensions: ['csv'] } : { name: 'JSON', extensions: ['json'] }
 }
 
-/** A file in another encoding is refused, because its words would arrive as question marks. */
 async function readText(path: string): Promise<string> {
   try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(await readFile(path))
+    return decodeText(await readFile(path))
   } catch (thrown) {
-    const cause = thrown instanceof TypeError ? 'the file is not UTF-8 text' : causeOf(thrown)
-    const error = new VyraError(ErrorCode.DictionaryImportFailed, `Failed to read dictionary file: ${cause}`)
+    const error = new VyraError(ErrorCode.DictionaryImportFailed, `Failed to read dictionary file: ${causeOf(thrown)}`)
     throw error.because(reasonOf(thrown)?.key ?? 'error.dictionaryFile')
   }
 }
@@ -107,7 +109,8 @@ function importRecords(records: DictionaryRecord[]): DictionaryImportOutcome {
   const insert = prepareInsert()
   for (const record of records) {
     const row = toDictionaryImportRow(record, now)
-    if (!row.ok) outcome.errors++
+    // A word with a damaged letter in it corrects nothing.
+    if (!row.ok || row.value.word.includes('\ufffd')) outcome.errors++
     else if (known.has(identityOf(row.value)) || !insert(row.value)) outcome.skipped++
     else {
       outcome.imported++

@@ -78,9 +78,7 @@ test('a file is imported whole or refused', async () => {
   })
   expect(pushed).toHaveBeenCalledTimes(2)
   const refused: [string | Uint8Array, string, RegExp][] = [
-    [Buffer.from('word\n회의', 'utf16le'), 'csv', /^Failed to read .* not UTF-8 text$/],
-    [Buffer.from([0x77, 0x6f, 0x72, 0x64, 0x0a, 0xc8, 0xb8, 0xc0, 0xc7]), 'csv', /^Failed to read .* not UTF-8 text$/],
-    ['Word\nx', 'csv', /^Invalid dictionary file: missing "word" column$/],
+    ['wort\nx', 'csv', /^Invalid dictionary file: missing "word" column$/],
     ['{"entries":[{"word":"a"},{"wo', 'json', /^Invalid dictionary file: /],
     ['x', 'xml', /^Unsupported dictionary format: xml$/],
   ]
@@ -95,6 +93,17 @@ test('a file is imported whole or refused', async () => {
   getDatabase().$client.exec('DROP TRIGGER full')
   expect(await importFile(['word', ...rows].join('\n'))).toMatchObject({ imported: 100_000 })
 }, 30_000)
+
+test.each([
+  ['its own', '\ufeffWord,Pronunciation\r\n회의,모임\r\n'],
+  ['semicolons', 'sep=;\r\nWORD;Pronunciation;\r\n"회의";모임;\r\n'],
+  // "회의" and "모임" as Windows in Korea writes them.
+  ['an older encoding', Buffer.from('Word;Pronunciation\r\n\xc8\xb8\xc0\xc7;\xb8\xf0\xc0\xd3\r\n', 'latin1')],
+  ['"Unicode text"', Buffer.from('\ufeffWord\tPronunciation\r\n회의\t모임\r\n', 'utf16le')],
+])('a spreadsheet is imported as it is saved with %s', async (_, content) => {
+  expect(await importFile(content)).toEqual({ imported: 1, skipped: 0, errors: 0 })
+  expect(service.list({ page: 0, pageSize: 5 }).entries).toMatchObject([{ word: '회의', pronunciation: '모임' }])
+})
 
 test('exports to the chosen file, one dialog at a time', async () => {
   registerDictionaryHandlers()

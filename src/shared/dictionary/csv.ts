@@ -14,7 +14,7 @@ export function csvText(rows: readonly (string | number)[][]): string {
 }
 
 /** Rows of cells as they stand, without the blank rows. A quotation that never closes runs to the end. */
-export function parseCsvRows(text: string): string[][] {
+export function parseCsvRows(text: string, separator = ','): string[][] {
   const rows: string[][] = []
   let row: string[] = []
   let cell = ''
@@ -40,7 +40,7 @@ export function parseCsvRows(text: string): string[][] {
         position++
       }
     } else if (character === '"') quoted = true
-    else if (character === ',') endCell()
+    else if (character === separator) endCell()
     else if (character === '\r' || character === '\n') {
       if (character === '\r' && next === '\n') position++
       endRow()

@@ -47,7 +47,7 @@ test('files from elsewhere', () => {
   ])
   expect(csv('word\n"cut off,\nhere')).toEqual([{ word: 'cut off,\nhere' }])
   expect(() => csv(' \n')).toThrow('empty CSV')
-  expect(() => csv('Word\nx')).toThrow('missing "word" column')
+  expect(() => csv('words\nx')).toThrow('missing "word" column')
   expect(parseDictionaryFile('[{"word":"a"},5,null,[],{}]', 'json')).toEqual([{ word: 'a' }, {}])
   for (const text of ['5', 'null', '{"entries":{}}', '{"entries":[{"wo', '\uFEFF[]']) {
     expect(() => parseDictionaryFile(text, 'json'), text).toThrow()

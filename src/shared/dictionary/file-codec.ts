@@ -59,11 +59,23 @@ export function toDictionaryImportRow(record: DictionaryRecord, now: number): Va
 }
 
 function parseCsv(text: string): DictionaryRecord[] {
-  const [header, ...rows] = parseCsvRows(text.replace(/^\uFEFF/, ''))
+  const [, named, content = ''] = /^\uFEFF?(?:sep=(.)\r?\n)?(.*)$/s.exec(text) ?? []
+  const [header, ...rows] = parseCsvRows(content, named ?? separatorOf(content))
   if (!header) throw new Error('empty CSV')
-  const names = header.map((name) => name.trim())
+  const names = header.map(columnName)
   if (!names.includes('word')) throw new Error('missing "word" column')
   return rows.map((row) => Object.fromEntries(names.map((name, column) => [name, row[column] ?? ''])))
+}
+
+/** Spreadsheets take the one of their user's country, and tabs in what they call text. */
+function separatorOf(text: string): string | undefined {
+  const [firstLine = ''] = text.trimStart().split(/[\r\n]/, 1)
+  return [',', ';', '\t'].find((each) => parseCsvRows(firstLine, each)[0]?.some((name) => columnName(name) === 'word'))
+}
+
+function columnName(written: string): string {
+  const name = written.trim()
+  return CSV_COLUMNS.find((column) => column.toLowerCase() === name.toLowerCase()) ?? name
 }
 
 function parseJson(text: string): DictionaryRecord[] {
