@@ -9,11 +9,9 @@ const DIAGNOSTICS_LIMIT = 1_000_000
 const SPEECH_AUDIO = ['-ar', String(AUDIO_FORMAT.SAMPLE_RATE), '-ac', String(AUDIO_FORMAT.CHANNELS)]
 
 export function buildConvertToWavArgs(source: string, wav: string): string[] {
-  return ['-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16', '-y', wav]
-}
-
-export function buildProbeDurationArgs(wav: string): string[] {
-  return ['-i', wav, '-f', 'null', '-']
+  // Nothing but the sound, so that the file's size tells its length.
+  const bare = ['-map_metadata', '-1', '-fflags', '+bitexact']
+  return ['-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16', ...bare, '-y', wav]
 }
 
 export function buildExtractChunkArgs(wav: string, startSec: number): string[] {
@@ -21,13 +19,8 @@ export function buildExtractChunkArgs(wav: string, startSec: number): string[] {
   return [...range, '-i', wav, ...SPEECH_AUDIO, '-f', 's16le', '-acodec', 'pcm_s16le', 'pipe:1']
 }
 
-export function parseFfmpegDuration(diagnostics: string): number | null {
-  const [, hours, minutes, seconds, hundredths] = /Duration:\s*(\d+):(\d+):(\d+)\.(\d+)/.exec(diagnostics) ?? []
-  if (hundredths === undefined) return null
-  return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) + Number(hundredths) / 100
-}
-
-export function estimateWavDurationSec(fileBytes: number): number {
+/** Of a converted file: what programs print about one may be a text that somebody wrote into it. */
+export function wavDurationSec(fileBytes: number): number {
   return Math.max(0, (fileBytes - WAV_HEADER_BYTES) / PCM16_MONO_16K_BYTES_PER_SECOND)
 }
 

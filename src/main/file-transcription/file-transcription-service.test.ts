@@ -37,7 +37,8 @@ let service: FileTranscriptionService
 let states: string[]
 
 beforeAll(() => {
-  spawnSync('ffmpeg', ['-f', 'lavfi', '-i', 'sine=duration=61', '-v', 'error', speech])
+  const comment = ['-metadata', 'comment=Duration: 00:00:25.00']
+  spawnSync('ffmpeg', ['-f', 'lavfi', '-i', 'sine=duration=61', '-v', 'error', ...comment, speech])
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 beforeEach(() => {

@@ -26,14 +26,12 @@ import { type ChunkSpeech, ChunkTranscriber } from './chunk-transcriber.ts'
 import {
   buildConvertToWavArgs,
   buildExtractChunkArgs,
-  buildProbeDurationArgs,
   CHUNK_DURATION_SEC,
   countChunks,
-  estimateWavDurationSec,
   explainFailedConversion,
   type FfmpegRun,
-  parseFfmpegDuration,
   runFfmpeg,
+  wavDurationSec,
 } from './ffmpeg-media.ts'
 
 export const SUPPORTED_MEDIA_EXTENSIONS = [
@@ -185,7 +183,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
     await convert(job, ffmpeg, filePath, wav)
     await onConverted?.(wav)
     stopIfCancelled(job)
-    const totalDurationSec = await readDuration(job, ffmpeg, wav)
+    const totalDurationSec = await readDuration(wav)
 
     this.#enter(job, 'transcribing')
     const transcriber = new ChunkTranscriber(language, this.#speech)
@@ -320,15 +318,9 @@ async function convert(job: FileTranscriptionJob, ffmpeg: string, source: string
   throw reason.startsWith('No space') ? error.because('error.diskFull') : error
 }
 
-async function readDuration(job: FileTranscriptionJob, ffmpeg: string, wav: string): Promise<number> {
-  const probe = await runFor(job, ffmpeg, buildProbeDurationArgs(wav), 'ffmpeg error').catch((thrown) => {
-    if (job.cancelled) throw thrown
-    return null
-  })
-  const duration = parseFfmpegDuration(probe?.diagnostics ?? '')
-  if (duration !== null) return duration
+async function readDuration(wav: string): Promise<number> {
   try {
-    return estimateWavDurationSec((await stat(wav)).size)
+    return wavDurationSec((await stat(wav)).size)
   } catch {
     throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, 'Cannot determine audio duration')
   }
