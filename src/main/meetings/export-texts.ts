@@ -1,6 +1,11 @@
 import { cutText } from '../../shared/cut-text.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
-import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import {
+  formatTranscriptLines,
+  formatTranscriptTimestamp,
+  readTranscriptLines,
+  type TranscriptLine,
+} from '../../shared/meetings/transcript-lines.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
 
@@ -46,9 +51,20 @@ export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate)
     ...memoTable(memos, t),
     ...['', '---', ''],
     ...[`## ${t('meetings.file.fullTranscript')}`, ''],
-    rawTranscript ?? t('meetings.file.none'),
+    turnsOf(rawTranscript) || t('meetings.file.none'),
   ]
   return `${lines.join('\n')}\n`
+}
+
+/** Each speaker's turn as a paragraph: Markdown runs lines together. */
+function turnsOf(transcript: string | null): string {
+  const turns: TranscriptLine[] = []
+  for (const line of readTranscriptLines(transcript)) {
+    const turn = turns.at(-1)
+    if (turn?.speaker && turn.speaker === line.speaker) turn.text += ` ${line.text}`
+    else turns.push(line)
+  }
+  return turns.map((turn) => formatTranscriptLines([turn])).join('\n\n')
 }
 
 function memoTable(memos: readonly MeetingMemo[], t: Translate): string[] {

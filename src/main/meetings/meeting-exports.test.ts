@@ -9,6 +9,7 @@ import { exportDocument, exportMarkdown, exportPdf, exportTranscript } from './m
 const data = dataFolderPerTest()
 
 const id = 'meeting'
+const TRANSCRIPT = '[00:01] 네\n[00:02] [민수] 시작할까요?\n[00:05] [민수] 자료는 받으셨죠?\n[00:09] [지영] 네'
 const startedAt = new Date(2025, 2, 7, 9, 5).getTime()
 
 beforeEach(() => {
@@ -17,7 +18,7 @@ beforeEach(() => {
     .insert(meetingSessions)
     .values({
       ...{ id, startedAt, endedAt: startedAt + 2_400_000, durationMs: 2_400_000, createdAt: 1, updatedAt: 1 },
-      ...{ title: '주간: 회의', rawTranscript: '[00:01] 네', editedTranscript: '', sttModel: 'large-v3-turbo' },
+      ...{ title: '주간: 회의', rawTranscript: TRANSCRIPT, editedTranscript: '', sttModel: 'large-v3-turbo' },
     })
     .run()
   database
@@ -61,6 +62,10 @@ test('a meeting as Markdown holds its minutes, memos and transcript', async () =
 ## 원문 전사
 
 [00:01] 네
+
+[00:02] [민수] 시작할까요? 자료는 받으셨죠?
+
+[00:09] [지영] 네
 `)
 })
 
