@@ -5,6 +5,7 @@ import { ErrorCode } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { inferenceCpuThreads, LocalLLMService } from './local-llm-service.ts'
+import { CONTEXT_TOKENS } from './server-room.ts'
 
 let server: ModelServer
 let local: LocalLLMService
@@ -50,7 +51,14 @@ test('sends what a request asks for, within the limits', async () => {
       stream: false,
       keep_alive: '10m',
       think: false,
-      options: { num_thread: inferenceCpuThreads(availableParallelism()), temperature: 0.3, num_predict: 4096 },
+      truncate: false,
+      shift: false,
+      options: {
+        num_thread: inferenceCpuThreads(availableParallelism()),
+        temperature: 0.3,
+        num_predict: 4096,
+        num_ctx: CONTEXT_TOKENS,
+      },
     }),
   )
 })
@@ -97,9 +105,12 @@ test('a model that the server lacks is named', async () => {
   await expect(collect(local.streamGenerate('x'))).rejects.toMatchObject(missing)
 })
 
-test('a lost connection says why', async () => {
+test('a lost connection says why, and the next request knows of it', async () => {
   await server.close()
-  await expect(local.generate('x')).rejects.toThrow(/ECONNREFUSED/)
+  const lost = local.generate('x')
+  await expect(lost).rejects.toThrow(/ECONNREFUSED/)
+  await expect(lost).rejects.toEqual(failure(ErrorCode.LLMServerUnreachable))
+  await expect.poll(() => local.isAvailable()).toBe(false)
   server = await startModelServer()
 })
 
@@ -143,6 +154,34 @@ test('takes reasoning out of a processed text and refuses an empty rest', async 
   expect(await local.processText('x', 'grammar')).toBe('결과')
   expect(requestOf('/api/generate')?.body.system).toMatch(/^\/no_think\n다음 텍스트의 문법 오류만/)
   await expect(local.processText('x', 'grammar')).rejects.toEqual(failure(ErrorCode.LLMProcessingFailed))
+})
+
+test('a text that the model has no room for is refused, not cut', async () => {
+  server.plan('/api/generate', { status: 400, reply: '{"error":"the input length exceeds the context length"}' })
+  await expect(local.processText('x', 'refine')).rejects.toEqual(failure(ErrorCode.LLMPromptTooLong))
+})
+
+test('what a model thinks aloud is no part of its streamed answer, and one that does is known afterwards', async () => {
+  const chat = async (model: string, reply: string) => {
+    server.plan('/api/chat', { reply, chunkBytes: 7 })
+    return collect(local.chatStream([{ role: 'user', content: 'x' }], { model }))
+  }
+  expect((await chat('open', '<think>hm</think>\n\nTwo < three.')).pieces.join('')).toBe('Two < three.')
+  await chat('closing', 'Let me see.</think> First.')
+  expect((await chat('closing', 'Well, well.</think> Second.')).pieces.join('')).toBe('Second.')
+  expect((await chat('closing', 'No thought.')).value).toBe('No thought.')
+})
+
+test('background work lets whoever waits go first', async () => {
+  const answers: string[] = []
+  const note = (name: string) => () => void answers.push(name)
+  server.plan('/api/generate', { firstTokenDelayMs: 50 }, { firstTokenDelayMs: 50 })
+  const waitedFor = local.generate('typing').then(note('typing'))
+  const background = local.generate('meeting', { isBackground: true }).then(note('meeting'))
+  await waitedFor
+  await local.generate('typing again').then(note('typing again'))
+  await background
+  expect(answers).toEqual(['typing', 'typing again', 'meeting'])
 })
 
 test('two requests for one model share one download', async () => {

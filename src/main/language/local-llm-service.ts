@@ -10,9 +10,12 @@ import { getLocalModelId, getOllamaServerUrl, LocalModelServer, log, ollamaEndpo
 import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
 import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts'
 import { describeRefusal, reasonOfOllama } from './ollama-refusal.ts'
-import { type OllamaFrame, parseOllamaFrame, readNdjsonLines, stripReasoningBlocks } from './ollama-stream.ts'
+import { type OllamaFrame, parseOllamaFrame, readNdjsonLines } from './ollama-stream.ts'
 import { resolveSystemPrompt, SUGGESTION_NO_THINK_PREFIX } from './prompts.ts'
+import { CONTEXT_TOKENS } from './server-room.ts'
+import { SpokenAnswer, withoutThinking } from './thinking-aloud.ts'
 import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
+import { WaitingLine } from './waiting-line.ts'
 
 const MAX_OUTPUT_TOKENS = 4096
 const GENERATE = { maxTokens: 2048, timeoutMs: 120_000, temperature: 0.3 }
@@ -30,6 +33,7 @@ interface StreamTexts {
 /** Asks the local model server for text. */
 export class LocalLLMService extends LocalModelServer {
   readonly residency = new ModelResidencyLedger()
+  readonly #line = new WaitingLine()
 
   async generate(prompt: string, options: LlmGenerateOptions = {}): Promise<LlmGenerateResult> {
     return (await this.#generate(prompt, options)).result
@@ -49,40 +53,41 @@ export class LocalLLMService extends LocalModelServer {
       stream: true,
       keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
       think: false,
+      ...REFUSES_TOO_LONG,
       options: { ...inferenceOptions(options, GENERATE), ...(options.stop?.length && { stop: options.stop }) },
     }
+    const answer = new SpokenAnswer(model)
     let text = ''
     for await (const frame of this.#frames('generate', body, options, GENERATE.timeoutMs, GENERATE_TEXTS)) {
-      const token = textOf(frame.response)
+      const isDone = frame.done === true
+      const token = answer.add(textOf(frame.response)) + (isDone ? answer.end() : '')
       text += token
-      if (frame.done) {
-        this.emit('token', { token, done: true })
-        if (token) yield token
-        logTimings(model, frame)
-        const result = describeResult(frame, text, model)
-        this.emit('complete', { result })
-        return result
-      }
-      if (typeof frame.response !== 'string') continue
-      this.emit('token', { token, done: false })
-      yield token
+      if (token || isDone) this.emit('token', { token, done: isDone })
+      if (token) yield token
+      if (!isDone) continue
+      logTimings(model, frame)
+      const result = describeResult(frame, text, model)
+      this.emit('complete', { result })
+      return result
     }
     throw new VyraError(ErrorCode.LLMProcessingFailed, GENERATE_TEXTS.endedEarly)
   }
 
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
     this.#requireServer('Ollama server not available')
+    const model = options.model ?? getLocalModelId()
     const body = {
-      model: options.model ?? getLocalModelId(),
+      model,
       messages: toRoleMessages(toChatRequest(messages)),
       stream: true,
       keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
       think: false,
       options: inferenceOptions(options, CHAT),
     }
+    const answer = new SpokenAnswer(model)
     let reply = ''
     for await (const frame of this.#frames('chat', body, options, CHAT.timeoutMs, CHAT_TEXTS)) {
-      const piece = textOf(frame.message?.content)
+      const piece = answer.add(textOf(frame.message?.content)) + (frame.done ? answer.end() : '')
       reply += piece
       if (piece) yield piece
       if (frame.done) return reply
@@ -100,14 +105,18 @@ export class LocalLLMService extends LocalModelServer {
     const { signal, timeoutMs } = options
     if (signal?.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM processing was cancelled')
     const systemPrompt = `${SUGGESTION_NO_THINK_PREFIX}\n${resolveSystemPrompt(action, targetLanguage, customPrompt)}`
-    const { result, isCut } = await this.#generate(text, { systemPrompt, signal, timeoutMs })
-    const processed = stripReasoningBlocks(result.text)
-    if (!processed) {
+    const { result, isCut } = await this.#generate(text, {
+      systemPrompt,
+      signal,
+      timeoutMs,
+      maxTokens: REWRITES.includes(action) ? mostTokensOf(text) : MAX_OUTPUT_TOKENS,
+    })
+    if (!result.text) {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
     }
     // It takes the place of the user's own text, whose end must not go missing unnoticed.
     if (isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM cut the text off before its end')
-    return processed
+    return result.text
   }
 
   /** Frees the memory of the models that we had loaded; those of other programs stay. */
@@ -134,7 +143,9 @@ export class LocalLLMService extends LocalModelServer {
     const model = options.model ?? getLocalModelId()
     const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
     const settings = inferenceOptions(options, GENERATE)
-    const call = this.calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs))
+    const timeoutMs = resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs)
+    const leave = await this.#takeTurn(options)
+    const call = this.calls.begin(options.signal, timeoutMs)
     try {
       const response = await post('generate', call.signal, {
         model,
@@ -143,6 +154,7 @@ export class LocalLLMService extends LocalModelServer {
         stream: false,
         keep_alive: keepAlive,
         think: false,
+        ...REFUSES_TOO_LONG,
         options: settings,
       })
       if (!response.ok) {
@@ -150,12 +162,13 @@ export class LocalLLMService extends LocalModelServer {
       }
       const reply = withoutError((await response.json()) as OllamaFrame)
       this.residency.noteRequest(model, keepAlive, Date.now())
-      const result = describeResult(reply, textOf(reply.response), model)
+      const result = describeResult(reply, withoutThinking(textOf(reply.response)), model)
       this.emit('complete', { result })
       return { result, isCut: reply.done_reason === 'length' }
     } catch (thrown) {
-      throw toRequestError(thrown, call, 'LLM generation failed')
+      throw this.#toRequestError(thrown, call, 'LLM generation failed')
     } finally {
+      leave()
       call.close()
     }
   }
@@ -167,7 +180,9 @@ export class LocalLLMService extends LocalModelServer {
     defaultTimeoutMs: number,
     texts: StreamTexts,
   ): AsyncGenerator<OllamaFrame, void, void> {
-    const call = this.calls.begin(options.signal, resolveTimeoutMs(options.timeoutMs, defaultTimeoutMs))
+    const timeoutMs = resolveTimeoutMs(options.timeoutMs, defaultTimeoutMs)
+    const leave = await this.#takeTurn(options)
+    const call = this.calls.begin(options.signal, timeoutMs)
     let reader: ByteReader | undefined
     let isComplete = false
     try {
@@ -186,7 +201,7 @@ export class LocalLLMService extends LocalModelServer {
       }
       call.signal.throwIfAborted()
     } catch (thrown) {
-      throw toRequestError(thrown, call, texts.failed)
+      throw this.#toRequestError(thrown, call, texts.failed)
     } finally {
       // An aborted request has ended its reader already.
       if (!call.signal.aborted) {
@@ -194,9 +209,41 @@ export class LocalLLMService extends LocalModelServer {
       }
       if (!isComplete) call.abort('cancelled')
       if (reader) this.residency.noteRequest(body.model, body.keep_alive, Date.now())
+      leave()
       call.close()
     }
   }
+
+  /** Answers what to call at the end. */
+  async #takeTurn({ isBackground, signal }: LlmGenerateOptions): Promise<() => void> {
+    if (!isBackground) return this.#line.enter()
+    await this.#line.letOthersFirst(signal)
+    return () => undefined
+  }
+
+  #toRequestError(thrown: unknown, call: ModelCall, prefix: string): VyraError {
+    if (call.abortCause === 'timeout') {
+      return new VyraError(ErrorCode.LLMProcessingTimeout, 'LLM generation timed out')
+    }
+    if (call.signal.aborted) return new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled')
+    if (thrown instanceof VyraError) return thrown
+    // The HTTP client's own kind: the server is gone, and whoever asks next should know at once.
+    if (!(thrown instanceof TypeError)) return errorFrom(thrown, ErrorCode.LLMProcessingFailed, prefix)
+    void this.checkAvailability()
+    return errorFrom(thrown, ErrorCode.LLMServerUnreachable, prefix)
+  }
+}
+
+/** The server would drop a text's beginning, or the instruction, and answer as if nothing were missing. */
+const REFUSES_TOO_LONG = { truncate: false, shift: false }
+
+/** These answer with about as many words as they got. A weak model that goes on and on keeps its user waiting. */
+const REWRITES: readonly LlmAction[] = ['refine', 'grammar']
+
+function mostTokensOf(text: string): number {
+  // A token is at least a syllable, or a word's part; some models need two for a syllable of Korean.
+  const tokens = /[^\p{Script=Latin}\p{P}\p{N}\s]/u.test(text) ? text.length * 2 : text.length / 2
+  return Math.min(MAX_OUTPUT_TOKENS, Math.round(tokens) + 60)
 }
 
 const GENERATE_TEXTS: StreamTexts = {
@@ -256,7 +303,7 @@ function inferenceOptions(options: LlmGenerateOptions, defaults: { maxTokens: nu
     ...localInferenceCpuOptions(getOllamaServerUrl()),
     temperature: options.temperature ?? defaults.temperature,
     num_predict: resolveMaxTokens(options.maxTokens, defaults.maxTokens, MAX_OUTPUT_TOKENS),
-    ...(options.contextTokens && { num_ctx: options.contextTokens }),
+    num_ctx: CONTEXT_TOKENS,
   }
 }
 
@@ -278,13 +325,6 @@ function withoutError(frame: OllamaFrame): OllamaFrame {
 
 function discard(response: Response): void {
   response.body?.cancel().catch(() => {})
-}
-
-function toRequestError(thrown: unknown, call: ModelCall, prefix: string): VyraError {
-  if (call.abortCause === 'timeout') return new VyraError(ErrorCode.LLMProcessingTimeout, 'LLM generation timed out')
-  if (call.signal.aborted) return new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled')
-  if (thrown instanceof VyraError) return thrown
-  return errorFrom(thrown, ErrorCode.LLMProcessingFailed, prefix)
 }
 
 function textOf(value: unknown): string {

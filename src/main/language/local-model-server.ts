@@ -102,10 +102,10 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
 
   startPolling(): void {
     if (this.#pollInterval || this.#disposed) return
-    void this.#checkAvailability()
+    void this.checkAvailability()
     this.#pollInterval = setInterval(() => {
       // A busy server answers late; that must not make it look gone.
-      if (this.#state !== 'generating') void this.#checkAvailability()
+      if (this.#state !== 'generating') void this.checkAvailability()
     }, POLL_INTERVAL_MS)
     log.info('Ollama availability polling started')
   }
@@ -116,7 +116,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
   }
 
   async checkConnection(): Promise<LlmConnectionCheck> {
-    await this.#checkAvailability()
+    await this.checkAvailability()
     const models = this.#available ? await this.getModels() : []
     return { available: this.#available, version: this.#serverVersion, models }
   }
@@ -191,7 +191,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
     return ok || (await ask('tags', START_CHECK_TIMEOUT_MS)).ok
   }
 
-  async #checkAvailability(): Promise<void> {
+  protected async checkAvailability(): Promise<void> {
     if (this.#disposed) return
     const { ok, version } = await askVersion(AVAILABILITY_TIMEOUT_MS)
     if (this.#disposed) return
@@ -212,7 +212,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
   #checkLater(delay: number): void {
     const timer = setTimeout(() => {
       this.#startCheckTimers.delete(timer)
-      void this.#checkAvailability()
+      void this.checkAvailability()
     }, delay)
     this.#startCheckTimers.add(timer)
   }

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
+import { totalmem } from 'node:os'
 import { win32 } from 'node:path'
 import { findOnSearchPath, getBundledOllamaPath } from '../system/paths.ts'
+import { parallelRequestsFor } from './server-room.ts'
 
 const WINDOWS_LOCATIONS = [
   ['LOCALAPPDATA', 'Programs\\Ollama\\ollama.exe'],
@@ -41,7 +43,8 @@ export function ollamaLocations(platform: string, environment: NodeJS.ProcessEnv
 /** The server belongs to the user, not to us: it is never stopped, and goes on when we quit. */
 export async function startOllamaProgram(program: string): Promise<void> {
   const { command, args, ...options } = ollamaLaunch(program, process.platform, existsSync)
-  const env = { ...process.env, VYRA_OLLAMA: program }
+  const parallel = { OLLAMA_NUM_PARALLEL: String(parallelRequestsFor(totalmem())) }
+  const env = { ...parallel, ...process.env, VYRA_OLLAMA: program }
   const child = spawn(command, args, { ...options, env, stdio: 'ignore', windowsHide: true })
   child.unref()
   await once(child, 'spawn')

@@ -14,6 +14,8 @@ export async function describeRefusal(
 ): Promise<VyraError> {
   const reason = reasonOf(await response.text().catch(() => '')) || statusText
   if (response.status === 404 && /\bmodel\b/i.test(reason)) return missingModel(model)
+  if (/context length|context size/i.test(reason))
+    return new VyraError(ErrorCode.LLMPromptTooLong, `${prefix}: ${reason}`)
   const error = new VyraError(ErrorCode.LLMProcessingFailed, reason ? `${prefix}: ${reason}` : prefix)
   return error.because(reasonOfOllama(reason) ?? 'error.modelFailed')
 }

@@ -32,11 +32,3 @@ export function parseOllamaFrame(line: string): OllamaFrame {
   if (typeof frame === 'object' && frame !== null) return frame
   throw new VyraError(ErrorCode.LLMProcessingFailed, 'Ollama returned malformed NDJSON')
 }
-
-/** Some models think aloud although they are told not to. */
-export function stripReasoningBlocks(text: string): string {
-  return text
-    .replace(/<think>[\s\S]*?<\/think>\s*/gi, '')
-    .replace(/<thinking>[\s\S]*?<\/thinking>\s*/gi, '')
-    .trim()
-}

@@ -13,11 +13,8 @@ export interface LlmGenerateOptions extends TextCallOptions {
   systemPrompt?: string
   temperature?: number
   maxTokens?: number
-  /**
-   * Room for the request and its answer together, on the local server: beyond its own usual 4,096 tokens
-   * it drops the beginning without a word.
-   */
-  contextTokens?: number
+  /** Nobody waits for the answer: the local server is asked when nobody waits for another one. */
+  isBackground?: boolean
   keepAlive?: KeepAlive
   /** Sends the prompt as it is, without the model's chat template and without a system prompt. */
   raw?: boolean

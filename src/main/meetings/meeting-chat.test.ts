@@ -7,9 +7,9 @@ import { meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { setMainWindow } from '../ipc/main-window-reference.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
+import { CONTEXT_TOKENS } from '../language/server-room.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { chatWithMeeting, clearMeetingChatHistory, getMeetingChatHistory } from './meeting-chat.ts'
-import { MEETING_CONTEXT_TOKENS } from './meeting-llm.ts'
 
 dataFolderPerTest()
 
@@ -57,7 +57,7 @@ test('an answer comes in pieces, and the next question knows it', async () => {
   const { messages, options } = asked()
   expect(messages[0]?.content).toContain('발췌만 아래에 있습니다')
   expect(messages[0]?.content.length).toBeLessThanOrEqual(8000)
-  expect(options.num_ctx).toBe(MEETING_CONTEXT_TOKENS)
+  expect(options.num_ctx).toBe(CONTEXT_TOKENS)
 })
 
 test('a newer question ends the one before it; a failed one leaves no trace but its message', async () => {

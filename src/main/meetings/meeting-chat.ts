@@ -6,7 +6,6 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { MEETING_CONTEXT_TOKENS } from './meeting-llm.ts'
 import { findMeeting } from './meeting-records.ts'
 import { selectTranscriptExcerpts, type TranscriptExcerpts } from './transcript-excerpts.ts'
 
@@ -44,7 +43,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   try {
     const { generator } = await getLlmGateway().openChatStream(
       messages,
-      { signal: chat.signal, local: { temperature: 0.5, contextTokens: MEETING_CONTEXT_TOKENS } },
+      { signal: chat.signal, local: { temperature: 0.5 } },
       { onFallback: (reason) => log.warn(`Meeting chat fallback: ${reason}`) },
     )
     let content = ''

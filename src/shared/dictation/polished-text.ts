@@ -3,10 +3,12 @@ import { isNumberWord, numbersIn, numbersMissing } from './spoken-numbers.ts'
 
 /** Of the answer; the rest may be what its grammar needed. */
 const LEAST_OWN = 0.65
+const LEAST_OWN_OF_SENTENCE = 0.4
 /** Of what was said; the rest may have been said twice, or in passing. */
 const LEAST_KEPT = 0.5
 /** So much in one piece is no correction any more, but left out or made up. */
 const LONGEST_GAP = 8
+const LONGEST_ADDITION = 5
 
 /**
  * What a model made of a dictated text, freed of what it put around it. Null where it isn't that text any more: an
@@ -31,19 +33,24 @@ export function isSameWording(one: string, other: string): boolean {
 function isSameText(said: string, text: string): boolean {
   if (!/[\p{L}\p{N}]/u.test(text)) return false
   if (isSameWording(said, text)) return true
-  const before = unitsOf(said)
   const after = unitsOf(text)
-  const added = compare(after, before)
-  if (added.share < LEAST_OWN || added.longestGap > LONGEST_GAP) return false
-  const isTakenBack = TAKEN_BACK.test(said)
-  const kept = compare(before, after)
-  if (!isTakenBack && (kept.share < LEAST_KEPT || kept.longestGap > LONGEST_GAP)) return false
-  return hasSameNumbers(said, text, isTakenBack) && isSameClaim(said, text, isTakenBack) && speaksAlike(said, text)
+  const added = compare(after, unitsOf(said))
+  if (added.share < LEAST_OWN || added.longestGap > LONGEST_ADDITION || hasForeignWords(said, text)) return false
+  if (sentencesOf(text).some((sentence) => compare(unitsOf(sentence), unitsOf(said)).share < LEAST_OWN_OF_SENTENCE))
+    return false
+  const meant = said.split(TAKEN_BACK).at(-1) ?? said
+  const takenBack = said.slice(0, said.length - meant.length)
+  const isAllThere = compare(unitsOf(takenBack), after).share > 0.7
+  const kept = compare(unitsOf(meant), after)
+  if (kept.share < LEAST_KEPT || kept.longestGap > LONGEST_GAP) return false
+  return (
+    hasSameNumbers(said, meant, text) && isSameClaim(said, isAllThere ? said : meant, text) && speaksAlike(said, text)
+  )
 }
 
 /** After these a word, a number or half a sentence is rightly missing. */
 const TAKEN_BACK =
-  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|nein|quatsch|vielmehr|enfin|non|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|아니|정정|말고|じゃなくて|ではなく|いや|不对|不是|不對|нет|точнее|вернее|à không|ไม่ใช่/iu
+  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|nein|quatsch|vielmehr|enfin|non|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|нет|точнее|вернее|à không|ไม่ใช่/iu
 
 function lettersOf(text: string): string {
   return text
@@ -73,10 +80,11 @@ function withoutLeadIn(text: string, isForeign: (text: string) => boolean): stri
 }
 
 const QUOTED =
-  /^(?:"([^"]+)"|“([^”]+)”|'([^\n]+)'|‘([^’]+)’|「([^」]+)」|«([^»]+)»|„([^“”]+)[“”]|```\w*\n([\s\S]+?)\n?```)$/
+  /^(?:"([^"]+)"(?:\s[^"]{0,40})?|“([^”]+)”|'([^\n]+)'|‘([^’]+)’|「([^」]+)」|«([^»]+)»|„([^“”]+)[“”]|```\w*\n([\s\S]+?)\n?```)$/
 
 function unquoted(said: string, text: string): string {
-  const trimmed = text.trim()
+  // One quote alone belongs to something that was cut off or taken off.
+  const trimmed = /^[^"]*"[^"]*$/.test(text) && !said.includes('"') ? text.replace('"', '').trim() : text.trim()
   const inner = QUOTED.exec(trimmed)?.slice(1).find(Boolean)
   return inner && !QUOTED.test(said.trim()) ? inner.trim() : trimmed
 }
@@ -133,12 +141,67 @@ function compare(units: readonly Unit[], among: readonly Unit[]): { share: numbe
   return { share: all === 0 ? 1 : found / all, longestGap }
 }
 
+function sentencesOf(text: string): string[] {
+  return text.split(/(?<=[.!?。？！])\s+|\n+/).filter((sentence) => /\p{L}/u.test(sentence))
+}
+
+/** What grammar asks for, or another spelling of a word that was said. */
+const GRAMMAR =
+  /^(?:because|whether|going|there|their|these|those|this|that|than|then|them|they|have|having|been|being|would|will|could|should|were|with|from|into|about|around|which|what|when|where|while|since|until|otherwise|someone|anyone|everyone|anything|something|cannot|doesn|didn|haven|hasn|weren|wasn|aren|also|such|some|more|most|much|many|very|quot\w*|without|want|wants|number|please|used|using|here)$/
+
+/** "Held" for "moved", "tomatoes" for "potatoes": a word that nobody said, and that resembles none. */
+function hasForeignWords(said: string, text: string): boolean {
+  const before = latinWords(said)
+  const known = new Set(before.map((word) => word.slice(0, 4)))
+  const lost = before.filter((word) => !latinWords(text).some((other) => other.slice(0, 4) === word.slice(0, 4)))
+  const foreign = latinWords(text).filter(
+    (word) =>
+      word.length > 3 &&
+      !known.has(word.slice(0, 4)) &&
+      !GRAMMAR.test(word) &&
+      !isNumberWord(word) &&
+      !before.join('').includes(word) &&
+      !lost.some((other) => resembles(word, other)),
+  )
+  // Of other languages the words that grammar asks for aren't known here.
+  const isEnglish = /\b(?:the|and|is|to|i|you|a|it|my|for)\b/i.test(said)
+  return (
+    foreign.length > (isEnglish ? 0 : 1 + before.length / 10) ||
+    DATES.some((date) => text.toLowerCase().includes(date) && !said.toLowerCase().includes(date))
+  )
+}
+
+function latinWords(text: string): string[] {
+  return (
+    text
+      .toLowerCase()
+      .replace(/['’]\p{L}*/gu, '')
+      .normalize('NFD')
+      .replace(/\p{M}/gu, '')
+      .match(/\p{Script=Latin}+/gu) ?? []
+  )
+}
+
+function resembles(word: string, other: string): boolean {
+  return word[0] === other[0] && Math.abs(word.length - other.length) < 4
+}
+
+/** Weekdays, which are as easily mistaken as numbers and as bad. */
+const DATES = ['en', 'ko', 'ja', 'zh', 'de', 'fr', 'es', 'pt', 'ru', 'vi', 'th'].flatMap((language) => {
+  const format = new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' })
+  return Array.from({ length: 7 }, (_, day) => format.format(day * 86_400_000).toLowerCase())
+})
+
 // What a text claims
 
-function hasSameNumbers(said: string, text: string, isTakenBack: boolean): boolean {
+const HALF_OF_DAY =
+  /\d\s?[ap]\.?m\b|\b(?:[ap]\.?m|morning|afternoon|evening|night|noon|tonight)\b|오전|오후|아침|저녁|밤/i
+
+function hasSameNumbers(said: string, meant: string, text: string): boolean {
   const [before, after] = [numbersIn(said), numbersIn(text)]
-  if (!isTakenBack && numbersMissing(before, after).length > 0) return false
+  if (numbersMissing(numbersIn(meant), after).length > 0) return false
   const isReadable = /[\p{Script=Hangul}\p{Script=Han}]|\b(?:the|and|is|to|i|you)\b/iu.test(said)
+  if (HALF_OF_DAY.test(text) && !HALF_OF_DAY.test(said)) return false
   const added = numbersMissing(after, before)
   // Number words of other languages aren't known here; a digit may stand for one of them.
   return isReadable ? added.length === 0 : added.length <= before.length + 2
@@ -150,16 +213,28 @@ const NEGATION = new RegExp(
     String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|without|cannot|out of|unable|impossible|un\w{6,}|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
     String.raw`(?<!\b(?:yeah|oh)\s)(?<!\p{L})no(?=\s\p{L})(?!\s(?:i|i['’]m|we|you|that|that['’]s|it|it['’]s|he|she|they|the|this|thanks?|problem|worries|wait|sorry|but|and|no)(?!\p{L}))`,
     String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sem|jamás|не|нет|ни\p{L}*|без|không|chưa|chẳng|đừng)(?!\p{L})`,
-    String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니에|아니예|아니다|아닌|불가능|불필요`,
+    String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니(?=에요|예요|야|라|고|다|었|지)|아닌|불가능|불필요`,
     'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
   ].join('|'),
   'giu',
 )
 
-function isSameClaim(said: string, text: string, isTakenBack: boolean): boolean {
-  const before = said.match(NEGATION)?.length ?? 0
-  const after = text.match(NEGATION)?.length ?? 0
-  return isTakenBack ? after <= before : before > 0 === after > 0
+function isSameClaim(said: string, meant: string, text: string): boolean {
+  const [most, least, count] = [said, meant, text].map(countNegations) as [number, number, number]
+  return count >= least && count <= most
+}
+
+/** "He don't know nothing" denies once, and so does what was said twice. */
+function countNegations(text: string): number {
+  const once = text.toLowerCase().replace(/(?<!\p{L})(\p{L}[\p{L}'’ ]{2,30}) \1(?!\p{L})/gu, '$1')
+  return (
+    once
+      .replace(
+        /(n['’]?t|not|never|ain['’]?t|ne) (\S+ ){1,2}(?:no|nothing|nobody|none|never|pas|rien|jamais)(?!\p{L})/gu,
+        '$1 $2',
+      )
+      .match(NEGATION)?.length ?? 0
+  )
 }
 
 const FIRST_PERSON =
@@ -176,7 +251,7 @@ const ASKS =
 /** Who speaks to whom, whether it asks or tells, and how politely. */
 function speaksAlike(said: string, text: string): boolean {
   const reply = REPLIES.exec(text)?.[1]?.toLowerCase()
-  if (reply && !said.toLowerCase().includes(reply)) return false
+  if (reply && !said.toLowerCase().includes(reply.replace(/^i['’]m /, ''))) return false
   if (ASKS.test(said) && !/[?？؟]/.test(text) && !beginsAndEndsAlike(said, text)) return false
   return isWithin(personsIn(text), personsIn(said)) && isAsPolite(said, text) && keepsOpening(said, text)
 }
