@@ -57,9 +57,11 @@ test('in a browser words put back, selections, passwords and user names are left
   await reads('이 회의는 오늘 있어요')
 
   await display.press('ctrl+a', 'Delete')
+  const typedAt = program.output().length
   await display.type('rkskek ')
   await reads('가나다 ')
-  await pause(300)
+  const isRead = /오타 교정 1건[\s\S]*입력 스냅샷: .* len=4 /
+  await until('the corrected text to be read', () => isRead.test(program.output().slice(typedAt)))
   await display.press(...Array(4).fill('BackSpace'))
   await display.type('rkskek ')
   await until('the word to be remembered', () => program.output().includes('사용자가 되돌림'))

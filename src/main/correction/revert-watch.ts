@@ -12,6 +12,8 @@ export interface AppliedTypoReplacement {
   /** The text before what was replaced. */
   prefixBefore: string
   windowHandle: number | null
+  /** How much the user had done by then. */
+  inputRevision: number
 }
 
 const TYPO_REVERT_WINDOW_MS = 30_000
@@ -22,13 +24,24 @@ const REVERT_LENGTH_TOLERANCE = 12
 /** Notices when the user puts the corrected word back. */
 export class RevertWatch {
   #applied: AppliedTypoReplacement | null = null
+  /** A busy program still shows the old word when the correction has long been sent. */
+  #hasArrived = false
 
   follow(applied: AppliedTypoReplacement): void {
     this.#applied = applied
+    this.#hasArrived = false
   }
 
   forget(): void {
     this.#applied = null
+  }
+
+  /** Someone who empties a field and begins again makes the same slip again, and wants it corrected again. */
+  isWrittenAnew({ prefix, inputRevision }: TypedContext): boolean {
+    if (!this.#applied || inputRevision === undefined) return false
+    const { prefixBefore, tailLength, inputRevision: before } = this.#applied
+    // Putting a word back takes its length twice.
+    return inputRevision - before > prefix.length && prefixBefore.length >= 2 * tailLength && prefix !== ''
   }
 
   /** The word that the user wants as it was typed. */
@@ -40,19 +53,20 @@ export class RevertWatch {
       return null
     }
     const { prefix, windowHandle, editedSinceFocus } = context
+    const { tailLength, corrections, prefixBefore } = applied
+    const rest = prefix.startsWith(prefixBefore) ? prefix.slice(prefixBefore.length).trimStart() : null
+    this.#hasArrived ||= rest !== null && corrections.every(({ to }) => rest.includes(to))
     if (!context.available || context.capturedAt <= applied.completedAt + SETTLE_MS) return null
     const isOtherWindow =
       windowHandle !== null && applied.windowHandle !== null && windowHandle !== applied.windowHandle
     // An undo may empty the field on its way back; a message that was sent leaves a new one.
     const isNewField = !prefix && !editedSinceFocus
-    if (isOtherWindow || isNewField || !prefix.startsWith(applied.prefixBefore)) {
+    if (isOtherWindow || isNewField || rest === null) {
       this.#applied = null
       return null
     }
-    if (Math.abs(prefix.length - applied.prefixLength) > REVERT_LENGTH_TOLERANCE) return null
-    const rest = prefix.slice(applied.prefixBefore.length).trimStart()
-    const { tailLength } = applied
-    const reverted = applied.corrections.find(
+    if (!this.#hasArrived || Math.abs(prefix.length - applied.prefixLength) > REVERT_LENGTH_TOLERANCE) return null
+    const reverted = corrections.find(
       ({ from, to }) =>
         mayBeIgnored(from) && rest.startsWith(from) && detectTypoRevert(prefix, { from, to, tailLength }),
     )

@@ -155,6 +155,10 @@ test('a word that the user puts back is never corrected again', async () => {
   handle(reading('see dkssud '))
   await settle()
   vi.advanceTimersByTime(300)
+  // A busy program hasn't written the correction yet.
+  handle(reading('see dkssud '))
+  expect(configGet('typoIgnoredWords')).toEqual([])
+  handle(reading('see 안녕 '))
   handle(reading('see dkssud '))
   expect(configGet('typoIgnoredWords')).toEqual(['dkssud'])
   handle(reading('see dkssud dkssud ', { idleMs: 700 }))
@@ -164,18 +168,35 @@ test('a word that the user puts back is never corrected again', async () => {
   configSet('typoIgnoredWords', [])
   handle(reading('dhsmf '))
   await settle()
+  handle(reading('오늘 '))
   vi.advanceTimersByTime(31_000)
   handle(reading('dhsmf '))
   expect(configGet('typoIgnoredWords')).toEqual([])
 })
 
+test('a slip in a sentence that is written anew is corrected again', async () => {
+  const sentence = 'Hello Bob, this is teh '
+  const context = { idleMs: 700 }
+  handle(reading(sentence, context))
+  await settle()
+  vi.advanceTimersByTime(300)
+  ports.inputRevision = () => 7 + sentence.length + 2
+  handle(reading(sentence, { ...context, inputRevision: ports.inputRevision() }))
+  await settle()
+  expect(typed).toEqual([
+    [4, 'the '],
+    [4, 'the '],
+  ])
+})
+
 test('an undo that first empties the field is one, a message sent is none', async () => {
-  for (const [word, editedSinceFocus] of [
-    ['dhsmf ', false],
-    ['dkssud ', true],
+  for (const [word, meant, editedSinceFocus] of [
+    ['dhsmf ', '오늘 ', false],
+    ['dkssud ', '안녕 ', true],
   ] as const) {
     handle(reading(word))
     await settle()
+    handle(reading(meant))
     vi.advanceTimersByTime(300)
     handle(reading('', { editedSinceFocus }))
     handle(reading(word))

@@ -349,12 +349,18 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       prefixLength: corrected.length,
       prefixBefore,
       windowHandle: windowHandle ?? null,
+      inputRevision: this.#ports.inputRevision(),
     })
     log.info(`오타 교정 ${describe(plan, { appName })}`)
     this.emit('corrected', { corrections, appName })
   }
 
   #learnFromRevert(context: TypedContext): void {
+    if (this.#reverts.isWrittenAnew(context)) {
+      this.#reverts.forget()
+      this.#lastCheckedRegion = ''
+      this.#lastPostRegion = ''
+    }
     const word = this.#reverts.findRevertedWord(context)
     if (word === null) return
     ignoreWord(word)
