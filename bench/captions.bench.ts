@@ -87,7 +87,7 @@ async function memoryOfAnHour() {
       releaseAuxModel: async () => undefined,
       transcribe: async () => ({ text: 'one more line', segments: [], language: 'en', duration: 1, processingTime: 1 }),
     },
-    glossary: { sttHint: (base) => base, correct: (text) => ({ text, corrections: [] }), promptSection: () => '' },
+    glossary: { correct: (text) => ({ text, corrections: [] }), promptSection: () => '' },
     model: { isAvailable: () => false, generate: () => Promise.reject() },
     microphone: () => ({
       onChunk(listener) {

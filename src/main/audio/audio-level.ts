@@ -13,8 +13,8 @@ export function calculateRMS(pcm: Uint8Array): number {
   return Math.min(1, Math.sqrt(sum / samples) / 32_768)
 }
 
-/** Below it, nobody speaks into the microphone. */
-export const VOICE_RMS = 0.003
+/** Below it, nobody speaks, not even at the far end of a quiet room. */
+export const VOICE_RMS = 0.001
 
 /** A tenth of a second of 16 kHz samples. */
 const WINDOW_BYTES = 3200

@@ -17,7 +17,7 @@ import { shareMicrophone } from './shared-microphone.ts'
 /** The other subsystems, as far as live captions need them. */
 export interface CaptionPorts {
   engine: Pick<LocalSTTService, 'initialize' | 'ensureAuxModel' | 'releaseAuxModel' | 'transcribe'>
-  glossary: Pick<TranscriptGlossaryService, 'sttHint' | 'correct' | 'promptSection'>
+  glossary: Pick<TranscriptGlossaryService, 'correct' | 'promptSection'>
   model: Pick<LocalLLMService, 'isAvailable' | 'generate'>
   microphone(): CaptionMicrophone
   overlay: { show(): void; hide(): void; send: typeof sendToCaptionOverlay }
@@ -33,7 +33,6 @@ export function createCaptionPorts(): CaptionPorts {
   return {
     engine: getLocalSTTService(),
     glossary: {
-      sttHint: (base) => getTranscriptGlossaryService().sttHint(base, true),
       correct: (text) => getTranscriptGlossaryService().correct(text),
       promptSection: () => getTranscriptGlossaryService().promptSection(true),
     },

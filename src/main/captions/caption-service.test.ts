@@ -37,7 +37,6 @@ beforeEach(() => {
       transcribe,
     },
     glossary: {
-      sttHint: (base) => `${base} Vyra`.trim(),
       correct: (text) => ({ text: text.replace('vira', 'Vyra'), corrections: [] }),
       promptSection: () => '',
     },
@@ -90,7 +89,7 @@ test('what is said appears line by line, mended by the model, and is one record 
   expect(generate.mock.calls[1]?.[0]).toBe('[앞 문맥]\nfirst Vyra!\n\n[다듬을 자막]\nsecond')
   // Previews don't settle the language; the first line does.
   expect(transcribe.mock.calls.map(([, options]) => options?.language).slice(0, 3)).toEqual(['auto', 'auto', 'de'])
-  expect(transcribe.mock.lastCall?.[1]).toMatchObject({ initialPrompt: 'first vira Vyra', vadFilter: true })
+  expect(transcribe.mock.lastCall?.[1]).not.toHaveProperty('initialPrompt')
   expect(summary.historyId).toBe('record')
   expect(saved).toHaveBeenCalledWith(summary)
   expect([service.getState(), service.getOwner(), microphones.holders]).toEqual(['inactive', null, 0])

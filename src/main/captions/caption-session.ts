@@ -1,15 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { CaptionAudioSource, CaptionSegment } from '../../shared/captions/captions.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
-import { calculateRMS, VOICE_RMS } from '../audio/audio-level.ts'
+import { VoiceDetector } from '../audio/voice-detector.ts'
 import { configGet } from '../settings/config-service.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import type { CaptionAudioSources } from './caption-audio-sources.ts'
 import type { CaptionPorts } from './caption-ports.ts'
 import { type CaptionTranscript, type MissedSound, StreamingCaptionTrack } from './streaming-caption-track.ts'
-
-/** Tells the recogniser what it will hear before there is a line to go by. */
-const KOREAN_CONTEXT = '다음은 한국어 대화입니다.'
 
 export type CaptionTrackName = 'mic' | 'system'
 
@@ -43,19 +40,16 @@ export class CaptionSession {
     this.#ports = ports
     this.modelId = modelId
     this.#sources = sources
-    const context = configGet('sttLanguage') === 'ko' ? KOREAN_CONTEXT : ''
     for (const name of source === 'both' ? (['mic', 'system'] as const) : [source]) {
-      const track: StreamingCaptionTrack = new StreamingCaptionTrack(
-        {
-          transcribe: (audio, options) => this.#transcribe(audio, options),
-          isVoiced: (chunk) => calculateRMS(chunk) >= VOICE_RMS,
-          onPartial: events.onPartial,
-          onMissed: events.onMissed,
-          onFinal: (text) => events.onFinal(text, name, track.lineBeganAt),
-          onError: (error) => events.onError(wrapError(error, ErrorCode.CaptionSTTFailed, `자막 전사 실패(${name})`)),
-        },
-        context,
-      )
+      const voice = new VoiceDetector()
+      const track: StreamingCaptionTrack = new StreamingCaptionTrack({
+        transcribe: (audio, options) => this.#transcribe(audio, options),
+        isVoiced: (chunk) => voice.hears(chunk),
+        onPartial: events.onPartial,
+        onMissed: events.onMissed,
+        onFinal: (text) => events.onFinal(text, name, track.lineBeganAt),
+        onError: (error) => events.onError(wrapError(error, ErrorCode.CaptionSTTFailed, `자막 전사 실패(${name})`)),
+      })
       this.#tracks[name] = track
     }
   }
@@ -95,17 +89,17 @@ export class CaptionSession {
 
   async #transcribe(
     audio: Uint8Array,
-    { initialPrompt, partial }: { initialPrompt: string; partial: boolean },
+    options: { partial: boolean; signal?: AbortSignal },
   ): Promise<CaptionTranscript> {
     const chosen = configGet('sttLanguage') || 'auto'
     const { text, segments, language } = await this.#ports.engine.transcribe(audio, {
       language: chosen === 'auto' ? (this.#language ?? 'auto') : chosen,
-      initialPrompt: this.#ports.glossary.sttHint(initialPrompt),
+      // No hints: where several people speak, Whisper loses sentences by them.
       vadFilter: true,
-      partial,
+      ...options,
       ...(this.modelId && { modelId: this.modelId }),
     })
-    if (!partial && chosen === 'auto' && text.trim()) this.#language ??= language || null
+    if (!options.partial && chosen === 'auto' && text.trim()) this.#language ??= language || null
     return { text, segments }
   }
 }

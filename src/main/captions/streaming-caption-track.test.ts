@@ -6,9 +6,9 @@ const VOICE = 7
 
 let now: number
 let track: StreamingCaptionTrack
-/** What the recogniser was given: seconds, hint, whether for a preview. */
-let requests: { seconds: number; initialPrompt: string; partial: boolean }[]
-let recognise: (audio: Uint8Array, partial: boolean) => Promise<CaptionTranscript>
+/** What the recogniser was given. */
+let requests: { seconds: number; partial: boolean }[]
+let recognise: (audio: Uint8Array, partial: boolean, signal?: AbortSignal) => Promise<CaptionTranscript>
 const events = { onPartial: vi.fn(), onFinal: vi.fn(), onError: vi.fn(), onMissed: vi.fn() }
 
 const whole = (text: string): CaptionTranscript => ({ text, segments: [] })
@@ -18,18 +18,15 @@ beforeEach(() => {
   requests = []
   recognise = async () => whole('hello there')
   vi.clearAllMocks()
-  track = new StreamingCaptionTrack(
-    {
-      transcribe(audio, options) {
-        requests.push({ seconds: audio.length / 32_000, ...options })
-        return recognise(audio, options.partial)
-      },
-      isVoiced: (chunk) => chunk[0] === VOICE,
-      ...events,
-      now: () => now,
+  track = new StreamingCaptionTrack({
+    transcribe(audio, { partial, signal }) {
+      requests.push({ seconds: audio.length / 32_000, partial })
+      return recognise(audio, partial, signal)
     },
-    'start',
-  )
+    isVoiced: (chunk) => chunk[0] === VOICE,
+    ...events,
+    now: () => now,
+  })
 })
 
 /** Sound in real chunks, with the ticks of a session beside it. */
@@ -47,7 +44,7 @@ test('silence is never recognised and never piles up', async () => {
   expect(track.bufferMs).toBe(1500)
 })
 
-test('speech shows while it is spoken and is one line after a pause; its words are the hint for the next', async () => {
+test('speech shows while it is spoken and is one line after a pause', async () => {
   const texts = ['hello', 'hello their', 'hello there']
   recognise = async (_, partial) => whole(partial ? (texts.shift() ?? 'hello there') : 'Hello there.')
   await hear(3, 'speech')
@@ -59,7 +56,6 @@ test('speech shows while it is spoken and is one line after a pause; its words a
   ])
   expect(events.onFinal.mock.calls).toEqual([['Hello there.']])
   await hear(1, 'speech')
-  expect(requests.at(-1)).toMatchObject({ initialPrompt: 'start Hello there.', partial: true })
   expect(events.onPartial.mock.lastCall).toEqual(['hello there', ''])
 })
 
@@ -80,25 +76,43 @@ test('what is said while a line is being finished stays for the next', async () 
   expect(events.onFinal.mock.calls).toEqual([['First.'], ['Second.']])
 })
 
-test('a speaker without pauses is cut between phrases, and nothing is heard twice', async () => {
-  recognise = async (audio) => {
-    const seconds = audio.length / 32_000
-    const segments = Array.from({ length: Math.ceil(seconds / 4) }, (_, phrase) => ({
-      text: `phrase of ${Math.min(4, seconds - phrase * 4)}`,
-      start: phrase * 4,
-      end: Math.min(seconds, phrase * 4 + 4),
-    }))
-    return { text: 'phrases', segments }
-  }
-  await hear(12, 'speech')
-  expect(events.onFinal.mock.calls).toEqual([['phrase of 4 phrase of 4']])
-  expect(track.bufferMs).toBe(4000)
+test('a speaker who goes on is cut at the longest breath, and nothing is heard twice or lost', async () => {
+  recognise = async (audio, partial) => whole(partial ? '' : `${audio.length / 32_000} s`)
+  await hear(9, 'speech')
+  await hear(0.5, 'silence')
+  await hear(2.5, 'speech')
+  expect(events.onFinal.mock.calls).toEqual([['9.25 s']])
+  expect(track.bufferMs).toBe(2750)
 })
 
-test('without any phrase to cut at, the whole becomes one line at twice the length', async () => {
-  await hear(24, 'speech')
-  expect(events.onFinal.mock.calls).toEqual([['hello there']])
+test('a recogniser that is late gets longer pieces, as long as it can hear at once', async () => {
+  const answer = Promise.withResolvers<CaptionTranscript>()
+  recognise = () => answer.promise
+  track.push(new Uint8Array(12_000 * 32).fill(VOICE))
+  const first = track.tick()
+  track.push(new Uint8Array(40_000 * 32).fill(VOICE))
+  answer.resolve(whole('first'))
+  await first
+  recognise = async () => whole('next')
+  await track.flush()
+  const seconds = requests.map((request) => request.seconds)
+  expect(seconds.every((length) => length > 5 && length <= 29)).toBe(true)
+  expect(seconds.reduce((sum, length) => sum + length)).toBe(52)
   expect(track.bufferMs).toBe(0)
+})
+
+test('a preview that takes its time holds up no finished line', async () => {
+  recognise = (_, partial, signal) =>
+    partial
+      ? new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
+      : Promise.resolve(whole('Said.'))
+  track.push(new Uint8Array(2000 * 32).fill(VOICE))
+  const preview = track.tick()
+  now += 700
+  await track.tick()
+  await preview
+  expect(events.onFinal.mock.calls).toEqual([['Said.']])
+  expect(events.onError).not.toHaveBeenCalled()
 })
 
 test('speech waits for a recogniser that fails, longer each time, and is lost only past its limit', async () => {
@@ -129,15 +143,16 @@ test('speech waits for a recogniser that fails, longer each time, and is lost on
 
 test('a line has the time of its words, however late the recogniser finishes the one before', async () => {
   const began = now
+  const texts = ['first', 'rest']
   recognise = async () => {
     now += 60_000
-    return { text: 'all', segments: [{ text: 'first', start: 0, end: 10 }] }
+    return whole(texts.shift() ?? '')
   }
   track.push(new Uint8Array(12_000 * 32).fill(VOICE))
   await track.tick()
   await track.flush()
-  expect(events.onFinal.mock.calls).toEqual([['first'], ['all']])
-  expect(track.lineBeganAt).toBe(began - 2000)
+  expect(events.onFinal.mock.calls).toEqual([['first'], ['rest']])
+  expect(track.lineBeganAt).toBe(began - 3000)
 })
 
 test('the end of a session finishes what was said last, unless it is only a crumb', async () => {

@@ -2,10 +2,10 @@ import {
   agreedCaptionPrefix,
   CAPTION_STREAMING_DEFAULTS,
   decideCaptionTick,
-  planForcedCommit,
   splitCaptionWords,
 } from '../../shared/captions/caption-streaming.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { findCut } from '../audio/speech-pauses.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
@@ -13,7 +13,9 @@ import { withTimeLimit } from '../system/time-limit.ts'
 /** For the last words, beside what a recogniser needs that is slow but works. */
 const FLUSH_PATIENCE_MS = 30_000
 const ANSWERS_TO_WAIT_FOR = 4
-const { contextChars, failureRetainMs, idleKeepMs, keepTailMs, maxBufferMs, minAudioMs } = CAPTION_STREAMING_DEFAULTS
+/** As much as Whisper listens to at once. */
+const LONGEST_PIECE_BYTES = 29_000 * BYTES_PER_MS
+const { failureRetainMs, idleKeepMs, minAudioMs } = CAPTION_STREAMING_DEFAULTS
 
 export interface CaptionTranscript {
   text: string
@@ -28,7 +30,7 @@ export interface MissedSound {
 }
 
 export interface StreamingCaptionTrackDeps {
-  transcribe(audio: Uint8Array, options: { initialPrompt: string; partial: boolean }): Promise<CaptionTranscript>
+  transcribe(audio: Uint8Array, options: { partial: boolean; signal?: AbortSignal }): Promise<CaptionTranscript>
   isVoiced(chunk: Uint8Array): boolean
   onPartial(text: string, stable: string): void
   onFinal(text: string): void
@@ -59,7 +61,8 @@ export class StreamingCaptionTrack {
   #lineBeganAt = 0
   #lastPartialAt = 0
   #previousWords: string[] = []
-  #context: string
+  /** Ends the preview that is being made. */
+  #preview: AbortController | null = null
   /** Raised when audio leaves the front, which outdates previews that are still being made. */
   #epoch = 0
   #failures = 0
@@ -67,10 +70,9 @@ export class StreamingCaptionTrack {
   #lastAnswerMs = 0
   #isGivenUp = false
 
-  constructor(deps: StreamingCaptionTrackDeps, initialContext = '') {
+  constructor(deps: StreamingCaptionTrackDeps) {
     this.#deps = deps
     this.#now = deps.now ?? steadyNow
-    this.#context = initialContext
   }
 
   get bufferMs(): number {
@@ -110,10 +112,19 @@ export class StreamingCaptionTrack {
       hasZared: this.#lastVoiceAt !== 0,
       sinceZaredMs: this.#lastVoiceAt === 0 ? Number.MAX_SAFE_INTEGER : now - this.#lastVoiceAt,
       sincePartialMs: now - this.#lastPartialAt,
-      busy: this.#busy,
+      busy: this.#busy && !this.#preview,
       consecutiveFailures: this.#failures,
       sinceFailureMs: this.#failures === 0 ? Number.MAX_SAFE_INTEGER : now - this.#lastFailureAt,
     })
+    if (this.#preview) {
+      // What is finished goes before what isn't.
+      if (action === 'finalize' || action === 'force-commit') {
+        this.#preview.abort()
+        await this.#idle
+        await this.tick()
+      }
+      return
+    }
     switch (action) {
       case 'trim-idle':
         this.#dropHead(this.#bytes - idleKeepMs * BYTES_PER_MS)
@@ -125,13 +136,11 @@ export class StreamingCaptionTrack {
         this.#epoch++
         break
       case 'partial':
-        await this.#run(() => this.#preview())
+        await this.#run(() => this.#showPreview())
         break
       case 'finalize':
-        await this.#run(() => this.#finalize())
-        break
       case 'force-commit':
-        await this.#run(() => (this.bufferMs >= 2 * maxBufferMs ? this.#finalize() : this.#commitHead()))
+        await this.#run(() => (action === 'finalize' && this.#isOnePiece ? this.#finalize() : this.#commitHead()))
         break
     }
   }
@@ -161,9 +170,11 @@ export class StreamingCaptionTrack {
     while (this.#busy && !this.#isGivenUp) await this.#idle
     // A line that was being finished can have been the last, and recognisers hear words in the silence behind.
     if (this.#isGivenUp || this.#lastVoiceAt === 0) return
-    await this.#run(() => this.#finalize())
+    const finish = () => this.#run(() => (this.#isOnePiece ? this.#finalize() : this.#commitHead()))
+    while (!this.#isOnePiece && this.#failures === 0 && !this.#isGivenUp) await finish()
+    await finish()
     // An engine that died under the last words is started again, and nobody else would ask for them.
-    if (this.#failures > 0 && !this.#isGivenUp) await this.#run(() => this.#finalize())
+    if (this.#failures > 0 && !this.#isGivenUp) await finish()
   }
 
   async #run(job: () => Promise<void>): Promise<void> {
@@ -191,16 +202,24 @@ export class StreamingCaptionTrack {
     }
   }
 
-  async #preview(): Promise<void> {
+  async #showPreview(): Promise<void> {
     this.#lastPartialAt = this.#now()
     const epoch = this.#epoch
-    const { text } = await this.#transcribe(this.#audio(), true)
-    if (epoch !== this.#epoch) return
-    const words = splitCaptionWords(text)
-    if (words.length === 0) return
-    const stable = agreedCaptionPrefix(this.#previousWords, words)
-    this.#previousWords = words
-    this.#deps.onPartial(words.join(' '), stable.join(' '))
+    const preview = new AbortController()
+    this.#preview = preview
+    try {
+      const { text } = await this.#transcribe(this.#audio(), { partial: true, signal: preview.signal })
+      if (epoch !== this.#epoch || preview.signal.aborted) return
+      const words = splitCaptionWords(text)
+      if (words.length === 0) return
+      const stable = agreedCaptionPrefix(this.#previousWords, words)
+      this.#previousWords = words
+      this.#deps.onPartial(words.join(' '), stable.join(' '))
+    } catch (thrown) {
+      if (!preview.signal.aborted) throw thrown
+    } finally {
+      this.#preview = null
+    }
   }
 
   async #finalize(): Promise<void> {
@@ -209,7 +228,7 @@ export class StreamingCaptionTrack {
     const lineBeganAt = this.#firstVoiceAt
     // What is said meanwhile begins the next line.
     this.#firstVoiceAt = 0
-    const { text } = await this.#transcribe(audio, false).catch((thrown) => {
+    const { text } = await this.#transcribe(audio, { partial: false }).catch((thrown) => {
       this.#firstVoiceAt = lineBeganAt
       throw thrown
     })
@@ -223,17 +242,21 @@ export class StreamingCaptionTrack {
     this.#commit(text, lineBeganAt)
   }
 
-  /** Finishes the part of a long utterance whose words are certain; the rest goes on. */
+  get #isOnePiece(): boolean {
+    return this.#bytes <= LONGEST_PIECE_BYTES
+  }
+
+  /** Finishes a long utterance up to a pause; the rest goes on. A recogniser that is late gets longer pieces. */
   async #commitHead(): Promise<void> {
-    const audio = this.#audio()
-    const { segments } = await this.#transcribe(audio, false)
-    const plan = planForcedCommit(segments, audio.length / BYTES_PER_MS / 1000, keepTailMs / 1000)
-    if (!plan) return
-    this.#dropHead(Math.min(audio.length, Math.round(plan.cutAtSec * 1000) * BYTES_PER_MS))
+    const audio = this.#audio().subarray(0, LONGEST_PIECE_BYTES)
+    const end = findCut(audio)
+    const { text } = await this.#transcribe(audio.subarray(0, end), { partial: false })
+    if (this.#isGivenUp) return
+    this.#dropHead(end)
     this.#epoch++
     const lineBeganAt = this.#firstVoiceAt
     this.#firstVoiceAt = this.#oldestSoundAt
-    this.#commit(plan.text, lineBeganAt)
+    this.#commit(text, lineBeganAt)
   }
 
   #commit(recognised: string, lineBeganAt: number): void {
@@ -241,13 +264,15 @@ export class StreamingCaptionTrack {
     this.#lineBeganAt = lineBeganAt
     const text = recognised.trim()
     if (!text) return
-    this.#context = `${this.#context} ${text}`.trim().slice(-contextChars)
     this.#deps.onFinal(text)
   }
 
-  async #transcribe(audio: Uint8Array, partial: boolean): Promise<CaptionTranscript> {
+  async #transcribe(
+    audio: Uint8Array,
+    options: { partial: boolean; signal?: AbortSignal },
+  ): Promise<CaptionTranscript> {
     const began = this.#now()
-    const transcript = await this.#deps.transcribe(audio, { initialPrompt: this.#context, partial })
+    const transcript = await this.#deps.transcribe(audio, options)
     this.#lastAnswerMs = this.#now() - began
     return transcript
   }

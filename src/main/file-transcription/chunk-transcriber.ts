@@ -10,14 +10,13 @@ import { getSTTManager, type STTManager } from '../speech/stt-manager.ts'
 import { getLogger } from '../system/logger.ts'
 import { collapseRepeatedSegments, collapseRepeats, isDegenerateTranscript } from './repetition.ts'
 
-const CONTEXT_CHARS = 300
 const ENGINE_FAILURES: readonly number[] = [ErrorCode.STTTranscriptionFailed, ErrorCode.STTSidecarCommunicationFailed]
 
 const log = getLogger('FileTranscriptionService')
 
 export interface ChunkSpeech {
   recogniser: Pick<STTManager, 'transcribe'>
-  glossary: Pick<TranscriptGlossaryService, 'sttHint' | 'correct'>
+  glossary: Pick<TranscriptGlossaryService, 'correct'>
 }
 
 type Segments = FileTranscriptionResult['segments']
@@ -30,8 +29,6 @@ export class ChunkTranscriber {
   readonly #whole: Segments = []
   readonly #language: string
   readonly #speech: ChunkSpeech
-  /** The end of the chunk before, which helps the recogniser with the beginning of the next. */
-  #context = ''
 
   constructor(
     language: string,
@@ -49,14 +46,10 @@ export class ChunkTranscriber {
 
   /** Answers the chunk's text; empty when nobody spoke. */
   async add(pcm: Uint8Array, startSec: number, name: string): Promise<string> {
-    let heard = await this.#recognise(pcm, this.#context)
-    if (heard && this.#context && isDegenerateTranscript(heard.text)) {
-      log.warn(`청크 ${name}: 반복 루프 감지 — 앞 문맥 없이 다시 전사`)
-      heard = await this.#recognise(pcm, '')
-    }
+    const heard = await this.#recognise(pcm)
     const raw = heard?.text?.trim() ?? ''
+    if (isDegenerateTranscript(raw)) log.warn(`청크 ${name}: 반복 루프 감지`)
     const text = this.#correct(collapseRepeats(raw))
-    this.#context = isDegenerateTranscript(raw) ? '' : text.slice(-CONTEXT_CHARS)
     if (!heard || !text) return ''
     this.texts.push(text)
     if (heard.segments.length === 0) {
@@ -75,16 +68,16 @@ export class ChunkTranscriber {
   }
 
   /** Null for silence, which some recognisers call a failure: it mustn't cost the rest of the file. */
-  async #recognise(pcm: Uint8Array, context: string, isRepeated = false): Promise<TranscriptionResult | null> {
+  async #recognise(pcm: Uint8Array, isRepeated = false): Promise<TranscriptionResult | null> {
     if (pcm.length === 0) return null
-    const initialPrompt = this.#speech.glossary.sttHint(context) || undefined
     try {
-      return await this.#speech.recogniser.transcribe(pcm, { language: this.#language, initialPrompt, vadFilter: true })
+      // No hints, neither the words before nor the user's own: where several people speak, Whisper loses sentences by them.
+      return await this.#speech.recogniser.transcribe(pcm, { language: this.#language, vadFilter: true })
     } catch (thrown) {
       if (thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData) return null
       // An engine that has died comes back by itself, and hours of work would be lost with it.
       if (!isRepeated && thrown instanceof VyraError && ENGINE_FAILURES.includes(thrown.code)) {
-        return this.#recognise(pcm, context, true)
+        return this.#recognise(pcm, true)
       }
       throw thrown
     }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { AUDIO_FORMAT } from '../../shared/constants.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND, WAV_HEADER_BYTES } from '../audio/wav.ts'
 
+/** As much as Whisper listens to at once. */
 export const CHUNK_DURATION_SEC = 30
 /** Of the text that a long run prints, only the newest matters. */
 const DIAGNOSTICS_LIMIT = 1_000_000
@@ -24,8 +25,9 @@ export function wavDurationSec(fileBytes: number): number {
   return Math.max(0, (fileBytes - WAV_HEADER_BYTES) / PCM16_MONO_16K_BYTES_PER_SECOND)
 }
 
+/** How many more chunks there will be at least: they end at pauses, before their full length. */
 export function countChunks(durationSec: number): number {
-  return Math.ceil(durationSec / CHUNK_DURATION_SEC)
+  return Math.ceil(Math.max(0, durationSec) / CHUNK_DURATION_SEC)
 }
 
 export interface FfmpegRun {

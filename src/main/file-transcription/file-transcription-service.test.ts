@@ -28,8 +28,9 @@ const file = (name: string, content = '') => {
   writeFileSync(join(folder, name), content)
   return join(folder, name)
 }
-/** Sixty-one seconds: two whole chunks and a bit. */
+/** Sixty-one seconds with pauses at 27 and 50. */
 const speech = join(folder, 'talk.MP3')
+const SOUND = "sine=duration=61,volume=0:enable='between(t,27,28)+between(t,50,51)'"
 const onlyText = { saveToHistory: false }
 
 const transcribe = vi.fn<ChunkSpeech['recogniser']['transcribe']>()
@@ -38,7 +39,7 @@ let states: string[]
 
 beforeAll(() => {
   const comment = ['-metadata', 'comment=Duration: 00:00:25.00']
-  spawnSync('ffmpeg', ['-f', 'lavfi', '-i', 'sine=duration=61', '-v', 'error', ...comment, speech])
+  spawnSync('ffmpeg', ['-f', 'lavfi', '-i', SOUND, '-v', 'error', ...comment, speech])
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 beforeEach(() => {
@@ -50,7 +51,7 @@ beforeEach(() => {
 function serviceWith(locator: FfmpegLocator): FileTranscriptionService {
   const created = new FileTranscriptionService(locator, {
     recogniser: { transcribe },
-    glossary: { sttHint: (base) => base, correct: (text) => ({ text, corrections: [] }) },
+    glossary: { correct: (text) => ({ text, corrections: [] }) },
   })
   states = []
   created.on('state-changed', (state) => states.push(state))
@@ -63,7 +64,7 @@ function heard(text: string): TranscriptionResult {
 }
 const leftovers = () => readdirSync(folder).filter((name) => name.startsWith('vyra-ft-'))
 
-test('a file becomes one text with times, chunk by chunk, whatever silence or a crashed engine lies between', async () => {
+test('a file becomes one text with times, cut at its pauses, whatever silence or a crashed engine lies between', async () => {
   const lengths: number[] = []
   const [silence, crash] = [ErrorCode.STTNoAudioData, ErrorCode.STTTranscriptionFailed]
   const answers = ['first words', new VyraError(silence, 'no speech'), new VyraError(crash, 'gone'), 'last words']
@@ -84,31 +85,15 @@ test('a file becomes one text with times, chunk by chunk, whatever silence or a 
   })
 
   expect(result).toMatchObject({ fullText: 'first words last words', fileName: 'talk.MP3' })
-  expect(result.segments.map(({ start }) => start)).toEqual([1, 61])
-  expect(lengths.map(Math.round)).toEqual([30, 30, 1, 1])
-  expect(percents).toEqual([33, 67, 100])
-  expect(transcribe.mock.calls.map(([, options]) => options?.initialPrompt)).toEqual([
-    undefined,
-    'first words',
-    undefined,
-    undefined,
-  ])
+  const starts = result.segments.map(({ start }) => Number(start.toFixed(1)))
+  expect(starts).toEqual([1, 51.5])
+  expect(lengths.map((length) => Number(length.toFixed(1)))).toEqual([27.5, 23, 10.5, 10.5])
+  expect(percents).toEqual([45, 83, 100])
+  // What was said before, or may be said, leads Whisper astray.
+  expect(transcribe.mock.calls.filter(([, options]) => options?.initialPrompt)).toEqual([])
   expect(wavStart).toBe('RIFF')
   expect([states, service.state]).toEqual([['converting', 'transcribing', 'completed'], 'idle'])
   expect(leftovers()).toEqual([])
-})
-
-test('a recogniser caught in a loop is asked again without what was said before', async () => {
-  const answers = ['fine words', 'thank you. thank you. thank you. thank you.', 'then this', 'the end']
-  transcribe.mockImplementation(async () => heard(answers.shift() ?? ''))
-  const { fullText } = await service.startTranscription(speech, 'en', onlyText)
-  expect(fullText).toBe('fine words then this the end')
-  expect(transcribe.mock.calls.map(([, options]) => options?.initialPrompt)).toEqual([
-    undefined,
-    'fine words',
-    undefined,
-    'then this',
-  ])
 })
 
 test('a text that is ready only after a change of account is no record of the new one', async () => {

@@ -14,6 +14,8 @@ import type {
   FileTranscriptionStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { countWords } from '../../shared/records/word-count.ts'
+import { findCut } from '../audio/speech-pauses.ts'
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
@@ -50,6 +52,8 @@ export const SUPPORTED_MEDIA_EXTENSIONS = [
 ]
 const MAX_FILE_SIZE_BYTES = 2_147_483_648
 const LOGGED_DIAGNOSTICS = 500
+/** With less of it the file's sound has ended, whatever length it was said to have. */
+const SHORTEST_WHOLE_CHUNK_SEC = CHUNK_DURATION_SEC - 1
 const TEMP_PREFIX = 'vyra-ft-'
 /** Longer than any job takes, since another run of the program may be at work. */
 const ABANDONED_MS = 86_400_000
@@ -187,21 +191,20 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
 
     this.#enter(job, 'transcribing')
     const transcriber = new ChunkTranscriber(language, this.#speech)
-    const totalChunks = countChunks(totalDurationSec)
-    for (let chunk = 0; chunk < totalChunks; chunk++) {
+    let startSec = 0
+    for (let currentChunk = 1; startSec < totalDurationSec; currentChunk++) {
       stopIfCancelled(job)
-      const startSec = chunk * CHUNK_DURATION_SEC
-      const pcm = await extractChunk(job, ffmpeg, wav, startSec)
-      const recognised = transcriber.add(pcm, startSec, `${chunk + 1}/${totalChunks}`)
+      const sound = await extractChunk(job, ffmpeg, wav, startSec)
+      const isLast = startSec + CHUNK_DURATION_SEC >= totalDurationSec || secondsOf(sound) < SHORTEST_WHOLE_CHUNK_SEC
+      const pcm = isLast ? sound : sound.subarray(0, findCut(sound))
+      const endSec = isLast ? totalDurationSec : startSec + secondsOf(pcm)
+      const totalChunks = currentChunk + countChunks(totalDurationSec - endSec)
+      const recognised = transcriber.add(pcm, startSec, `${currentChunk}/${totalChunks}`)
       const currentText = await Promise.race([recognised, job.cancellation.promise])
       stopIfCancelled(job)
-      this.#advance({
-        jobId: job.id,
-        currentChunk: chunk + 1,
-        totalChunks,
-        percent: Math.round(((chunk + 1) / totalChunks) * 100),
-        currentText,
-      })
+      const percent = Math.round((endSec / totalDurationSec) * 100)
+      this.#advance({ jobId: job.id, currentChunk, totalChunks, percent, currentText })
+      startSec = endSec
     }
     const result: FileTranscriptionResult = {
       jobId: job.id,
@@ -290,6 +293,7 @@ export async function removeAbandoned(): Promise<void> {
   }
 }
 
+const secondsOf = (pcm: Uint8Array) => pcm.length / PCM16_MONO_16K_BYTES_PER_SECOND
 const cancelled = () => new VyraError(ErrorCode.FileTranscriptionCancelled, 'Transcription cancelled')
 
 function stopIfCancelled(job: FileTranscriptionJob): void {

@@ -305,14 +305,14 @@ test('what a killed program leaves is closed at the next start, and its last wor
       processingTime: 1,
     }
   })
-  const glossary = { sttHint: () => '', correct: (text: string) => ({ text, corrections: [] }) }
+  const glossary = { correct: (text: string) => ({ text, corrections: [] }) }
   const words = new MissingWords({ isFree: () => true, speech: { recogniser: { transcribe }, glossary } })
   transcribe.mockRejectedValueOnce(new Error('not yet'))
   await expect(words.write()).rejects.toThrow('not yet')
   await words.write()
   expect(getSession(sessionId)).toMatchObject({
-    rawTranscript: '[00:02] vor dem Apsturz\n[00:03] 7.55 s\n[00:10] 12.45 s',
-    editedTranscript: '[00:02] vor dem Absturz\n[00:03] 7.55 s\n[00:10] 12.45 s',
+    rawTranscript: '[00:02] vor dem Apsturz\n[00:03] 11.25 s\n[00:14] 8.75 s',
+    editedTranscript: '[00:02] vor dem Absturz\n[00:03] 11.25 s\n[00:14] 8.75 s',
     gaps: { isCutOff: true },
   })
 })
@@ -330,7 +330,7 @@ test('the missing words of a meeting that ends while those of another are writte
     if (ids.length === 1) ids.push(await record())
     return { text: 'late', segments: [], language: 'en', duration: 3, processingTime: 1 }
   })
-  const glossary = { sttHint: () => '', correct: (text: string) => ({ text, corrections: [] }) }
+  const glossary = { correct: (text: string) => ({ text, corrections: [] }) }
   await new MissingWords({ isFree: () => true, speech: { recogniser: { transcribe }, glossary } }).write()
   expect(ids.map((id) => getSession(id).gaps)).toEqual([null, null])
 })

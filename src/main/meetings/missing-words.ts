@@ -2,6 +2,8 @@ import { and, eq, isNotNull } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { cutStretches, type Stretch, withoutEmptyGaps } from '../../shared/meetings/recording-gaps.ts'
 import { insertTranscriptLines, type TranscriptLine } from '../../shared/meetings/transcript-lines.ts'
+import { calculateRMS, VOICE_RMS } from '../audio/audio-level.ts'
+import { findCut } from '../audio/speech-pauses.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
@@ -16,7 +18,6 @@ import { getMeetingModeService } from './meeting-mode-service.ts'
 import { findMeeting, type MeetingRow } from './meeting-records.ts'
 import { completeSound, readSound } from './recorded-sound.ts'
 import { updateMeeting } from './recording-rows.ts'
-import { findPause, isSilent } from './sound-pauses.ts'
 
 /** A dictation that comes meanwhile waits no longer than for this much. */
 const PIECE_MS = 15_000
@@ -100,12 +101,21 @@ async function writePiece(meetingId: string, transcriber: ChunkTranscriber): Pro
   const lines: TranscriptLine[] = []
   if (end > from) {
     const pcm = await readSound(meetingId, from, end)
-    if (end < to) end = from + findPause(pcm) / BYTES_PER_MS
+    if (end < to) end = from + findCut(pcm) / BYTES_PER_MS
     const piece = pcm.subarray(0, Math.round(end - from) * BYTES_PER_MS)
-    if (!isSilent(piece)) lines.push(...(await recognise(transcriber, piece, from)))
+    if (hasVoice(piece)) lines.push(...(await recognise(transcriber, piece, from)))
   }
   store(meetingId, [stretch[0], end < to ? end : stretch[1]], lines)
   return true
+}
+
+const LEVEL_BYTES = 100 * BYTES_PER_MS
+
+function hasVoice(pcm: Uint8Array): boolean {
+  for (let start = 0; start < pcm.length; start += LEVEL_BYTES) {
+    if (calculateRMS(pcm.subarray(start, start + LEVEL_BYTES)) >= VOICE_RMS) return true
+  }
+  return false
 }
 
 async function recognise(transcriber: ChunkTranscriber, pcm: Uint8Array, fromMs: number): Promise<TranscriptLine[]> {

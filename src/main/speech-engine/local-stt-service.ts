@@ -94,7 +94,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     await this.#models.load(await this.#findLoadable(modelId))
   }
 
-  async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {
+  async transcribe(pcm: Uint8Array, options: EngineOptions = {}): Promise<TranscriptionResult> {
     if (this.#disposed) {
       throw new VyraError(ErrorCode.STTTranscriptionFailed, 'LocalSTTService가 이미 dispose되었습니다')
     }

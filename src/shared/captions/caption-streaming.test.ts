@@ -6,7 +6,6 @@ import {
   captionChangeRatio,
   captionFailureBackoffMs,
   decideCaptionTick,
-  planForcedCommit,
 } from './caption-streaming.ts'
 
 const speaking: CaptionTickInput = {
@@ -46,17 +45,6 @@ test('only words that two recognitions agree on from the start are sure', () => 
   expect(agreed('we meet at three', 'we meet at four today')).toEqual(['we', 'meet', 'at'])
   expect(agreed('We', 'we')).toEqual([])
   expect(agreed('we meet', 'we meet at')).toEqual(['we', 'meet'])
-})
-
-test('finishes of a long utterance what ends well before its end', () => {
-  const segments = [
-    { text: ' One two. ', start: 0, end: 4 },
-    { text: '  ', start: 4, end: 6 },
-    { text: 'Three.', start: 6, end: 11.5 },
-    { text: 'Fo', start: 11.5, end: 13 },
-  ]
-  expect(planForcedCommit(segments, 13, 1.5)).toEqual({ text: 'One two. Three.', cutAtSec: 11.5 })
-  expect(planForcedCommit(segments.slice(3), 13, 1.5)).toBeNull()
 })
 
 test.each([

@@ -6,14 +6,10 @@ export const CAPTION_STREAMING_DEFAULTS = {
   minAudioMs: 800,
   /** A pause this long ends the line. */
   silenceCommitMs: 700,
-  /** Speech without a pause is cut at this length, */
+  /** Speech without such a pause is cut when it is this long, where it pauses most. */
   maxBufferMs: 12_000,
-  /** leaving this much at its end, where a word may be unfinished. */
-  keepTailMs: 1500,
   /** Kept before the first voice, so that its onset isn't lost. */
   idleKeepMs: 1500,
-  /** How much of the lines before goes to the recogniser as a hint. */
-  contextChars: 200,
   refineMaxChangeRatio: 0.35,
   failureBackoffBaseMs: 500,
   failureBackoffMaxMs: 8000,
@@ -68,23 +64,6 @@ export function splitCaptionWords(text: string): string[] {
 export function agreedCaptionPrefix(previous: readonly string[], current: readonly string[]): string[] {
   const differing = current.findIndex((word, index) => word !== previous[index])
   return current.slice(0, differing < 0 ? current.length : differing)
-}
-
-export interface ForcedCommitPlan {
-  text: string
-  /** Where the finished part ends, in seconds from the start of the audio. */
-  cutAtSec: number
-}
-
-/** What of a long stretch of speech can be finished while it goes on; null when nothing can yet. */
-export function planForcedCommit(
-  segments: readonly { text: string; start: number; end: number }[],
-  bufferSec: number,
-  keepTailSec: number,
-): ForcedCommitPlan | null {
-  const finished = segments.filter(({ text, end }) => end <= bufferSec - keepTailSec && text.trim())
-  const last = finished.at(-1)
-  return last ? { text: finished.map(({ text }) => text.trim()).join(' '), cutAtSec: last.end } : null
 }
 
 /** From 0, the same, to 1, nothing in common; blanks don't count. */
