@@ -74,7 +74,7 @@ const refine = () => failureOf('llm.process', { text: 'Hello', action: 'refine' 
 const refuse = (path: string, status: number, error: string) =>
   models.plan(path, { status, reply: JSON.stringify({ error }) })
 async function refusedByModel(status: number, error: string) {
-  refuse('/api/generate', status, error)
+  refuse('/api/chat', status, error)
   return refine()
 }
 async function whileHearing(script: EngineScript, work: () => Promise<SerializedError>) {

@@ -75,7 +75,7 @@ test('the clipboard holds what it held', async () => {
 
 test.each(['clipboard', 'keyboard'])('lines and scripts of all kinds arrive by the %s', async (insertMethod) => {
   const { machine, speak, reads, engine, set } = session
-  await set({ insertMethod, defaultLLMAction: 'refine' })
+  await set({ insertMethod, defaultLLMAction: 'translate' })
   engine({ text: 'Two things.' })
   modelAnswers(() => 'Zwölf Boxkämpfer: 안녕하세요 😀\n- 하나\n- "two" \\ %TEMP%')
   for (const title of ['WordPad', 'Notepad']) {
@@ -86,14 +86,14 @@ test.each(['clipboard', 'keyboard'])('lines and scripts of all kinds arrive by t
   }
 })
 
-test('the model hears of the selected text, which gives way to its answer', async () => {
-  const { machine, speak, reads, engine, set } = session
-  await set({ insertMethod: 'clipboard', defaultLLMAction: 'refine', screenContextEnabled: true })
+test('the command key works on the selected text, which gives way to the answer', async () => {
+  const { machine, command, reads, engine, set } = session
+  await set({ insertMethod: 'clipboard', defaultLLMAction: 'none' })
   engine({ text: 'Make this shorter.' })
-  modelAnswers((text) => (text.includes('the long words') ? 'it' : 'Nothing was selected'))
+  modelAnswers((text) => (text === 'the long words' ? 'it' : 'Nothing was selected'))
   await machine.desk.setClipboard(clipboards.text)
   await machine.desk.fill('Please read the long words, 안녕.')
   await machine.desk.select(12, 26)
-  await speak()
+  await command()
   await reads('Please read it, 안녕.')
 })

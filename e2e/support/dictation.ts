@@ -16,6 +16,8 @@ export interface Dictation {
   window: TextWindow
   /** Holds the real dictation key while the recording plays from its start to its end. */
   speak(): Promise<void>
+  /** The same with the command keys, which are pressed before and after. */
+  command(): Promise<void>
   /** Waits for a new line of the program's log. */
   logged(line: RegExp, patience?: number): Promise<RegExpExecArray>
   stop(): Promise<void>
@@ -65,28 +67,32 @@ export async function startDictation(recording: string, options: DictationOption
   return { program, display, window, ...followDictations(program), stop: () => running.disposeAsync() }
 }
 
-export function followDictations({ output, display }: Program): Pick<Dictation, 'logged' | 'speak'> {
+export function followDictations({ output, display }: Program): Pick<Dictation, 'logged' | 'speak' | 'command'> {
   let read = output().length
   const logged = async (line: RegExp, patience?: number) => {
     const found = await until(`${line}`, () => line.exec(output().slice(read)) ?? undefined, patience)
     read += found.index + found[0].length
     return found
   }
+  const speakBetween = async (begin: () => Promise<unknown>, end: () => Promise<unknown>) => {
+    // The failure of an earlier dictation isn't this one's.
+    read = output().length
+    await begin()
+    const begun = () => /Audio capture started|ZaredMode error/.test(output().slice(read))
+    await until('the recording', begun)
+    const [[line]] = await Promise.all([
+      logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
+      // Anything shorter counts as a slip of the finger.
+      pause(TIMING.MIN_AUDIO_DURATION),
+    ])
+    await end()
+    if (line.startsWith('ZaredMode error')) throw new Error(line)
+  }
+  const hold = (type: 'keydown' | 'keyup') => () => display.run('xdotool', type, DICTATION_KEY)
+  const pressCommandKeys = () => display.press(`ctrl+${DICTATION_KEY}`)
   return {
     logged,
-    async speak() {
-      // The failure of an earlier dictation isn't this one's.
-      read = output().length
-      await display.run('xdotool', 'keydown', DICTATION_KEY)
-      const begun = () => /Audio capture started|ZaredMode error/.test(output().slice(read))
-      await until('the recording', begun)
-      const [[line]] = await Promise.all([
-        logged(/The recording has been played|ZaredMode error.*/, 3_600_000),
-        // Anything shorter counts as a slip of the finger.
-        pause(TIMING.MIN_AUDIO_DURATION),
-      ])
-      await display.run('xdotool', 'keyup', DICTATION_KEY)
-      if (line.startsWith('ZaredMode error')) throw new Error(line)
-    },
+    speak: () => speakBetween(hold('keydown'), hold('keyup')),
+    command: () => speakBetween(pressCommandKeys, pressCommandKeys),
   }
 }

@@ -8,7 +8,7 @@ import { openWindowsMachine, type WindowsMachine, windowsPath } from './machine.
 import { startWindowsProgram, type WindowsProgram } from './program.ts'
 
 /** The program in the background of a Windows on which somebody works, with a recording in the microphone's place. */
-export interface WindowsSession extends Pick<Dictation, 'speak' | 'logged'> {
+export interface WindowsSession extends Pick<Dictation, 'speak' | 'command' | 'logged'> {
   machine: WindowsMachine
   /** Another one after each `restart`. */
   program: WindowsProgram

@@ -1,5 +1,5 @@
 import type { Reason } from '../../shared/errors.ts'
-import { getBuiltinInstructionDefaultPrompt } from '../../shared/instructions/builtin-instructions.ts'
+import { getBuiltinInstructionDefaultPrompt, promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import {
   composeInstructionPipelinePrompt,
@@ -68,7 +68,9 @@ function runInstructions(instructionIds: string | null, input: string, signal: A
   }
   if (isPolishing(instructions)) return getLlmGateway().processText(input, 'refine', undefined, undefined, options)
   log.info(`Using ${instructions.length} custom instruction(s)`)
-  const prompt = composeInstructionPipelinePrompt(instructions)
+  const prompt = composeInstructionPipelinePrompt(
+    instructions.map((instruction) => ({ ...instruction, prompt: promptForText(instruction, input) })),
+  )
   const { text, systemPrompt } = buildInstructionInvocation(prompt, input, resolveTargetLanguage())
   return getLlmGateway().processText(text, 'custom', undefined, systemPrompt, options)
 }

@@ -55,7 +55,7 @@ interface DictationScreen {
   windowContext(): Promise<ScreenContext>
   /** Fails when it must know, and what is selected can't be read. */
   selectedText(options: { mustKnow: boolean }): Promise<string | null>
-  buildPrompt(context: ScreenContext): string
+  buildPrompt(context: ScreenContext, text: string): string
 }
 
 interface DictationOutput {

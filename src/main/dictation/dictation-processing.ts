@@ -1,9 +1,10 @@
-import { acceptPolished, isSameWording, withoutWrapping } from '../../shared/dictation/polished-text.ts'
+import { acceptPolished, withoutWrapping } from '../../shared/dictation/polished-text.ts'
+import { isSameWording } from '../../shared/dictation/same-words.ts'
 import type { ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationPorts } from './dictation-ports.ts'
-import { type ModelRoute, routeUsesLlm, type ZaredLlmRoute } from './dictation-route.ts'
+import { isInformed, type ModelRoute, routeUsesLlm, type ZaredLlmRoute } from './dictation-route.ts'
 import type { SessionRun } from './session-run.ts'
 
 /** Half a second: nobody says anything in less. */
@@ -118,8 +119,8 @@ async function runModel(
 ): Promise<string> {
   const { run, session } = task
   const isPolishing = ports.language.isPolishing(route)
-  // Models take what else they are told for a part of the text that they are to write better.
-  const context = isPolishing ? '' : await screenContextOf(task, ports)
+  // Where a text is only to be written anew, models take what else they are told for a part of it.
+  const context = isInformed(route) && !isPolishing ? await screenContextOf(task, ports, text) : ''
   try {
     const output = await ports.language.process(route, context + text, run.controller.signal)
     ensureCurrent(task)
@@ -142,12 +143,12 @@ async function runModel(
   }
 }
 
-async function screenContextOf(task: ProcessingTask, ports: DictationPorts): Promise<string> {
+async function screenContextOf(task: ProcessingTask, ports: DictationPorts, text: string): Promise<string> {
   const { run, session } = task
   const context = mergeContext(session.screenContext, await run.windowContext, await task.captureSelection())
   session.screenContext = context
   ensureCurrent(task)
-  return context ? attempt(() => ports.screen.buildPrompt(context), '') : ''
+  return context ? attempt(() => ports.screen.buildPrompt(context, text), '') : ''
 }
 
 /** What was said is an order, and must never take the place of the text that it is about. */

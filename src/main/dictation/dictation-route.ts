@@ -25,6 +25,11 @@ export function routeUsesLlm(route: ZaredLlmRoute): route is ModelRoute {
   return route.kind !== 'insert-raw'
 }
 
+/** Instructions of the user may be about what the screen shows. */
+export function isInformed(route: ZaredLlmRoute): boolean {
+  return route.kind === 'instruction' || route.kind === 'chain'
+}
+
 /** The command hotkey always asks a model. */
 export function actionForHotkey(defaultAction: string, actionId: DictationAction): string {
   return actionId === 'command' && defaultAction === 'none' ? 'refine' : defaultAction

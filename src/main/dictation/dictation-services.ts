@@ -48,7 +48,7 @@ function createPorts(): DictationPorts {
       isEnabled: () => screen.isEnabled(),
       windowContext: async () => (await screen.captureContext(false)).context,
       selectedText: (options) => screen.captureSelectedText(options),
-      buildPrompt: (context) => screen.buildContextPrompt(context),
+      buildPrompt: (context, text) => screen.buildContextPrompt(context, text),
     },
     output: {
       isAutomatic: () => configGet('autoInsert'),

@@ -17,7 +17,7 @@ import { toggleCaptions } from './caption-toggle.ts'
 import { CurrentSession } from './current-session.ts'
 import type { DictationPorts } from './dictation-ports.ts'
 import { hasNoWords, type ProcessingTask, processRecording, RunEnded } from './dictation-processing.ts'
-import { routeUsesLlm } from './dictation-route.ts'
+import { isInformed, routeUsesLlm } from './dictation-route.ts'
 import { deriveZaredIntentPhase, resolveZaredIntent, type ZaredGestureKind } from './gesture-intent.ts'
 import { PartialPreviews } from './partial-previews.ts'
 import { RunCapture } from './run-capture.ts'
@@ -308,7 +308,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   #needsSelection({ actionId }: SessionRun): boolean {
     const { language } = this.#ports
     const route = language.resolveRoute(actionId, null)
-    return actionId === 'command' || (routeUsesLlm(route) && !language.isPolishing(route))
+    return actionId === 'command' || (routeUsesLlm(route) && isInformed(route) && !language.isPolishing(route))
   }
 
   /** The command key works on what is selected, and would else replace it by the command's own words. */

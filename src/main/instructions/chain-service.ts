@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ChainResult, LlmChain, LlmChainStep } from '../../shared/dictation/chains.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { buildInstructionInvocation, resolveTargetLanguage } from '../language/prompts.ts'
@@ -85,7 +86,11 @@ export class ChainService {
 
         const stepStarted = Date.now()
         const input = inputSource === 'original' ? inputText : result.finalText
-        const { text, systemPrompt } = buildInstructionInvocation(instruction.prompt, input, targetLanguage)
+        const { text, systemPrompt } = buildInstructionInvocation(
+          promptForText(instruction, input),
+          input,
+          targetLanguage,
+        )
         try {
           const { signal } = run
           result.finalText = await getLlmGateway().processText(text, 'custom', undefined, systemPrompt, { signal })

@@ -8,7 +8,7 @@ import { LocalLLMService } from './local-llm-service.ts'
 import { PremiumLLMService } from './premium-llm-service.ts'
 
 const PROXY = '/functions/v1/llm-proxy'
-const LOCAL = '/api/generate'
+const LOCAL = '/api/chat'
 
 let server: ModelServer
 let local: LocalLLMService
@@ -76,7 +76,7 @@ test('asks the cloud when the user wants it and is signed in', async () => {
   expect(asked()).toEqual([PROXY])
   expect(server.requests[0]?.body).toEqual({
     messages: [{ role: 'user', content: ' 안녕 ' }],
-    system: expect.stringMatching(/^다음 텍스트를 Japanese로 번역해주세요\./),
+    system: expect.stringMatching(/^이 글을 Japanese로 /),
     max_tokens: 2048,
     stream: false,
   })

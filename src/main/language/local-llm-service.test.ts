@@ -96,7 +96,8 @@ test.each([
 })
 
 test('a model that the server lacks is named', async () => {
-  server.planAlways('/api/generate', { status: 404, reply: `{"error":"model 'gemma4:e4b' not found"}` })
+  for (const path of ['/api/generate', '/api/chat'])
+    server.planAlways(path, { status: 404, reply: `{"error":"model 'gemma4:e4b' not found"}` })
   const missing = {
     code: ErrorCode.LLMModelNotFound,
     reason: { key: 'error.namedModelMissing', values: { model: 'gemma4:e4b' } },
@@ -150,14 +151,16 @@ describe('stopping', () => {
 })
 
 test('takes reasoning out of a processed text and refuses an empty rest', async () => {
-  server.plan('/api/generate', { reply: '<THINK>hm\n</THINK>\n\n결과 ' }, { reply: '<thinking>only</thinking>' })
+  server.plan('/api/chat', { reply: '<THINK>hm\n</THINK>\n\n결과 ' }, { reply: '<thinking>only</thinking>' })
   expect(await local.processText('x', 'grammar')).toBe('결과')
-  expect(requestOf('/api/generate')?.body.system).toMatch(/^\/no_think\n다음 텍스트의 문법 오류만/)
+  const { messages, options } = requestOf('/api/chat')?.body ?? {}
+  expect(messages.map(({ role }: { role: string }) => role).join(' ')).toMatch(/^system( user assistant){2} user$/)
+  expect(options.num_predict).toBeLessThan(100)
   await expect(local.processText('x', 'grammar')).rejects.toEqual(failure(ErrorCode.LLMProcessingFailed))
 })
 
 test('a text that the model has no room for is refused, not cut', async () => {
-  server.plan('/api/generate', { status: 400, reply: '{"error":"the input length exceeds the context length"}' })
+  server.plan('/api/chat', { status: 400, reply: '{"error":"the input length exceeds the context length"}' })
   await expect(local.processText('x', 'refine')).rejects.toEqual(failure(ErrorCode.LLMPromptTooLong))
 })
 

@@ -11,7 +11,7 @@ import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-call
 import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts'
 import { describeRefusal, reasonOfOllama } from './ollama-refusal.ts'
 import { type OllamaFrame, parseOllamaFrame, readNdjsonLines } from './ollama-stream.ts'
-import { resolveSystemPrompt, SUGGESTION_NO_THINK_PREFIX } from './prompts.ts'
+import { polishingExamples, resolveSystemPrompt } from './prompts.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
 import { SpokenAnswer, withoutThinking } from './thinking-aloud.ts'
 import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
@@ -104,12 +104,13 @@ export class LocalLLMService extends LocalModelServer {
   ): Promise<string> {
     const { signal, timeoutMs } = options
     if (signal?.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM processing was cancelled')
-    const systemPrompt = `${SUGGESTION_NO_THINK_PREFIX}\n${resolveSystemPrompt(action, targetLanguage, customPrompt)}`
+    const examples = polishingExamples(text, action, customPrompt)
     const { result, isCut } = await this.#generate(text, {
-      systemPrompt,
+      systemPrompt: resolveSystemPrompt(text, action, targetLanguage, customPrompt),
+      examples,
       signal,
       timeoutMs,
-      maxTokens: REWRITES.includes(action) ? mostTokensOf(text) : MAX_OUTPUT_TOKENS,
+      maxTokens: examples.length > 0 ? mostTokensOf(text) : MAX_OUTPUT_TOKENS,
     })
     if (!result.text) {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
@@ -147,10 +148,18 @@ export class LocalLLMService extends LocalModelServer {
     const leave = await this.#takeTurn(options)
     const call = this.calls.begin(options.signal, timeoutMs)
     try {
-      const response = await post('generate', call.signal, {
+      const { systemPrompt: system, examples = [] } = options
+      const messages = [
+        { role: 'system', content: system },
+        ...examples.flatMap(([said, written]) => [
+          { role: 'user', content: said },
+          { role: 'assistant', content: written },
+        ]),
+        { role: 'user', content: prompt },
+      ]
+      const response = await post(examples.length > 0 ? 'chat' : 'generate', call.signal, {
         model,
-        prompt,
-        system: options.systemPrompt,
+        ...(examples.length > 0 ? { messages } : { prompt, system }),
         stream: false,
         keep_alive: keepAlive,
         think: false,
@@ -162,7 +171,7 @@ export class LocalLLMService extends LocalModelServer {
       }
       const reply = withoutError((await response.json()) as OllamaFrame)
       this.residency.noteRequest(model, keepAlive, Date.now())
-      const result = describeResult(reply, withoutThinking(textOf(reply.response)), model)
+      const result = describeResult(reply, withoutThinking(textOf(reply.response ?? reply.message?.content)), model)
       this.emit('complete', { result })
       return { result, isCut: reply.done_reason === 'length' }
     } catch (thrown) {
@@ -237,9 +246,7 @@ export class LocalLLMService extends LocalModelServer {
 /** The server would drop a text's beginning, or the instruction, and answer as if nothing were missing. */
 const REFUSES_TOO_LONG = { truncate: false, shift: false }
 
-/** These answer with about as many words as they got. A weak model that goes on and on keeps its user waiting. */
-const REWRITES: readonly LlmAction[] = ['refine', 'grammar']
-
+/** Of a text that is only written better. A weak model that goes on and on would keep its user waiting. */
 function mostTokensOf(text: string): number {
   // A token is at least a syllable, or a word's part; some models need two for a syllable of Korean.
   const tokens = /[^\p{Script=Latin}\p{P}\p{N}\s]/u.test(text) ? text.length * 2 : text.length / 2

@@ -34,7 +34,7 @@ class OnlineLLMService extends EventEmitter {
     const { redactedText, tokens } = redactPII(text, 'tokenize')
     const body = {
       prompt: redactedText,
-      systemPrompt: resolveSystemPrompt(action, targetLanguage, customPrompt),
+      systemPrompt: resolveSystemPrompt(text, action, targetLanguage, customPrompt),
       model: configGet('llmModelId') || FALLBACK_MODEL,
       temperature: TEMPERATURE,
       maxTokens: MAX_TOKENS,

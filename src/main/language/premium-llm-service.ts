@@ -56,7 +56,7 @@ export class PremiumLLMService {
     options: TextCallOptions = {},
   ): Promise<string> {
     this.#requireSignIn()
-    const system = resolveSystemPrompt(action, targetLanguage, customPrompt)
+    const system = resolveSystemPrompt(text, action, targetLanguage, customPrompt)
     const answer = await this.#askOnce(text, { ...options, systemPrompt: system }, 'Premium LLM returned empty content')
     // It takes the place of the user's own text, whose end must not go missing unnoticed.
     if (answer.isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Premium LLM cut the text off before its end')

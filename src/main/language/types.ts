@@ -11,6 +11,8 @@ export interface TextCallOptions {
 export interface LlmGenerateOptions extends TextCallOptions {
   model?: string
   systemPrompt?: string
+  /** What others asked, and how they were answered. */
+  examples?: readonly (readonly [asked: string, answer: string])[]
   temperature?: number
   maxTokens?: number
   /** Nobody waits for the answer: the local server is asked when nobody waits for another one. */

@@ -1,23 +1,3 @@
-/** What the prompts for a local model say of the language and the register in which the user writes. */
-export const LANGUAGE_LABEL = {
-  ko: '한국어',
-  en: '영어',
-  ja: '일본어',
-  zh: '중국어',
-  other: '사용자가 쓴 언어',
-} as const
-
-export const REGISTER_LABEL = {
-  formal: '격식체 존댓말 (-습니다/-ㅂ니다)',
-  polite: '해요체 존댓말 (-요)',
-  plain: '평서체 (-다, -었다 — 일기·메모·문서체. 반말 -어/-야 를 섞지 말 것)',
-  casual: '반말 (-어, -야, -지)',
-} as const
-
-/** Characters of earlier text that a suggestion prompt shows verbatim: the local model's context is small. */
-export const PROMPT_EARLIER_CHARS = 900
-export const PROMPT_WINDOW_CHARS = 1200
-
 const SEARCH_CONTEXT = /google|naver|네이버|daum|다음 검색|bing|duckduckgo|youtube|검색|search/i
 
 /** Whether the text is a query typed into a search page rather than a sentence. */
@@ -31,51 +11,36 @@ export function looksLikeSearchInput(
   return text.length >= 1 && text.length <= 60 && SEARCH_CONTEXT.test(place)
 }
 
-export function formatAge(milliseconds: number): string {
-  return milliseconds < 60_000 ? '방금' : `${Math.round(milliseconds / 60_000)}분 전`
-}
-
-/** What the user wrote last, put on the model's own turn so that it continues instead of answering. */
-export function buildAssistantPrefix(
-  writing: { currentSentence: string; lastSentence: string; mode: 'complete-sentence' | 'next-sentence' },
-  rawText: string,
-): string {
-  const sentence = writing.currentSentence || writing.lastSentence
-  return writing.mode === 'next-sentence' && /\n[ \t]*$/.test(rawText) ? `${sentence}\n` : sentence
-}
-
-/** For models whose chat template is unknown; several candidates, one a line. */
-export const SUGGESTION_SYSTEM_PROMPT = `사용자가 지금 입력창에 글을 쓰는 중입니다. 사용자 메시지의 [이어 쓰기 지시]에 따라, 커서 바로 뒤에 이어질 다음 문장(또는 지금 쓰는 문장의 나머지)을 제안하세요.
-
-규칙:
-- 당신은 사용자와 대화하는 비서가 아닙니다. 사용자가 다음에 칠 글만 사용자 본인의 목소리로 쓰세요.
-- 사용자에게 묻거나 도움을 제안하거나 말을 걸지 마세요. "궁금한 점이 있으신가요?", "도와드릴까요?" 같은 말은 금지입니다.
-- [지금 쓰는 문장]이 있으면 그 문장의 나머지만 쓰세요. 이미 쓴 부분을 되풀이하지 말고 바로 이어 붙일 수 있게 쓰세요.
-- 앞 문맥의 주제, 대상, 사실(이름·날짜·숫자·용어)과 어긋나지 않게 쓰고, 이미 한 말을 되풀이하지 마세요. 이름·날짜·숫자는 [글에 나온 사실]에 있는 그대로 쓰고 새로 지어내지 마세요.
-- [이 창에서 조금 전에 쓴 글]은 사용자가 같은 대화나 문서에서 앞서 쓴 글입니다. 흐름을 이어 가는 데 참고하세요.
-- 문장이 아니라 키워드로 된 검색어나 양식 입력으로 보이면 같은 종류의 글로 짧게 이어 쓰세요.
-- 사용자가 쓰고 있는 언어로 쓰세요.
-- 사용자의 말투와 문체를 유지하세요. 존댓말과 반말, 격식체와 비격식체를 서로 바꾸지 마세요.
-- [사용자가 평소 이어 쓴 문장]과 [관련해서 사용자가 쓴 문장]은 사용자가 실제로 쓴 글입니다. 지금 문맥에 맞으면 그 표현과 흐름을 따르고, 맞지 않으면 무시하세요.
-- 후보를 한 줄에 하나씩, 번호나 따옴표, 설명 없이 출력하세요.
-- 각 후보는 한 문장, 최대 {{maxChars}}자입니다.
-- 확신이 없으면 짧게 쓰세요. 머리말, 요약, 빈 줄을 출력하지 마세요.`
-
-/** For models whose turn already holds the end of the user's text. */
-export const SUGGESTION_CONTINUE_SYSTEM_PROMPT = `사용자가 지금 입력창에 직접 글을 쓰고 있습니다. 당신의 차례에는 사용자가 쓰던 글의 끝부분이 이미 적혀 있습니다. 그 바로 뒤를, 사용자 본인이 이어서 치는 것처럼 이어 쓰세요.
-
-규칙:
-- 사용자 본인의 목소리로 쓰세요. 비서처럼 답하거나 사용자에게 묻거나 설명을 덧붙이지 마세요.
-- 문장이 끝나지 않았으면 그 문장만 자연스럽게 끝맺고 멈추세요. 문장이 끝났으면 다음 문장 하나만 쓰고 멈추세요.
-- 단어 중간에서 끊겼으면 그 단어의 나머지부터 쓰세요. 이미 쓴 글을 되풀이하지 마세요.
-- 이름·날짜·시간·숫자·용어는 [글에 나온 사실]과 앞 문맥에 있는 그대로 쓰세요. 사람 이름은 앞에 나온 이름만 쓰세요.
-- 앞 글에 없는 날짜·시간·숫자·이름이 필요한 자리라면 지어내지 말고, 그것 없이도 말이 되게 쓰세요.
-- 이미 한 말을 되풀이하지 말고, 글의 흐름(인사 → 용건 → 세부 → 요청 → 맺음)에서 바로 다음에 올 내용을 쓰세요.
-- 언어와 말투(존댓말·반말, 격식체·비격식체, "ㅋㅋ" 같은 버릇)를 앞 글과 똑같이 유지하세요. 앞 글에 이모지가 없으면 이모지를 쓰지 마세요.
-- [이 창에서 조금 전에 쓴 글]은 사용자가 같은 대화나 문서에서 앞서 쓴 글입니다. 흐름을 파악하는 데 참고하세요.
-- [사용자가 …]로 시작하는 항목은 사용자가 실제로 쓴 글입니다. 지금 문맥에 맞으면 그 표현을 따르고, 맞지 않으면 무시하세요.
-- 검색창이나 양식처럼 문장이 아닌 입력이면 같은 종류의 글로 짧게 이어 쓰세요.
-- 최대 {{maxChars}}자. 이어지는 글만 쓰고 따옴표·머리말·설명을 붙이지 마세요.`
+/**
+ * What a model is told whose turn already holds the end of the user's text. A change of the headings belongs into
+ * `INSTRUCTION_ECHO`, which keeps them out of suggestions.
+ */
+export const SUGGESTION_PROMPTS = {
+  ko: {
+    system:
+      '사용자가 글을 쓰고 있고, 당신의 차례에 그 글의 끝부분이 있습니다. 사용자 본인처럼 바로 뒤를 이어 쓰세요. 쓰던 문장을 끝맺거나 다음 문장 하나를 쓰고 멈추세요. 말투를 유지하고 이름·날짜·숫자를 지어내지 마세요. 최대 {{maxChars}}자.',
+    search: '검색어입니다. 키워드 몇 개만 이어 쓰세요.',
+    app: '[현재 앱]',
+    opening: '[글의 첫머리]',
+    facts: '[글에 나온 사실]',
+    recent: '[조금 전에 쓴 글]',
+    suffix: '[커서 뒤의 글]',
+    hints: '[사용자가 전에 쓴 문장]',
+    avoid: '[이미 제안한 문장]',
+  },
+  en: {
+    system:
+      "The user is writing a text, and your turn holds the end of it. Go on right behind it as the user would: finish the sentence, or write the next one, then stop. Keep the text's language and tone, and invent no names, dates or numbers. At most {{maxChars}} characters.",
+    search: 'It is a search: add a few keywords only.',
+    app: '[Application]',
+    opening: '[Beginning of the text]',
+    facts: '[Facts in the text]',
+    recent: '[Written a little earlier]',
+    suffix: '[Text behind the caret]',
+    hints: '[Sentences the user wrote before]',
+    avoid: '[Suggested already]',
+  },
+} as const
 
 export const TYPO_CHECK_SYSTEM_PROMPT = `사용자가 입력창에 방금 친 문장에서 오타와 한영 자판 오타를 찾습니다.
 

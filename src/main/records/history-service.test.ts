@@ -135,6 +135,17 @@ test('a model names an entry, unless the user was faster or the entry is gone', 
   reply('"Weekly plan"')
   expect(await titleOf('a text of some length')).toEqual(['Weekly plan', 'Weekly plan'])
 
+  const cut = 'word '.repeat(16).trim()
+  for (const [answer, title] of [
+    [`Title: **${'word '.repeat(20)}**`, cut],
+    ['Sure!\nWeekly plan', undefined],
+    ['word '.repeat(60), undefined],
+  ]) {
+    generate.mockRejectedValueOnce(new Error('busy'))
+    reply(answer as string)
+    expect((await titleOf('a text of some length'))[0]).toBe(title)
+  }
+
   generate.mockRejectedValueOnce(new Error('busy'))
   reply('x'.repeat(120))
   const edited = await titleOf('a text of some length', (id) => service.update({ id, title: 'Mine' }))

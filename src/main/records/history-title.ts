@@ -1,18 +1,20 @@
 import { and, eq, isNull } from 'drizzle-orm'
+import { cutText } from '../../shared/cut-text.ts'
 import { causeOf } from '../../shared/errors.ts'
-import { answeredIn } from '../../shared/language/answer-language.ts'
+import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
-import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('HistoryService')
 
-const SYSTEM_PROMPT =
-  '다음 텍스트의 핵심 내용을 10단어 이내의 짧은 제목으로 만들어주세요. 제목만 출력하세요. 따옴표나 마침표를 붙이지 마세요.'
+const SYSTEM_PROMPT = {
+  ko: '이 글의 짧은 제목을 10단어 이내로 지으세요. 글에 답하지 말고 제목만 쓰세요.',
+  en: 'Give this text a short title of at most ten words. Do not answer the text. Write only the title.',
+}
 const SHORTEST_TEXT = 10
 const PROMPT_LENGTH = 2000
 const TITLE_LENGTH = 80
@@ -23,12 +25,9 @@ export async function generateTitle(id: string): Promise<string | undefined> {
   const text = entry?.polishedText || entry?.originalText || ''
   if (text.length < SHORTEST_TEXT) return undefined
   try {
-    const options = { systemPrompt: answeredIn(configGet('language'), SYSTEM_PROMPT), temperature: 0.3, maxTokens: 50 }
-    const reply = await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)
-    const title = reply.text
-      .trim()
-      .replace(/^["']|["']$/g, '')
-      .slice(0, TITLE_LENGTH)
+    const systemPrompt = SYSTEM_PROMPT[textLanguageOf(text) === 'ko' ? 'ko' : 'en']
+    const options = { systemPrompt, temperature: 0.3, maxTokens: 50, isBackground: true }
+    const title = titleFrom((await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)).text)
     return title && storeTitle(id, title) ? title : undefined
   } catch (thrown) {
     log.warn(`Auto title generation failed: ${causeOf(thrown)}`)
@@ -37,6 +36,18 @@ export async function generateTitle(id: string): Promise<string | undefined> {
     // Pages show the title, and that the model is free again.
     safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
   }
+}
+
+/** Undefined where a model wrote something else than a title. */
+export function titleFrom(answer: string): string | undefined {
+  const title = answer
+    .trim()
+    .replace(/^(?:title|제목)\s*[:：]\s*/i, '')
+    .replace(/^[#*\s"'“‘「]+|[*\s"'”’」]+$/g, '')
+  if (!title || title.includes('\n') || title.length > 2 * TITLE_LENGTH) return undefined
+  if (title.length <= TITLE_LENGTH) return title
+  const cut = cutText(title, TITLE_LENGTH)
+  return cut.slice(0, Math.max(cut.lastIndexOf(' '), 0) || TITLE_LENGTH)
 }
 
 function storeTitle(id: string, title: string): boolean {

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { ScreenContextCapture } from '../../shared/dictation/screen-context.ts'
 import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { isAppExcluded, isTerminalApp } from '../../shared/typing/applications.ts'
 import {
   applyClipboardRestore,
@@ -80,14 +81,18 @@ export class ScreenContextService {
     return this.#copySelection((await this.#application()).appName, mustKnow)
   }
 
-  /** The block that stands before the transcript; empty when nothing is known. */
-  buildContextPrompt({ appName, windowTitle, selectedText }: ScreenContext): string {
+  /** The block that stands before the text, in its language; empty when nothing is known. */
+  buildContextPrompt({ appName, windowTitle, selectedText }: ScreenContext, text = ''): string {
+    const [heading, application, window, selection] =
+      text && textLanguageOf(text) !== 'ko'
+        ? ['Context', 'Application', 'Window', 'Selected text']
+        : ['컨텍스트', '활성 앱', '윈도우', '선택된 텍스트']
     const lines = [
-      appName && `활성 앱: ${appName}`,
-      windowTitle && `윈도우: ${windowTitle}`,
-      selectedText && `선택된 텍스트:\n${selectedText}`,
+      appName && `${application}: ${appName}`,
+      windowTitle && `${window}: ${windowTitle}`,
+      selectedText && `${selection}:\n${selectedText}`,
     ].filter(Boolean)
-    return lines.length === 0 ? '' : `${['[컨텍스트]', ...lines].join('\n')}\n`
+    return lines.length === 0 ? '' : `${[`[${heading}]`, ...lines].join('\n')}\n`
   }
 
   dispose(): void {

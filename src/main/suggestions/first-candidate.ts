@@ -46,7 +46,7 @@ export async function runFirstCandidateAttempts(run: FirstCandidateRun): Promise
     if (parsed.candidate) break
     const isEmpty = raw.trim() === ''
     const isSpaced = request !== run.request
-    log.debug(`제안 정제 실패: ${describeRawOutput(raw, request.raw)}`)
+    log.debug(`제안 정제 실패: ${describeRawOutput(raw)}`)
     if (isEmpty) {
       const { appName, prefix, composing } = run.diagnostics
       log.debug(
@@ -68,7 +68,7 @@ export async function runFirstCandidateAttempts(run: FirstCandidateRun): Promise
 }
 
 /** What an answer looks like, without its words. */
-function describeRawOutput(raw: string, isPrefill: boolean): string {
+function describeRawOutput(raw: string): string {
   const [first = ''] = raw
   const kind =
     first === ''
@@ -80,7 +80,7 @@ function describeRawOutput(raw: string, isPrefill: boolean): string {
           : /[\p{L}\p{N}]/u.test(first)
             ? 'letter'
             : 'symbol'
-  return `mode=${isPrefill ? 'prefill' : 'instruct'} len=${raw.length} first=${kind} lines=${raw.split('\n').length}`
+  return `len=${raw.length} first=${kind} lines=${raw.split('\n').length}`
 }
 
 const PREFIX_ENDS: readonly [kind: string, pattern: RegExp][] = [

@@ -1,11 +1,4 @@
-import { cutText } from '../../shared/cut-text.ts'
-import {
-  type ExtractedContinuation,
-  extractContinuation,
-  MAX_CANDIDATE_CHARS,
-  parseSuggestionCandidates,
-  sanitizeSuggestionLine,
-} from '../../shared/suggestions/candidate-text.ts'
+import { type ExtractedContinuation, extractContinuation } from '../../shared/suggestions/candidate-text.ts'
 import { findUnsupportedFacts } from '../../shared/suggestions/facts.ts'
 import { splitSentences } from '../../shared/typing/personal/terms.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
@@ -13,14 +6,12 @@ import { collapseBlanks } from '../../shared/typing/text/characters.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { SuggestionMemoryHints } from './memory-hints.ts'
 import { rawChatStopSequences, renderRawChatPrompt } from './raw-chat.ts'
-import { buildSuggestionPrompt, type RecentWritePromptItem, type SuggestionPromptInput } from './suggestion-prompt.ts'
+import { buildSuggestionPrompt, type SuggestionPromptInput } from './suggestion-prompt.ts'
 
+/** Sent as it is, without the model's own template. */
 export interface SuggestionModelRequest {
   prompt: string
-  systemPrompt?: string
-  /** Sent as it is: the prompt holds the model's own template. */
-  raw: boolean
-  stop?: string[]
+  stop: string[]
   /** The same with a blank behind the user's text, for a model that finds nothing to say without. */
   spaced?: SuggestionModelRequest
   parse(raw: string): ParsedSuggestion
@@ -41,7 +32,7 @@ export interface ModelRequestInput {
   context: TypedContext
   memory: SuggestionMemoryHints
   maxChars: number
-  recentWrites?: readonly RecentWritePromptItem[]
+  recentWrites?: readonly string[]
   avoidCandidates?: readonly string[]
 }
 
@@ -52,7 +43,7 @@ const SHORTEST_COPY = 8
 /** One continuation at a time: asking for many at once keeps the user waiting. */
 export function buildSuggestionModelRequest(input: ModelRequestInput): SuggestionModelRequest {
   const { model, prefix, context, memory, maxChars } = input
-  const about: SuggestionPromptInput = {
+  const known: SuggestionPromptInput = {
     prefix,
     documentText: context.documentBefore,
     suffix: suffixAfterCaret(context),
@@ -63,19 +54,17 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
     phraseHints: relatedPromptHints(memory),
     continuationHints: memory.continuationHints,
     followUpHints: memory.followUpHints,
-    candidates: 1,
     maxChars,
   }
-  const { systemPrompt, text, assistantPrefix, writing, ...rest } = buildSuggestionPrompt({ ...about, prefill: true })
-  const prefill = assistantPrefix ?? ''
-  const prompt = renderRawChatPrompt(model, { system: systemPrompt, user: text, assistantPrefix: prefill })
-  if (prompt === null) return buildInstructionRequest(about)
+  const { systemPrompt, about, begun, writing, factSource, ...rest } = buildSuggestionPrompt(known)
+  // A model whose template isn't known gets nothing but the text: whatever else it is told finds its way into the answer.
+  const prompt = renderRawChatPrompt(model, { system: systemPrompt, user: about, assistantPrefix: begun }) ?? begun
 
   const writtenSentences = splitSentences(context.documentBefore ?? prefix)
   const extract = (raw: string) =>
     extractContinuation(raw, {
       mode: writing.mode,
-      prefill,
+      prefill: begun,
       writtenSentences,
       wordFinished: rest.wordFinished,
       allowEmoji: rest.allowEmoji,
@@ -83,32 +72,12 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
     })
   const request = (end: string): SuggestionModelRequest => ({
     prompt: prompt + end,
-    raw: true,
     stop: rawChatStopSequences(model),
     // The blank that the prompt ends with belongs to the answer: it says that a new word starts.
-    parse: (raw) => parsePrefillCandidate(end + raw, extract, rest.factSource),
+    parse: (raw) => parsePrefillCandidate(end + raw, extract, factSource),
     partial: (raw) => extract(end + raw)?.text ?? '',
   })
-  return { ...request(''), ...(!/\s$/.test(prefill) && { spaced: request(' ') }) }
-}
-
-/** For models whose template is unknown: the server wraps the prompt. */
-function buildInstructionRequest(about: SuggestionPromptInput): SuggestionModelRequest {
-  const { text: prompt, systemPrompt, factSource } = buildSuggestionPrompt(about)
-  return {
-    prompt,
-    systemPrompt,
-    raw: false,
-    partial: sanitizePartial,
-    parse(raw) {
-      const [text] = parseSuggestionCandidates(raw, about.prefix, 1, about.maxChars)
-      if (!text) return rejected('empty')
-      const invented = findUnsupportedFacts(text, factSource)
-      return invented.length > 0
-        ? rejected(`unsupported-facts:${invented.join('/')}`)
-        : { candidate: { text, rank: 0 }, rejected: null }
-    },
-  }
+  return { ...request(''), ...(!/\s$/.test(begun) && { spaced: request(' ') }) }
 }
 
 function parsePrefillCandidate(
@@ -143,9 +112,4 @@ function suffixAfterCaret({ caretOffset, fullText }: TypedContext): string | nul
 function relatedPromptHints({ relatedHints, phraseHints, followUpHints }: SuggestionMemoryHints): string[] {
   const hints = new Set([...relatedHints, ...phraseHints])
   return [...hints].filter((hint) => !followUpHints.includes(hint)).slice(0, 5)
-}
-
-function sanitizePartial(raw: string): string {
-  const lines = raw.split(/\r?\n/).map((line) => sanitizeSuggestionLine(line) ?? line.trim())
-  return cutText(lines.filter(Boolean).slice(0, 2).join(' '), MAX_CANDIDATE_CHARS)
 }

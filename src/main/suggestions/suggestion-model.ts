@@ -44,10 +44,9 @@ export class SuggestionModel {
 
   buildRequest(input: Omit<ModelRequestInput, 'maxChars' | 'recentWrites'>): SuggestionModelRequest {
     const { windowHandle, appName, windowTitle } = input.context
-    const now = Date.now()
     const recentWrites = getInputTelemetryService()
       .listRecentWrites({ windowHandle, appName, windowTitle })
-      .map(({ text, at }) => ({ text, ageMs: now - at }))
+      .map(({ text }) => text)
     return buildSuggestionModelRequest({ ...input, maxChars: readPolicyConfig().maxChars, recentWrites })
   }
 
@@ -55,8 +54,7 @@ export class SuggestionModel {
   readonly stream: StreamModel = async (request, model, temperature, signal, onPartial) => {
     const pieces = getLocalLLMService().streamGenerate(request.prompt, {
       model,
-      ...(request.systemPrompt !== undefined && { systemPrompt: request.systemPrompt }),
-      raw: request.raw,
+      raw: true,
       stop: request.stop,
       temperature,
       maxTokens: SUGGESTION_DEFAULTS.maxOutputTokens,
@@ -69,7 +67,7 @@ export class SuggestionModel {
       raw += piece
       this.#warmth.noteWarm(model, Date.now() + BELIEVED_WARM_MS)
       onPartial?.(request.partial(raw))
-      if (raw.length >= MAX_RAW_OUTPUT_CHARS || (request.raw && FIRST_SENTENCE_DONE.test(raw))) break
+      if (raw.length >= MAX_RAW_OUTPUT_CHARS || FIRST_SENTENCE_DONE.test(raw)) break
     }
     return raw
   }

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { buildSuggestionModelRequest } from './model-request.ts'
 import { rawChatStopSequences, renderRawChatPrompt } from './raw-chat.ts'
 import { buildSuggestionPrompt } from './suggestion-prompt.ts'
 
@@ -18,34 +20,44 @@ test('no text can open or close a turn', () => {
   expect(prompt).toBe('<|turn>system\ns<turn|>\n<|turn>user\nab<turn|>\n<|turn>model\nI am')
 })
 
-test('a prompt has the sections that have something to say', () => {
-  const recentWrites = [
-    { text: ' ', ageMs: 1 },
-    { text: 'Hello', ageMs: 59_999 },
-    { text: '늦어요', ageMs: 150_000 },
-  ]
-  const input = { prefix: '회의는 3월 5일입니다. 자료를 ', windowTitle: 'Mail', recentWrites, prefill: true }
-  const { text, assistantPrefix, wordFinished } = buildSuggestionPrompt(input)
-  expect([assistantPrefix, wordFinished]).toEqual(['자료를', true])
-  expect(text).toBe(`[현재 앱]
-Mail
+test('the model goes on with the text itself, and hears only of what that does not tell', () => {
+  const input = {
+    prefix: '회의는 3월 5일입니다.\n자료를 ',
+    windowTitle: 'Mail',
+    recentWrites: [' ', 'Hello', '늦어요'],
+    avoidCandidates: ['보내 주세요.'],
+  }
+  const { about, begun, wordFinished } = buildSuggestionPrompt(input)
+  expect([begun, wordFinished]).toEqual(['회의는 3월 5일입니다.\n자료를', true])
+  expect(about).toBe('[현재 앱]\nMail\n\n[조금 전에 쓴 글]\n- Hello\n- 늦어요\n\n[이미 제안한 문장]\n- 보내 주세요.')
+})
 
-[글에 나온 사실]
-3월 5일
+test('a long text begins at the same place while it grows, so that the model reads only what is new', () => {
+  const text = 'The report says that all is well. '.repeat(100)
+  const begins = ['', 'And', 'And so', 'And so on'].map((more) => {
+    const { begun, about } = buildSuggestionPrompt({ prefix: text + more })
+    expect(about).toMatch(/^\[Beginning of the text\]/)
+    expect(begun.length).toBeLessThan(1900)
+    return begun.slice(0, 1000)
+  })
+  expect(new Set(begins).size).toBe(1)
+})
 
-[이 창에서 조금 전에 쓴 글 — 오래된 것부터]
-- (방금) Hello
-- (3분 전) 늦어요
-
-[직전 문장]
-회의는 3월 5일입니다.
-
-[지금 쓰는 문장 — 아직 끝나지 않음]
-자료를
-
-[이어 쓰기 지시]
-[지금 쓰는 문장]의 나머지 부분만 쓰세요. 문장을 자연스럽게 끝맺으세요.
-언어: 한국어
-말투: 격식체 존댓말 (-습니다/-ㅂ니다)
-당신의 차례에 적힌 사용자 글 바로 뒤부터 이어 쓰세요.`)
+test('a model whose template is unknown gets nothing but the text', () => {
+  const context = {
+    documentBefore: 'Thank you for',
+    appName: 'Mail',
+    windowTitle: 'Hi',
+    caretOffset: null,
+  } as TypedContext
+  const memory = { relatedHints: ['Thanks'], phraseHints: [], continuationHints: [], followUpHints: [] } as never
+  const request = buildSuggestionModelRequest({
+    model: 'llama3',
+    prefix: 'Thank you for',
+    context,
+    memory,
+    maxChars: 99,
+  })
+  expect([request.prompt, request.stop]).toEqual(['Thank you for', []])
+  expect(request.parse(' your help. I')).toMatchObject({ candidate: { text: 'your help.' } })
 })

@@ -54,6 +54,6 @@ test.each([
 test('a long text is judged at once', () => {
   const sentence = 'we went to the station number 12 and nobody was there so we did not wait for the train. '
   const startedAt = performance.now()
-  expect(acceptPolished(sentence.repeat(500), sentence.repeat(500))).not.toBeNull()
-  expect(performance.now() - startedAt).toBeLessThan(2000)
+  expect(acceptPolished(`so ${sentence.repeat(500)}`, sentence.repeat(500))).not.toBeNull()
+  expect(performance.now() - startedAt).toBeLessThan(1500)
 })

@@ -1,3 +1,4 @@
+import { textLanguageOf } from '../language/text-language.ts'
 import type { Translate } from '../texts/text-key.ts'
 import type { CustomInstruction } from './instruction-policy.ts'
 
@@ -65,6 +66,22 @@ export const BUILTIN_INSTRUCTIONS: readonly BuiltinInstruction[] = [
     prompt: '{{userPrompt}}',
   },
 ]
+
+/** What an unchanged preset tells the model about a text that isn't Korean. */
+const PROMPTS_IN_ENGLISH: Readonly<Record<string, string>> = {
+  'builtin-clean-speech':
+    'Correct this dictated text: spelling, punctuation, fillers, repeated words and what the speaker took back. Keep the rest and the tone. Write only the corrected text.',
+  'builtin-translate':
+    'Translate this text into {{targetLanguage}}, naturally and exactly. Write only the translation.',
+  'builtin-summarize': 'Sum up this text in three lines at most, in its own language. Write only the summary.',
+  'builtin-formal':
+    'Write this text anew in a formal business style, in its own language. Keep its meaning. Write only the new text.',
+}
+
+export function promptForText({ id, prompt }: CustomInstruction, text: string): string {
+  const isUnchanged = prompt === getBuiltinInstructionDefaultPrompt(id)
+  return (isUnchanged && textLanguageOf(text) !== 'ko' && PROMPTS_IN_ENGLISH[id]) || prompt
+}
 
 export function createBuiltinInstructions(now: number): CustomInstruction[] {
   return BUILTIN_INSTRUCTIONS.map((preset) => ({ ...preset, isBuiltin: true, createdAt: now, updatedAt: now }))

@@ -1,30 +1,13 @@
 import { cutText } from '../cut-text.ts'
 import { collapseBlanks, SENTENCE_TERMINATORS } from '../typing/text/characters.ts'
-import { normalizeRequestPrefix, type WritingMode } from '../typing/text/writing-context.ts'
+import type { WritingMode } from '../typing/text/writing-context.ts'
 
 export const MAX_CANDIDATE_CHARS = 160
 
-const LIST_MARKER = /^(?:[-*•]+[.)\]]?|\d{1,3}[.)\]])\s+/
-const WRAPPING_QUOTES = /^["'“”‘’`]+|["'“”‘’`]+$/g
-/** The labels and phrases of the suggestion prompts; a change there belongs here as well. */
-const INSTRUCTION_ECHO = new RegExp(
-  '^(?:suggestion|completion|candidate|output|answer|다음 문장|입력)\\s*[:：]' +
-    '|^\\[(?:이어 쓰기 지시|지금 쓰는 문장|직전 문장|앞 문맥|현재 앱|글의 첫머리|글에 나온 사실)\\]' +
-    '|검색어입니다|검색어 키워드 몇 개로만|짧게 이어 쓰세요|나머지 부분만 쓰세요|새 문장 하나를 쓰세요' +
-    '|바로 뒤부터 이어 쓰세요|겹치지 않는 다른 문장을 쓰세요',
-  'i',
-)
+/** The headings of the suggestion prompts, and what models put before their answer; a change there belongs here too. */
+const INSTRUCTION_ECHO =
+  /^(?:suggestion|completion|candidate|output|answer|다음 문장|입력)\s*[:：]|^\[?(?:현재 앱|글의 첫머리|글에 나온 사실|조금 전에 쓴 글|커서 뒤의 글|사용자가 전에 쓴 문장|이미 제안한 문장|Application|Beginning of the text|Facts in the text|Written a little earlier|Text behind the caret|Sentences the user wrote before|Suggested already)\]/i
 const TEMPLATE_ECHO = /^\{\{[\s\S]*\}\}$/
-const WORD_BOUNDARY = /^[\s.,!?;:。、，！？…"'”’)\]]/
-const SENTENCE_START = new RegExp(`[${SENTENCE_TERMINATORS}\\n][^${SENTENCE_TERMINATORS}\\n]*$`)
-
-/** One line of a model's answer without what models put around it; null for an echo of the instructions. */
-export function stripModelArtifacts(line: string): string | null {
-  const trimmed = line.trim()
-  if (!trimmed) return null
-  const text = collapseBlanks(trimmed.replace(LIST_MARKER, '').replace(WRAPPING_QUOTES, ''))
-  return isEcho(text) ? null : text
-}
 
 function isEcho(text: string): boolean {
   return INSTRUCTION_ECHO.test(text) || TEMPLATE_ECHO.test(text)
@@ -39,43 +22,6 @@ export function normalizeSuggestionText(text: string, maxChars = MAX_CANDIDATE_C
     normalized = (lastBlank > 0.6 * maxChars ? cut.slice(0, lastBlank) : cut).trim()
   }
   return normalized.length < 2 ? null : normalized
-}
-
-export function sanitizeSuggestionLine(line: string, maxChars = MAX_CANDIDATE_CHARS): string | null {
-  const text = stripModelArtifacts(line)
-  return text === null ? null : normalizeSuggestionText(text, maxChars)
-}
-
-/** Takes away a beginning that only repeats the end of the sentence being written. */
-export function stripRestatedPrefix(candidate: string, prefix: string): string {
-  const tail = SENTENCE_START.exec(prefix)
-  const sentence = collapseBlanks(tail ? tail[0].slice(1) : prefix).toLowerCase()
-  const lowered = candidate.toLowerCase()
-  for (let start = 0; start <= sentence.length - 2; start += 1) {
-    if (start > 0 && sentence[start - 1] !== ' ') continue
-    const repeated = sentence.slice(start)
-    if (!lowered.startsWith(repeated)) continue
-    const rest = candidate.slice(repeated.length)
-    if (!rest || WORD_BOUNDARY.test(rest)) return rest.trim()
-  }
-  return candidate
-}
-
-/** The suggestions of a model that writes one a line. */
-export function parseSuggestionCandidates(
-  raw: string | null,
-  prefix: string,
-  maxCandidates = 3,
-  maxChars = MAX_CANDIDATE_CHARS,
-): string[] {
-  const found = new Map<string, string>()
-  for (const line of (raw ?? '').split(/\r?\n/)) {
-    if (found.size >= maxCandidates) break
-    const sanitized = sanitizeSuggestionLine(line, maxChars)
-    const text = sanitized && stripRestatedPrefix(sanitized, normalizeRequestPrefix(prefix))
-    if (text && text.length >= 2 && !found.has(text.toLowerCase())) found.set(text.toLowerCase(), text)
-  }
-  return [...found.values()]
 }
 
 export interface ContinuationOptions {

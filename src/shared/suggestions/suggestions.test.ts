@@ -2,12 +2,7 @@
 import { describe, expect, test } from 'vitest'
 import type { TypedContext } from '../typing/typed-context.ts'
 import { rerankFilledCandidates } from './candidate-list.ts'
-import {
-  type ContinuationOptions,
-  extractContinuation,
-  normalizeSuggestionText,
-  parseSuggestionCandidates,
-} from './candidate-text.ts'
+import { type ContinuationOptions, extractContinuation, normalizeSuggestionText } from './candidate-text.ts'
 import { alignCorrectionToPrefix } from './correction.ts'
 import { analyzeDocumentContext, extractDocumentFacts, findUnsupportedFacts } from './facts.ts'
 import { joinSuggestion, splitFirstWord } from './joining.ts'
@@ -71,7 +66,7 @@ describe('what a model wrote', () => {
     ['\nAnother line', {}, null],
     ['ort', { wordFinished: true }, null],
     ['Please send the report', {}, 'attach: ort'],
-    ['[직전 문장] 안녕', {}, null],
+    ['[현재 앱] 안녕', {}, null],
     ['<turn|>**ort** 😀', {}, 'attach: ort'],
     ['!', {}, null],
     ['\n\n- Next one\nand more', next, 'separate: Next one'],
@@ -79,11 +74,6 @@ describe('what a model wrote', () => {
     ['All was well!', { ...next, writtenSentences: ['all was well'] }, null],
   ])('%j with %j goes on as %j', (raw, options, expected) => {
     expect(extract(raw, options)).toBe(expected)
-  })
-
-  test('one suggestion a line, without marks, echoes and what is written already', () => {
-    const raw = '1. "and thanks."\nOutput: yes\nsend the report and thanks.\nAND THANKS.\nThe team agrees'
-    expect(parseSuggestionCandidates(raw, 'Hi. Please send the report')).toEqual(['and thanks.', 'The team agrees'])
   })
 
   test('is cut at a word where one is near', () => {

@@ -1,0 +1,121 @@
+import { textLanguageOf } from '../language/text-language.ts'
+import { detectSentenceRegister } from '../typing/text/writing-context.ts'
+import { latinWords, lettersOf, unitsOf } from './same-words.ts'
+import { numbersIn, numbersMissing } from './spoken-numbers.ts'
+
+/**
+ * Whether a text that has the words of another one also says the same: its numbers, what it denies, who speaks to whom,
+ * and whether it asks, orders or tells. `meant` is what was said without the words taken back, `denied` what must
+ * still be denied.
+ */
+export function claimsTheSame(
+  said: string,
+  { meant, denied }: { meant: string; denied: string },
+  text: string,
+): boolean {
+  return hasSameNumbers(said, meant, text) && isSameClaim(said, denied, text) && speaksAlike(said, text)
+}
+
+const HALF_OF_DAY =
+  /\d\s?[ap]\.?m\b|\b(?:[ap]\.?m|morning|afternoon|evening|night|noon|tonight)\b|오전|오후|아침|저녁|밤/i
+
+function hasSameNumbers(said: string, meant: string, text: string): boolean {
+  const [before, after] = [numbersIn(said), numbersIn(text)]
+  if (numbersMissing(numbersIn(meant), after).length > 0) return false
+  const isReadable = ['en', 'ko', 'ja', 'zh', 'zh-TW'].includes(textLanguageOf(said))
+  if (HALF_OF_DAY.test(text) && !HALF_OF_DAY.test(said)) return false
+  const added = numbersMissing(after, before)
+  // Number words of other languages aren't known here; a digit may stand for one of them.
+  return isReadable ? added.length === 0 : added.length <= before.length + 2
+}
+
+/** What turns a sentence into its opposite. "No" that only begins one doesn't. */
+const NEGATION = new RegExp(
+  [
+    String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|without|cannot|out of|unable|impossible|un(?:important|necessary|likely|clear|happy|known|available)|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
+    String.raw`(?<!\b(?:yeah|oh)\s)(?<!\p{L})no(?=\s\p{L})(?!\s(?:i|i['’]m|we|you|that|that['’]s|it|it['’]s|he|she|they|the|this|thanks?|problem|worries|wait|sorry|but|and|no)(?!\p{L}))`,
+    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sem|jamás|не|нет|ни\p{L}*|без|không|chưa|chẳng|đừng)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니(?=에요|예요|야|라|고|다|었|지)|아닌|불가능|불필요`,
+    'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
+  ].join('|'),
+  'giu',
+)
+
+function isSameClaim(said: string, meant: string, text: string): boolean {
+  const [most, least, count] = [said, meant, text].map(countNegations) as [number, number, number]
+  return count >= least && count <= most
+}
+
+/** "He don't know nothing" denies once, and so does what was said twice. */
+function countNegations(text: string): number {
+  const once = text.toLowerCase().replace(/(?<!\p{L})(\p{L}[\p{L}'’ ]{2,30}) \1(?!\p{L})/gu, '$1')
+  return (
+    once
+      .replace(
+        /(n['’]?t|not|never|ain['’]?t|ne) (\S+ ){1,2}(?:no|nothing|nobody|none|never|pas|rien|jamais)(?!\p{L})/gu,
+        '$1 $2',
+      )
+      .match(NEGATION)?.length ?? 0
+  )
+}
+
+const FIRST_PERSON =
+  /^(?:i|me|my|mine|we|us|our|ours|ich|mich|mir|mein\w*|wir|uns|unser\w*|je|j|moi|mon|nous|notre|nos|yo|mi|nosotros|eu|meu|minha|nós|я|меня|мне|мной|мой|моя|мы|нас|нам|tôi|mình)$/
+const SECOND_PERSON =
+  /^(?:you|your|yours|dich|dir|dein\w*|ihnen|vous|votre|vos|toi|usted|ustedes|você|vocês|ты|тебя|тебе|вы|вас|вам|ваш\p{L}*|bạn)$/u
+const IN_PASSING = /\b(?:you know|i mean|i guess|if you will)\b/g
+/** How answers begin, and letters. */
+const REPLIES =
+  /^[^\p{L}\p{N}]*(?:(yes|no|sure|certainly|of course|hi|hello|dear|thank you|sorry|i'm sorry|ja|nein|natürlich|gerne|hallo|liebe\w*|oui|non|bien sûr|bonjour|sí|claro|hola|sim|да|нет|конечно|здравствуйте|네|예|물론|안녕하세요|죄송합니다|はい|いいえ|もちろん|好的|是的|当然|您好|你好))(?!\p{L})/iu
+const ASKS =
+  /[?？؟]|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
+
+/** Who speaks to whom, whether it asks or tells, and how politely. */
+function speaksAlike(said: string, text: string): boolean {
+  const reply = REPLIES.exec(text)?.[1]?.toLowerCase()
+  if (reply && !said.toLowerCase().includes(reply.replace(/^i['’]m /, ''))) return false
+  if (ASKS.test(said) && !/[?？؟]/.test(text) && !beginsAndEndsAlike(said, text)) return false
+  return isWithin(personsIn(text), personsIn(said)) && isAsPolite(said, text) && keepsOpening(said, text)
+}
+
+function beginsAndEndsAlike(said: string, text: string): boolean {
+  const [before, after] = [lettersOf(said), lettersOf(text)]
+  return before.slice(0, 4) === after.slice(0, 4) && before.slice(-2) === after.slice(-2)
+}
+
+function personsIn(text: string): number[] {
+  const words =
+    text
+      .toLowerCase()
+      .replace(IN_PASSING, ' ')
+      .match(/[\p{L}\p{M}]+/gu) ?? []
+  return words.flatMap((word) => (FIRST_PERSON.test(word) ? [1] : SECOND_PERSON.test(word) ? [2] : []))
+}
+
+function isWithin(part: readonly number[], whole: readonly number[]): boolean {
+  let at = 0
+  for (const item of whole) if (item === part[at]) at += 1
+  return at === part.length
+}
+
+function isAsPolite(said: string, text: string): boolean {
+  const [before, after] = [said, text].map((each) => POLITE[detectSentenceRegister(each) ?? ''])
+  return before === undefined || after === undefined || before === after
+}
+
+const POLITE: Record<string, boolean> = { formal: true, polite: true, plain: false, casual: false }
+
+/** "Send it" is an order, "It was sent" a claim: the word that begins a sentence says what kind it is. */
+function keepsOpening(said: string, text: string): boolean {
+  const [opening] = unitsOf(said.replace(INTERJECTIONS, ''))
+  if (opening?.weight !== 2) return true
+  const [word = ''] = latinWords(said.replace(INTERJECTIONS, ''))
+  // "Sending it" and "he sends it" are no orders any more.
+  const isBent = latinWords(text).some(
+    (other) => other.startsWith(word) && /^(?:s|e?d|ing)$/.test(other.slice(word.length)),
+  )
+  return unitsOf(text).some(({ keys }) => keys[0] === opening.keys[0]) && (!isBent || latinWords(text).includes(word))
+}
+
+const INTERJECTIONS =
+  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|euh|ben|alors|donc|pues|bueno|este|eh|bom|então|ну|вот)(?![\p{L}'’]))+/iu
