@@ -11,38 +11,58 @@ interface Publisher {
 }
 
 /**
- * Packs the program as for a release, with `settings` of its publisher, and answers the folder of the packed
- * program. Electron's place in the package stays empty. What updates it believes to be on Windows; what reads
- * the screen has the recogniser of a development run, and so has what hears, unless the package is to bring its own.
+ * Packs the program as for a release, with `changes` to that configuration, and answers the folder of its resources.
+ * Electron's place in the package stays empty.
  */
-export function installProgram(folder: string, settings: Publisher, { bringsEngine = false } = {}): string {
-  writeProgram(join(folder, 'shell/electron'), '')
+export function packProgram(folder: string, platform: 'linux' | 'win', changes = ''): string {
+  writeProgram(join(folder, 'shell', platform === 'win' ? 'electron.exe' : 'electron'), '')
   const configuration = join(folder, 'packing.mjs')
-  // Components that the package needn't bring may just be being made for another test.
-  const changes = `
-    directories: { ...release.directories, output: ${JSON.stringify(join(folder, 'packed'))} },
-    electronDist: ${JSON.stringify(join(folder, 'shell'))},
-    asar: false,
-    ${bringsEngine ? '' : 'linux: { ...release.linux, extraResources: [] }, afterPack: undefined,'}`
   writeFileSync(
     configuration,
     `import release from ${JSON.stringify(join(root, 'electron-builder.config.mjs'))}
-export default { ...release, ${changes} }\n`,
+export default {
+  ...release,
+  directories: { ...release.directories, output: ${JSON.stringify(join(folder, 'packed'))} },
+  electronDist: ${JSON.stringify(join(folder, 'shell'))},
+  asar: false,
+  ${changes}
+}\n`,
   )
   execFileSync(
     process.execPath,
     [
       join(root, 'node_modules/electron-builder/cli.js'),
-      ...['--linux', 'dir', '--publish', 'never', '--config', configuration],
+      ...[`--${platform}`, 'dir', '--publish', 'never', '--config', configuration],
     ],
     { cwd: root, stdio: 'pipe' },
   )
-  const resources = join(folder, 'packed/linux-unpacked/resources')
+  return join(folder, `packed/${platform}-unpacked/resources`)
+}
+
+/** Has another script start a packed program. */
+export function startWith(program: string, script: string): void {
+  writeFileSync(join(program, 'start.js'), script)
+  const descriptionFile = join(program, 'package.json')
+  const description = JSON.parse(readFileSync(descriptionFile, 'utf8'))
+  // The package shares its files with the build.
+  rmSync(descriptionFile)
+  writeFileSync(descriptionFile, JSON.stringify({ ...description, main: 'start.js' }))
+}
+
+/**
+ * Packs the program with `settings` of its publisher, and answers its folder. What updates it believes to be on
+ * Windows; what reads the screen has the recogniser of a development run, and so has what hears, unless the package is
+ * to bring its own.
+ */
+export function installProgram(folder: string, settings: Publisher, { bringsEngine = false } = {}): string {
+  // Components that the package needn't bring may just be being made for another test.
+  const withoutEngine = 'linux: { ...release.linux, extraResources: [] }, afterPack: undefined,'
+  const resources = packProgram(folder, 'linux', bringsEngine ? '' : withoutEngine)
   const program = join(resources, 'app')
 
   publishWith(settings, program)
   writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: vyra-voice-updater\n')
-  writeFileSync(join(folder, 'packed/linux-unpacked/Uninstall vyra-voice.exe'), '')
+  writeFileSync(join(resources, '..', 'Uninstall vyra-voice.exe'), '')
   writeProgram(join(resources, 'sox/sox'), `exec ${root}/resources/sox/sox "$@"`)
   writeProgram(join(resources, 'ocr/ocr'), `exec ${root}/resources/ocr/ocr "$@"`)
   if (!bringsEngine) {
@@ -51,8 +71,8 @@ export default { ...release, ${changes} }\n`,
       `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"`,
     )
   }
-  writeFileSync(
-    join(program, 'start.js'),
+  startWith(
+    program,
     `import { app } from 'electron'
 Object.defineProperty(app, 'isPackaged', { get: () => !/getDevelopmentRecogniser/.test(new Error().stack) })
 app.setPath('exe', ${JSON.stringify(join(folder, 'packed/linux-unpacked/vyra-voice'))})
@@ -63,10 +83,6 @@ Object.defineProperty(process, 'platform', { get: () => (updating.test(new Error
 await import('./dist/main/index.js')
 `,
   )
-  const descriptionFile = join(program, 'package.json')
-  const description = JSON.parse(readFileSync(descriptionFile, 'utf8'))
-  rmSync(descriptionFile)
-  writeFileSync(descriptionFile, JSON.stringify({ ...description, main: 'start.js' }))
   return program
 }
 

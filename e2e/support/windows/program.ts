@@ -14,10 +14,19 @@ export interface WindowsProgram extends Program {
   kill(): Promise<void>
 }
 
-/** Starts the built program as a Windows program, with its data where Windows keeps them. */
+/**
+ * Starts the built program as a Windows program, with its data where Windows keeps them, or `program`, the folder of an
+ * installed one, with the speech engine that came with it.
+ */
 export async function startWindowsProgram(
   machine: WindowsMachine,
-  { settings, args = [], environment, program: build }: Omit<Options, 'display' | 'dataFolder'> = {},
+  {
+    settings,
+    args = [],
+    environment,
+    program,
+    models,
+  }: Omit<Options, 'display' | 'dataFolder'> & { models?: string } = {},
 ): Promise<WindowsProgram> {
   const dataFolder = join(machine.home, 'AppData/Roaming/vyra-voice')
   mkdirSync(dataFolder, { recursive: true })
@@ -25,9 +34,12 @@ export async function startWindowsProgram(
     const values = { onboardingCompleted: true, ...settings }
     writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(values))
   }
-  pretendSpeechModel(dataFolder)
+  if (!program) pretendSpeechModel(dataFolder)
+  else if (models && !existsSync(join(dataFolder, 'whisper-models'))) {
+    symlinkSync(models, join(dataFolder, 'whisper-models'))
+  }
   const built = join(machine.program, 'dist')
-  if (!existsSync(built)) symlinkSync(join(build ?? join(import.meta.dirname, '../../..'), 'dist'), built)
+  if (!existsSync(built)) symlinkSync(join(import.meta.dirname, '../../../dist'), built)
 
   // Chromium stays a program of this system, as the machine has none for Windows.
   const profile = mkdtempSync(join(tmpdir(), 'windows-pages-'))
@@ -41,10 +53,10 @@ export async function startWindowsProgram(
   context.setDefaultTimeout(PATIENCE_MS)
   const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
   const launch = (values: string[]) =>
-    machine.startScript('desktop-stand-in/run.ts', [windowsPath(machine.program), ...values], {
+    machine.startScript('desktop-stand-in/run.ts', [windowsPath(program ?? machine.program), ...values], {
       environment: {
         STAND_IN_BROWSER: `http://127.0.0.1:${port}`,
-        SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')),
+        ...(!program && { SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')) }),
         ...environment,
       },
     })

@@ -23,15 +23,20 @@ export interface WindowsSession extends Pick<Dictation, 'speak' | 'command' | 'l
   stop(): Promise<void>
 }
 
-export async function startWindowsSession(settings: Record<string, unknown> = {}): Promise<WindowsSession> {
+export async function startWindowsSession(
+  settings: Record<string, unknown> = {},
+  { program: installed, models, recording = SPEECH }: { program?: string; models?: string; recording?: string } = {},
+): Promise<WindowsSession> {
   await using started = new AsyncDisposableStack()
   const display = started.adopt(await openDisplay(), (display) => display.stop())
   const machine = started.adopt(await openWindowsMachine(display), (machine) => machine.stop())
   const start = async (firstSettings?: Record<string, unknown>) => {
     const program = await startWindowsProgram(machine, {
+      program: installed,
+      models,
       args: ['--autostart'],
       settings: firstSettings,
-      environment: { MICROPHONE_WAV: windowsPath(SPEECH), MICROPHONE_SPEED: '3' },
+      environment: { MICROPHONE_WAV: windowsPath(recording), MICROPHONE_SPEED: '3' },
     })
     await until('the speech engine', () => program.output().includes('STT 초기화 완료'))
     return { program, ...followDictations(program) }

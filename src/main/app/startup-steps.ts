@@ -31,6 +31,7 @@ import { connectCloudAccount } from './cloud-wiring.ts'
 import { tellOfDamagedDatabase } from './damaged-database.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 import { watchHands } from './free-hands.ts'
+import { tellOfMissingParts } from './missing-parts.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
 import { initConfigEffects } from './settings-effects.ts'
@@ -100,6 +101,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
     updates.initialize()
     disposeAtQuit('auto-update', () => updates.dispose())
   }),
+  step('native-parts', () => tellOfMissingParts()),
 ]
 
 /** Before any step, so that they are disposed last. They never create a service that the run didn't need. */

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { isAppExcluded, WINDOWS_PROGRAMS_WITHOUT_PASTE } from '../../shared/typing/applications.ts'
 import { getForegroundWindowInfo } from './foreground-window.ts'
 import { isAnyModifierPhysicallyDown } from './key-state.ts'
@@ -79,6 +79,10 @@ export class NutKeyboardPort implements KeyboardPort {
     if (text === '' || (this.#platform === 'win32' && (await typeOnWindows(text)))) return
     // There the library types only what stands on a US keyboard, and that without Shift.
     if (this.#platform === 'linux') return typeOnX11(text)
+    // On Windows it writes anything else as other characters.
+    if (this.#platform === 'win32' && !/^[\x20-\x7e\n]*$/.test(text)) {
+      throw new VyraError(ErrorCode.TextInsertKeySimulationFailed, 'Windows takes no characters from this program')
+    }
     const { keyboard } = await this.#library()
     await keyboard.type(text)
   }

@@ -1,0 +1,51 @@
+import { execFileSync } from 'node:child_process'
+import { globSync, linkSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, test } from 'vitest'
+import { until } from './support/display.ts'
+import { removeFolder } from './support/remove-folder.ts'
+import { installWindowsProgram } from './support/windows/installed.ts'
+import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
+
+const SENTENCE = join(import.meta.dirname, 'support/windows/sentence.flac')
+const folder = mkdtempSync(join(tmpdir(), '새 폴더 vyra-windows-'))
+
+let program: string
+let session: WindowsSession
+beforeAll(async () => {
+  program = await installWindowsProgram(folder)
+  const recording = join(folder, 'sentence.wav')
+  execFileSync('ffmpeg', ['-v', 'error', '-i', SENTENCE, '-bitexact', '-map_metadata', '-1', recording])
+  const models = join(folder, 'models')
+  mkdirSync(join(models, 'base'), { recursive: true })
+  const model = join(program, '../sidecar/_internal/resources/whisper/whisper-base-q8_0.bin')
+  linkSync(model, join(models, 'base/model.bin'))
+  session = await startWindowsSession({ language: 'ko', sttModelId: 'base' }, { program, models, recording })
+  await session.machine.open('Notepad', 'notepad')
+})
+afterAll(async () => {
+  await session?.stop()
+  removeFolder(folder)
+})
+afterEach(({ task }) => {
+  if (task.result?.state === 'fail') console.log(session.program.output().split('\n').slice(-60).join('\n'))
+})
+
+test('what is in the installer alone understands a sentence, writes it, and corrects what is typed', async () => {
+  const { machine, speak, reads, logged } = session
+  await speak()
+  await logged(/Recognised by Whisper/)
+  await reads('오늘 저녁에 비가 온다고 하니까 우산을 꼭 챙기세요.')
+  await machine.desk.fill('')
+  await machine.display.type('teh ')
+  // Its engine has read the field.
+  await reads('the ')
+})
+
+test('without a native part it says so at its start, in the user’s language', async () => {
+  for (const part of globSync('node_modules/@koromix/**/*.node', { cwd: program })) rmSync(join(program, part))
+  await session.restart()
+  const notice = /Message box: Vyra Zared의 일부가 없거나 손상되었습니다 [^[]*글 입력/
+  await until('the notice', () => notice.test(session.program.output()))
+})
