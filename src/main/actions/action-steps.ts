@@ -3,6 +3,7 @@ import { shell } from 'electron'
 import type { ZaredActionName } from '../../shared/actions/voice-actions.ts'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
+import { powershellPath } from '../system/powershell.ts'
 import { endProcessTree, OWN_GROUP } from '../system/process-tree.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
 import { isSafeAppName, toSendKeys } from './action-plan.ts'
@@ -31,7 +32,7 @@ export const ACTION_STEPS: Record<ZaredActionName, (target: string) => Promise<v
     const sequence = VOLUME_KEYS.get(combination.toLowerCase()) ?? toSendKeys(combination)
     if (sequence === null) throw failure(`Unsupported key combo: ${combination}`)
     const script = '(New-Object -ComObject WScript.Shell).SendKeys([string]$env:VYRA_SEND_KEYS)'
-    await run('powershell', ['-NoProfile', '-NonInteractive', '-Command', script], { VYRA_SEND_KEYS: sequence })
+    await run(powershellPath(), ['-NoProfile', '-NonInteractive', '-Command', script], { VYRA_SEND_KEYS: sequence })
   },
 
   async type_text(text) {

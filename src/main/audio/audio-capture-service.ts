@@ -9,7 +9,7 @@ import type { AudioDeviceInfo, AudioTestAnswer } from '../../shared/speech/types
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSoxPath } from '../system/paths.ts'
-import { listAudioDevices } from './audio-devices.ts'
+import { isFinal, listAudioDevices } from './audio-devices.ts'
 import { calculateRMS, displayLevel } from './audio-level.ts'
 import { recorderCommand } from './recorder-command.ts'
 import { secureWipeAudioChunks, secureZeroBuffer } from './secure-memory.ts'
@@ -53,7 +53,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   #state: CaptureState = 'idle'
   #device: AudioDeviceInfo | null = null
   #references = 0
-  #devices: AudioDeviceInfo[] | null = null
+  #devices: Promise<AudioDeviceInfo[]> | null = null
   #recorder: Recorder | null = null
   #recorderExited = false
   #levelTimer: NodeJS.Timeout | undefined
@@ -158,8 +158,11 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   }
 
   /** Asked once: finding the devices starts an outside program. */
-  async getDevices(): Promise<AudioDeviceInfo[]> {
-    if (!this.#devices) this.#devices = await listAudioDevices()
+  getDevices(): Promise<AudioDeviceInfo[]> {
+    this.#devices ??= listAudioDevices().then((devices) => {
+      if (!isFinal(devices)) this.#devices = null
+      return devices
+    })
     return this.#devices
   }
 

@@ -1,14 +1,17 @@
-import { exec, execFile } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { causeOf } from '../../shared/errors.ts'
 import type { AudioDeviceInfo } from '../../shared/speech/types.ts'
 import { getLogger } from '../system/logger.ts'
+import { powershellPath } from '../system/powershell.ts'
 
 const SYSTEM_DEFAULT: AudioDeviceInfo = { deviceId: 'default', label: '시스템 기본 마이크', isDefault: true }
 const WINDOWS_FALLBACK: AudioDeviceInfo = { deviceId: 'default', label: '기본 마이크 (Default)', isDefault: true }
 const WINDOWS_QUERY =
-  'powershell -NoProfile -Command "[Console]::OutputEncoding = [Text.Encoding]::UTF8; ' +
-  'Get-PnpDevice -Class AudioEndpoint -Status OK | Select-Object InstanceId, FriendlyName | ConvertTo-Json -Compress"'
+  '[Console]::OutputEncoding = [Text.Encoding]::UTF8; ' +
+  'Get-PnpDevice -Class AudioEndpoint -Status OK | Select-Object InstanceId, FriendlyName | ConvertTo-Json -Compress'
+/** PowerShell's first start after the computer's takes long. */
+const WINDOWS_PATIENCE_MS = 60_000
 
 /** The outside programs that know the devices; each answers its output. */
 export interface DeviceQueries {
@@ -18,7 +21,13 @@ export interface DeviceQueries {
 
 const systemQueries: DeviceQueries = {
   windows: async () =>
-    (await promisify(exec)(WINDOWS_QUERY, { encoding: 'utf8', timeout: 3_000, windowsHide: true })).stdout,
+    (
+      await promisify(execFile)(powershellPath(), ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_QUERY], {
+        encoding: 'utf8',
+        timeout: WINDOWS_PATIENCE_MS,
+        windowsHide: true,
+      })
+    ).stdout,
   macos: async () =>
     (
       await promisify(execFile)('/usr/sbin/system_profiler', ['SPAudioDataType', '-json'], {
@@ -43,6 +52,11 @@ export async function listAudioDevices(
   }
   log.debug(`Found ${devices.length} audio device(s) on ${platform}`)
   return devices
+}
+
+/** Whether the system has told of its devices, so that it needn't be asked again. */
+export function isFinal(devices: readonly AudioDeviceInfo[]): boolean {
+  return !devices.includes(WINDOWS_FALLBACK)
 }
 
 /** The recorder finds a Windows device by its friendly name, so the name is the id. */

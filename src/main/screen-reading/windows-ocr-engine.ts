@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process'
-import { win32 } from 'node:path'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { parseOcrEngineOutput } from '../../shared/screen-reading/recognised-text.ts'
+import { powershellPath } from '../system/powershell.ts'
 import { OCR_SCRIPT } from './ocr-script.ts'
 import type { OcrEnginePort } from './screen-ocr-ports.ts'
 
@@ -47,12 +47,6 @@ const runPowerShell: OcrRunner = (extraEnvironment, signal) => {
 
 export function encodeCommand(script: string): string {
   return Buffer.from(script, 'utf16le').toString('base64')
-}
-
-/** Always the system's own 5.1: later versions have lost the bridge to the Windows Runtime. */
-function powershellPath(): string {
-  const windows = process.env.SystemRoot || process.env.windir || 'C:\\Windows'
-  return win32.join(windows, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
 }
 
 /** The recogniser built into Windows. Nothing is downloaded, and no picture leaves the machine. */

@@ -1,3 +1,5 @@
+import { powershellPath } from '../system/powershell.ts'
+
 /** One child process that speaks one text. */
 export interface TTSCommand {
   command: string
@@ -21,7 +23,7 @@ export function buildWindowsSapiCommand(text: string, speed: number | undefined)
     '$speaker.Dispose()',
   ].join('\n')
   return {
-    command: 'powershell',
+    command: powershellPath(),
     args: ['-NoProfile', '-NonInteractive', '-Command', script],
     extraEnv: { VYRA_TTS_TEXT: text },
     windowsHide: true,

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import {
+  accessSync,
   closeSync,
+  constants,
   existsSync,
   fchmodSync,
   fsyncSync,
@@ -47,10 +49,27 @@ function replaceThrough(temporary: string, path: string, content: string | Uint8
     } finally {
       closeSync(descriptor)
     }
-    whileBusy(() => renameSync(temporary, path))
+    try {
+      whileBusy(() => renameSync(temporary, path))
+    } catch (thrown) {
+      throw isHeldByAnother(thrown, path)
+        ? Object.assign(thrown as Error, { reason: { key: 'error.fileBusy' } })
+        : thrown
+    }
   } catch (thrown) {
     rmSync(temporary, { force: true })
     throw thrown
+  }
+}
+
+/** Windows says of a file that a program has open the same as of one that may not be changed. */
+function isHeldByAnother(thrown: unknown, path: string): boolean {
+  if (process.platform !== 'win32' || !isBusy(thrown)) return false
+  try {
+    accessSync(path, constants.W_OK)
+    return true
+  } catch {
+    return false
   }
 }
 

@@ -85,13 +85,12 @@ function useEquipment(): string {
   useEffect(() => {
     let isGone = false
     const look = async () => {
-      const [setting, devices] = await Promise.all([
-        desktopApi.config.get({ key: 'sttProvider' }),
-        desktopApi.audio.getDevices(),
-      ])
+      const setting = await desktopApi.config.get({ key: 'sttProvider' })
       if (isGone) return
       if (setting.success && setting.data) setProvider(String(setting.data))
-      if (!devices.success) return
+      // On Windows they can take a minute.
+      const devices = await desktopApi.audio.getDevices()
+      if (isGone || !devices.success) return
       const device = devices.data.find(({ isDefault }) => isDefault) ?? devices.data[0]
       if (device) setMicrophone(device.deviceId === 'default' ? '' : device.label)
     }
