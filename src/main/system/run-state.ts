@@ -1,9 +1,13 @@
+import { app } from 'electron'
+
 export const AUTOSTART_ARG = '--autostart'
 let isQuitting = false
 let hasTray = true
 
 /** Whether the system started the program at login, so that it keeps in the background. */
 export function launchedAtLogin(args: readonly string[] = process.argv): boolean {
+  // A Mac passes no arguments on.
+  if (process.platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin) return true
   return args.includes(AUTOSTART_ARG)
 }
 

@@ -33,6 +33,8 @@ export type TopmostLevel = Parameters<BrowserWindow['setAlwaysOnTop']>[1]
 /** A page that crashes again within this time would only go on crashing. */
 const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000
 
+const isMac = process.platform === 'darwin'
+
 const log = getLogger('PopupWindow')
 const livePopups = new Set<BrowserWindow>()
 const lastPopupReloadAt = new WeakMap<BrowserWindow, number>()
@@ -50,6 +52,8 @@ function buildPopupWindowOptions(
     alwaysOnTop: true,
     skipTaskbar: true,
     focusable: spec.focusable ?? false,
+    // On a Mac a click on any other kind brings the whole program to the front.
+    ...(isMac && { type: 'panel' }),
     webPreferences: {
       preload: bridgeScript,
       sandbox: false,
@@ -64,6 +68,8 @@ function buildPopupWindowOptions(
 export function createPopupWindow(spec: PopupWindowSpec): BrowserWindow {
   const window = new BrowserWindow(buildPopupWindowOptions(spec, bridgeScriptPath('popup')))
   livePopups.add(window)
+  // Else a Mac hides it while another program fills the screen.
+  if (isMac) window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
   window.once('closed', () => {
     livePopups.delete(window)
     spec.onClosed()

@@ -11,6 +11,7 @@ import {
 import { withSingular } from '../../shared/texts/singular.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 import { relativeDateText } from './relative-date.ts'
+import { withOwnShortcuts } from './shortcut-names.ts'
 
 export { isValidLocale }
 
@@ -73,7 +74,7 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
     if (!language) return null
     const { locale, catalog } = language
     const t: I18n['t'] = (key, params) => {
-      const text = resolveTranslationWithFallback(key, catalog, en, ko, params)
+      const text = withOwnShortcuts(resolveTranslationWithFallback(key, catalog, en, ko, params))
       const isOne = locale === 'en' && Object.values(params ?? {}).some((value) => String(value) === '1')
       return isOne ? withSingular(text) : text
     }

@@ -2,6 +2,7 @@ import { CloseButton, TextInput } from '@mantine/core'
 import { IconSearch } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
+import { withOwnShortcuts } from '../texts/shortcut-names.ts'
 import classes from './page.module.css'
 import { isTypingTarget } from './typing-target.ts'
 
@@ -58,7 +59,7 @@ export function SearchInput({ value, onChange, placeholder, shortcut = '/', auto
         ) : (
           shortcut && (
             <span aria-hidden="true" className={classes.keyHint}>
-              {shortcut}
+              {withOwnShortcuts(shortcut)}
             </span>
           )
         )
