@@ -97,7 +97,7 @@ test('a spoken question gets a spoken answer, and the next turn begins by itself
   writeFileSync(breath, '')
   await button('Stop talking and send').click()
   await main.getByText('It is three metres high. Not much!').waitFor()
-  await button('Cancel response').waitFor()
+  await button('Stop the voice').waitFor()
   await until('the voice', spoken)
   await picture('speaking')
   expect(await main.getByText('How high is the tower?').count()).toBe(1)
@@ -113,7 +113,7 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
   await isRecorded()
   await button('Stop talking and send').click()
   await until('the voice', () => spoken().includes('tower'))
-  await button('Cancel response').click()
+  await button('Stop the voice').click()
   await isRecorded()
   await button('Home').click()
   // The sidebar ends it from every page.

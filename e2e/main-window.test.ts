@@ -118,7 +118,7 @@ test('a dictation without words says what failed on each page, can be heard, and
   await dictation.speak()
   await row('Transcription failed. Please try again. Recording kept.').waitFor()
   await main.locator('nav').getByRole('button', { name: 'Home' }).click()
-  await button(/^Transcription failed.*Recording kept\.$/).click()
+  await button(/Transcription failed.*Recording kept/).click()
   await button('Play recording').waitFor()
   expect(await button('Copy').count()).toBe(0)
 })

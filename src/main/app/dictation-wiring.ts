@@ -38,6 +38,10 @@ export function initZaredMode(): void {
     if (!historyPicker.isMeant() && !commandPicker.isMeant()) dictation.requestEscape()
   })
 
+  dictation.on('pressed-too-early', () => {
+    sounds.play('error')
+    tip.onPressedTooEarly()
+  })
   dictation.on('session-started', () => {
     tip.onSessionStarted()
     sounds.play('recording-start')

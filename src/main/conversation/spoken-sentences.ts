@@ -20,12 +20,19 @@ export class SentenceCutter {
   }
 
   #queue(text: string): void {
-    const sentence = text.trim()
+    const sentence = withoutMarkup(text).trim()
     if (sentence) this.sentences.push(sentence)
   }
 }
 
 /** A finished text only ends a sentence where a blank follows, so that "3.5" stays whole. */
 export function splitFinishedText(text: string): string[] {
-  return text.split(AFTER_AN_END).filter((sentence) => sentence.trim())
+  return withoutMarkup(text)
+    .split(AFTER_AN_END)
+    .filter((sentence) => sentence.trim())
+}
+
+/** Voices read the signs of Markdown aloud. */
+function withoutMarkup(text: string): string {
+  return text.replace(/\*\*|__|`+|^\s*(?:#{1,6}|[*-])\s+/gm, '')
 }

@@ -139,8 +139,9 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
 
   /** Resolves when the whole turn is over, like `finishListening`. Begins a conversation where there is none. */
   async sendTextMessage(text: string): Promise<void> {
+    // Who types on has read enough of what is still being spoken.
+    if (this.#state === 'speaking') this.#abandonTurn()
     this.#requireNoReply()
-    if (this.#isReplaying) this.#abandonTurn()
     this.#isActive = true
     this.#wasTyped = true
     await this.#answer(text)

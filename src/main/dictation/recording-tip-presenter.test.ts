@@ -44,6 +44,11 @@ test.each<[string, Step[], string[]]>([
     [insertable, 6000, (p) => p.onTextInserted(), (p) => p.onInsertFailed('text')],
     ['5000 hidden', '6000 result'],
   ],
+  [
+    'a key pressed too early says so, and the work goes on',
+    [(p) => p.onPhase('thinking'), 100, (p) => p.onPressedTooEarly(), 4000, insertable, (p) => p.onTextInserted()],
+    ['0 thinking', '100 error', '3100 thinking', '4100 done', '4800 hidden'],
+  ],
   ['an error stays to be read, each from its own start', [fail, 2000, fail], ['0 error', '2000 error', '5000 hidden']],
   [
     'a record that could not be kept is told although the text goes in',

@@ -1,4 +1,4 @@
-import type { VyraError } from '../../shared/errors.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 
 export interface RecordingTipView {
   showRecording(): void
@@ -78,6 +78,16 @@ export class RecordingTipPresenter {
     this.#stopWaiting()
     this.#view.showError(error)
     this.#hideAfter(this.#options.errorHideMs)
+  }
+
+  /** What is said now goes unheard, so it must show at once. */
+  onPressedTooEarly(): void {
+    this.#view.showError(new VyraError(ErrorCode.STTTranscriptionFailed, 'Busy').because('zared.error.stillWriting'))
+    this.#cancelHide()
+    this.#pendingHide = this.#options.timers.setTimeout(() => {
+      this.#pendingHide = undefined
+      this.#view.showThinking()
+    }, this.#options.errorHideMs)
   }
 
   onSessionEnded(): void {

@@ -6,6 +6,8 @@ export type CancelReason = 'too-short' | 'timeout' | 'user'
 
 export interface ZaredEvents {
   'session-started': [{ session: ZaredSession }]
+  /** A key was pressed to speak while the last sentence is still being worked on. */
+  'pressed-too-early': []
   phase: [{ phase: 'recording' | 'thinking'; sessionId: string }]
   'recognition-state-changed': [{ previous: RecognitionState; current: RecognitionState }]
   'audio-state-changed': [{ previous: AudioState; current: AudioState }]

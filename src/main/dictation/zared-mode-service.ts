@@ -171,6 +171,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       return
     }
     const phase = deriveZaredIntentPhase(this.isActive, this.#current.run?.stopRequested ?? false)
+    if (phase === 'processing' && gesture.type === 'press') this.emit('pressed-too-early')
     const intent = resolveZaredIntent(gesture, phase)
     if (intent.type === 'start') await this.startSession(intent.mode, { actionId: gesture.actionId })
     // Only the microphone's release is waited for: keys pressed during the rest must not start a recording later.

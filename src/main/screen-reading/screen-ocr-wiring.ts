@@ -2,7 +2,11 @@ import { globalShortcut, type IpcMainEvent, screen } from 'electron'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import type { Rectangle } from '../../shared/popups/placement.ts'
-import { OVERLAY_STRING_KEYS, type OverlayStrings } from '../../shared/screen-reading/overlay-messages.ts'
+import {
+  COUNTED_OVERLAY_STRINGS,
+  OVERLAY_STRING_KEYS,
+  type OverlayStrings,
+} from '../../shared/screen-reading/overlay-messages.ts'
 import { listen } from '../ipc/handle.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
@@ -22,7 +26,10 @@ const ERROR_AUTO_HIDE_MS = 5000
 
 function screenOcrOverlayStrings(): OverlayStrings {
   const translate = getPopupTranslator()
-  return Object.fromEntries(OVERLAY_STRING_KEYS.map((key) => [key, translate(`screenOcr.${key}`)])) as OverlayStrings
+  return Object.fromEntries([
+    ...OVERLAY_STRING_KEYS.map((key) => [key, translate(`screenOcr.${key}`)]),
+    ...COUNTED_OVERLAY_STRINGS.map((key) => [`${key}One`, translate(`screenOcr.${key}`, { count: 1 })]),
+  ]) as OverlayStrings
 }
 
 /** Joins the capture to its hotkey, to Escape, to the displays and to its page. The answer undoes all of it. */

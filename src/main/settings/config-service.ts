@@ -80,7 +80,12 @@ export function configSet<Key extends string>(key: Key, value: ConfigValue<Key>)
     initInMemoryConfig()
   }
   const previousValue = configGet(key)
-  activeStore?.set(key, value)
+  try {
+    activeStore?.set(key, value)
+  } catch (thrown) {
+    log.error(`"${key}" can't be stored: ${causeOf(thrown)}`)
+    throw thrown
+  }
   subscribers.tell({ key, value, previousValue })
   log.debug(`Config changed: ${key}`)
 }

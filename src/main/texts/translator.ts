@@ -44,8 +44,10 @@ export function getI18n(wanted: string = DEFAULT_LOCALE): Translator {
   return {
     locale,
     t(key, params) {
-      if (Object.hasOwn(primary, key)) return resolveTranslationWithFallback(key, primary, undefined, undefined, params)
-      return resolveTranslationWithFallback(key, primary, loadLocaleSync('en'), loadLocaleSync('ko'), params)
+      if (Object.hasOwn(primary, key)) {
+        return resolveTranslationWithFallback(key, primary, undefined, undefined, params, locale)
+      }
+      return resolveTranslationWithFallback(key, primary, loadLocaleSync('en'), loadLocaleSync('ko'), params, locale)
     },
   }
 }

@@ -56,10 +56,13 @@ export function ZaredConversationPage() {
           </div>
         }
       />
-      {isRecording ? <ZaredRecordingPanel /> : <MessageLog conversation={conversation} isBusy={isBusy} />}
+      {(!isRecording || messages.length > 0) && <MessageLog conversation={conversation} isBusy={isBusy} />}
+      {isRecording && <ZaredRecordingPanel />}
       <div className={classes.composer}>
         <MainButton conversation={conversation} />
-        {!isRecording && <MessageField conversation={conversation} isBusy={isBusy} text={text} setText={setText} />}
+        {!isRecording && (
+          <MessageField conversation={conversation} isBusy={state === 'thinking'} text={text} setText={setText} />
+        )}
         {isActive && <PhysicalButton onClick={conversation.stop}>{t('conversation.end')}</PhysicalButton>}
       </div>
       <ConfirmDialog
@@ -80,7 +83,7 @@ function MainButton({ conversation }: { conversation: Conversation }) {
   const { t } = useI18n()
   const { isActive, isRealtime, lacksMicrophone, hasHeard, state, start, stop, finish, cancel } = conversation
   const [label, Icon, press] = (() => {
-    if (state === 'speaking') return ['tools.conversation.cancelResponse', IconCircleX, cancel] as const
+    if (state === 'speaking') return ['tools.conversation.stopVoice', IconCircleX, cancel] as const
     if (!isActive) return ['tools.conversation.start', IconMicrophone, () => void start()] as const
     // Tries again.
     if (lacksMicrophone && !hasHeard) return ['tools.conversation.start', IconMicrophone, finish] as const
@@ -99,6 +102,7 @@ function MainButton({ conversation }: { conversation: Conversation }) {
       onClick={press}
     >
       <Icon size={18} />
+      {state === 'speaking' && t(label)}
     </PhysicalButton>
   )
 }

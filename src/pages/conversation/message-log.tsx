@@ -4,6 +4,7 @@ import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import bubbles from '../ui/chat.module.css'
 import { IconButton } from '../ui/icon-button.tsx'
+import { MarkdownText } from '../ui/markdown-text.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { TypingDots } from '../ui/typing-dots.tsx'
 import classes from './conversation.module.css'
@@ -54,7 +55,9 @@ export function MessageLog({ conversation, isBusy }: { conversation: Conversatio
         ) : (
           message.content && (
             <AssistantLine key={message.id}>
-              <div className={bubbles.bubble}>{message.content}</div>
+              <div className={bubbles.bubble} data-markdown>
+                <MarkdownText content={message.content} />
+              </div>
               {hasVoice && (
                 <IconButton
                   size="sm"
@@ -78,11 +81,9 @@ export function MessageLog({ conversation, isBusy }: { conversation: Conversatio
       )}
       {streamingText && streamingMsgId && (
         <AssistantLine>
-          <div className={bubbles.bubble}>
-            {streamingText}
-            <span aria-hidden="true" className={classes.cursor}>
-              ▋
-            </span>
+          {/* Read aloud once, when it is whole. */}
+          <div className={bubbles.bubble} data-markdown aria-live="off">
+            <MarkdownText content={`${streamingText}▋`} />
           </div>
         </AssistantLine>
       )}

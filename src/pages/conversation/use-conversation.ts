@@ -102,10 +102,13 @@ export function useConversation() {
     start,
     stop: () => (isRealtime ? realtime.stop() : void local.stopSession()),
     finish: () => void local.finishListening(),
-    send: (text: string, giveBack: () => void) =>
-      sending.exclusively(async () => {
+    send(text: string, giveBack: () => void) {
+      const work = async () => {
         if (!(await send(text))) giveBack()
-      }),
+      }
+      // On this machine it lasts until the voice ends, and the next question needn't wait for that.
+      return isRealtime ? sending.exclusively(work) : work()
+    },
     cancel: () => (isRealtime && !isReadingAloud ? realtime.cancelResponse() : void local.cancelResponse()),
     clear,
     replay: ({ id, content }: ConversationMessage) => void local.replayMessage({ messageId: id, text: content }),

@@ -5,6 +5,7 @@ import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
+import { MeetingStatusBadge } from '../meetings/meeting-row.tsx'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import { recordFailure, recordPreview } from '../records/record-text.ts'
@@ -23,7 +24,6 @@ import { LinkButton } from '../ui/link-button.tsx'
 import { Page } from '../ui/page.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { FileDropZone } from './file-drop-zone.tsx'
 import classes from './home.module.css'
 import { type HomeData, useHomeData } from './use-home-data.ts'
@@ -107,13 +107,15 @@ function MissingSpeechModel() {
 
 function CaptionToggle({ captionState, meetingRecording }: HomeData) {
   const { t } = useI18n()
-  const active = captionState === 'active'
+  const active = captionState === 'active' && !meetingRecording
   const toggle = () => {
     if (meetingRecording) return
     if (active) desktopApi.caption.stop().catch(() => undefined)
     else if (captionState === 'inactive') desktopApi.caption.start().catch(() => undefined)
   }
-  const label = active ? 'captionStop' : captionState === 'inactive' ? 'captionStart' : 'captionStarting'
+  // A meeting's own captions are nothing to stop here.
+  const isOff = meetingRecording || captionState === 'inactive'
+  const label = isOff ? 'captionStart' : active ? 'captionStop' : 'captionStarting'
   return (
     <Tooltip label={t('home.action.captionBlocked')} disabled={!meetingRecording}>
       <span>
@@ -185,12 +187,7 @@ function RecordRow({ record }: { record: HistoryEntry }) {
   const text = title || recordFailure(record, t) || ''
   const isToday = getDateKey(record.createdAt) === getDateKey(Date.now())
   return (
-    <button
-      type="button"
-      aria-label={text}
-      className={classes.rowButton}
-      onClick={() => navigate('records', { recordId: record.id })}
-    >
+    <button type="button" className={classes.rowButton} onClick={() => navigate('records', { recordId: record.id })}>
       <span className={classes.time}>
         {isToday ? formatClockTime(record.createdAt, locale) : formatRelativeDate(record.createdAt)}
       </span>
@@ -211,7 +208,6 @@ function MeetingRow({ meeting }: { meeting: MeetingSessionListItem }) {
   return (
     <button
       type="button"
-      aria-label={title}
       className={classes.rowButton}
       onClick={() => navigate('meetings', { meetingSessionId: meeting.id })}
     >
@@ -222,13 +218,7 @@ function MeetingRow({ meeting }: { meeting: MeetingSessionListItem }) {
           {duration}
         </small>
       </span>
-      {meeting.status === 'recording' && (
-        <TactileBadge tone="error" ledColor="red" ledPulse>
-          {t('meeting.recording')}
-        </TactileBadge>
-      )}
-      {meeting.status === 'processing' && <TactileBadge tone="accent">{t('home.meetingInProgress')}</TactileBadge>}
-      {meeting.status === 'error' && <TactileBadge tone="error">{t('meeting.error')}</TactileBadge>}
+      <MeetingStatusBadge status={meeting.status} />
     </button>
   )
 }

@@ -61,7 +61,7 @@ export function useHomeData(): HomeData {
       meetings: answer.success ? answer.data.sessions : [],
     }))
     apply(desktopApi.llm.getStatus(), (answer) =>
-      answer.success && current.llm === llm ? { llmConnected: answer.data.connectionState === 'connected' } : null,
+      answer.success && current.llm === llm ? { llmConnected: answer.data.connectionState !== 'disconnected' } : null,
     )
     apply(desktopApi.caption.getState(), (answer) =>
       answer.success && current.caption === caption ? { captionState: answer.data } : null,
@@ -78,7 +78,7 @@ export function useHomeData(): HomeData {
       desktopApi.app.onDataChanged(load),
       desktopApi.llm.onStatusChanged(({ status }) => {
         current.llm += 1
-        setData((before) => ({ ...before, llmConnected: status.connectionState === 'connected' }))
+        setData((before) => ({ ...before, llmConnected: status.connectionState !== 'disconnected' }))
       }),
       desktopApi.caption.onStateChanged(({ state }) => {
         current.caption += 1

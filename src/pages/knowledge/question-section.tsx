@@ -2,10 +2,12 @@ import { TextInput } from '@mantine/core'
 import type { KeyboardEvent } from 'react'
 import type { RagQueryResult } from '../../shared/knowledge/knowledge-state.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { MarkdownText } from '../ui/markdown-text.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
+import { useFocusReturn } from '../ui/use-focus-return.ts'
 import classes from './knowledge.module.css'
 import type { useQuestion } from './use-question.ts'
 
@@ -20,6 +22,7 @@ interface QuestionSectionProps {
 export function QuestionSection({ question, hasDocuments }: QuestionSectionProps) {
   const { t } = useI18n()
   const { text, setText, isAsking, result, error, ask } = question
+  const field = useFocusReturn<HTMLInputElement>(isAsking)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.shiftKey && !isImeComposingEvent(event)) void ask(text)
   }
@@ -31,6 +34,7 @@ export function QuestionSection({ question, hasDocuments }: QuestionSectionProps
           aria-label={t('rag.askQuestion')}
           placeholder={t(hasDocuments ? 'rag.queryPlaceholder' : 'tools.knowledge.queryNeedsDocs')}
           value={text}
+          ref={field}
           disabled={isAsking}
           onChange={(event) => setText(event.currentTarget.value)}
           onKeyDown={onKeyDown}
@@ -56,48 +60,48 @@ export function QuestionSection({ question, hasDocuments }: QuestionSectionProps
           })}
         </div>
       )}
-      {isAsking && (
-        <p role="status" className={classes.note}>
-          {t('rag.searching')}
-        </p>
-      )}
+      <div aria-live="polite">
+        {isAsking && <p className={classes.note}>{t('rag.searching')}</p>}
+        {result && (
+          <div className={classes.answer}>
+            <PhosphorText variant="heading" component="h2">
+              {t('tools.knowledge.answer')}
+            </PhosphorText>
+            <div className={classes.answerText}>
+              <MarkdownText content={result.answer} />
+            </div>
+          </div>
+        )}
+      </div>
       {error && (
         <p role="alert" className={classes.failure}>
           {error}
         </p>
       )}
-      {result && <Answer result={result} />}
+      {result && result.results.length > 0 && <Sources passages={result.results} />}
     </section>
   )
 }
 
-function Answer({ result: { answer, results } }: { result: RagQueryResult }) {
+function Sources({ passages }: { passages: RagQueryResult['results'] }) {
   const { t } = useI18n()
   return (
-    <div className={classes.answer}>
-      <PhosphorText variant="heading" component="h2">
-        {t('tools.knowledge.answer')}
+    <div className={classes.sourceList}>
+      <PhosphorText variant="heading" component="h3">
+        {t('rag.sources')} {passages.length}
       </PhosphorText>
-      <p className={classes.answerText}>{answer}</p>
-      {results.length > 0 && (
-        <>
-          <PhosphorText variant="heading" component="h3">
-            {t('rag.sources')} {results.length}
-          </PhosphorText>
-          <ol className={classes.sources}>
-            {results.map(({ documentId, fileName, content, similarity }, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a passage may be there twice, and the list never changes
-              <li key={`${documentId}:${index}`}>
-                <div className={classes.source}>
-                  <strong>{fileName}</strong>
-                  <span>{t('tools.knowledge.similarity', { percent: Math.round(similarity * 100) })}</span>
-                </div>
-                <p>{content.length > PASSAGE_LENGTH ? `${content.slice(0, PASSAGE_LENGTH)}…` : content}</p>
-              </li>
-            ))}
-          </ol>
-        </>
-      )}
+      <ol className={classes.sources}>
+        {passages.map(({ documentId, fileName, content, similarity }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a passage may be there twice, and the list never changes
+          <li key={`${documentId}:${index}`}>
+            <div className={classes.source}>
+              <strong>{fileName}</strong>
+              <span>{t('tools.knowledge.similarity', { percent: Math.round(similarity * 100) })}</span>
+            </div>
+            <p>{content.length > PASSAGE_LENGTH ? `${content.slice(0, PASSAGE_LENGTH)}…` : content}</p>
+          </li>
+        ))}
+      </ol>
     </div>
   )
 }

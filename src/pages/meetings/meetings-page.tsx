@@ -34,6 +34,8 @@ export function MeetingModePage() {
 
   const page = useRef<HTMLDivElement>(null)
   const openId = detail?.id
+  const lastOpen = useRef<string | null>(null)
+  if (openId) lastOpen.current = openId
   // biome-ignore lint/correctness/useExhaustiveDependencies: each view starts at its top
   useLayoutEffect(() => {
     page.current?.closest(PAGE_VIEWPORT)?.scrollTo({ top: 0 })
@@ -56,6 +58,7 @@ export function MeetingModePage() {
           onImportMeeting={() => void model.importRecording()}
           onCancelImport={() => model.cancelImport()}
           onOpen={(id) => void model.open(id)}
+          cameFrom={lastOpen.current}
           {...state}
         />
       )}

@@ -1,5 +1,6 @@
 import { Fragment, type ReactNode } from 'react'
 import en from '../../locales/en.json'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { SETTINGS_TAB_LABELS, SETTINGS_TAB_ORDER, type SettingsTabId } from './routes.ts'
@@ -32,7 +33,7 @@ export function placeNamed(...names: string[]): RegExp {
 
 interface SettingsPlaceOptions {
   /** The name of a section, where texts name that instead of its tab. */
-  labelKey?: keyof typeof en
+  labelKey?: TextKey
   beforeOpening?: () => void
 }
 

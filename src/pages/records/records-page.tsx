@@ -40,7 +40,13 @@ export function HistoryPage() {
   const { state, list } = useRecordsList(selectRecordsSource(filter))
 
   const loadMeta = useCallback(() => {
-    whenAnswered(desktopApi.memo.getAllTags(), setTags)
+    whenAnswered(desktopApi.memo.getAllTags(), (all) => {
+      setTags(all)
+      // With its last record a tag is gone, and would show an empty list.
+      setFilter((before) =>
+        before.tag && !all.some(({ tag }) => tag === before.tag) ? { ...before, tag: null } : before,
+      )
+    })
     whenAnswered(desktopApi.history.getAll({ page: 0, pageSize: 1, sortOrder: 'desc' }), ({ total }) =>
       setTotalAll(total),
     )
@@ -72,7 +78,7 @@ export function HistoryPage() {
     onTagClick: toggleTag,
     onTagsChanged: loadMeta,
     onHidden: (id) => setExpandedId((before) => (before === id ? null : before)),
-    onDeleted: () => setTotalAll((before) => (before === null ? null : Math.max(0, before - 1))),
+    onDeleted: loadMeta,
   })
 
   useRouteRequest('records', ({ query, recordId }) => {

@@ -156,7 +156,7 @@ function HitRow({ hit }: { hit: UnifiedSearchResult }) {
     <button
       type="button"
       className={classes.row}
-      aria-label={t('unifiedSearch.openResult', { source, title })}
+      aria-label={t('unifiedSearch.openResult', { source, title: ownTitle || hit.excerpt || title })}
       onClick={() =>
         isRecord ? navigate('records', { recordId: hit.id }) : navigate('meetings', { meetingSessionId: hit.id })
       }

@@ -1,12 +1,15 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { type Failure, unsentFailure } from '../../shared/errors.ts'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { useTellFailure } from '../ui/use-tell-failure.ts'
 
 export type UpdateConfig = <Key extends keyof ConfigValues>(key: Key, value: ConfigValues[Key]) => void
 
 /** What the settings screen reads when it opens. */
 export function useSettingsData() {
+  const tellFailure = useTellFailure()
   const [isLoading, setIsLoading] = useState(true)
   const [config, setConfig] = useState<ConfigValues>(CONFIG_DEFAULTS)
   const [keybindingEnabled, setKeybindingEnabled] = useState(true)
@@ -42,11 +45,25 @@ export function useSettingsData() {
     [],
   )
 
-  /** Each change is written at once; the main process logs a write that fails. */
-  const updateConfig = useCallback<UpdateConfig>((key, value) => {
-    setConfig((before) => ({ ...before, [key]: value }))
-    desktopApi.config.set({ key, value }).catch(() => undefined)
-  }, [])
+  /** Each change is written at once. One that can't be stored goes back, or it would seem to hold. */
+  const updateConfig = useCallback<UpdateConfig>(
+    (key, value) => {
+      let previous: ConfigValues[typeof key]
+      setConfig((before) => {
+        previous = before[key]
+        return { ...before, [key]: value }
+      })
+      const undo = (failure: Failure) => {
+        setConfig((now) => (now[key] === value ? { ...now, [key]: previous } : now))
+        tellFailure(failure)
+      }
+      desktopApi.config.set({ key, value }).then(
+        (answer) => !answer.success && undo(answer.error),
+        (thrown) => undo(unsentFailure(thrown)),
+      )
+    },
+    [tellFailure],
+  )
 
   return {
     isLoading,

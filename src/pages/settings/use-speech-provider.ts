@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { STTConnectionTestResult, STTProviderConfig, STTProviderMeta } from '../../shared/speech/types.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { useTellFailure } from '../ui/use-tell-failure.ts'
 
 /**
  * The chosen provider and its stored record. The record is kept under its provider: while another
@@ -15,6 +16,7 @@ export function useSpeechProvider(stored: string | undefined) {
   const latestActive = useRef(active)
   latestActive.current = active
   const hasChosen = useRef(false)
+  const tellFailure = useTellFailure()
   const [listed, setListed] = useState<{ provider: string; models: string[] } | null>(null)
   const isAsking = useRef(false)
 
@@ -49,7 +51,10 @@ export function useSpeechProvider(stored: string | undefined) {
     if (!config) return
     const next = { ...config, ...change }
     setRecord({ provider: active, config: next })
-    desktopApi.stt.setProviderConfig({ provider: active, config: next }).catch(() => undefined)
+    desktopApi.stt.setProviderConfig({ provider: active, config: next }).then(
+      (answer) => !answer.success && tellFailure(answer.error),
+      () => undefined,
+    )
   }
   const test = async () => {
     if (!config) return

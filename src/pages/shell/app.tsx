@@ -5,6 +5,7 @@ import { desktopApi } from '../desktop-api.ts'
 import { AppNavigationProvider } from '../navigation/navigation.tsx'
 import { SettingsText } from '../navigation/place-text.tsx'
 import { I18nProvider, type I18nStorage, isValidLocale, useI18n } from '../texts/i18n.tsx'
+import { keepFocus } from '../ui/kept-focus.ts'
 import { NotifyProvider } from '../ui/notices.tsx'
 import { Shell } from './shell.tsx'
 import { useWindowTheme } from './use-window-theme.ts'
@@ -38,6 +39,7 @@ function SyncedLocale() {
 export function App() {
   const { scheme, theme, variables } = useWindowTheme()
   useSystemAudioCapture()
+  useEffect(() => keepFocus(document), [])
   return (
     <MantineProvider theme={theme} forceColorScheme={scheme} cssVariablesResolver={variables}>
       <I18nProvider storage={shellI18nStorage}>

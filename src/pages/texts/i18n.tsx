@@ -8,7 +8,6 @@ import {
   type LocaleCode,
   resolveTranslationWithFallback,
 } from '../../shared/texts/lookup.ts'
-import { withSingular } from '../../shared/texts/singular.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 import { relativeDateText } from './relative-date.ts'
 import { withOwnShortcuts } from './shortcut-names.ts'
@@ -73,11 +72,8 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
   const i18n = useMemo<I18n | null>(() => {
     if (!language) return null
     const { locale, catalog } = language
-    const t: I18n['t'] = (key, params) => {
-      const text = withOwnShortcuts(resolveTranslationWithFallback(key, catalog, en, ko, params))
-      const isOne = locale === 'en' && Object.values(params ?? {}).some((value) => String(value) === '1')
-      return isOne ? withSingular(text) : text
-    }
+    const t: I18n['t'] = (key, params) =>
+      withOwnShortcuts(resolveTranslationWithFallback(key, catalog, en, ko, params, locale))
     return {
       t,
       locale,

@@ -1,4 +1,4 @@
-import { type CSSVariablesResolver, createTheme, type MantineThemeOverride, Modal, Tooltip } from '@mantine/core'
+import { type CSSVariablesResolver, createTheme, type MantineThemeOverride, Menu, Modal, Tooltip } from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
 import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
@@ -27,6 +27,8 @@ const theme = createTheme({
   respectReducedMotion: true,
   fontSizes: { xs: '12px', sm: '13.5px', md: '14px', lg: '15px', xl: '18px' },
   components: {
+    // Opened with the keyboard, it begins at its first entry and not before it.
+    Menu: Menu.extend({ defaultProps: { withInitialFocusPlaceholder: false } }),
     Modal: Modal.extend({
       defaultProps: { overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
     }),

@@ -45,7 +45,11 @@ export const OVERLAY_STRING_KEYS = [
   'errorEmpty',
 ] as const
 
-export type OverlayStrings = Record<(typeof OVERLAY_STRING_KEYS)[number], string>
+/** These have another form for one word or character. */
+export const COUNTED_OVERLAY_STRINGS = ['statusReady', 'statusSelected'] as const
+
+export type OverlayStrings = Record<(typeof OVERLAY_STRING_KEYS)[number], string> &
+  Partial<Record<`${(typeof COUNTED_OVERLAY_STRINGS)[number]}One`, string>>
 
 export type ScreenOcrErrorKind = 'invalid' | 'empty' | 'llm' | 'tts' | 'link' | 'recognition' | 'export' | 'unavailable'
 

@@ -28,6 +28,18 @@ export function isValidLocale(value: unknown): value is LocaleCode {
   return LOCALE_CODE_SET.has(value)
 }
 
+const pluralRules = new Map<string, Intl.PluralRules>()
+
+/** A text may have a form of its own for a kind of number: "notes#one" beside "notes". */
+function formFor(catalog: LocaleCatalog, locale: string, key: string, { count }: TextParameters): string {
+  if (count === undefined || !Object.hasOwn(catalog, `${key}#one`)) return key
+  const rules = pluralRules.get(locale) ?? new Intl.PluralRules(locale)
+  pluralRules.set(locale, rules)
+  // It may come written for people, as in "1,234".
+  const form = `${key}#${rules.select(Number(String(count).replace(/[^\d]/g, '')))}`
+  return Object.hasOwn(catalog, form) ? form : key
+}
+
 /** The text of the first catalogue that holds the key, else the key itself, with its "{{name}}" slots filled. */
 export function resolveTranslationWithFallback(
   key: string,
@@ -35,11 +47,12 @@ export function resolveTranslationWithFallback(
   enFallback?: LocaleCatalog,
   koFallback?: LocaleCatalog,
   params: TextParameters = {},
+  locale = 'en',
 ): string {
   let text = key
   for (const catalog of [primary, enFallback, koFallback]) {
     if (!catalog || !Object.hasOwn(catalog, key)) continue
-    text = catalog[key] ?? key
+    text = catalog[formFor(catalog, catalog === primary ? locale : 'en', key, params)] ?? key
     break
   }
   for (const [name, value] of Object.entries(params)) text = text.replaceAll(`{{${name}}}`, () => String(value))

@@ -6,6 +6,7 @@ import { useSnapshot } from '../../observable.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import bubbles from '../../ui/chat.module.css'
 import { IconButton } from '../../ui/icon-button.tsx'
+import { MarkdownText } from '../../ui/markdown-text.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { TypingDots } from '../../ui/typing-dots.tsx'
@@ -68,8 +69,13 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
           const text = role === 'assistant' ? stripThinkTags(content) : content
           return (
             text && (
-              <div key={`${role}${timestamp}`} className={bubbles.bubble} data-role={role}>
-                {text}
+              <div
+                key={`${role}${timestamp}`}
+                className={bubbles.bubble}
+                data-role={role}
+                data-markdown={role === 'assistant' || undefined}
+              >
+                {role === 'assistant' ? <MarkdownText content={text} /> : text}
               </div>
             )
           )
@@ -80,8 +86,9 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
           </button>
         )}
         {waiting && (
-          <div className={bubbles.bubble} data-role="assistant">
-            {answer || <TypingDots />}
+          // Read aloud once, when it is whole.
+          <div className={bubbles.bubble} data-role="assistant" data-markdown aria-live="off">
+            {answer ? <MarkdownText content={answer} /> : <TypingDots />}
             {!answer && streamed && <span className={classes.reasoning}>{t('meeting.chatReasoning')}</span>}
           </div>
         )}

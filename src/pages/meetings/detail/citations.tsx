@@ -1,5 +1,5 @@
 import { Children, Fragment, type ReactNode } from 'react'
-import classes from './markdown.module.css'
+import classes from '../../ui/markdown.module.css'
 
 export type CitationPart =
   | { type: 'text'; value: string }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useI18n } from '../../texts/i18n.tsx'
+import classes from '../../ui/markdown.module.css'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
-import classes from './markdown.module.css'
 import { MarkdownRenderer } from './markdown-renderer.tsx'
 
 interface MarkdownEditorProps {

@@ -110,7 +110,7 @@ const withKeys = <Item,>(items: readonly Item[]): [string, Item][] => items.map(
 function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocument }) {
   const { document, actionItems, onToggleActionItem, onCopyActionItems, onEditDocument, onJumpToTimestamp } = props
   const { t } = useI18n()
-  const open = actionItems.filter(({ done }) => !done).length
+  const done = actionItems.filter((item) => item.done).length
   return (
     <>
       <div className={classes.bar}>
@@ -135,7 +135,7 @@ function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocu
               <>
                 {t('meetings.summary.actionItems')}{' '}
                 <PhosphorText variant="meta">
-                  {open}/{actionItems.length}
+                  {done}/{actionItems.length}
                 </PhosphorText>
               </>
             }

@@ -1,7 +1,6 @@
 import type { Rectangle } from '../../../shared/popups/placement.ts'
 import type { OverlayStrings } from '../../../shared/screen-reading/overlay-messages.ts'
 import { detectLinks, selectionHighlightRects } from '../../../shared/screen-reading/text-selection.ts'
-import { withSingular } from '../../../shared/texts/singular.ts'
 import { element, make } from '../page.ts'
 import { capture, exportRegion, selectedText, toWindow } from './capture.ts'
 
@@ -20,10 +19,8 @@ const hint = element('hint')
 const button = (id: string) => element<HTMLButtonElement>(id)
 
 export function textOf(name: keyof OverlayStrings, count?: number): string {
-  const text = capture.texts[name] ?? ''
-  if (count === undefined) return text
-  const filled = text.replaceAll('{{count}}', () => String(count))
-  return count === 1 && document.documentElement.lang === 'en' ? withSingular(filled) : filled
+  const text = (count === 1 && capture.texts[`${name}One` as keyof OverlayStrings]) || (capture.texts[name] ?? '')
+  return count === undefined ? text : text.replaceAll('{{count}}', () => String(count))
 }
 
 /** Every element names the text that it shows. */

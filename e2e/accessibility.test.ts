@@ -1,0 +1,121 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { AxeResults, RunOptions } from 'axe-core'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { BASE, THEME_KEYS, type ThemeKey } from '../src/shared/theme/palettes.ts'
+import { until } from './support/display.ts'
+import { writeMeetings } from './support/meetings.ts'
+import { type Program, startProgram } from './support/program.ts'
+import { writeRecords } from './support/records.ts'
+
+const CHECKER = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+/** Popups are no documents: they have neither regions nor a first heading. */
+const LEFT_OUT = ['region', 'page-has-heading-one']
+
+let models: ModelServer
+let program: Program
+let main: Page
+beforeAll(async () => {
+  models = await startModelServer()
+  program = await startProgram({ settings: { language: 'en', theme: 'light', ollamaServerUrl: models.url } })
+  main = program.main
+  writeRecords(program.dataFolder, [
+    { text: 'Please move the release to Thursday.', title: 'Release', tags: ['work'] },
+    { text: 'Buy milk', minutesAgo: 3000 },
+    { text: '', errorCode: 106, minutesAgo: 5 },
+  ])
+  writeMeetings(program.dataFolder, [
+    {
+      title: 'Budget',
+      transcript: '[00:01] [Me] Old line',
+      documents: [{ title: 'Minutes', content: '# Now\n\n- [ ] Call' }],
+    },
+    { title: '', transcript: '[00:01] Another line' },
+  ])
+})
+afterAll(async () => {
+  await program?.stop()
+  await models?.close()
+})
+
+const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true })
+const goTo = (page: string) => () => main.locator('nav').getByRole('button', { name: page, exact: true }).click()
+const openTab = (name: string) => () => main.getByRole('tab', { name }).click()
+
+/** What the checker finds, with the element that it means. */
+async function faultsOf(page: Page, options: RunOptions): Promise<string[]> {
+  if (!(await page.evaluate('"axe" in globalThis'))) await page.evaluate(CHECKER)
+  const { violations } = (await page.evaluate(`axe.run(document, ${JSON.stringify(options)})`)) as AxeResults
+  return violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ''}`),
+  )
+}
+
+async function check(name: string, page: Page = main): Promise<string[]> {
+  // What fades in is fainter on its way.
+  await page.waitForTimeout(300)
+  const faults = await faultsOf(page, { rules: Object.fromEntries(LEFT_OUT.map((rule) => [rule, { enabled: false }])) })
+  const found = faults.map((fault) => `${name}, light: ${fault}`)
+  for (const theme of THEME_KEYS.filter((theme) => theme !== 'light')) {
+    await wear(theme, page)
+    const faint = await faultsOf(page, { runOnly: ['color-contrast'] })
+    found.push(...faint.map((fault) => `${name}, ${theme}: ${fault}`))
+  }
+  await wear('light', page)
+  return found
+}
+
+async function wear(theme: ThemeKey, page: Page): Promise<void> {
+  await main.evaluate(`desktopApi.config.setTheme({ theme: '${theme}' })`)
+  const background = 'getComputedStyle(document.body).getPropertyValue("--vy-bg-app")'
+  await until(theme, async () => (await page.evaluate(background)) === BASE[theme].bg.app)
+  await page.waitForTimeout(200)
+}
+
+test('every page, dialog and menu can be read and heard, in every theme', async () => {
+  const faults: string[] = []
+  const views: [string, () => Promise<unknown>][] = [
+    ['home', goTo('Home')],
+    ['records', goTo('Records')],
+    ['a record', () => main.locator('[data-record-id]', { hasText: 'Release' }).click()],
+    ['the menu of records', () => button('More').click()],
+    ['meetings', async () => (await main.keyboard.press('Escape'), await goTo('Meeting')())],
+    ['a meeting', () => main.getByRole('button', { name: /^Budget/ }).click()],
+    ...['Transcript', 'Documents', 'Notes'].map((name) => [name, openTab(name)] as [string, () => Promise<unknown>]),
+    ['the questions', () => button('Ask').click()],
+    [
+      'deleting a meeting',
+      async () => (
+        await button('Close questions').click(),
+        await main.getByRole('toolbar').getByRole('button', { name: 'Delete' }).click()
+      ),
+    ],
+    ['talking', async () => (await main.keyboard.press('Escape'), await goTo('AI chat')())],
+    ['commands', goTo('Commands')],
+    ['dictionary', goTo('Dictionary')],
+    ['knowledge', goTo('Knowledge')],
+    ['insights', () => main.getByRole('tab').nth(1).click()],
+    ['settings', goTo('Settings')],
+  ]
+  for (const [name, open] of views) {
+    await open()
+    faults.push(...(await check(name)))
+  }
+  for (const tab of await main.getByRole('tab').all()) {
+    await tab.click()
+    faults.push(...(await check(`settings, ${await tab.textContent()}`)))
+  }
+  for (const [keys, name] of [
+    ['ctrl+shift+v', 'history-popup'],
+    ['ctrl+shift+c', 'command-popup'],
+  ] as const) {
+    await program.display.press(keys)
+    const picker = await program.popup(name)
+    await until(name, () => picker.locator('#picker.is-shown').count())
+    faults.push(...(await check(name, picker)))
+  }
+  expect([...new Set(faults)]).toEqual([])
+})
