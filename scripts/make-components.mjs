@@ -27,7 +27,7 @@ const suffix = (system) => (system.startsWith('win32') ? '.exe' : '')
 const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|(model-home|random-model|tone-models)\.ts$|whisper[\\/]worker$/
 
 /** What the build has taken into its own files. */
-const BUNDLED = 'dist/*/.vite/license.md'
+const BUNDLED = 'dist/*/.vite/*license.md'
 /** Packages that only the engine needs. */
 const OF_THE_ENGINE = ['@jellybrick/dbus-next']
 
