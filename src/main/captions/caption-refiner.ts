@@ -1,8 +1,9 @@
 import { acceptCaptionRefinement } from '../../shared/captions/caption-streaming.ts'
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
 import { causeOf } from '../../shared/errors.ts'
+import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
-import { CAPTION_REFINE_SYSTEM_PROMPT } from '../language/typing-prompts.ts'
+import { CAPTION_REFINE_PROMPTS } from '../language/typing-prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { CaptionPorts } from './caption-ports.ts'
@@ -90,11 +91,12 @@ interface CaptionRefinePromptInput {
 
 function buildCaptionRefinePrompt({ text, previous, glossary = '' }: CaptionRefinePromptInput) {
   const context = previous.filter((line) => line.trim()).slice(-PREVIOUS_LINES)
+  const texts = CAPTION_REFINE_PROMPTS[textLanguageOf(text) === 'ko' ? 'ko' : 'en']
   const parts = [
     ...(glossary.trim() ? [glossary.trim(), ''] : []),
-    ...(context.length > 0 ? ['[앞 문맥]', ...context, ''] : []),
-    '[다듬을 자막]',
+    ...(context.length > 0 ? [texts.before, ...context, ''] : []),
+    texts.line,
     text.trim(),
   ]
-  return { systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${CAPTION_REFINE_SYSTEM_PROMPT}`, text: parts.join('\n') }
+  return { systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${texts.system}`, text: parts.join('\n') }
 }

@@ -86,7 +86,7 @@ test('what is said appears line by line, mended by the model, and is one record 
   expect(toldOf('main caption:delta')[0]).toEqual({ text: 'so far', stable: '', isFinal: false })
   expect(toldOf('caption:segment')).toHaveLength(2)
   expect(toldOf('caption:segmentUpdated')[1]).toEqual({ id: summary.segments[1]?.id, text: 'second!' })
-  expect(generate.mock.calls[1]?.[0]).toBe('[앞 문맥]\nfirst Vyra!\n\n[다듬을 자막]\nsecond')
+  expect(generate.mock.calls[1]?.[0]).toBe('[Before it]\nfirst Vyra!\n\n[Caption]\nsecond')
   // Previews don't settle the language; the first line does.
   expect(transcribe.mock.calls.map(([, options]) => options?.language).slice(0, 3)).toEqual(['auto', 'auto', 'de'])
   expect(transcribe.mock.lastCall?.[1]).not.toHaveProperty('initialPrompt')

@@ -1,6 +1,7 @@
+import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
-import { TYPO_CHECK_SYSTEM_PROMPT } from '../language/typing-prompts.ts'
+import { TYPO_CHECK_PROMPTS } from '../language/typing-prompts.ts'
 
 const PREVIOUS_CHARS = 200
 
@@ -17,11 +18,12 @@ export function buildTypoCheckPrompt({
   text: string
 } {
   const before = collapseBlanks(previous).trim()
+  const texts = TYPO_CHECK_PROMPTS[textLanguageOf(`${before} ${sentence}`) === 'ko' ? 'ko' : 'en']
   const lines = [
-    ...(before ? ['[앞 문맥]', before.slice(-PREVIOUS_CHARS), ''] : []),
-    '[검사할 문장]',
+    ...(before ? [texts.before, before.slice(-PREVIOUS_CHARS), ''] : []),
+    texts.sentence,
     collapseBlanks(sentence).trim(),
-    ...(hints.length > 0 ? ['', '[한영 자판 변환 참고]', ...hints] : []),
+    ...(hints.length > 0 ? ['', texts.hints, ...hints] : []),
   ]
-  return { systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${TYPO_CHECK_SYSTEM_PROMPT}`, text: lines.join('\n') }
+  return { systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${texts.system}`, text: lines.join('\n') }
 }

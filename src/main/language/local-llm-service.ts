@@ -300,9 +300,9 @@ export function embeddingCpuOptions(serverUrl: string): { num_thread?: number } 
   return isOnThisMachine(serverUrl) ? { num_thread: 1 } : {}
 }
 
+/** Half of them at most: threads wait for one another, and one without a processor of its own holds up all. */
 export function inferenceCpuThreads(processors: number): number {
-  if (!Number.isFinite(processors) || processors < 1) return 1
-  return Math.max(1, Math.min(4, Math.floor(processors) - 2))
+  return Math.max(1, Math.min(4, Math.floor(processors / 2) || 1))
 }
 
 function inferenceOptions(options: LlmGenerateOptions, defaults: { maxTokens: number; temperature: number }) {

@@ -42,24 +42,35 @@ export const SUGGESTION_PROMPTS = {
   },
 } as const
 
-export const TYPO_CHECK_SYSTEM_PROMPT = `사용자가 입력창에 방금 친 문장에서 오타와 한영 자판 오타를 찾습니다.
+/** For a sentence, and what may help: the text before it, and what its letters are on the other keyboard. */
+export const TYPO_CHECK_PROMPTS = {
+  ko: {
+    system:
+      '[검사할 문장]에서 잘못 친 글자, 빠지거나 겹친 글자, 틀린 맞춤법, 한영 자판 오타(예: ㅗ디ㅐ => hello, dkssud => 안녕)처럼 명백한 오타만 찾으세요. 띄어쓰기, 문장 부호, 말투, 단어 선택, 이름, 줄임말은 고치지 마세요. 오타마다 한 줄에 "틀린단어 => 고친단어"로 쓰고, 없으면 "없음"만 쓰세요.',
+    before: '[앞 문맥]',
+    sentence: '[검사할 문장]',
+    hints: '[한영 자판 변환 참고]',
+  },
+  en: {
+    system:
+      'Find only the obvious typing mistakes in the [Sentence]: wrong, missing or doubled letters, misspelt words, and words typed on the other keyboard (ㅗ디ㅐ => hello, dkssud => 안녕). Leave punctuation, wording, names and abbreviations alone. Write each on a line as "wrong => right", or only "none".',
+    before: '[Before it]',
+    sentence: '[Sentence]',
+    hints: '[On the other keyboard]',
+  },
+} as const
 
-규칙:
-- 잘못 누른 글자, 빠지거나 겹친 글자, 자모가 뒤바뀐 글자, 틀린 맞춤법 철자처럼 명백한 오타만 고르세요.
-- 한영키가 잘못 눌린 채 입력된 영단어·한글 단어(예: ㅗ디ㅐ => hello, ㅡㅁ가둥 => markdown, 네갸ㅜㅎ에서 => spring에서, dkssudgktpd => 안녕하세요)도 [한영 자판 변환 참고]와 문맥을 보고 바르게 고치세요.
-- 띄어쓰기, 문장부호, 말투, 단어 선택, 어순은 고치지 마세요.
-- 고유명사, 약어, 신조어, 외래어, 일부러 쓴 줄임말·구어체(ㅋㅋ, 넘, 젤 등)는 그대로 두세요.
-- 확실하지 않으면 고치지 마세요.
-- 오타마다 한 줄에 "틀린단어 => 고친단어" 형식으로 출력하세요. 왼쪽에는 [검사할 문장]에 나온 어절 원문을 그대로 쓰세요.
-- 오타가 없으면 "없음" 한 단어만 출력하세요. 다른 설명은 쓰지 마세요.`
-
-export const CAPTION_REFINE_SYSTEM_PROMPT = `실시간 음성 인식으로 받아 적은 자막 한 줄을 다듬습니다.
-
-규칙:
-- 띄어쓰기, 문장부호, 앞 문맥으로 볼 때 명백하게 잘못 들은 단어만 고치세요.
-- [사용자 용어] 가 있으면 전사에 나온 비슷한 표기를 그 용어로 바꾸세요(고유명사·제품명·사내 용어).
-- [사용자가 실제로 쓰는 표현] 은 말투·용어 참고용입니다. 그 문장을 그대로 옮기거나 문장을 새로 쓰지 마세요.
-- 뜻을 바꾸거나, 요약하거나, 말을 더하거나 빼지 마세요.
-- 원문과 같은 언어, 같은 말투(존댓말/반말, 구어체)를 유지하세요.
-- 고친 문장 한 줄만 출력하세요. 설명, 따옴표, 번호를 붙이지 마세요.
-- 고칠 것이 없으면 원문을 그대로 출력하세요.`
+export const CAPTION_REFINE_PROMPTS = {
+  ko: {
+    system:
+      '[다듬을 자막]의 띄어쓰기, 문장 부호, 명백히 잘못 들은 단어만 고치세요. 뜻과 말투는 그대로 두고, 고친 한 줄만 쓰세요. 고칠 것이 없으면 그대로 쓰세요.',
+    before: '[앞 문맥]',
+    line: '[다듬을 자막]',
+  },
+  en: {
+    system:
+      'Correct only the punctuation and obviously misheard words of the [Caption]. Keep its language, meaning and tone. Write only the corrected line, or the same line if nothing is wrong.',
+    before: '[Before it]',
+    line: '[Caption]',
+  },
+} as const

@@ -13,7 +13,12 @@ export function claimsTheSame(
   { meant, denied }: { meant: string; denied: string },
   text: string,
 ): boolean {
-  return hasSameNumbers(said, meant, text) && isSameClaim(said, denied, text) && speaksAlike(said, text)
+  return (
+    hasSameNumbers(said, meant, text) &&
+    hasSameDays(said, meant, text) &&
+    isSameClaim(said, denied, text) &&
+    speaksAlike(said, text)
+  )
 }
 
 const HALF_OF_DAY =
@@ -27,6 +32,23 @@ function hasSameNumbers(said: string, meant: string, text: string): boolean {
   const added = numbersMissing(after, before)
   // Number words of other languages aren't known here; a digit may stand for one of them.
   return isReadable ? added.length === 0 : added.length <= before.length + 2
+}
+
+const NEAR_DAYS =
+  'today tomorrow yesterday tonight 그제 어제 오늘 내일 모레 글피 주말 weekend 今日 明日 昨日 今天 明天 昨天 heute gestern demain hier hoy mañana ayer hoje amanhã ontem сегодня завтра вчера'
+let days: string[] | undefined
+
+/** Days are as easily mistaken as numbers, and as bad. */
+function hasSameDays(said: string, meant: string, text: string): boolean {
+  days ??= [
+    ...NEAR_DAYS.split(' '),
+    ...['en', 'ko', 'ja', 'zh', 'de', 'fr', 'es', 'pt', 'ru', 'vi', 'th'].flatMap((language) => {
+      const format = new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' })
+      return Array.from({ length: 7 }, (_, day) => format.format(day * 86_400_000).toLowerCase())
+    }),
+  ]
+  const [before, least, after] = [said, meant, text].map((each) => each.toLowerCase()) as [string, string, string]
+  return days.every((day) => (after.includes(day) ? before.includes(day) : !least.includes(day)))
 }
 
 /** What turns a sentence into its opposite. "No" that only begins one doesn't. */

@@ -38,7 +38,7 @@ export function unitsOf(text: string): Unit[] {
   return words.map((word, index) => {
     if (IS_UNPARTED.test(word)) {
       const keys = [`${words[index - 1]}${word}`, `${word}${words[index + 1]}`]
-      return { keys, weight: isNumberWord(word) ? 0 : 0.6 }
+      return { keys, weight: isNumberWord(word) ? 0 : 0.65 }
     }
     const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
     return {
@@ -93,7 +93,7 @@ export function hasForeignWords(said: string, text: string): boolean {
   )
   // Of other languages the words that grammar asks for aren't known here.
   const most = textLanguageOf(said) === 'en' ? before.length / 50 : 1 + before.length / 10
-  return foreign.length > most || hasForeignWeekday(said.toLowerCase(), text.toLowerCase())
+  return foreign.length > most || hasForeignKorean(said, text)
 }
 
 export function latinWords(text: string): string[] {
@@ -111,13 +111,20 @@ function resembles(word: string, other: string): boolean {
   return word[0] === other[0] && Math.abs(word.length - other.length) < 4
 }
 
-let weekdays: string[] | undefined
+/** What Korean sentences get when they are written better, beside the words said. */
+const KOREAN_GRAMMAR =
+  /^(?:않|못|사용|필요|불필요|때문|하지만|그리고|그런데|그래서|따라서|그러나|경우|정도|관련|예정|참석|진행|확인|말씀|부탁|합니다|입니다|됩니다|있습니다|없습니다|것|수)/
 
-/** As easily mistaken as numbers, and as bad. */
-function hasForeignWeekday(said: string, text: string): boolean {
-  weekdays ??= ['en', 'ko', 'ja', 'zh', 'de', 'fr', 'es', 'pt', 'ru', 'vi', 'th'].flatMap((language) => {
-    const format = new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' })
-    return Array.from({ length: 7 }, (_, day) => format.format(day * 86_400_000).toLowerCase())
-  })
-  return weekdays.some((day) => text.includes(day) && !said.includes(day))
+function hasForeignKorean(said: string, text: string): boolean {
+  const words = (of: string) => of.match(/[가-힣]{3,}/g) ?? []
+  const plain = said.replace(/\s/g, '')
+  const beginnings = new Set(said.match(/(?<![가-힣])[가-힣]/g))
+  const isKnown = (word: string) =>
+    beginnings.has(word.charAt(0)) ||
+    KOREAN_GRAMMAR.test(word) ||
+    [0, 1].some((at) => plain.includes(word.slice(at, at + 2)))
+  // A sentence that breaks off in a word: "받았".
+  const endsInside =
+    /[가-힣]$/.test(text.replace(/[^\p{L}]+$/u, '')) && /[았었였했됐갔왔겠있없]$/.test(text.replace(/[^\p{L}]+$/u, ''))
+  return endsInside || words(text).some((word) => !isKnown(word))
 }
