@@ -48,7 +48,14 @@ try {
   await compare({
     'A dictation of 5 s: to the model’s process and back': () =>
       whisper.transcribe(
-        { pcm: withoutLongSilences(pcm).pcm, language: 'ko', prompt: '', threads: 1 },
+        {
+          pcm: withoutLongSilences(pcm).pcm,
+          language: 'ko',
+          languages: [],
+          prompt: '',
+          threads: 1,
+          listensLonger: false,
+        },
         new AbortController().signal,
       ),
   })

@@ -10,7 +10,7 @@ import { compare } from './support/figures.ts'
 const folder = mkdtempSync(join(tmpdir(), 'whisper-bench-'))
 const words = ' we will meet on the next Friday at half past two to talk about our plan for summer'.split(/(?= )/)
 const pcm = Buffer.from(Int16Array.from({ length: 80_000 }, (_, sample) => 3000 * Math.sin(sample / 9)).buffer)
-const job = { pcm, language: 'en', prompt: '', threads: 4 }
+const job = { pcm, language: 'en', languages: [], prompt: '', threads: 4, listensLonger: false }
 const windows = join(import.meta.dirname, '../dist/whisper/win32-x64/whisper-worker.exe')
 
 Object.assign(process.env, { WINEPREFIX: join(folder, 'wine'), WINEDEBUG: '-all', WINEDLLOVERRIDES: 'mscoree,mshtml=' })

@@ -81,9 +81,11 @@ async function transcribe({ form, caller }: Request): Promise<Answer> {
   const isPartial = field('partial') === 'true'
   const heard = await recogniser.hear(pcm, {
     language,
+    languages: field('languages').split(',').filter(Boolean),
     prompt: field('initial_prompt'),
     leavesOutSilence: field('vad_filter') === 'true',
     isPartial,
+    listensLonger: field('listen_longer') === 'true',
     caller,
   })
   if (!isPartial) console.log(`Recognised by ${recogniser.name}`)

@@ -16,11 +16,15 @@ export interface Transcript {
 export interface HearingOptions {
   /** A code such as "ko", or "auto". */
   language: string
+  /** For "auto": the languages that the person speaks, the likeliest first. */
+  languages: string[]
   /** Words that are likely to occur. */
   prompt: string
   leavesOutSilence: boolean
   /** A preview of a recording that goes on. */
   isPartial: boolean
+  /** Takes longer and loses less: for recordings that nobody waits for. */
+  listensLonger: boolean
   /** Aborted when nobody waits for the answer any more. */
   caller: AbortSignal
 }

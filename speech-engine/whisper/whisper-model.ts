@@ -4,13 +4,13 @@ import { prominence } from '../loudness.ts'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
 import { withoutLongSilences } from '../silence.ts'
 import { isMadeUp } from './doubt.ts'
+import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
 import { startWhisper } from './start-whisper.ts'
 import { type Heard, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
 const SAMPLE_BYTES_PER_SECOND = 32_000
-/** More of them wait for each other as soon as another program is busy. */
-export const THREADS = Math.max(1, Math.min(8, Math.ceil(availableParallelism() / 2)))
+export const THREADS = Math.max(1, Math.min(8, availableParallelism()))
 /** What the model needs beside its own size. */
 const WORKSPACE = 1.3
 /** Where the build doesn't tell how sure it is. */
@@ -38,6 +38,7 @@ export class WhisperModel implements Recogniser {
   #usesGraphicsCard = false
   #isClosed = false
   readonly #languages = new HeardLanguages()
+  readonly #processors = new FreeProcessors()
   #running = 0
 
   static async load(modelId: string, file: string, hasPreviews: boolean): Promise<WhisperModel> {
@@ -97,6 +98,7 @@ export class WhisperModel implements Recogniser {
 
   #end(): void {
     if (this.#running > 0) return
+    this.#processors.stop()
     for (const lane of [this.#main, this.#previews])
       lane?.then(
         (whisper) => whisper.end(),
@@ -109,14 +111,16 @@ export class WhisperModel implements Recogniser {
   }
 
   async #transcribe(pcm: Buffer, options: HearingOptions, isPreview: boolean): Promise<Heard> {
-    const { prompt, caller } = options
+    const { languages, prompt, listensLonger, caller } = options
     // Whisper knows no regions.
     const language = options.language.split('-')[0] ?? 'auto'
-    const threads = isPreview ? Math.ceil(THREADS / 2) : THREADS
     for (let isRepeated = false; ; isRepeated = true) {
       const whisper = await this.#process(isPreview)
+      const free = Math.min(THREADS, this.#processors.count())
+      const threads = isPreview ? Math.ceil(free / 2) : free
+      const job = { pcm, language, languages, prompt, threads, listensLonger }
       try {
-        return await whisper.transcribe({ pcm, language, prompt, threads }, caller)
+        return await this.#processors.during(whisper, () => whisper.transcribe(job, caller))
       } catch (thrown) {
         // Ready for the next words, whatever became of these.
         if (whisper.hasEnded && !this.#isClosed) this.#process(isPreview).catch(() => {})

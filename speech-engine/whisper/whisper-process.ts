@@ -6,8 +6,12 @@ export interface Job {
   pcm: Uint8Array
   /** "auto" where it isn't known. */
   language: string
+  /** For "auto": those that the person speaks, the likeliest first. */
+  languages: string[]
   prompt: string
   threads: number
+  /** Listens as far as Whisper can, which takes longer and loses less. */
+  listensLonger: boolean
 }
 
 export interface HeardSegment {
@@ -34,6 +38,8 @@ export interface WhisperProcess {
   /** Whether a faster build has become ready since it started. */
   readonly isOutdated: boolean
   readonly usesGraphicsCard: boolean
+  /** What it has taken of all processors together, where that is known. */
+  readonly processorMs?: number
   transcribe(job: Job, caller: AbortSignal): Promise<Heard>
   end(): void
 }

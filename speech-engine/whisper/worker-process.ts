@@ -4,6 +4,13 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { isDoubtful } from './doubt.ts'
 import {
+  chooseLanguage,
+  type LanguageFound,
+  type Likelihoods,
+  latelyHeard,
+  rememberLanguage,
+} from './language-choice.ts'
+import {
   giveWay,
   type Heard,
   type Job,
@@ -24,6 +31,8 @@ const WHOLE_WINDOW = 1500
 /** Its models know nothing shorter than the whole: with a much shorter one they repeat themselves and lose words. */
 const LEAST_WINDOW = 1000
 const ROOM = 250
+const LEAST_WINDOW_FOR_LANGUAGE = 300
+const ROOM_FOR_LANGUAGE = 50
 const SAMPLE_BYTES_PER_SECOND = 32_000
 
 export const isWorkerBuilt = () => existsSync(PROGRAM)
@@ -39,11 +48,17 @@ export async function measureProcessor(threads: number): Promise<number | undefi
   return Number.parseFloat(await promise) || undefined
 }
 
+const framesOf = (pcm: Uint8Array) => Math.ceil((pcm.length / SAMPLE_BYTES_PER_SECOND) * FRAMES_PER_SECOND)
+
 /** Whisper listens to 30 s however short the recording is, unless told otherwise; 0 stands for all of it. */
 function windowFor(pcm: Uint8Array): number {
-  const frames = Math.ceil((pcm.length / SAMPLE_BYTES_PER_SECOND) * FRAMES_PER_SECOND) + ROOM
+  const frames = framesOf(pcm) + ROOM
   return frames < WHOLE_WINDOW ? Math.max(LEAST_WINDOW, frames) : 0
 }
+
+/** The language is heard in less than the words. */
+const windowToFindLanguage = (pcm: Uint8Array) =>
+  Math.min(WHOLE_WINDOW, Math.max(LEAST_WINDOW_FOR_LANGUAGE, framesOf(pcm) + ROOM_FOR_LANGUAGE))
 
 /** Whisper as our own build runs it: fast without a graphics card. */
 export async function startWorker(
@@ -57,6 +72,7 @@ export async function startWorker(
   if (givesWay) giveWay(child)
   const said = listen(child)
   let hasEnded = false
+  let processorMs = 0
   let waiting: PromiseWithResolvers<string> | null = null
   const answer = () => {
     waiting = Promise.withResolvers()
@@ -81,14 +97,24 @@ export async function startWorker(
   const loadMs = performance.now() - startedAt
   let last: Promise<unknown> = Promise.resolve()
 
-  async function hear({ pcm, language, prompt, threads }: Job, window: number): Promise<Heard> {
+  async function send({ pcm, prompt, threads }: Job, language: string, window: number): Promise<unknown> {
     if (hasEnded) throw new WhisperEnded('Whisper has ended')
     const texts = [Buffer.from(language), Buffer.from(prompt)]
     const sizes = [...texts, pcm].map(({ length }) => length)
     child.stdin.write(Buffer.concat([integers(threads, window, ...sizes), ...texts, pcm]))
-    const heard = JSON.parse(await answer())
-    if (!heard.segments) throw new Error('Whisper could not transcribe this recording')
+    // Whisper writes letters in pieces, and sometimes only a part of one.
+    const { processorMs: total, ...heard } = JSON.parse((await answer()).replaceAll('\ufffd', ''))
+    processorMs = total ?? processorMs
+    if (!heard.segments && !heard.languages) throw new Error('Whisper could not transcribe this recording')
     return heard
+  }
+
+  async function findLanguage(job: Job): Promise<LanguageFound> {
+    const { languages } = (await send(job, 'auto', windowToFindLanguage(job.pcm))) as { languages: Likelihoods }
+    const own = [...job.languages, ...latelyHeard()]
+    const found = chooseLanguage(languages, own, job.pcm.length / SAMPLE_BYTES_PER_SECOND)
+    rememberLanguage(found, own)
+    return found
   }
 
   async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
@@ -101,11 +127,14 @@ export async function startWorker(
     }
     caller.addEventListener('abort', callOff)
     try {
-      const window = windowFor(job.pcm)
-      const heard = await hear(job, window)
+      const found = job.language === 'auto' ? await findLanguage(job) : { language: job.language }
+      caller.throwIfAborted()
+      const hear = async (window: number) => ({ ...((await send(job, found.language, window)) as Heard), ...found })
+      const window = job.listensLonger ? 0 : windowFor(job.pcm)
+      const heard = await hear(window)
       caller.throwIfAborted()
       const mayBeBetter = window !== 0 && !givesWay && isDoubtful(heard)
-      return mayBeBetter ? await hear({ ...job, language: heard.language ?? job.language }, 0) : heard
+      return mayBeBetter ? await hear(0) : heard
     } finally {
       clearTimeout(patience)
       caller.removeEventListener('abort', callOff)
@@ -123,6 +152,9 @@ export async function startWorker(
     },
     isOutdated: false,
     usesGraphicsCard,
+    get processorMs() {
+      return processorMs
+    },
     transcribe(job, caller) {
       // One recording after the other.
       const heard = last.then(() => transcribe(job, caller))

@@ -11,16 +11,20 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <future>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
 #ifdef _WIN32
 #include <fcntl.h>
 #include <io.h>
+#define NOMINMAX
+#include <windows.h>
 #endif
 
 struct Header {
@@ -31,6 +35,7 @@ struct Job {
   int32_t threads, context;
   std::string language, prompt;
   std::vector<float> sound;
+  std::vector<whisper_token> foreign;
   std::atomic<bool> isCalledOff{false};
 };
 
@@ -66,6 +71,8 @@ static std::string number(double value) {
   return std::isfinite(value) ? std::to_string(value) : "null";
 }
 
+static const char *const FAILED = "{}";
+
 /** `worker-process.ts` knows it. */
 static const int UNREADABLE = 3;
 
@@ -90,7 +97,22 @@ static whisper_context *load(const std::string &path) {
       [](void *from) { return static_cast<std::ifstream *>(from)->eof(); },
       [](void *) {},
   };
-  return whisper_init_with_params(&loader, whisper_context_default_params());
+  auto settings = whisper_context_default_params();
+  // With it the decoder also reads the margin behind the sound, where an earlier recording has left its own.
+  settings.flash_attn = false;
+  return whisper_init_with_params(&loader, settings);
+}
+
+/** What this program has taken of all processors together. */
+static double processorMs() {
+#ifdef _WIN32
+  FILETIME start, end, system, user;
+  GetProcessTimes(GetCurrentProcess(), &start, &end, &system, &user);
+  const auto hundredNanoseconds = [](FILETIME time) { return time.dwHighDateTime * 4294967296.0 + time.dwLowDateTime; };
+  return (hundredNanoseconds(system) + hundredNanoseconds(user)) / 1e4;
+#else
+  return std::clock() * 1e3 / CLOCKS_PER_SEC;
+#endif
 }
 
 static std::string segment(whisper_context *model, int index) {
@@ -119,33 +141,73 @@ static double likelihood(whisper_context *model, whisper_token token) {
   return std::exp(logits[token] - largest) / sum;
 }
 
-static std::string hear(whisper_context *model, Job &job) {
-  const std::string failed = "{}";
+/** Whether letters of another script begin a token; Latin ones occur in every language. */
+static bool isForeign(const unsigned char *text, bool isKorean, bool isAsian) {
+  for (; *text; text++) {
+    const unsigned char first = text[0], second = text[1];
+    // From Greek to Arabic, and what Indians and Thais write.
+    if ((first >= 0xcd && first <= 0xdf) || first == 0xe0) return true;
+    const bool isHan = first >= 0xe4 && first <= 0xe9;
+    const bool isKana = first == 0xe3 && second >= 0x81 && second <= 0x83;
+    const bool isHangul = first >= 0xea && first <= 0xed;
+    if (isKorean ? isHan || isKana : isHangul || (!isAsian && (isHan || isKana))) return true;
+  }
+  return false;
+}
+
+/** Whisper's tokens that can't be meant in a language. */
+static std::vector<whisper_token> foreignTokens(whisper_context *model, const std::string &language) {
+  static const std::set<std::string> latin = {"en", "de", "es", "fr", "it", "pt", "nl", "vi", "id", "pl", "tr", "sv"};
+  const bool isKorean = language == "ko", isAsian = language == "ja" || language == "zh";
+  std::vector<whisper_token> foreign;
+  if (!isKorean && !isAsian && !latin.count(language)) return foreign;
+  for (whisper_token token = 0; token < whisper_token_eot(model); token++) {
+    const auto text = reinterpret_cast<const unsigned char *>(whisper_token_to_str(model, token));
+    if (isForeign(text, isKorean, isAsian)) foreign.push_back(token);
+  }
+  return foreign;
+}
+
+static whisper_full_params optionsFor(whisper_context *model, Job &job) {
   auto options = whisper_full_default_params(WHISPER_SAMPLING_GREEDY);
   options.n_threads = job.threads;
   options.audio_ctx = job.context;
+  options.language = job.language.c_str();
+  // The words that are likely to occur hold for all of a long recording; what was just said misleads it.
   options.initial_prompt = job.prompt.c_str();
+  options.carry_initial_prompt = true;
+  options.n_max_text_ctx = job.prompt.empty() ? 0 : whisper_token_count(model, job.prompt.c_str()) + 1;
   options.print_progress = false;
+  options.logits_filter_callback = [](whisper_context *, whisper_state *, const whisper_token_data *, int, float *logits,
+                                      void *foreign) {
+    for (const whisper_token token : *static_cast<std::vector<whisper_token> *>(foreign)) logits[token] = -INFINITY;
+  };
+  options.logits_filter_callback_user_data = &job.foreign;
   options.abort_callback = [](void *called) { return static_cast<Job *>(called)->isCalledOff.load(); };
   options.abort_callback_user_data = &job;
+  return options;
+}
 
-  std::string language = job.language;
-  double certainty = NAN;
-  if (language == "auto") {
-    // Whisper's own way listens to as much as for the job before this one. So it gets ready here, and stops.
-    auto preparation = options;
-    preparation.encoder_begin_callback = [](whisper_context *, whisper_state *, void *) { return false; };
-    whisper_full(model, preparation, job.sound.data(), job.sound.size());
-    std::vector<float> likelihoods(whisper_lang_max_id() + 1);
-    const int found = whisper_lang_auto_detect(model, 0, job.threads, likelihoods.data());
-    if (found < 0) return failed;
-    language = whisper_lang_str(found);
-    certainty = likelihoods[found];
-  } else if (whisper_lang_id(language.c_str()) < 0) {
-    return failed;
-  }
-  options.language = language.c_str();
-  if (whisper_full(model, options, job.sound.data(), job.sound.size()) != 0) return failed;
+/** How likely each language is at the start of a recording. */
+static std::string findLanguage(whisper_context *model, Job &job) {
+  // Whisper's own way listens to as much as for the job before this one. So it gets ready here, and stops.
+  auto preparation = optionsFor(model, job);
+  preparation.language = "en";
+  preparation.encoder_begin_callback = [](whisper_context *, whisper_state *, void *) { return false; };
+  whisper_full(model, preparation, job.sound.data(), job.sound.size());
+  std::vector<float> likelihoods(whisper_lang_max_id() + 1);
+  if (whisper_lang_auto_detect(model, 0, job.threads, likelihoods.data()) < 0) return FAILED;
+  std::string languages;
+  for (size_t id = 0; id < likelihoods.size(); id++)
+    languages += (id ? "," : "") + quoted(whisper_lang_str(id)) + ":" + number(likelihoods[id]);
+  return "{\"processorMs\":" + number(processorMs()) + ",\"languages\":{" + languages + "}}";
+}
+
+static std::string hear(whisper_context *model, Job &job) {
+  if (job.language == "auto") return findLanguage(model, job);
+  if (whisper_lang_id(job.language.c_str()) < 0) return FAILED;
+  job.foreign = foreignTokens(model, job.language);
+  if (whisper_full(model, optionsFor(model, job), job.sound.data(), job.sound.size()) != 0) return FAILED;
 
   std::string segments;
   const int count = whisper_full_n_segments(model);
@@ -154,8 +216,7 @@ static std::string hear(whisper_context *model, Job &job) {
   const whisper_token start = whisper_token_sot(model);
   const bool isWhole = job.sound.size() <= 30 * WHISPER_SAMPLE_RATE;
   const bool hasFigure = count && isWhole && whisper_decode(model, &start, 1, 0, job.threads) == 0;
-  return "{\"language\":" + quoted(language.c_str()) + ",\"certainty\":" + number(certainty) +
-         ",\"noSpeech\":" + number(hasFigure ? likelihood(model, whisper_token_nosp(model)) : NAN) +
+  return "{\"processorMs\":" + number(processorMs()) + ",\"noSpeech\":" + number(hasFigure ? likelihood(model, whisper_token_nosp(model)) : NAN) +
          ",\"segments\":[" + segments + "]}";
 }
 

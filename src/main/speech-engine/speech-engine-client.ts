@@ -5,6 +5,7 @@ import type { STTTranscribeOptions, TranscriptionResult } from '../../shared/spe
 import { transcriptionTimeoutMs } from '../audio/wav.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
+import { spokenLanguages } from './spoken-languages.ts'
 
 /** For a load or an unload, and the least that a final transcription gets. */
 const ENGINE_REQUEST_TIMEOUT_MS = 120_000
@@ -57,10 +58,12 @@ export function requestTranscription(baseUrl: string, pcm: Uint8Array, options: 
   const { partial = false, initialPrompt, modelId } = options
   const fields: [name: string, value: string][] = [
     ['language', options.language ?? configGet('sttLanguage')],
+    ['languages', spokenLanguages().join(',')],
     ['vad_filter', String(options.vadFilter ?? !partial)],
     ['partial', String(partial)],
   ]
   if (initialPrompt) fields.push(['initial_prompt', initialPrompt])
+  if (options.listensLonger) fields.push(['listen_longer', 'true'])
   if (modelId) fields.push(['model_id', modelId])
   const limits = { floorMs: ENGINE_REQUEST_TIMEOUT_MS, perAudioSecondMs: TRANSCRIBE_MS_PER_AUDIO_SECOND }
   const timeout = AbortSignal.timeout(partial ? PARTIAL_TIMEOUT_MS : transcriptionTimeoutMs(pcm.length, limits))

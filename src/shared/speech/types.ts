@@ -38,6 +38,8 @@ export interface STTTranscribeOptions {
   vadFilter?: boolean
   /** A quick preview of a recording that still runs. */
   partial?: boolean
+  /** For a recording that nobody waits for: takes longer and loses less. Only the local engine knows it. */
+  listensLonger?: boolean
   /** A model to use in place of the primary one. */
   modelId?: string
   /** Fail at once instead of loading from or installing over the network. */

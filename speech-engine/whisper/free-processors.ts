@@ -1,0 +1,62 @@
+import { availableParallelism, cpus } from 'node:os'
+import type { WhisperProcess } from './whisper-process.ts'
+
+const SAMPLE_MS = 1000
+/** The system counts in steps of some milliseconds. */
+const LEAST_MS = 100
+
+/** In milliseconds of all processors since the machine's start. */
+function processorTime() {
+  let busy = 0
+  let all = 0
+  for (const { times } of cpus()) {
+    // What gives way to others is no obstacle.
+    busy += times.user + times.sys + times.irq
+    all += times.user + times.sys + times.irq + times.idle + times.nice
+  }
+  return { busy, all }
+}
+
+/**
+ * Knows how many processors other programs leave free. Whisper's threads wait for each other after every
+ * small step: a single one that doesn't get a processor holds up all others.
+ */
+export class FreeProcessors {
+  #last = processorTime()
+  #takenByOthers = 0
+  #running = 0
+  readonly #timer = setInterval(() => this.#running === 0 && this.#look(0), SAMPLE_MS).unref()
+
+  count(): number {
+    return freeOf(cpus().length, availableParallelism(), this.#takenByOthers)
+  }
+
+  /** For own work, which takes no processor from itself. */
+  async during<Result>(whisper: WhisperProcess, work: () => Promise<Result>): Promise<Result> {
+    const before = whisper.processorMs
+    if (this.#running++ === 0) this.#look(0)
+    try {
+      return await work()
+    } finally {
+      const after = whisper.processorMs
+      if (--this.#running === 0 && before !== undefined && after !== undefined) this.#look(after - before)
+      else this.#last = processorTime()
+    }
+  }
+
+  stop(): void {
+    clearInterval(this.#timer)
+  }
+
+  #look(ownMs: number): void {
+    const now = processorTime()
+    const passed = now.all - this.#last.all
+    if (passed < LEAST_MS * cpus().length) return
+    this.#takenByOthers = (Math.max(0, now.busy - this.#last.busy - ownMs) / passed) * cpus().length
+    this.#last = now
+  }
+}
+
+/** At least one, of those that the program may use. */
+export const freeOf = (all: number, allowed: number, taken: number) =>
+  Math.max(1, Math.min(allowed, Math.round(all - taken)))
