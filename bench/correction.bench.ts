@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { TypoRulesClient } from '../src/main/correction/typo-rules-client.ts'
 import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
+import { ENGLISH_MISSPELLINGS } from '../src/shared/correction/misspellings.ts'
 import type { TypoCorrection } from '../src/shared/correction/typo-correction.ts'
 import { hangulToLatin, latinToHangul } from '../src/shared/hangul/two-set-keyboard.ts'
 import { readPackage } from './support/debian-texts.ts'
@@ -36,10 +37,17 @@ const messages = (language: string) =>
     .trim()
     .split('\n')
 
+/** Words with each of the listed patterns. */
+const KOREAN_MISSPELLINGS =
+  '됬어요 안되요 되서 뵈요 괜찬아요 있읍니다 없읍니다 했읍니다 됐읍니다 금새 몇일 어떻해 왠만하면 웬지 희안하네 설겆이 역활 오랫만에 일일히 어의없네 궂이 문안하게 않하고 않되고 않돼 할께 갈께요 줄께 먹을께'
+
 initInMemoryConfig({ language: 'ko' })
 const rules = new TypoRulesClient()
 const decisions: number[] = []
 const inKoreanMode = (text: string) => latinToHangul(text).text
+
+await countMended('English', [...ENGLISH_MISSPELLINGS.keys()], messages('en'))
+await countMended('Korean', KOREAN_MISSPELLINGS.split(' '), messages('ko'))
 
 const korean = [
   ...readPackage('debian-faq-ko', 'usr/share/doc/debian/FAQ/ko/*.html'),
@@ -112,6 +120,26 @@ async function countWrong(name: string, lines: string[]): Promise<void> {
     `${`${name}: wrong changes in 10,000 words`.padEnd(64)} ${rate(wrong.words, words)}, with learning on ${rate(wrong.words + wrong.byLearning, words)} (of ${words}); in 10,000 pauses inside words ${rate(wrong.insideWords, pauses)}${mended ? `; mistakes of the text mended: ${mended}` : ''}\n`,
   )
   if (examples.size > 0) process.stdout.write(`  ${[...examples].slice(0, 12).join(', ')}\n`)
+}
+
+/** Types each misspelling at the end of each message, and rests. */
+async function countMended(name: string, misspelled: readonly string[], lines: readonly string[]): Promise<void> {
+  const typist = new Typist(rules)
+  const begun = lines.filter((line) => line.split(' ').length > 4).map((line) => line.replace(/[.?!]$/, ''))
+  const stayed = new Map<string, number>()
+  for (const word of misspelled) {
+    for (const words of begun) {
+      typist.startAnew(`${words} ${word} `)
+      if ((await typist.rest()).length === 0) stayed.set(word, (stayed.get(word) ?? 0) + 1)
+    }
+  }
+  const all = misspelled.length * begun.length
+  const mended = all - [...stayed.values()].reduce((sum, count) => sum + count, 0)
+  process.stdout.write(
+    `${`Listed misspellings mended in ${name} sentences`.padEnd(64)} ${((100 * mended) / all).toFixed(1)} % of ${all}\n`,
+  )
+  const most = [...stayed].sort(([, a], [, b]) => b - a).slice(0, 12)
+  if (most.length > 0) process.stdout.write(`  left: ${most.map(([word, count]) => `${word} ${count}×`).join(', ')}\n`)
 }
 
 function sentences(lines: string[], pattern: RegExp): string[] {

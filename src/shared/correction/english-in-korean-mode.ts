@@ -26,7 +26,8 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   if (keys.length === 1) return { text: keys === 'i' ? 'I' : keys, certainty: 'among-slips' }
   const isAcronym = ACRONYMS.includes(keys.toUpperCase())
   if (isAcronym || words.isLatin(keys)) {
-    return { text: isAcronym ? keys.toUpperCase() : keys, certainty: certaintyOf(word, keys, words) }
+    const text = isAcronym ? keys.toUpperCase() : (splitCommonWords(keys, words) ?? keys)
+    return { text, certainty: certaintyOf(word, keys, words) }
   }
   if (words.isKorean(word) || isDrawnOut(word)) return null
   const mixed = splitAtKorean(word, words)
@@ -36,6 +37,19 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   if (CONSONANTS.test(word)) return { text: keys, certainty }
   const repaired = findAdjacentTransposedEnglishWord(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined
   return { text: keys, certainty, repaired }
+}
+
+/** No part of compounds such as "filesystem". */
+const STANDS_ALONE = /^(?:hello|thanks?|please|sorry|you|your|the|this|that|and|are|have|with)$/
+
+/** "helloworld" is no word, but two without their blank. */
+function splitCommonWords(keys: string, { isEnglish }: WordKnowledge): string | null {
+  if (isEnglish(keys)) return null
+  for (let length = 3; length <= keys.length - 3; length += 1) {
+    const parts = [keys.slice(0, length), keys.slice(length)]
+    if (parts.every(isCommonEnglishWord) && parts.some((part) => STANDS_ALONE.test(part))) return parts.join(' ')
+  }
+  return null
 }
 
 /** Consonants alone are mostly the initials of a phrase, such as ㅈㅅ and ㅁㅊㄷ. */

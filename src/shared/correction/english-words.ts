@@ -132,6 +132,7 @@ export const EXTENDED_ENGLISH_STEMS: ReadonlySet<string> = wordList(`
   regular formal visible stable healthy lucky usual expected connect connection suggest suggestion complete
   completion replace replacement require requirement assign assignment implement implementation configure
   configuration optimize optimization personalize personalization normalize custom customize summarize synchronize
+  localhost namespace changelog roadmap livestream subfolder standup todo
 `)
 
 export const COMMON_TECH_ACRONYMS: ReadonlySet<string> = wordList(`

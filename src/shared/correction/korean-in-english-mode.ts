@@ -19,6 +19,13 @@ const CHAT_INITIALS = wordList('dd dz rr ss fd dw rt wt cz ee gd qq tr')
 /** Names that no dictionary has, with 을 를 에서 과 와 으로, as hardly one ends by itself, or with 가 에 로 은 는 의. */
 const NAME_WITH_PARTICLE = /^[A-Za-z]{3,}?(?:([df]mf|dptj|[rd]hk|dmfh)|rk|dp|fh|[ds]ms|dml)$/
 
+/** So common that, after Korean, no name is meant by their keys, though those could be one. */
+const COMMON_KOREAN = wordList(`
+  다시 너무 이미 모두 모든 아마 마침 어디 마음 얘기 화면 연결 모델 점심 엄마 동생 여기 만약 그래 다음 매일 매주 매번
+  변경 죄송 무료 해결 노래 여행 바다 코드 배포 메뉴 검색 내년 한달 저도 나도 너도 내가 해요 해서 하면 가면 오면 보면 아래
+  대신 때문 따라 도움 믿음 도시
+`)
+
 /** What a word typed in English mode writes in Korean mode; null when that is nothing. */
 export function detectLatinTypedHangul(word: string, words: WordKnowledge): LayoutReading | null {
   if (/^([zgbn])\1{1,7}$/.test(word)) {
@@ -36,6 +43,7 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   const hangul = keys && readCleanly(keys)
   const isKorean = hangul !== null && hangul !== '' && words.isKorean(hangul)
   if (isLibrary(word, words)) return null
+  if (hangul && COMMON_KOREAN.has(hangul)) return { text: hangul, certainty: 'after-korean', isWord: true }
   if (words.isLatin(word)) return isKorean ? { text: hangul, certainty: 'among-slips' } : null
   if (hangul) {
     if (hangul.length === 1)

@@ -1,4 +1,5 @@
 import { splitSyllable } from '../hangul/jamo.ts'
+import type { WordKnowledge } from './word-knowledge.ts'
 import { wordPairs } from './word-list.ts'
 
 /** Applied one after another. */
@@ -30,7 +31,7 @@ const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: str
   [/^않돼/, '안 돼'],
 ]
 
-const ENGLISH_MISSPELLINGS: ReadonlyMap<string, string> = wordPairs(`
+export const ENGLISH_MISSPELLINGS: ReadonlyMap<string, string> = wordPairs(`
   teh=the adn=and taht=that hte=the thier=their recieve=receive recieved=received seperate=separate
   definately=definitely occured=occurred untill=until wich=which becuase=because beacuse=because tommorow=tomorrow
   tomorow=tomorrow goverment=government enviroment=environment accomodate=accommodate wierd=weird freind=friend
@@ -61,6 +62,29 @@ export function matchCase(typed: string, replacement: string): string {
 export function fixLKke(word: string): string | null {
   const [, stem = '', polite = ''] = /^(.*[가-힣])께(요?)$/.exec(word) ?? []
   return splitSyllable(stem.slice(-1))?.[2] === 'ㄹ' ? `${stem}게${polite}` : null
+}
+
+/** Verbs that many write together with the word before. */
+const ENDS_WITH_PROMISE = /[가-힣](?:할|줄|드릴|보낼|갈|올|볼|둘|놓을)께요?$/
+/** With 께 they are people who are honoured, or times: 말께 is around the end of a month. */
+const NOUN_BEFORE_KKE = /^(?:딸|들|달|말|일|날)께/
+
+/** What is wrong in every sentence, though dictionaries can take it apart into words. */
+export function fixImpossibleKorean(
+  word: string,
+  { isWholeKorean, isKorean }: Pick<WordKnowledge, 'isWholeKorean' | 'isKorean'>,
+): string | null {
+  const spelled = word
+    .replace(/됬/g, '됐')
+    .replace(/되(?=요$|서$)/, '돼')
+    .replace(/뵈요$/, '봬요')
+    .replace(/([있없했됐])읍니다$/, '$1습니다')
+    .replace(/^어떻해/, '어떡해')
+    .replace(/^어의없/, '어이없')
+  if (spelled !== word) return spelled
+  const promise = NOUN_BEFORE_KKE.test(word) ? null : fixLKke(word)
+  const isPromise = promise && (isWholeKorean(promise) || (ENDS_WITH_PROMISE.test(word) && isKorean(promise)))
+  return isPromise ? promise : null
 }
 
 export function fixKnownMisspelling(word: string): string | null {

@@ -2,10 +2,11 @@ import { LATIN_LETTER } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { scriptCounts, type WordToken } from '../hangul/words.ts'
 import { isWritten, mayReplace } from './correction-guard.ts'
+import { fixInEnglish } from './english-sentence.ts'
 import { detectJamoNoise, isIgnored } from './jamo-noise.ts'
 import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
 import { findLayoutSlips } from './layout-slips.ts'
-import { fixKnownMisspelling } from './misspellings.ts'
+import { fixImpossibleKorean, fixKnownMisspelling } from './misspellings.ts'
 import { isUrlOrPathRun, looksTechnical, regionTokens } from './text-surroundings.ts'
 import type { TypoCorrection, TypoSource } from './typo-correction.ts'
 import { fixByVocabulary, type Vocabulary } from './vocabulary.ts'
@@ -136,6 +137,11 @@ class TypoReader {
     const { text } = token
     const { vocabulary } = this.#options
     if (looksTechnical(this.#prefix, token)) return
+    const certain = fixImpossibleKorean(text, this.#words) ?? fixInEnglish(this.#prefix, token, this.#words)
+    if (certain !== null) {
+      this.#correct(token, certain, 'dictionary')
+      return
+    }
     const candidates: [TypoSource, string | null][] = [
       ['dictionary', this.#isMaybeEnglish(token) ? fixKnownMisspelling(text) : null],
       ['jamo', detectJamoNoise(text)],

@@ -13,6 +13,8 @@ export interface WordKnowledge {
   isEnglish(word: string): boolean
   /** In any language that is written with these letters. */
   isLatin(word: string): boolean
+  /** Not only because it can be put together from short words of any of them. */
+  isWholeLatin(word: string): boolean
   /** Whether a word written with Latin letters may still go on after these. */
   begins(letters: string): boolean
 }
@@ -49,6 +51,7 @@ export function createWordKnowledge({ english, korean, others }: Dictionaries): 
       return isInKorean(word) || [word, plain].some((each) => isInKorean(each) || isJoined(each, isInKorean))
     }),
     isEnglish,
+    isWholeLatin: isInLatin,
     isLatin(word) {
       const parts = word.match(CAPITALISED_PARTS) ?? []
       // In "dP" and "rkTek" Shift was held for a Korean letter.
