@@ -1,6 +1,8 @@
 /** Recognisers fall into loops over music, noise and silence: the same words again and again. */
 
-const SHORTEST_LOOP_COPIES = 3
+/** Nobody says a phrase so often, but many a "no, no, no, no", and numbers have many zeros. */
+const SHORTEST_LOOP = { phrase: 4, word: 8, number: 20 }
+const LONGEST_WORD = 4
 const LONGEST_UNIT = 41
 const PASSES = 3
 const SEPARATOR = /[\s,.!?…·]/
@@ -9,7 +11,7 @@ const LINE_BREAK = /[\n\r\u2028\u2029]/
 /** A text that loses more than this to its loops was nothing but loops. */
 const DEGENERATE_RATIO = 0.5
 
-/** Leaves one of each unit that is said four times or more in a row. */
+/** Leaves one of each unit that is said more often in a row than anybody would. */
 export function collapseRepeats(text: string): string {
   let collapsed = text
   for (let pass = 0; pass < PASSES; pass++) {
@@ -29,15 +31,18 @@ export function isDegenerateTranscript(text: string): boolean {
 export function collapseRepeatedSegments<Segment extends { text: string; start: number; end: number }>(
   segments: readonly Segment[],
 ): Segment[] {
-  const kept: Segment[] = []
+  const runs: Segment[][] = []
   for (const segment of segments) {
     const text = collapseRepeats(segment.text)
     if (!text) continue
-    const last = kept.at(-1)
-    if (last && normalizeForCompare(last.text) === normalizeForCompare(text)) last.end = segment.end
-    else kept.push({ ...segment, text })
+    const last = runs.at(-1)
+    if (last?.[0] && normalizeForCompare(last[0].text) === normalizeForCompare(text)) last.push({ ...segment, text })
+    else runs.push([{ ...segment, text }])
   }
-  return kept
+  return runs.flatMap((run) => {
+    const [first, last] = [run[0], run.at(-1)]
+    return first && last && run.length >= SHORTEST_LOOP.phrase ? [{ ...first, end: last.end }] : run
+  })
 }
 
 function normalizeForCompare(text: string): string {
@@ -66,14 +71,19 @@ function findLoop(characters: readonly string[], at: number): { unit: number; en
     if (lineBreak >= 0 && unit > lineBreak) continue
     if (BLANK.test(characters[at + unit - 1] ?? ' ')) continue
     let end = at + unit
-    let copies = 0
+    let copies = 1
     for (let next = endOfCopy(characters, at, unit, end); next; next = endOfCopy(characters, at, unit, end)) {
       end = next
       copies++
     }
-    if (copies >= SHORTEST_LOOP_COPIES) return { unit, end }
+    if (copies >= leastCopies(characters.slice(at, at + unit).join(''))) return { unit, end }
   }
   return undefined
+}
+
+function leastCopies(unit: string): number {
+  if (/\d/.test(unit)) return SHORTEST_LOOP.number
+  return unit.length <= LONGEST_WORD ? SHORTEST_LOOP.word : SHORTEST_LOOP.phrase
 }
 
 /** Where another copy of the unit ends that follows at once or behind separators. */
