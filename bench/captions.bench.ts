@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock } from 'node:test'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { startDictation } from '../e2e/support/dictation.ts'
-import { recognise } from '../speech-engine/english/pocketsphinx.ts'
+import { SPEECH } from '../e2e/support/stand-ins.ts'
 import { writeScript } from '../speech-engine/script.ts'
 import type { CaptionPorts } from '../src/main/captions/caption-ports.ts'
 import { CaptionService } from '../src/main/captions/caption-service.ts'
@@ -30,13 +30,11 @@ try {
 }
 process.exit()
 
-/** Five recorded sentences, as captions and as one file. */
+/** A sentence said five times, with the model that comes with the program. */
 async function wordsKept() {
-  const sentences = globSync('/usr/share/pocketsphinx/test/data/librivox/*.wav').sort()
   const speech = join(folder, 'speech.wav')
-  execFileSync('sox', [...sentences.map((file) => `|sox "${file}" -p pad 0 1`), '-b', '16', speech])
-  writeScript(script, {})
-  const { program, logged, stop } = await startDictation(speech, { settings, environment })
+  execFileSync('sox', [...Array(5).fill(`|sox "${SPEECH}" -p pad 0 1`), '-b', '16', speech])
+  const { program, logged, stop } = await startDictation(speech, { settings, models: folder })
   await program.main.evaluate('desktopApi.caption.start()')
   await logged(/The recording has been played/, 120_000)
   await program.main.evaluate('desktopApi.caption.stop()')
@@ -44,11 +42,11 @@ async function wordsKept() {
     data: { entries: { originalText: string }[] }
   }
   await stop()
-  const whole = await recognise(readFileSync(speech).subarray(44), true, new AbortController().signal)
-  const expected = whole.flatMap(({ text }) => text.split(' '))
-  const kept = longestCommonRun(expected, data.entries[0]?.originalText.split(' ') ?? [])
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}']+/gu) ?? []
+  const expected = Array(5).fill(wordsOf("Let's meet in front of the museum, next to the big fountain.")).flat()
+  const kept = longestCommonRun(expected, wordsOf(data.entries[0]?.originalText ?? ''))
   process.stdout.write(
-    `Words of a whole recording that its captions have too: ${((100 * kept) / expected.length).toFixed(0)} % of ${expected.length}\n`,
+    `Said words that captions have: ${((100 * kept) / expected.length).toFixed(0)} % of ${expected.length}\n`,
   )
 }
 

@@ -1,19 +1,22 @@
-import { mkdtempSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { copyFileSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { onTestFinished, test } from 'vitest'
 import { startModelHome } from '../speech-engine/model-home.ts'
 import { startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
-test('without a model English is understood at once, and one click brings the model that hears the next words', async () => {
+test('Korean and English are understood at once, and one click brings a better model that hears the next words', async () => {
   const home = await startModelHome()
   const models = mkdtempSync(join(tmpdir(), 'vyra-models-'))
-  const dictation = await startDictation(SPEECH, {
+  const microphone = join(models, 'microphone.wav')
+  copyFileSync(SPEECH, microphone)
+  const dictation = await startDictation(microphone, {
     models,
-    settings: { onboardingCompleted: false },
+    settings: { onboardingCompleted: false, sttModelId: 'small' },
     environment: { SPEECH_MODELS_URL: home.address, MICROPHONE_SPEED: '3' },
   })
   onTestFinished(async () => {
@@ -23,29 +26,32 @@ test('without a model English is understood at once, and one click brings the mo
   })
   const { program, window, logged } = dictation
   await program.main.getByRole('button', { name: 'Set up later' }).click()
-  await program.main.getByText(/^The speech model isn't there yet/).waitFor()
   await window.focus()
   await dictation.speak()
-  await logged(/Recognised by PocketSphinx/)
-  await logged(/Text inserted/)
-  expect(await window.text()).toMatch(/\w+ \w+/)
+  await logged(/Recognised by Whisper built-in/)
+  await until('the English words', async () => /in front of the museum/.test(await window.text()))
+
+  await program.main.evaluate(`desktopApi.config.set({ key: 'language', value: 'ko' })`)
+  execFileSync('sox', [join(import.meta.dirname, 'recordings/ko-report.flac'), '-b', '16', microphone])
+  await window.clear()
+  await window.focus()
+  await dictation.speak()
+  await until('the Korean words', async () => /금요일까지/.test(await window.text()))
+  await program.main.evaluate(`desktopApi.config.set({ key: 'language', value: 'en' })`)
 
   home.mayGoOn = new Promise(() => {})
-  const page = program.main.getByRole('main')
-  await page.getByRole('button', { name: 'Download model' }).click()
-  await page.getByText(/Downloading \d+%/).waitFor()
-
-  // The settings follow a download that began elsewhere, to its end too.
   await program.main.evaluate(`dispatchEvent(new CustomEvent('vyra:open-settings', { detail: { tab: 'stt' } }))`)
   const settings = program.main.getByRole('tabpanel')
+  await settings.getByText(/^A larger speech model makes fewer mistakes/).waitFor()
+  await settings.getByRole('button', { name: 'Download model' }).click()
   await settings.getByRole('button', { name: /Downloading \d+%/ }).waitFor()
   await settings.getByRole('button', { name: 'Cancel' }).click()
   home.mayGoOn = Promise.resolve()
   await settings.getByRole('button', { name: 'Download model' }).click()
-  await program.main.getByText('The speech model is ready.').waitFor()
+  await settings.getByText(/^A larger speech model/).waitFor({ state: 'detached' })
   await window.clear()
   await window.focus()
   await dictation.speak()
-  await logged(/Recognised by Whisper (tiny|base|small|medium)/)
+  await logged(/Recognised by Whisper small/)
   await until('the words', async () => /speech/i.test(await window.text()))
 })

@@ -37,8 +37,6 @@ const FOR_SPEECH = [
   { debian: ['sox'], isThere: () => command('sox') },
   { debian: ['alsa-utils'], isThere: () => command('aplay') },
   { debian: ['pulseaudio-utils'], isThere: () => command('pactl') },
-  { debian: ['pocketsphinx'], isThere: () => command('pocketsphinx_batch') },
-  { debian: ['pocketsphinx-en-us'], isThere: () => existsSync('/usr/share/pocketsphinx/model/en-us') },
 ]
 const FOR_SCREEN_TEXT = [
   { debian: ['tesseract-ocr'], isThere: () => command('tesseract') },
@@ -67,7 +65,6 @@ const FOR_TESTS = [
   { debian: ['poppler-utils'], isThere: () => command('pdftotext') },
   { debian: ['openssl'], isThere: () => command('openssl') },
   { debian: ['imagemagick'], isThere: () => command('import') },
-  { debian: ['pocketsphinx-testdata'], isThere: () => existsSync('/usr/share/pocketsphinx/test/data') },
   { debian: ['fonts-noto-cjk'], isThere: () => Boolean(output('fc-list', ':lang=ko')?.trim()) },
 ]
 

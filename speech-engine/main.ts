@@ -3,12 +3,11 @@ import { existsSync, fstatSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
-import { canHearEnglish } from './english/english-recogniser.ts'
 import { readFocusedField } from './focus/focused-field.ts'
 import { listenToLinuxDesktop } from './focus/linux-field.ts'
 import { startWindowsReader } from './focus/windows-field.ts'
 import { readForm } from './form.ts'
-import { isHomeReachable } from './models/model-files.ts'
+import { isModelBuiltIn } from './models/model-files.ts'
 import { ModelRefusal, ModelSlots, type Slot } from './models/model-slots.ts'
 import { isScripted, readScript, takeFault } from './script.ts'
 import { scriptedTurns } from './scripted.ts'
@@ -33,7 +32,7 @@ interface Request {
 
 const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
   'GET /health': () => ({
-    body: { status: 'ok', gpu: readScript().gpu ?? models.usesGraphicsCard, built_in: !isScripted && canHearEnglish() },
+    body: { status: 'ok', gpu: readScript().gpu ?? models.usesGraphicsCard, built_in: !isScripted && isModelBuiltIn() },
   }),
   'POST /shutdown': () => {
     setImmediate(() => process.exit(0))
@@ -57,7 +56,6 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     models.startDownload(modelId)
     return { body: { status: 'running' } }
   },
-  'GET /download/home': async () => ({ body: { reachable: isScripted || (await isHomeReachable()) } }),
   'GET /download/status': () => ({ body: models.downloads.describe() }),
   'POST /download/cancel': () => {
     models.downloads.cancel()

@@ -1,7 +1,6 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { canHearEnglish, EnglishRecogniser } from './english/english-recogniser.ts'
 import type { Transfer } from './models/model-downloads.ts'
 import type { Recogniser } from './recogniser.ts'
 import { readScript } from './script.ts'
@@ -12,9 +11,8 @@ import { hearNumbers } from './spoken-numbers.ts'
 const MODEL_BYTES = 1_600_000_000
 const STEPS = 20
 
-/** Answers what the script says; where it says nothing, the built-in recogniser listens. */
-export function scriptedRecogniser(modelId: string): Recogniser {
-  const english = new EnglishRecogniser(['tiny', 'base', 'small'].includes(modelId))
+/** Answers what the script says. */
+export function scriptedRecogniser(): Recogniser {
   return {
     name: 'a script',
     usesGraphicsCard: false,
@@ -27,7 +25,6 @@ export function scriptedRecogniser(modelId: string): Recogniser {
       }
       const text = options.isPartial ? (script.partialText ?? script.text) : script.text
       const { language } = script
-      if (text === undefined && canHearEnglish()) return { ...(await english.hear(pcm, options)), language }
       const said = text ?? `The speech engine got ${duration.toFixed(1)} seconds of audio.`
       const segments = said ? [{ text: said, start: 0, end: duration, avg_logprob: -0.1 }] : []
       return { text: said, segments, language }

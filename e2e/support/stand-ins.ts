@@ -1,8 +1,8 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** A sentence that a person reads aloud. */
-export const SPEECH = '/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0930.wav'
+/** A sentence that is read aloud. */
+export const SPEECH = join(import.meta.dirname, '../recordings/meeting-point.wav')
 
 /** A shell script in the place of a program that the machine lacks or that a test watches. */
 export function writeProgram(file: string, script: string): void {

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Whisper's models by the names that its public home gives them. */
@@ -35,19 +35,15 @@ export function speakerModel(folder: string, part: keyof typeof SPEAKERS) {
   return { path: join(folder, `speaker-${part}`, 'model.onnx'), addresses: addressesIn(collection, name) }
 }
 
-export function modelFile(folder: string, modelId: string): string {
-  return join(folder, knownModel(modelId), 'model.bin')
-}
+/** The name under which the model that comes with the program is loaded. */
+const BUILT_IN = 'built-in'
+const BUILT_IN_FILE = join(import.meta.dirname, '../../resources/whisper/whisper-base-q8_0.bin')
 
-/** Whether a model could be downloaded now. */
-export async function isHomeReachable(): Promise<boolean> {
-  try {
-    const reply = await fetch(addressesOf('tiny').description, { signal: AbortSignal.timeout(5_000) })
-    await reply.body?.cancel()
-    return reply.ok
-  } catch {
-    return false
-  }
+export const isModelBuiltIn = () => existsSync(BUILT_IN_FILE)
+
+export function modelFile(folder: string, modelId: string): string {
+  if (modelId === BUILT_IN) return BUILT_IN_FILE
+  return join(folder, knownModel(modelId), 'model.bin')
 }
 
 /** A name from a request becomes a path and an address. */

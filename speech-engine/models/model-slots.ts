@@ -1,7 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { totalmem } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
-import { canHearEnglish, EnglishRecogniser } from '../english/english-recogniser.ts'
 import type { Recogniser } from '../recogniser.ts'
 import { isScripted } from '../script.ts'
 import { scriptedRecogniser, scriptedTransfer } from '../scripted.ts'
@@ -22,9 +21,6 @@ export class ModelRefusal extends Error {
     this.reason = reason
   }
 }
-
-/** The name under which the recogniser that needs no model is loaded. */
-const BUILT_IN = 'built-in'
 
 interface Loaded {
   modelId: string
@@ -83,7 +79,7 @@ export class ModelSlots {
 
   async #load(modelId: string, slot: Slot): Promise<void> {
     if (this.#slots[slot]?.modelId === modelId) return
-    if (modelId !== BUILT_IN) await this.#fetchMissing(modelId)
+    await this.#fetchMissing(modelId)
     // The memory of the last one may be needed for the next.
     this.unload(slot)
     this.#slots[slot] = { modelId, recogniser: await this.#open(modelId, slot) }
@@ -99,13 +95,7 @@ export class ModelSlots {
   }
 
   async #open(modelId: string, slot: Slot): Promise<Recogniser> {
-    if (isScripted) return scriptedRecogniser(modelId)
-    if (modelId !== BUILT_IN) return this.#openWhisper(modelId, slot)
-    if (canHearEnglish()) return new EnglishRecogniser()
-    throw new Error('No recogniser is built in on this machine')
-  }
-
-  async #openWhisper(modelId: string, slot: Slot): Promise<Recogniser> {
+    if (isScripted) return scriptedRecogniser()
     const file = modelFile(this.#folder, modelId)
     if (!(await fitsIntoMemory(file))) {
       throw new ModelRefusal('memory', 'The speech model needs more memory than is free')

@@ -9,7 +9,7 @@ export interface LanguageFound {
 /** Another language of the person's must be likelier than not. */
 const LEAST_LIKELIHOOD = 0.5
 /** With an accent, or in a few words, others than the person's seem almost as likely. */
-const LEAST_FOR_UNKNOWN = 0.975
+const LEAST_FOR_UNKNOWN = 0.97
 const LEAST_SECONDS_FOR_UNKNOWN = 3
 const CERTAIN = 0.99
 

@@ -1,4 +1,4 @@
-import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, type VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
@@ -11,7 +11,6 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
-import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
@@ -69,10 +68,6 @@ export function initZaredMode(): void {
   dictation.on('session-cancelled', ({ reason }) => {
     if (reason !== 'too-short') sounds.play('cancel')
     tip.onSessionEnded()
-  })
-  getLocalSTTService().on('stand-in-used', () => {
-    const error = new VyraError(ErrorCode.STTModelNotFound, 'Heard without a speech model')
-    dictation.emit('error', { error, session: null, severity: 'warning' })
   })
   dictation.on('error', ({ error, severity }) => {
     if (severity !== 'warning') sounds.play('error')

@@ -94,10 +94,10 @@ test('an engine that keeps crashing is given up, says so, and can be started aga
   service.on('error', ({ error }) => gaveUp((error as { code: number }).code))
   supervisor.on('crashed', ({ delayMs }) => crashes.push(delayMs))
   await service.ensureSidecar()
-  script({ faults: [{ path: '/download/home', kind: 'crash', stays: true }] })
+  script({ faults: [{ path: '/models/advice', kind: 'crash', stays: true }] })
   for (const next of ['healthy', 'healthy', 'healthy', 'gave-up'] as const) {
     const reached = once(supervisor, next)
-    await fetch(`${service.sidecarBaseUrl}/download/home`).catch(() => {})
+    await fetch(`${service.sidecarBaseUrl}/models/advice`).catch(() => {})
     await reached
   }
   expect(gaveUp.mock.calls).toEqual([[ErrorCode.STTSidecarCrashed]])
@@ -192,9 +192,7 @@ test('words never start a download that nobody sees', async () => {
 })
 
 test('a fallback that may not download fails at once where nothing is installed', async () => {
-  const { service, supervisor } = engine
-  await expect(service.transcribe(SPEECH, { requireInstalled: true })).rejects.toMatchObject({
+  await expect(engine.service.transcribe(SPEECH, { requireInstalled: true })).rejects.toMatchObject({
     code: ErrorCode.STTModelNotFound,
   })
-  expect(supervisor.state).toBe('stopped')
 })

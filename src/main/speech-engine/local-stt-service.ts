@@ -20,7 +20,7 @@ import { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { type EngineOptions, readTranscription, requestTranscription } from './speech-engine-client.ts'
 import { SpeechModelDownloads } from './speech-model-download.ts'
 import { isModelOnDisk, MODEL_CATALOG } from './speech-models.ts'
-import { STAND_IN_MODEL, StandIn } from './stand-in.ts'
+import { standInFor } from './stand-in.ts'
 
 interface LocalSTTEvents {
   'model-loaded': [{ model: WhisperModelInfo; loadTimeMs: number }]
@@ -30,8 +30,6 @@ interface LocalSTTEvents {
   'runtime-progress': [RuntimeProgressEvent]
   /** At the first start, when the model to offer was set. */
   'model-advised': [{ modelId: string; before: string }]
-  /** Once, when words were heard without the chosen model. */
-  'stand-in-used': []
   error: [{ error: unknown }]
 }
 
@@ -45,9 +43,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   readonly #supervisor: SidecarSupervisor
   readonly #downloads: SpeechModelDownloads
   readonly #models: EngineModels
-  readonly #standIn: StandIn
   readonly #advice: ModelAdvice
-  #toldOfStandIn = false
   #disposed = false
   readonly #leaveProvisioner: () => void
 
@@ -55,7 +51,6 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     super()
     this.#supervisor = supervisor
     this.on('error', () => {})
-    this.#standIn = new StandIn(supervisor)
     this.#advice = new ModelAdvice(supervisor, (modelId, before) => this.emit('model-advised', { modelId, before }))
     this.#downloads = new SpeechModelDownloads(supervisor, (progress) => this.emit('download-progress', progress))
     this.#models = new EngineModels(supervisor, {
@@ -100,7 +95,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     }
     if (!pcm.length) throw new VyraError(ErrorCode.STTNoAudioData, '오디오 데이터가 비어있습니다')
     if (!this.#models.isReady) {
-      if (options.requireInstalled) this.#requireInstalled()
+      if (options.requireInstalled) await this.#requireInstalled()
       await this.#models.loading
       if (!this.#models.isReady) await this.initialize()
       if (!this.#models.isReady) {
@@ -123,19 +118,12 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   /** Whether words can be heard while the chosen model isn't there yet. */
   get hearsWithoutModel(): boolean {
-    return this.#standIn.isWelcome
+    return this.#supervisor.hearsWithoutModel
   }
 
   /** Finds out how to hear without the chosen model, where that needs no installation. */
   async prepareStandIn(): Promise<void> {
-    if (!this.#disposed && isSidecarLaunchAvailableOffline()) await this.#standIn.prepare()
-  }
-
-  /** Whether live captions would have to do with the engine's own recogniser. */
-  async captionsOnlyEnglish(): Promise<boolean> {
-    if (isModelOnDisk(configGet('captionSttModelId') || configGet('sttModelId'))) return false
-    await this.prepareStandIn()
-    return this.hearsWithoutModel
+    if (!this.#disposed && isSidecarLaunchAvailableOffline()) await this.#supervisor.ready()
   }
 
   async warmUp(): Promise<boolean> {
@@ -146,7 +134,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       log.info('STT 워밍업 생략: 모델이 선택되지 않았습니다')
       return false
     }
-    if (!isModelOnDisk(modelId)) {
+    if (!isModelOnDisk(modelId)) await this.prepareStandIn()
+    if (!isModelOnDisk(modelId) && !this.hearsWithoutModel) {
       log.info(`STT 워밍업 생략: 모델 미설치 (${modelId})`)
       return false
     }
@@ -227,14 +216,15 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   async #findLoadable(modelId: string): Promise<string> {
     if (this.isModelInstalled(modelId)) return modelId
     if (!this.#supervisor.isHealthy) await this.prepareStandIn()
-    const standIn = this.#standIn.instead(modelId)
+    const standIn = standInFor(modelId, this.hearsWithoutModel)
     if (standIn === modelId) throw notInstalled(modelId)
     return standIn
   }
 
-  #requireInstalled(): void {
+  async #requireInstalled(): Promise<void> {
     const modelId = configGet('sttModelId')
-    if (!isModelOnDisk(modelId)) throw notInstalled(modelId)
+    if (!isModelOnDisk(modelId)) await this.prepareStandIn()
+    if (!isModelOnDisk(modelId) && !this.hearsWithoutModel) throw notInstalled(modelId)
     if (!this.#supervisor.isHealthy && !isSidecarLaunchAvailableOffline()) {
       throw new VyraError(ErrorCode.STTEngineNotInstalled, '로컬 음성 엔진이 설치되어 있지 않습니다')
     }
@@ -253,7 +243,6 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
         if (isFinal) {
           this.emit('transcription-delta', { text: result.text, isFinal: true })
           this.emit('transcription-complete', { result })
-          this.#tellOfStandIn()
         }
         return result
       } catch (thrown) {
@@ -270,14 +259,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     })
   }
 
-  #tellOfStandIn(): void {
-    if (this.#toldOfStandIn || this.currentModelId !== STAND_IN_MODEL) return
-    this.#toldOfStandIn = true
-    this.emit('stand-in-used')
-  }
-
   async #requestResult(pcm: Uint8Array, options: STTTranscribeOptions, mayLoad: boolean): Promise<TranscriptionResult> {
-    const modelId = options.modelId && this.#standIn.instead(options.modelId)
+    const modelId = options.modelId && standInFor(options.modelId, this.hearsWithoutModel)
     for (let mayReload = mayLoad; ; mayReload = false) {
       const auxModel = modelId === this.currentModelId ? undefined : modelId
       const began = Date.now()
@@ -287,7 +270,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
         if (!auxModel) this.#models.forgetPrimary()
         if (mayReload) {
           await reply.body?.cancel()
-          if (!auxModel && options.requireInstalled) this.#requireInstalled()
+          if (!auxModel && options.requireInstalled) await this.#requireInstalled()
           await (auxModel ? this.#models.reloadAux(auxModel) : this.#models.reloadPrimary())
           continue
         }

@@ -42,8 +42,8 @@ test('a model download goes on in the engine that takes the place of one that di
   service.on('download-progress', seen)
   const download = service.downloadModel('tiny')
   await vi.waitUntil(() => seen.mock.calls.length > 0)
-  script({ downloadMs: 100, faults: [{ path: '/download/home', kind: 'crash' }] })
-  await fetch(`${service.sidecarBaseUrl}/download/home`).catch(() => {})
+  script({ downloadMs: 100, faults: [{ path: '/models/advice', kind: 'crash' }] })
+  await fetch(`${service.sidecarBaseUrl}/models/advice`).catch(() => {})
   await download
   expect([supervisor.restartCount, service.isModelInstalled('tiny')]).toEqual([1, true])
 })

@@ -45,7 +45,10 @@ export function registerSTTHandlers(): void {
   handle('stt:getActiveModel', () =>
     manager.getActiveProvider() === 'local' ? local.chosenModel() : configGet('sttModelId'),
   )
-  handle('stt:captionsOnlyEnglish', () => local.captionsOnlyEnglish())
+  handle('stt:hearsWithoutModel', async () => {
+    await local.prepareStandIn()
+    return local.hearsWithoutModel
+  })
   handle(
     'stt:setModel',
     async ({ modelId }) => {

@@ -160,9 +160,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
 
   async warmUpLocal(): Promise<boolean> {
     if (this.getActiveProvider() !== 'local') return false
-    if (await this.#local.warmUp()) return true
-    if (this.getMissingModel()) await this.#local.prepareStandIn()
-    return false
+    return this.#local.warmUp()
   }
 
   getStatus(): STTStatus {

@@ -89,17 +89,17 @@ export function HomePage() {
   )
 }
 
-/** Stays as long as it is true: a notice that was closed tells nobody why only English is understood. */
+/** Stays as long as it is true: a notice that was closed tells nobody why nothing is understood. */
 function MissingSpeechModel() {
   const { t } = useI18n()
-  const { engine, model, lacksEngine } = useMissingSpeechModel()
-  if (!model && !lacksEngine) return null
+  const { engine, needed, lacksEngine } = useMissingSpeechModel()
+  if (!needed && !lacksEngine) return null
   return (
     <div role="status" className={classes.offline}>
       <IconAlertTriangle size={18} aria-hidden="true" />
       <div>
         {t(lacksEngine ? 'zared.error.engineMissing' : 'home.status.speechModelMissing')}
-        {model && <SpeechModelDownload model={model} engine={engine} />}
+        {needed && <SpeechModelDownload model={needed} engine={engine} />}
       </div>
     </div>
   )

@@ -18,7 +18,6 @@ interface MeetingsState {
   isImporting: boolean
   importProgress: FileTranscriptionProgress | null
   /** Asks whether a meeting is to be recorded without the speech model. */
-  isEnglishOnly: boolean
   /** Opens the error dialog. */
   failure: MeetingFailure | null
 }
@@ -39,7 +38,6 @@ export class MeetingsModel extends Observable<MeetingsState> {
       isStarting: false,
       isImporting: false,
       importProgress: null,
-      isEnglishOnly: false,
       failure: null,
     })
     this.#report = report
@@ -71,13 +69,8 @@ export class MeetingsModel extends Observable<MeetingsState> {
     }
   }
 
-  async start({ force = false, acceptsEnglishOnly = false } = {}): Promise<void> {
-    this.publish({ isStarting: true, isEnglishOnly: false, failure: null })
-    const english = acceptsEnglishOnly ? null : await answerOf(desktopApi.stt.captionsOnlyEnglish())
-    if (english?.success && english.data) {
-      this.publish({ isStarting: false, isEnglishOnly: true })
-      return
-    }
+  async start({ force = false } = {}): Promise<void> {
+    this.publish({ isStarting: true, failure: null })
     const answer = await answerOf(desktopApi.meetingMode.startRecording({ force }))
     if (answer.success) {
       this.live.begin(answer.data.sessionId, answer.data.startedAt)
@@ -129,10 +122,6 @@ export class MeetingsModel extends Observable<MeetingsState> {
 
   leaveDetail(): void {
     this.publish({ detail: null, view: this.live.isActive ? 'recording' : 'list' })
-  }
-
-  closeEnglishOnly(): void {
-    this.publish({ isEnglishOnly: false })
   }
 
   closeFailure(): void {

@@ -7,7 +7,6 @@ import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import type { Report } from './answers.ts'
 import { MeetingDetailTabs } from './detail/detail-screen.tsx'
-import { EnglishOnlyDialog } from './english-only-dialog.tsx'
 import { MeetingErrorDialog } from './error-dialog.tsx'
 import { MeetingListView } from './meeting-list-view.tsx'
 import { MeetingsModel } from './meetings-model.ts'
@@ -23,7 +22,7 @@ export function MeetingModePage() {
     notify({ message: t(key, error && { message: errorText(error, t) }), severity, ...(retry && offerRetry(t, retry)) })
   const [model] = useState(() => new MeetingsModel((entry) => report.current(entry)))
   useEffect(() => model.connect(), [model])
-  const { view, detail, failure, isEnglishOnly, ...state } = useSnapshot(model)
+  const { view, detail, failure, ...state } = useSnapshot(model)
   const [query, setQuery] = useState('')
   const equipment = useEquipment()
 
@@ -66,15 +65,10 @@ export function MeetingModePage() {
       {view === 'detail' && detail && (
         <MeetingDetailTabs key={detail.id} detail={detail} onBack={() => model.leaveDetail()} onDeleted={onDeleted} />
       )}
-      <EnglishOnlyDialog
-        opened={isEnglishOnly}
-        onClose={() => model.closeEnglishOnly()}
-        onRecord={() => void model.start({ acceptsEnglishOnly: true })}
-      />
       <MeetingErrorDialog
         failure={failure}
         onClose={() => model.closeFailure()}
-        onForceRestart={() => void model.start({ force: true, acceptsEnglishOnly: true })}
+        onForceRestart={() => void model.start({ force: true })}
       />
     </div>
   )

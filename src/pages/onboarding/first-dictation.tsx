@@ -16,8 +16,8 @@ import classes from './onboarding.module.css'
 export function FirstDictation({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
   const field = useRef<HTMLTextAreaElement>(null)
-  const { engine, model, lacksEngine } = useMissingSpeechModel()
-  const lacksModel = model !== undefined
+  const { engine, needed, better, lacksEngine } = useMissingSpeechModel()
+  const lacksModel = needed !== undefined
   // The button for the download had the focus, without which the first words would go nowhere.
   useEffect(() => (lacksModel ? () => field.current?.focus() : undefined), [lacksModel])
   return (
@@ -28,9 +28,9 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
       </h3>
       <MissingMicrophone />
       {lacksEngine && <div className={classes.box}>{t('zared.error.engineMissing')}</div>}
-      {model && (
+      {needed && (
         <div className={classes.box}>
-          <SpeechModelDownload model={model} engine={engine} tone="accent" />
+          <SpeechModelDownload model={needed} engine={engine} tone="accent" />
         </div>
       )}
       <DictationHint onSetShortcut={() => openSettings('general')} />
@@ -44,6 +44,11 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
         aria-label={t('onboarding.done.try')}
         placeholder={t('onboarding.done.try')}
       />
+      {better && (
+        <div className={classes.box}>
+          <SpeechModelDownload model={better} engine={engine} isImprovement />
+        </div>
+      )}
       <p>
         <PlaceText
           text={t('onboarding.done.desc')}

@@ -13,10 +13,12 @@ interface SpeechModelDownloadProps {
   model: WhisperModelInfo
   engine: ReturnType<typeof useSpeechEngine>
   tone?: PhysicalButtonProps['tone']
+  /** Another one listens meanwhile. */
+  isImprovement?: boolean
 }
 
 /** Says that a speech model is missing and fetches it. */
-export function SpeechModelDownload({ model, engine, tone }: SpeechModelDownloadProps) {
+export function SpeechModelDownload({ model, engine, tone, isImprovement }: SpeechModelDownloadProps) {
   const { t } = useI18n()
   const button = useRef<HTMLButtonElement>(null)
   const { download, downloadError, downloadModel } = engine
@@ -28,8 +30,11 @@ export function SpeechModelDownload({ model, engine, tone }: SpeechModelDownload
   }
   return (
     <>
-      <SettingNote tone="warning">
-        {t('settings.stt.modelNeedsDownload', { name: model.name, size: toMegabytes(model.sizeBytes) })}
+      <SettingNote tone={isImprovement ? undefined : 'warning'}>
+        {t(isImprovement ? 'settings.stt.betterModel' : 'settings.stt.modelNeedsDownload', {
+          name: model.name,
+          size: toMegabytes(model.sizeBytes),
+        })}
       </SettingNote>
       <Group gap={8} mt={10}>
         <PhysicalButton

@@ -21,6 +21,7 @@ import {
   SwitchRow,
 } from './setting-rows.tsx'
 import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
+import { isImprovement } from './use-missing-speech-model.ts'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
 import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
@@ -160,6 +161,8 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
 function LocalEngineRows({ config, updateConfig }: STTTabProps) {
   const { t } = useI18n()
   const engine = useSpeechEngine()
+  const [hears, setHears] = useState(false)
+  useEffect(() => whenAnswered(desktopApi.stt.hearsWithoutModel(), setHears), [])
   const selectedId = config.sttModelId
   const selected = engine.models.find(({ id }) => id === selectedId)
   const chooseModel = (modelId: string) => {
@@ -184,7 +187,10 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
         {engine.isMissing ? (
           <SettingNote tone="danger">{t('zared.error.engineMissing')}</SettingNote>
         ) : (
-          selected && !selected.downloaded && <SpeechModelDownload model={selected} engine={engine} />
+          selected &&
+          !selected.downloaded && (
+            <SpeechModelDownload model={selected} engine={engine} isImprovement={hears && isImprovement(selected)} />
+          )
         )}
       </SettingRow>
       <CaptionModelSelect

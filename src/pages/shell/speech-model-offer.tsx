@@ -6,24 +6,24 @@ import { useI18n } from '../texts/i18n.tsx'
 import { InNoticeStack, NoticeBar, useNotify } from '../ui/notices.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 
-type Reason = 'zared.error.modelMissing' | 'zared.warning.englishOnly'
-
 async function isModelMissing(): Promise<boolean> {
-  const { getActiveProvider, getActiveModel, getModels } = desktopApi.stt
+  const { getActiveProvider, getActiveModel, getModels, hearsWithoutModel } = desktopApi.stt
   const [provider, chosen, models] = await Promise.all([getActiveProvider(), getActiveModel(), getModels()])
   if (!provider.success || !chosen.success || !models.success || provider.data !== 'local') return false
-  return models.data.find(({ id }) => id === chosen.data)?.downloaded === false
+  if (models.data.find(({ id }) => id === chosen.data)?.downloaded !== false) return false
+  const hears = await hearsWithoutModel()
+  return !hears.success || !hears.data
 }
 
 /** Offers the speech model after the first-run guide, or once a dictation has missed it, and shows its download. */
 export function SpeechModelOffer({ isGuideOpen, isHome }: { isGuideOpen: boolean; isHome: boolean }) {
-  const [reason, setReason] = useState<Reason | null>(null)
+  const [isMissed, setIsMissed] = useState(false)
   const wasGuideOpen = useRef(false)
   useEffect(() => {
     // Whoever leaves the guide early hasn't seen its own offer.
     if (wasGuideOpen.current && !isGuideOpen) {
       isModelMissing().then(
-        (isMissing) => isMissing && setReason((before) => before ?? 'zared.error.modelMissing'),
+        (isMissing) => isMissing && setIsMissed(true),
         () => {},
       )
     }
@@ -31,22 +31,20 @@ export function SpeechModelOffer({ isGuideOpen, isHome }: { isGuideOpen: boolean
   }, [isGuideOpen])
   useEffect(
     () =>
-      desktopApi.zared.onError(({ errorCode, severity }) => {
-        if (Number(errorCode) !== ErrorCode.STTModelNotFound) return
-        setReason(severity === 'warning' ? 'zared.warning.englishOnly' : 'zared.error.modelMissing')
+      desktopApi.zared.onError(({ errorCode }) => {
+        if (Number(errorCode) === ErrorCode.STTModelNotFound) setIsMissed(true)
       }),
     [],
   )
-  return reason && !isGuideOpen && <Offer reason={reason} isSaidByPage={isHome} onClose={() => setReason(null)} />
+  return isMissed && !isGuideOpen && <Offer isSaidByPage={isHome} onClose={() => setIsMissed(false)} />
 }
 
 interface OfferProps {
-  reason: Reason
   isSaidByPage: boolean
   onClose: () => void
 }
 
-function Offer({ reason, isSaidByPage, onClose }: OfferProps) {
+function Offer({ isSaidByPage, onClose }: OfferProps) {
   const { t } = useI18n()
   const notify = useNotify()
   const { models, components, isMissing, download, downloadError, downloadModel } = useSpeechEngine()
@@ -77,7 +75,9 @@ function Offer({ reason, isSaidByPage, onClose }: OfferProps) {
   return (
     <InNoticeStack>
       <NoticeBar severity={failure ? 'error' : isRunning ? 'info' : 'warning'} onClose={onClose}>
-        {isRunning ? t('settings.stt.downloading', { percent: download.percent }) : (failure ?? t(reason))}
+        {isRunning
+          ? t('settings.stt.downloading', { percent: download.percent })
+          : (failure ?? t('zared.error.modelMissing'))}
         {isRunning ? (
           <PhysicalButton size="sm" tone="ghost" onClick={() => void desktopApi.stt.cancelDownload()}>
             {t('common.cancel')}

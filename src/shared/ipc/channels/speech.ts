@@ -39,7 +39,8 @@ export const speechChannels = {
     'stt:getStatus': request<void, STTStatus>(),
     'stt:getModels': request<void, WhisperModelInfo[]>(),
     'stt:getActiveModel': request<void, string>(),
-    'stt:captionsOnlyEnglish': request<void, boolean>(),
+    /** Whether words are heard while the chosen model isn't there. */
+    'stt:hearsWithoutModel': request<void, boolean>(),
     'stt:setModel': request<{ modelId: string }>(),
     'stt:downloadModel': request<{ modelId: string }>(),
     'stt:cancelDownload': request(),
