@@ -8,29 +8,57 @@ interface Rectangle {
   height: number
 }
 
-/** Positions on the screen, not in the window. */
-const ON_SCREEN = 0
-
-export async function rectangleOf(bus: AccessibilityBus, element: Accessible): Promise<Rectangle | null> {
-  const [values] = await bus.call(element, 'Component.GetExtents', 'u', ON_SCREEN).catch(() => [])
-  return values ? rectangle(values as number[]) : null
+/** How a program is asked for positions, and what is added to its answers. */
+export interface Positions {
+  relativeTo: typeof ON_SCREEN | typeof IN_WINDOW
+  x: number
+  y: number
 }
 
-export async function caretRectangle(bus: AccessibilityBus, place: Place): Promise<Rectangle | null> {
+const ON_SCREEN = 0
+const IN_WINDOW = 1
+const AS_TOLD: Positions = { relativeTo: ON_SCREEN, x: 0, y: 0 }
+const IN_PLACE: Positions = { relativeTo: IN_WINDOW, x: 0, y: 0 }
+
+/** Some programs forget the title bar when they tell where on the screen a text is. Within their window it is right. */
+export async function positionsIn(bus: AccessibilityBus, window: Accessible): Promise<Positions> {
+  const [outer, inner] = await Promise.all([rectangleOf(bus, window), rectangleOf(bus, window, IN_PLACE)])
+  // The title bar lies above the window itself.
+  if (!outer || !inner || inner.y >= 0) return AS_TOLD
+  return { relativeTo: IN_WINDOW, x: outer.x - inner.x, y: outer.y - inner.y }
+}
+
+export async function rectangleOf(
+  bus: AccessibilityBus,
+  element: Accessible,
+  positions = AS_TOLD,
+): Promise<Rectangle | null> {
+  const [values] = await bus.call(element, 'Component.GetExtents', 'u', positions.relativeTo).catch(() => [])
+  return values ? rectangle(values as number[], positions) : null
+}
+
+export async function caretRectangle(
+  bus: AccessibilityBus,
+  place: Place,
+  positions: Positions,
+): Promise<Rectangle | null> {
   const { element, position, isAfterLineBreak } = place
   const character = async (at: number) =>
-    rectangle((await bus.call(element, 'Text.GetCharacterExtents', 'iu', at, ON_SCREEN)) as number[])
+    rectangle(
+      (await bus.call(element, 'Text.GetCharacterExtents', 'iu', at, positions.relativeTo)) as number[],
+      positions,
+    )
   const next = await character(position)
   if (next) return { ...next, width: 1 }
   // Behind the last character there is none to ask for.
   const previous = position > 0 ? await character(position - 1) : null
   if (!previous) return null
   if (!isAfterLineBreak) return { ...previous, x: previous.x + previous.width, width: 1 }
-  const field = await rectangleOf(bus, element)
+  const field = await rectangleOf(bus, element, positions)
   return { ...previous, x: field?.x ?? previous.x, y: previous.y + previous.height, width: 1 }
 }
 
 /** Null for one that the program doesn't know: it then answers an empty one. */
-function rectangle([x = 0, y = 0, width = 0, height = 0]: number[]): Rectangle | null {
-  return height > 0 ? { x, y, width, height } : null
+function rectangle([x = 0, y = 0, width = 0, height = 0]: number[], from: Positions): Rectangle | null {
+  return height > 0 ? { x: x + from.x, y: y + from.y, width, height } : null
 }

@@ -24,6 +24,7 @@ function openProgram(window: Part) {
   const hasState = (part: Part, word: number, bits: number) =>
     (part.states ?? []).some((name) => STATE[name] >> 5 === word && (1 << (STATE[name] & 31)) & bits)
   let endlessSearches = 0
+  let tell = (_name: string) => {}
   const endless = new Promise<never>(() => {})
   const answers: Record<string, (part: Part, ...values: never[]) => unknown> = {
     'Accessible.GetState': ({ states = [] }) => {
@@ -61,12 +62,20 @@ function openProgram(window: Part) {
       const { part, parent } = all.get(path) ?? { part: { name: path }, parent: '' }
       return name === 'Accessible.Parent' ? element(parent) : (part.partsWithoutEnd ?? part.parts?.length ?? 0)
     },
-    listen: async () => {},
+    listen: async (_event, hear) => {
+      tell = (name) => hear(element(name), 1)
+    },
     processOf: async () => 1,
     close() {},
   }
+  const tracker = new FocusTracker(bus)
   return {
-    focused: async () => (await new FocusTracker(bus).find())?.element[1],
+    focused: async () => (await tracker.find())?.element[1],
+    /** These tell that they have got the focus, one after the other. */
+    async focus(...names: string[]) {
+      await tracker.start()
+      for (const name of names) tell(name)
+    },
     endlessSearches: () => endlessSearches,
   }
 }
@@ -92,4 +101,18 @@ test('an editor has the focus, not the bar that says so as well', async () => {
   const bar: Part = { name: 'status bar', states: ['focused'] }
   const parts = [{ name: 'frame', parts: [view] }, bar, { name: 'list', states: ['managesDescendants' as const] }]
   expect(await openProgram({ name: 'window', states: ['active'], parts }).focused()).toBe('editor')
+})
+
+test('a field keeps the focus when its window tells afterwards that it has it', async () => {
+  const cell: Part = { name: 'open cell', states: ['focused', 'editable'] }
+  const sheet: Part = {
+    name: 'sheet',
+    states: ['focused', 'editable', 'managesDescendants'],
+    partsWithoutEnd: 2 ** 31 - 1,
+  }
+  const program = openProgram({ name: 'window', states: ['active'], parts: [sheet, { name: 'panel', parts: [cell] }] })
+  await program.focus('sheet', 'open cell', 'window')
+  expect(await program.focused()).toBe('open cell')
+  await program.focus('sheet')
+  expect(await program.focused()).toBe('sheet')
 })

@@ -8,6 +8,9 @@ const NO_RULE = [[], 1] as const
 /** Deep enough for a page in a browser's window, and an end for windows that list themselves. */
 const MOST_SEARCHED = 3_000
 
+/** Elements of one program that got the focus. */
+const MOST_REMEMBERED = 4
+
 /** A program that hangs must not hide the others. */
 const PROGRAM_PATIENCE_MS = 300
 
@@ -55,7 +58,8 @@ export interface Focus {
 /** Knows the element with the keyboard focus: from its program's events, and by a search where none came. */
 export class FocusTracker {
   readonly #bus: AccessibilityBus
-  #last: Accessible | null = null
+  /** The newest first. */
+  #last: readonly Accessible[] = []
 
   constructor(bus: AccessibilityBus) {
     this.#bus = bus
@@ -63,16 +67,30 @@ export class FocusTracker {
 
   async start(): Promise<void> {
     await this.#bus.listen('object:state-changed:focused', (element, isOn) => {
-      if (isOn) this.#last = element
+      if (isOn) this.#note(element)
     })
   }
 
   async find(): Promise<Focus | null> {
-    const last = this.#last
-    const known = last && (await soon(this.#check(last)))
-    const focus = known ?? (await this.#search())
+    const [last, ...earlier] = this.#last
+    const known = last ? await soon(this.#check(last)) : null
+    const isEditor = known && has(known.states, STATE.editable)
+    const editor = isEditor || known === undefined ? null : await this.#editorAmong(earlier)
+    const focus = editor ?? known ?? (await this.#search())
     if (!focus && known === undefined) throw new Error('The program with the focus hangs')
     return focus
+  }
+
+  #note(element: Accessible): void {
+    const [program, path] = element
+    const others = this.#last.filter((other) => other[0] === program && other[1] !== path)
+    this.#last = [element, ...others].slice(0, MOST_REMEMBERED)
+  }
+
+  /** Some windows tell last that they have the focus themselves. */
+  async #editorAmong(elements: readonly Accessible[]): Promise<Focus | null> {
+    const found = await Promise.all(elements.map((element) => soon(this.#check(element))))
+    return found.find((focus) => focus && has(focus.states, STATE.editable)) ?? null
   }
 
   /** An element keeps its focus within a window that has lost its own. */
@@ -105,7 +123,7 @@ export class FocusTracker {
     for (const window of windows) {
       const element = window && (await this.#focusedIn(window).catch(() => null))
       if (!element) continue
-      this.#last = element
+      this.#note(element)
       return this.#check(element)
     }
     return null

@@ -1,5 +1,5 @@
 import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus.ts'
-import { caretRectangle, rectangleOf } from './caret-rectangle.ts'
+import { caretRectangle, positionsIn, rectangleOf } from './caret-rectangle.ts'
 import { readText } from './field-text.ts'
 import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
 import { NO_READER, type Reading } from './reading.ts'
@@ -39,12 +39,13 @@ async function openDesktop(): Promise<Desktop | null> {
 
 async function describe(bus: AccessibilityBus, { element, states, role, window }: Focus): Promise<Reading> {
   const isPassword = role === 'password text'
+  const positions = await positionsIn(bus, window)
   const [name, title, attributes, processId, elementRect, field, selections] = await Promise.all([
     bus.property(element, 'Accessible.Name'),
     bus.property(window, 'Accessible.Name'),
     bus.call(element, 'Accessible.GetAttributes').catch(() => []),
     bus.processOf(element),
-    rectangleOf(bus, element),
+    rectangleOf(bus, element, positions),
     isPassword ? null : readText(bus, element).catch(() => null),
     bus.call(element, 'Text.GetNSelections').catch(() => []),
   ])
@@ -75,6 +76,6 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     textSource: DOCUMENTS.test(role) ? 'text' : 'value',
     text: field.text,
     caretOffset: field.caret,
-    caretRect: field.place && (await caretRectangle(bus, field.place).catch(() => null)),
+    caretRect: field.place && (await caretRectangle(bus, field.place, positions).catch(() => null)),
   }
 }

@@ -26,7 +26,7 @@ import { isExcludedByUser } from '../typing/foreground-watch.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalGraphService } from '../typing/personal-graph-service.ts'
 
-const KEYBOARD_WARM_UP_DELAY_MS = 5000
+const WARM_UP_DELAY_MS = 5000
 const log = getLogger('bootstrap')
 
 /** Joins observation, typo correction and suggestions, which don't know each other. */
@@ -37,7 +37,8 @@ export function initInputIntelligence(): void {
     getTextInsertService()
       .warmUp()
       .catch((failure: unknown) => log.warn('Keyboard backend warm-up failed:', failure))
-  }, KEYBOARD_WARM_UP_DELAY_MS).unref()
+    if (observer.isRunning) typoCorrection.warmUp()
+  }, WARM_UP_DELAY_MS).unref()
 
   const typoCorrection = initTypoCorrectionService(typoCorrectionPorts())
   typoCorrection.on('settled', ({ context }) => suggestions.handleTypingContext(context))

@@ -110,6 +110,11 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     return configGet('typoAutoCorrectEnabled') !== false
   }
 
+  /** The dictionaries take seconds to read on a busy machine, in which the first slips would stay. */
+  warmUp(): void {
+    if (this.isEnabled()) this.#rules.prepare(isKoreanUser())
+  }
+
   /** Decides whether the text is worth a look; what follows then runs by itself. */
   handleTypingContext(context: TypedContext): TypoHandling {
     this.#learnFromRevert(context)
