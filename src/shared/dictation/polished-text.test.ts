@@ -45,6 +45,9 @@ test.each([
   ],
   ['a translation', '오늘 점심 뭐 먹을까', 'What should we eat for lunch today?'],
   ['a Korean answer', '여기 주차해도 되나요', '여기 주차해도 됩니다.'],
+  ['babble in other languages', 'die rechnung beträgt 250 euro', 'Die Rechtschreibung betrugen auf 250 Euro.'],
+  ['a Korean sentence that breaks off', '그 사람들이 전화를 안 받았대요', '그 사람들이 전화를 안 받았!'],
+  ['a title', 'please open the door for the guests', 'Please Open the Door for the Guests'],
   ['another tone', '나 오늘 늦어 먼저 먹고 있어', '저 오늘 늦어요. 먼저 먹고 있어요.'],
   ['the Korean opposite', '우리 아이는 땅콩을 못 먹어요', '우리 아이는 땅콩을 먹어요.'],
 ])('%s is refused', (_what, said, answer) => {

@@ -1,5 +1,5 @@
 import { claimsTheSame } from './same-claim.ts'
-import { compareUnits, hasForeignWords, isSameWording, keysOf, unitsOf } from './same-words.ts'
+import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, unitsOf } from './same-words.ts'
 
 /** Of the answer; the rest may be what its grammar needed. */
 const LEAST_OWN = 0.65
@@ -28,7 +28,7 @@ export function withoutWrapping(source: string, answer: string): string {
 
 function isSameText(said: string, text: string): boolean {
   if (!/[\p{L}\p{N}]/u.test(text)) return false
-  if (isSameWording(said, text)) return true
+  if (isSameWording(said, text)) return !isShouted(said, text)
   const [before, after] = [unitsOf(said), unitsOf(text)]
   if (after.length > before.length * 1.4 + 4) return false
   const [own, kept] = [keysOf(before), keysOf(after)]

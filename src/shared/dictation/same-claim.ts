@@ -24,10 +24,14 @@ export function claimsTheSame(
 const HALF_OF_DAY =
   /\d\s?[ap]\.?m\b|\b(?:[ap]\.?m|morning|afternoon|evening|night|noon|tonight)\b|오전|오후|아침|저녁|밤/i
 
+/** "88 12 40" may be one number, "88, 12 and 40" are three. */
+const LIST_OF_NUMBERS = /\d(?:,? and) \d{1,3}(?!\d)/
+
 function hasSameNumbers(said: string, meant: string, text: string): boolean {
   const [before, after] = [numbersIn(said), numbersIn(text)]
   if (numbersMissing(numbersIn(meant), after).length > 0) return false
   const isReadable = ['en', 'ko', 'ja', 'zh', 'zh-TW'].includes(textLanguageOf(said))
+  if (LIST_OF_NUMBERS.test(text) && !LIST_OF_NUMBERS.test(said)) return false
   if (HALF_OF_DAY.test(text) && !HALF_OF_DAY.test(said)) return false
   const added = numbersMissing(after, before)
   // Number words of other languages aren't known here; a digit may stand for one of them.
@@ -136,7 +140,10 @@ function keepsOpening(said: string, text: string): boolean {
   const isBent = latinWords(text).some(
     (other) => other.startsWith(word) && /^(?:s|e?d|ing)$/.test(other.slice(word.length)),
   )
-  return unitsOf(text).some(({ keys }) => keys[0] === opening.keys[0]) && (!isBent || latinWords(text).includes(word))
+  return (
+    unitsOf(text).some(({ keys }) => keys.some((key) => opening.keys.includes(key))) &&
+    (!isBent || latinWords(text).includes(word))
+  )
 }
 
 const INTERJECTIONS =

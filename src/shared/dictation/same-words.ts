@@ -1,3 +1,4 @@
+import { editDistance } from '../hangul/words.ts'
 import { textLanguageOf } from '../language/text-language.ts'
 import { isNumberWord } from './spoken-numbers.ts'
 
@@ -42,10 +43,16 @@ export function unitsOf(text: string): Unit[] {
     }
     const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
     return {
-      keys: [plain.slice(0, 4)],
+      keys: wordKeys(plain),
       weight: PASSING.test(plain) || isNumberWord(plain) ? 0 : plain.length > 3 ? 2 : 1,
     }
   })
+}
+
+/** Two words share one where they differ in no more than their ends: "complained" and "complaining". */
+function wordKeys(word: string): string[] {
+  const shortest = Math.min(word.length, Math.max(4, word.length - 3))
+  return Array.from({ length: word.length - shortest + 1 }, (_, more) => word.slice(0, shortest + more))
 }
 
 export function keysOf(units: readonly Unit[]): ReadonlySet<string> {
@@ -78,22 +85,30 @@ const GRAMMAR =
 /** "Held" for "moved", "tomatoes" for "potatoes": a word that nobody said, and that resembles none. */
 export function hasForeignWords(said: string, text: string): boolean {
   const [before, after] = [latinWords(said), latinWords(text)]
-  const stem = (word: string) => word.slice(0, 4)
-  const [known, kept] = [new Set(before.map(stem)), new Set(after.map(stem))]
-  const lost = [...new Set(before)].filter((word) => !kept.has(stem(word)))
+  const isEnglish = textLanguageOf(said) === 'en'
+  // Of other languages the words that grammar asks for aren't known here; "PC" and "GitHub" stand in Korean texts too.
+  const most = isEnglish ? before.length / 50 : before.length < 3 ? 2 : before.length / 20
+  const [known, kept] = [new Set(before.flatMap(wordKeys)), new Set(after.flatMap(wordKeys))]
+  const isIn = (keys: Set<string>) => (word: string) => wordKeys(word).some((key) => keys.has(key))
+  const lost = [...new Set(before)].filter((word) => !isIn(kept)(word))
   const joined = before.join('')
   const foreign = after.filter(
     (word) =>
       word.length > 3 &&
-      !known.has(stem(word)) &&
+      !isIn(known)(word) &&
       !GRAMMAR.test(word) &&
       !isNumberWord(word) &&
       !joined.includes(word) &&
-      !lost.some((other) => resembles(word, other)),
+      !lost.some((other) => (isEnglish ? resembles(word, other) : editDistance(word, other) <= 2)),
   )
-  // Of other languages the words that grammar asks for aren't known here.
-  const most = textLanguageOf(said) === 'en' ? before.length / 50 : 1 + before.length / 10
-  return foreign.length > most || hasForeignKorean(said, text)
+  return foreign.length > most || hasForeignKorean(said, text) || isShouted(said, text)
+}
+
+/** "Happy Birthday Hope You Have": weak models write sentences like titles. German writes so many words large. */
+export function isShouted(said: string, text: string): boolean {
+  const countLarge = (of: string) => of.match(/(?<=[\p{L},] )\p{Lu}\p{L}+/gu)?.length ?? 0
+  const words = latinWords(text).length
+  return words > 3 && textLanguageOf(said) !== 'de' && countLarge(text) - countLarge(said) > 1 + words / 4
 }
 
 export function latinWords(text: string): string[] {
@@ -115,6 +130,9 @@ function resembles(word: string, other: string): boolean {
 const KOREAN_GRAMMAR =
   /^(?:않|못|사용|필요|불필요|때문|하지만|그리고|그런데|그래서|따라서|그러나|경우|정도|관련|예정|참석|진행|확인|말씀|부탁|합니다|입니다|됩니다|있습니다|없습니다|것|수)/
 
+/** The last syllables of sentences. */
+const KOREAN_ENDS = '다요죠어아여지네까니자래해고군봐줘와라냐게걸음함됨임데서면며든나야대돼마소오까'
+
 function hasForeignKorean(said: string, text: string): boolean {
   const words = (of: string) => of.match(/[가-힣]{3,}/g) ?? []
   const plain = said.replace(/\s/g, '')
@@ -123,8 +141,10 @@ function hasForeignKorean(said: string, text: string): boolean {
     beginnings.has(word.charAt(0)) ||
     KOREAN_GRAMMAR.test(word) ||
     [0, 1].some((at) => plain.includes(word.slice(at, at + 2)))
-  // A sentence that breaks off in a word: "받았".
-  const endsInside =
-    /[가-힣]$/.test(text.replace(/[^\p{L}]+$/u, '')) && /[았었였했됐갔왔겠있없]$/.test(text.replace(/[^\p{L}]+$/u, ''))
-  return endsInside || words(text).some((word) => !isKnown(word))
+  const [end = ''] = /[가-힣](?=[^\p{L}]*$)/u.exec(text) ?? []
+  // A sentence that breaks off, as in "받았" and "확인해 보시고 연락".
+  const isCutOff = end !== '' && !KOREAN_ENDS.includes(end) && !new RegExp(`${end}[^\\p{L}]*$`, 'u').test(said)
+  const hasOtherScript =
+    /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text) && !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(said)
+  return isCutOff || hasOtherScript || words(text).some((word) => !isKnown(word))
 }
