@@ -70,7 +70,7 @@ async function measureLive(main: Page): Promise<void> {
     }
   })
   await main.locator('nav button').nth(2).click()
-  await main.getByRole('button', { name: 'New Meeting' }).click()
+  await main.getByRole('button', { name: 'New meeting' }).click()
   await main.getByText('Live transcript').waitFor()
   const say = (count: number) =>
     main.evaluate((lines) => {

@@ -71,7 +71,7 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   const words = () => backend.database.query<{ word: string }>('select word from dictionary')
   await until('the term', async () => (await words()).length > 0)
 
-  await main.getByRole('tab', { name: 'STT' }).click()
+  await main.getByRole('tab', { name: 'Speech' }).click()
   await main.getByRole('combobox', { name: 'Engine' }).click()
   await main.getByRole('option', { name: /Vyra Cloud/ }).click()
   await button('Test connection').click()

@@ -32,7 +32,7 @@ async function addFile(name: string, content: string | Buffer): Promise<void> {
   await main.bringToFront()
   // The dialog before may still be closing.
   await until('the main window', async () => (await focused()) === 'Vyra Zared')
-  await main.getByRole('button', { name: 'Add Document' }).first().click()
+  await main.getByRole('button', { name: 'Add document' }).first().click()
   await until('the file dialog', async () => (await focused()) === 'Open')
   await display.press('ctrl+a')
   await display.type(join(folder, name))

@@ -202,7 +202,7 @@ test('another dictation key is recorded with the real key and works at once', as
   await dictation.logged(/The recording has been played/)
   await display.run('xdotool', 'keyup', 'F8')
   await until('the text', async () => (await window.text()) === 'With the new key.')
-  await button('Dictation — Reset to Default').click()
+  await button('Dictation — Reset to default').click()
   await button('Remove F8').waitFor({ state: 'detached' })
 })
 
@@ -218,7 +218,7 @@ test('a key goes to its own provider only', async () => {
   const addresses = servers.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
 
   await button('Settings').click()
-  await main.getByRole('tab', { name: 'STT' }).click()
+  await main.getByRole('tab', { name: 'Speech' }).click()
   const choose = async (name: string) => {
     await main.getByRole('combobox', { name: 'Engine' }).click()
     await main.getByRole('option', { name }).click()

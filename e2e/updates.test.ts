@@ -85,14 +85,14 @@ test.each([
   feed.release('1.1.0', `#!/bin/sh\nls ${join(dataFolder, recordings)} > ${ran}\n`)
 
   void main.evaluate('desktopApi.appUpdate.check()')
-  await answer(program, 'Download Now')
+  await answer(program, 'Download now')
   await main.getByRole('button', { name: /^Restart to update/ }).waitFor()
   chmodSync(join(folder, 'cache/vyra-voice-updater/pending/setup-1.1.0.exe'), 0o755)
   expect(existsSync(ran)).toBe(false)
   // It is asked only while nobody dictates.
-  await question(program, 'Restart & Install Now')
+  await question(program, 'Restart & install now')
   await begin(program)
-  await answer(program, 'Restart & Install Now')
+  await answer(program, 'Restart & install now')
   await until('the installer', () => existsSync(ran) && readFileSync(ran, 'utf8'))
   expect(readFileSync(ran, 'utf8')).toMatch(/^[\w-]+\.wav\n$/)
 })

@@ -258,15 +258,39 @@ test.each([
 })
 
 test('a text that is refused during a spoken turn leaves the conversation spoken', async () => {
+  const rest = Promise.withResolvers<void>()
+  reply = async function* () {
+    yield 'Hello.'
+    await rest.promise
+    return 'Hello.'
+  }
   await service.startSession()
   microphone.hear(SECOND)
   const finished = service.finishListening()
-  await vi.waitUntil(() => service.state === 'speaking')
+  await vi.waitUntil(() => told('assistantDelta').length > 0)
   await expect(service.sendTextMessage('too soon')).rejects.toMatchObject({ code: ErrorCode.ConversationLLMFailed })
+  rest.resolve()
+  await vi.waitUntil(() => service.state === 'speaking')
   await turn()
   voice.finish()
   await finished
   expect(service.state).toBe('listening')
+})
+
+test('the next question can be typed while the voice still speaks, and ends it', async () => {
+  const first = service.sendTextMessage('First')
+  await vi.waitUntil(() => service.state === 'speaking')
+  await turn()
+  reply = () => pieces('**Second** answer.')
+  const second = service.sendTextMessage('Second')
+  expect(voice.stop).toHaveBeenCalled()
+  await first
+  await vi.waitUntil(() => service.state === 'speaking')
+  await turn()
+  voice.finish()
+  await second
+  expect(voice.spoken.at(-1)).toEqual(['Second answer.'])
+  expect(contents()).toEqual(['First', 'Hello! How are you? I am fine.', 'Second', '**Second** answer.'])
 })
 
 test('listening ends with the sight of the window', async () => {

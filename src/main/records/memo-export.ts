@@ -1,5 +1,5 @@
 import { dirname, join, resolve } from 'node:path'
-import { and, desc, eq } from 'drizzle-orm'
+import { and, desc, eq, isNotNull } from 'drizzle-orm'
 import { app } from 'electron'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
@@ -73,7 +73,9 @@ function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
   return lines.join('\n')
 }
 
-function findRows({ mode, isFavorite, search }: MemoExportRequest, tag: string | undefined): ExportRow[] {
+function findRows(request: MemoExportRequest, tag: string | undefined): ExportRow[] {
+  const { mode, isFavorite, search, includeUntagged } = request
+  const onlyTagged = tag === undefined && includeUntagged === false
   const text = search?.trim()
   return getDatabase()
     .select({ entry: history, tag: memoTags.tag })
@@ -85,9 +87,10 @@ function findRows({ mode, isFavorite, search }: MemoExportRequest, tag: string |
         favoriteFilter(isFavorite),
         text ? textFilter(text) : undefined,
         tag === undefined ? undefined : eq(memoTags.tag, tag),
+        onlyTagged ? isNotNull(memoTags.tag) : undefined,
       ),
     )
-    .orderBy(desc(history.createdAt))
+    .orderBy(...(onlyTagged ? [memoTags.tag] : []), desc(history.createdAt))
     .all()
     .map((row) => ({ entry: row.entry, tag: row.tag ?? UNTAGGED }))
 }

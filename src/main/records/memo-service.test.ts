@@ -68,6 +68,7 @@ test('exports by tag and day', () => {
 
 - **오전 09:05** (3s): [T] early
 `)
+  expect(read({ includeUntagged: false })).not.toContain('Noon')
   configSet('language', 'en')
   expect(read()).toMatch(/12:30\sPM.*9:05\sAM/s)
   const path = service.exportMarkdown({ tag: 'Work/Plan', mode: 'dictation' })

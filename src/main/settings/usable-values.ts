@@ -10,6 +10,7 @@ const isNumber = (value: unknown) => typeof value === 'number'
 /** What may stand where the default is "not chosen", which tells no type. */
 const OPTIONAL_VALUES: Record<OptionalKey, (value: unknown) => boolean> = {
   captionOverlayPosition: (value) => isRecord(value) && isNumber(value.x) && isNumber(value.y),
+  mainWindowSize: (value) => isRecord(value) && isNumber(value.width) && isNumber(value.height),
   selectedDeviceId: isText,
   captionSttModelId: isText,
   appUsageMode: isText,

@@ -2,7 +2,7 @@ import { app, BrowserWindow, Menu, screen } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
 import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
-import { configGet } from '../settings/config-service.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getHasTray, getIsQuitting, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { installApplicationMenu } from './application-menu.ts'
@@ -49,8 +49,10 @@ export function createMainWindow(): BrowserWindow {
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
   hardenWindowContents(window)
+  rememberSize(window)
   loadWindowPage(window, 'index.html')
   window.center()
+  if (configGet('mainWindowSize')?.isMaximized) window.maximize()
 
   if (!quiet) {
     bringForward(window)
@@ -80,8 +82,9 @@ export function showMainWindow(): BrowserWindow | null {
 
 function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions {
   const workArea = screen.getPrimaryDisplay().workAreaSize
-  const width = Math.min(WINDOW_SIZE.MAIN.width, workArea.width)
-  const height = Math.min(WINDOW_SIZE.MAIN.height, workArea.height)
+  const wanted = configGet('mainWindowSize') ?? WINDOW_SIZE.MAIN
+  const width = Math.min(wanted.width, workArea.width)
+  const height = Math.min(wanted.height, workArea.height)
   return {
     width,
     height,
@@ -104,6 +107,27 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
       sandbox: false,
     },
   }
+}
+
+/** Not at each step of a drag. */
+const SIZE_SETTLES_MS = 500
+
+function rememberSize(window: BrowserWindow) {
+  let timer: NodeJS.Timeout | undefined
+  const keep = () => {
+    if (window.isDestroyed() || window.isMinimized()) return
+    const { width, height } = window.getNormalBounds()
+    const size = { width, height, isMaximized: window.isMaximized() }
+    if (JSON.stringify(size) !== JSON.stringify(configGet('mainWindowSize'))) configSet('mainWindowSize', size)
+  }
+  const keepSoon = () => {
+    clearTimeout(timer)
+    timer = setTimeout(keep, SIZE_SETTLES_MS)
+  }
+  window.on('resize', keepSoon)
+  window.on('maximize', keepSoon)
+  window.on('unmaximize', keepSoon)
+  window.on('closed', () => clearTimeout(timer))
 }
 
 function bringForward(window: BrowserWindow) {

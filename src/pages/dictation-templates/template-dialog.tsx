@@ -39,7 +39,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
   const [name, setName] = useState(template?.name ?? '')
   const [description, setDescription] = useState(template?.description ?? '')
   const [outputFormat, setOutputFormat] = useState(template?.outputFormat ?? '{{field1}}')
-  const [fields, setFields] = useState(() => (template?.fields ?? [newTemplateField([])]).map(asRow))
+  const [fields, setFields] = useState(() => (template?.fields ?? [newTemplateField([], t)]).map(asRow))
 
   const problems = templateFieldIdProblems(fields)
   const canSave = name.trim() !== '' && fields.length > 0 && problems.every((problem) => problem === null)
@@ -113,7 +113,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
         <PhysicalButton
           size="sm"
           leftSection={<IconPlus size={14} />}
-          onClick={() => setFields((before) => [...before, asRow(newTemplateField(before))])}
+          onClick={() => setFields((before) => [...before, asRow(newTemplateField(before, t))])}
         >
           {t('template.addField')}
         </PhysicalButton>

@@ -1,9 +1,11 @@
-import { Progress } from '@mantine/core'
+import { Progress, VisuallyHidden } from '@mantine/core'
 import { IconCopy, IconFileUpload, IconX } from '@tabler/icons-react'
 import { type DragEvent, useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionProgress, FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
+import type { Translate } from '../../shared/texts/text-key.ts'
+import { formatDurationClockFromMs } from '../../shared/time/duration-clock.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
@@ -91,24 +93,49 @@ export function FileDropZone() {
     setState({ name: 'idle' })
   }
 
-  switch (state.name) {
-    case 'idle':
-      return <IdleZone onDrop={onDrop} onBrowse={() => !busy.current && void start('')} />
-    case 'completed':
-      return <Completed result={state.result} onClose={() => setState({ name: 'idle' })} />
-    case 'error':
-      return (
-        <MetalCard className={classes.line}>
-          <Led color="red" />
-          <span className={classes.error}>{errorText(state.error, t)}</span>
-          <PhysicalButton size="sm" onClick={() => setState({ name: 'idle' })}>
-            {t('fileTranscription.retry')}
-          </PhysicalButton>
-        </MetalCard>
-      )
-    default:
-      return <Working progress={state.name === 'transcribing' ? state.progress : null} onCancel={() => void cancel()} />
+  const shown = () => {
+    switch (state.name) {
+      case 'idle':
+        return <IdleZone onDrop={onDrop} onBrowse={() => !busy.current && void start('')} />
+      case 'completed':
+        return <Completed result={state.result} onClose={() => setState({ name: 'idle' })} />
+      case 'error':
+        return (
+          <MetalCard className={classes.line}>
+            <Led color="red" />
+            <span className={classes.error}>{errorText(state.error, t)}</span>
+            <PhysicalButton size="sm" onClick={() => setState({ name: 'idle' })}>
+              {t('fileTranscription.retry')}
+            </PhysicalButton>
+          </MetalCard>
+        )
+      default:
+        return (
+          <Working progress={state.name === 'transcribing' ? state.progress : null} onCancel={() => void cancel()} />
+        )
+    }
   }
+  return (
+    <>
+      <VisuallyHidden role="status">{spokenState(state, t)}</VisuallyHidden>
+      {shown()}
+    </>
+  )
+}
+
+/** For who doesn't see the bar: every quarter is enough. */
+function spokenState(state: ZoneState, t: Translate): string {
+  if (state.name === 'converting') return t('fileTranscription.converting')
+  if (state.name === 'transcribing') {
+    const quarter = Math.floor(state.progress.percent / 25) * 25
+    return `${t('fileTranscription.processing')} ${quarter}%`
+  }
+  if (state.name === 'error') return errorText(state.error, t)
+  if (state.name !== 'completed') return ''
+  const { fullText, fileName } = state.result
+  return fullText
+    ? `${t('fileTranscription.complete')}: ${fullText}`
+    : t('meetings.failure.nothingSaid', { file: fileName })
 }
 
 function IdleZone({ onDrop, onBrowse }: { onDrop: (file: File | undefined) => void; onBrowse: () => void }) {
@@ -202,7 +229,10 @@ function Completed({ result, onClose }: { result: FileTranscriptionResult; onClo
         {result.fullText}
       </MetalCard>
       <PhosphorText variant="small" component="p" style={{ marginTop: 8 }}>
-        {Math.round(result.totalDurationSec)}s audio / {Math.round(result.processingTimeMs / 1000)}s processing
+        {t('fileTranscription.took', {
+          sound: formatDurationClockFromMs(result.totalDurationSec * 1000),
+          work: formatDurationClockFromMs(result.processingTimeMs),
+        })}
       </PhosphorText>
     </MetalCard>
   )

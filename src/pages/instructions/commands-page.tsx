@@ -77,7 +77,13 @@ export function CommandsPage() {
       ) : (
         <>
           {pipeline && <PipelineSummary pipeline={pipeline} />}
-          <ToolSection title={t('tools.commands.listTitle')} description={t('tools.commands.listHint')}>
+          <ToolSection
+            title={t('tools.commands.listTitle')}
+            description={t('tools.commands.listHint', {
+              first: t('instructions.builtin-clean-speech'),
+              second: t('instructions.builtin-formal'),
+            })}
+          >
             {hasFailed && <ToolLoadError message={t('tools.commands.loadFailed')} onRetry={() => void reload()} />}
             <ul aria-label={t('tools.commands.listTitle')} className={toolClasses.list}>
               <ToolRow selected={isRaw}>

@@ -1,6 +1,5 @@
 import { Fragment, type ReactNode } from 'react'
 import en from '../../locales/en.json'
-import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { SETTINGS_TAB_LABELS, SETTINGS_TAB_ORDER, type SettingsTabId } from './routes.ts'
@@ -31,16 +30,11 @@ export function placeNamed(...names: string[]): RegExp {
   return new RegExp(names.map(escapeForPattern).join('|'))
 }
 
-interface SettingsPlaceOptions {
-  /** The name of a section, where texts name that instead of its tab. */
-  labelKey?: TextKey
-  beforeOpening?: () => void
-}
-
 /** "Settings → Audio" in whichever way the text writes it; a text without a translation names it in English. */
-export function useSettingsPlace(): (tab: SettingsTabId, options?: SettingsPlaceOptions) => Place {
+export function useSettingsPlace(): (tab: SettingsTabId, beforeOpening?: () => void) => Place {
   const { t } = useI18n()
-  return (tab, { labelKey: key = SETTINGS_TAB_LABELS[tab], beforeOpening } = {}) => {
+  return (tab, beforeOpening) => {
+    const key = SETTINGS_TAB_LABELS[tab]
     const [settings, label] = [
       [t('nav.settings'), en['nav.settings']],
       [t(key), en[key]],

@@ -17,6 +17,9 @@ interface ExcludedAppsProps {
   between: ReactNode
 }
 
+/** As the system names its programs. */
+const EXAMPLES = window.desktopApi?.platform === 'win32' ? 'KeePass.exe, bank.exe' : 'KeePassXC, Bank'
+
 /** The applications in which nothing is read or counted, with a proposal when one can't be read anyway. */
 export function ExcludedApps({ telemetry, flash, refresh, between }: ExcludedAppsProps) {
   const { t } = useI18n()
@@ -72,7 +75,7 @@ export function ExcludedApps({ telemetry, flash, refresh, between }: ExcludedApp
           <TextInput
             className={classes.field}
             aria-labelledby={labelId}
-            placeholder={t('input.consent.excludedAppsPlaceholder')}
+            placeholder={EXAMPLES}
             spellCheck={false}
             disabled={!telemetry}
             value={text}

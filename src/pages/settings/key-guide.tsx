@@ -103,10 +103,7 @@ function ApiKeySteps({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
       </Step>
       <Step title={t('codexGuide.apiKey.step3.title')}>
         <p>
-          <PlaceText
-            text={t('codexGuide.apiKey.step3.desc')}
-            places={[settingsPlace('stt', { beforeOpening: onClose })]}
-          />
+          <PlaceText text={t('codexGuide.apiKey.step3.desc')} places={[settingsPlace('stt', onClose)]} />
         </p>
       </Step>
     </>
@@ -139,7 +136,7 @@ function Providers({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
   return (
     <>
       <p>
-        <PlaceText text={t('codexGuide.providers.intro')} places={[settingsPlace('stt', { beforeOpening: onClose })]} />
+        <PlaceText text={t('codexGuide.providers.intro')} places={[settingsPlace('stt', onClose)]} />
       </p>
       {PROVIDERS.map(({ name, description, page }) => (
         <Step

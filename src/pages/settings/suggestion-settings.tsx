@@ -49,7 +49,7 @@ interface SuggestionSettingsProps {
 
 export function SuggestionSettings({ state, hasConsent, configure, refresh }: SuggestionSettingsProps) {
   const { t } = useI18n()
-  const shortcutSettings = useSettingsPlace()('general', { labelKey: 'settings.shortcuts' })
+  const shortcutSettings = useSettingsPlace()('general')
   const [models, setModels] = useState<readonly string[]>([])
   useEffect(() => whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name))), [])
   const isOn = state?.enabled === true

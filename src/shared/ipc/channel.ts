@@ -30,8 +30,6 @@ export interface BridgeException {
   readonly whenOmitted?: unknown
   /** A popup may send the request's name as a one-way message. */
   readonly alsoFromPopup?: true
-  /** The channel's name among the constants of its area. */
-  readonly constant?: string
 }
 
 /** Puts an exception on the entry that it is about. */

@@ -82,33 +82,3 @@ export type Entry = { readonly bridge?: BridgeException } & (
   | OneWayChannel<unknown>
   | BroadcastChannel<unknown>
 )
-
-type UpperSnake<Text extends string> = Text extends `${infer First}${infer Rest}`
-  ? First extends Lowercase<First>
-    ? First extends ':' | '-'
-      ? `_${UpperSnake<Rest>}`
-      : `${Uppercase<First>}${UpperSnake<Rest>}`
-    : `_${First}${UpperSnake<Rest>}`
-  : ''
-type KeyOf<Name, Entry> = Entry extends { bridge: { constant: infer Constant extends string } }
-  ? Constant
-  : Name extends `${string}:${infer Verb}`
-    ? UpperSnake<Verb>
-    : never
-
-/** The names alone, by area and verb: `IPC_CHANNELS.CONFIG.GET_ALL` is "config:getAll". */
-export const IPC_CHANNELS = Object.fromEntries(
-  Object.entries(CONTRACT).map(([area, channels]) => [
-    area,
-    Object.fromEntries(Object.entries<Entry>(channels).map(([name, entry]) => [keyOf(name, entry), name])),
-  ]),
-) as { [Area in keyof Areas]: { [Name in keyof Areas[Area] as KeyOf<Name, Areas[Area][Name]>]: Name } }
-
-function keyOf(name: string, { bridge }: Entry): string {
-  if (bridge?.constant) return bridge.constant
-  return name
-    .slice(name.indexOf(':') + 1)
-    .replace(/[:-]/g, '_')
-    .replace(/([A-Z])/g, '_$1')
-    .toUpperCase()
-}

@@ -20,6 +20,8 @@ export interface ConfigValues {
   soundEnabled: boolean
   onboardingCompleted: boolean
   captionOverlayPosition: { x: number; y: number } | null
+  /** The main window as it was left. */
+  mainWindowSize: { width: number; height: number; isMaximized: boolean } | null
   /** Read and written only through `loadKeyBindings` and `saveKeyBindings`. */
   keyBindings: KeyBindingMap
   hotkeyEnabled: boolean
@@ -117,6 +119,7 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
   soundEnabled: true,
   onboardingCompleted: false,
   captionOverlayPosition: null,
+  mainWindowSize: null,
   keyBindings: createDefaultBindingMap(),
   hotkeyEnabled: true,
 

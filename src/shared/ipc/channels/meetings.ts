@@ -41,7 +41,7 @@ export const meetingsChannels = {
     'meetingSummary:getSummary': withoutPage(request<{ historyId: string }, MeetingSummaryResult | null>()),
     'meetingSummary:exportMarkdown': withoutPage(request<{ historyId: string }, string>()),
     'meetingSummary:summaryReady': toMainWindow<MeetingSummaryResult>(),
-    'meetingSummary:progress': bridged({ constant: 'SUMMARY_PROGRESS' }, toMainWindow<MeetingSummaryProgress>()),
+    'meetingSummary:progress': toMainWindow<MeetingSummaryProgress>(),
   },
   MEETING_MODE: {
     'meetingMode:startRecording': request<{ force?: boolean } | undefined, { sessionId: string; startedAt: number }>(),
