@@ -23,7 +23,7 @@ const desktop = await openAccessibleDesktop(display)
 await desktop.openEditor('다음 주 수요일 오후 두 시에 디자인 검토 회의를 잡아 주세요.\n'.repeat(50))
 const script = join(folder, 'script.json')
 writeFileSync(script, JSON.stringify({ text: 'Hello' }))
-const engine = spawn(process.execPath, ['speech-engine/main.ts', '--port', '19500', '--models-dir', folder], {
+const engine = spawn(process.execPath, ['speech-engine/development.ts', '--port', '19500', '--models-dir', folder], {
   env: { ...process.env, ...desktop.environment, SPEECH_ENGINE_SCRIPT: script },
   stdio: ['pipe', 'pipe', 'inherit'],
 })

@@ -114,7 +114,7 @@ function engineOf({ pid }: Program): number {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
   const isEngine = (child: string) => {
     try {
-      return readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('speech-engine/main.ts')
+      return readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('speech-engine/development.ts')
     } catch {
       // Others come and go.
       return false

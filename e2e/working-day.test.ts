@@ -210,7 +210,7 @@ test('a meeting outlives what dies around it, and stays with its account', async
   await button('New meeting').click()
   await isHeard('Before the crash.')
   engine({ text: 'After the crash.' })
-  for (const pid of processes('speech-engine/main.ts')) process.kill(pid, 'SIGKILL')
+  for (const pid of processes('speech-engine/development.ts')) process.kill(pid, 'SIGKILL')
   await models.close()
   const context = main.context()
   const session = await context.newCDPSession(main)

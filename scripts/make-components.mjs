@@ -24,7 +24,8 @@ export const thisSystem = `${process.platform}-${process.arch}`
 const suffix = (system) => (system.startsWith('win32') ? '.exe' : '')
 
 /** Of the engine's folder, what only tests and compilers need. */
-const NOT_INSTALLED = /\.(test\.ts|md|cjs)$|(model-home|random-model|tone-models)\.ts$|whisper[\\/]worker$/
+const NOT_INSTALLED =
+  /\.(test\.ts|md|cjs)$|[\\/](model-home|random-model|tone-models|scripted|script|development)\.ts$|whisper[\\/]worker$/
 
 /** What the build has taken into its own files. */
 const BUNDLED = 'dist/*/.vite/*license.md'

@@ -2,7 +2,7 @@ import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 
 /**
  * Steers the engine from outside: the JSON file that SPEECH_ENGINE_SCRIPT names. It is read at every
- * request, so it can change at any time and holds across a crash.
+ * request, so it can change at any time and holds across a crash. Models and their downloads are then pretended.
  */
 export interface EngineScript {
   /** The text of every final transcription, in place of real recognition. */
@@ -33,9 +33,6 @@ export interface Fault {
 }
 
 const file = process.env.SPEECH_ENGINE_SCRIPT
-
-/** Its models and their downloads are then pretended. */
-export const isScripted = Boolean(file)
 
 /** In one step, since an engine that reads half a script takes it for none. */
 export function writeScript(path: string, script: EngineScript): void {

@@ -68,7 +68,7 @@ export function installProgram(folder: string, settings: Publisher, { bringsEngi
   if (!bringsEngine) {
     writeProgram(
       join(resources, 'sidecar/sidecar'),
-      `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/main.ts "$@"`,
+      `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/development.ts "$@"`,
     )
   }
   startWith(

@@ -45,7 +45,7 @@ test('a development run finds its root, the engine’s script and a recorder', a
     args: [script],
     source: 'python',
   })
-  const engine = place('speech-engine', 'main.ts')
+  const engine = place('speech-engine', 'development.ts')
   vi.stubEnv('npm_node_execpath', '/programs/node')
   expect(paths.getSidecarCommand()).toEqual({ command: '/programs/node', args: [engine], source: 'venv' })
   const node = place('node_modules', 'node', 'bin', program('node'))

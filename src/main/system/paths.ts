@@ -64,7 +64,7 @@ function launchOnOwnNode(): SidecarLaunch | undefined {
   const own = ifPresent(join(getAppRoot(), 'node_modules', 'node', 'bin', `node${EXE_SUFFIX}`))
   // Not every system gets one with the dependencies, as Windows on ARM. `npm start` then insists on a new enough one.
   const command = own ?? process.env.npm_node_execpath
-  const engine = ifPresent(join(getAppRoot(), 'speech-engine', 'main.ts'))
+  const engine = ifPresent(join(getAppRoot(), 'speech-engine', 'development.ts'))
   return command && engine ? { command, args: [engine], source: 'venv' } : undefined
 }
 
