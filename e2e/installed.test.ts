@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type ReleaseFeed, startReleaseFeed } from '../outside/release-feed/feed.ts'
-import { writeRandomModel } from '../speech-engine/whisper/random-model.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { installProgram, publishWith } from './support/installed.ts'
@@ -23,8 +22,7 @@ let dictation: Dictation | undefined
 beforeAll(async () => {
   makeComponents()
   installed = installProgram(folder, { updateFeed: '', updateSigningKey: '' }, { bringsEngine: true })
-  mkdirSync(join(models, 'tiny'), { recursive: true })
-  writeRandomModel(join(models, 'tiny/model.bin'))
+  mkdirSync(models)
   feed = await startReleaseFeed()
 })
 afterEach(async () => {
@@ -41,14 +39,14 @@ const makeComponents = (...feed: string[]) =>
   execFileSync(process.execPath, [join(root, 'scripts/make-components.mjs'), system, ...feed], { stdio: 'pipe' })
 
 const start = (options: { startsEngine: boolean }) =>
-  startDictation(SPEECH, { program: installed, models, settings: { sttModelId: 'tiny' }, environment, ...options })
+  startDictation(SPEECH, { program: installed, models, environment, ...options })
 
 async function hearsSpeechAndFiles({ window, speak, logged, program }: Dictation) {
   await speak()
-  await logged(/Recognised by Whisper tiny/)
-  await until('the words', async () => /speech/.test(await window.text()))
+  await logged(/Recognised by Whisper built-in/)
+  await until('the words', async () => /in front of the museum/.test(await window.text()))
   const heard = await program.main.evaluate(`desktopApi.fileTranscription.start({ filePath: '${SPEECH}' })`)
-  expect(heard).toMatchObject({ success: true, data: { fullText: expect.stringContaining('speech') } })
+  expect(heard).toMatchObject({ success: true, data: { fullText: expect.stringContaining('in front of the museum') } })
 }
 
 test('a program that has just been installed hears speech and reads sound files, without any feed', async () => {

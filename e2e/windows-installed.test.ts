@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { globSync, linkSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { globSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, test } from 'vitest'
@@ -8,7 +8,6 @@ import { removeFolder } from './support/remove-folder.ts'
 import { installWindowsProgram } from './support/windows/installed.ts'
 import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
 
-const SENTENCE = join(import.meta.dirname, 'support/windows/sentence.flac')
 const folder = mkdtempSync(join(tmpdir(), '새 폴더 vyra-windows-'))
 
 let program: string
@@ -16,12 +15,8 @@ let session: WindowsSession
 beforeAll(async () => {
   program = await installWindowsProgram(folder)
   const recording = join(folder, 'sentence.wav')
-  execFileSync('ffmpeg', ['-v', 'error', '-i', SENTENCE, '-bitexact', '-map_metadata', '-1', recording])
-  const models = join(folder, 'models')
-  mkdirSync(join(models, 'base'), { recursive: true })
-  const model = join(program, '../sidecar/_internal/resources/whisper/whisper-base-q8_0.bin')
-  linkSync(model, join(models, 'base/model.bin'))
-  session = await startWindowsSession({ language: 'ko', sttModelId: 'base' }, { program, models, recording })
+  execFileSync('sox', [join(import.meta.dirname, 'recordings/ko-report.flac'), '-b', '16', recording])
+  session = await startWindowsSession({ language: 'ko' }, { program, recording })
   await session.machine.open('Notepad', 'notepad')
 })
 afterAll(async () => {
@@ -36,7 +31,7 @@ test('what is in the installer alone understands a sentence, writes it, and corr
   const { machine, speak, reads, logged } = session
   await speak()
   await logged(/Recognised by Whisper/)
-  await reads('오늘 저녁에 비가 온다고 하니까 우산을 꼭 챙기세요.')
+  await until('the words', async () => /금요일까지 .*보고서/.test(await machine.desk.text()))
   await machine.desk.fill('')
   await machine.display.type('teh ')
   // Its engine has read the field.

@@ -20,13 +20,7 @@ export interface WindowsProgram extends Program {
  */
 export async function startWindowsProgram(
   machine: WindowsMachine,
-  {
-    settings,
-    args = [],
-    environment,
-    program,
-    models,
-  }: Omit<Options, 'display' | 'dataFolder'> & { models?: string } = {},
+  { settings, args = [], environment, program }: Omit<Options, 'display' | 'dataFolder'> = {},
 ): Promise<WindowsProgram> {
   const dataFolder = join(machine.home, 'AppData/Roaming/vyra-voice')
   mkdirSync(dataFolder, { recursive: true })
@@ -35,9 +29,6 @@ export async function startWindowsProgram(
     writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(values))
   }
   if (!program) pretendSpeechModel(dataFolder)
-  else if (models && !existsSync(join(dataFolder, 'whisper-models'))) {
-    symlinkSync(models, join(dataFolder, 'whisper-models'))
-  }
   const built = join(machine.program, 'dist')
   if (!existsSync(built)) symlinkSync(join(import.meta.dirname, '../../../dist'), built)
 

@@ -25,7 +25,7 @@ export interface WindowsSession extends Pick<Dictation, 'speak' | 'command' | 'l
 
 export async function startWindowsSession(
   settings: Record<string, unknown> = {},
-  { program: installed, models, recording = SPEECH }: { program?: string; models?: string; recording?: string } = {},
+  { program: installed, recording = SPEECH }: { program?: string; recording?: string } = {},
 ): Promise<WindowsSession> {
   await using started = new AsyncDisposableStack()
   const display = started.adopt(await openDisplay(), (display) => display.stop())
@@ -33,12 +33,13 @@ export async function startWindowsSession(
   const start = async (firstSettings?: Record<string, unknown>) => {
     const program = await startWindowsProgram(machine, {
       program: installed,
-      models,
       args: ['--autostart'],
       settings: firstSettings,
       environment: { MICROPHONE_WAV: windowsPath(recording), MICROPHONE_SPEED: '3' },
     })
-    await until('the speech engine', () => program.output().includes('STT 초기화 완료'))
+    // The model that an installer brings is loaded when somebody speaks.
+    const isReady = installed ? 'Sidecar 헬스체크 성공' : 'STT 초기화 완료'
+    await until('the speech engine', () => program.output().includes(isReady))
     return { program, ...followDictations(program) }
   }
   const running = await start({ language: 'en', defaultLLMAction: 'none', ...settings })
