@@ -69,7 +69,7 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
 
 /** Not "UM" and "ERM", which are names, nor the parts of "uh-huh", "uh oh" and "5 um". With the letter to write large. */
 const ENGLISH_FILLERS =
-  /(?<!\S)(?<!\d\s)(?:(?:[Uu]h+|[Uu]m+|[Ee]rm+)(?:[,…]|\.+)?\s+)+(?!(?:[Uu]h|oh|huh|um|and|or|is|are)(?![a-z]))([a-z](?=[a-z]*(?![A-Za-z])))?/g
+  /(?<!\S)(?<!\d\s)(?:(?:[Uu]h+|[Uu]m+|[Ee]rm+)(?:[,…]|\.+)?\s+){1,4}(?!(?:[Uu]h|oh|huh|um|and|or|is|are)(?![a-z]))([a-z](?=[a-z]*(?![A-Za-z])))?/g
 /** Of these fillers, maybe. */
 const SPEAKS_OF_WORDS =
   /\b(?:say(?:s|ing)?|said|words?|fillers?|sounds?|syllables?|letters?|suffix|ending|spell\w*|writ\w+|wrote|typ\w+|call\w*|avoid\w*|without|ums|uhs)\b/i
