@@ -43,7 +43,6 @@ test('credentials are used, and stand in no file and no log line', async () => {
   const { main } = program
   await main.evaluate(`(async () => {
     await desktopApi.config.set({ key: 'authToken', value: 'secret-login' })
-    await desktopApi.config.set({ key: 'hfToken', value: 'secret-speakers' })
     const { data } = await desktopApi.config.getAll()
     const providers = Object.entries(data.sttProviderConfigs).map(([id, provider]) => [
       id,
@@ -52,7 +51,7 @@ test('credentials are used, and stand in no file and no log line', async () => {
     await desktopApi.config.set({ key: 'sttProviderConfigs', value: Object.fromEntries(providers) })
     for (const [id] of providers) await desktopApi.stt.testConnection({ provider: id, apiKey: 'secret-' + id, baseUrl: 'http://127.0.0.1:9' })
   })()`)
-  expect(await main.evaluate('desktopApi.config.get({ key: "hfToken" })')).toMatchObject({ data: 'secret-speakers' })
+  expect(await main.evaluate('desktopApi.config.get({ key: "authToken" })')).toMatchObject({ data: 'secret-login' })
   expect(await program.stop()).toBe(0)
 
   const entries = readdirSync(dataFolder, { recursive: true, withFileTypes: true })

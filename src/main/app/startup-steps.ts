@@ -16,6 +16,7 @@ import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { finishMeetingRemovals } from '../meetings/meeting-removal.ts'
 import { getMeetingSummaryService } from '../meetings/meeting-summary-service.ts'
 import { getMissingWords } from '../meetings/missing-words.ts'
+import { diarizeSession } from '../meetings/speaker-diarization.ts'
 import { finishRemovals } from '../records/history-deletion.ts'
 import { initScreenOcr } from '../screen-reading/screen-ocr-wiring.ts'
 import { configGet, initConfigService } from '../settings/config-service.ts'
@@ -88,6 +89,7 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('meeting-mode', () => {
     const meetings = getMeetingModeService()
     const captions = getCaptionService()
+    meetings.on('session-completed', ({ id }) => void markSpeakers(id))
     disposeAtQuit('caption', () => captions.dispose())
     disposeAtQuit('meeting-mode', () => meetings.shutdown())
     getMeetingDocTemplateService()
@@ -160,6 +162,18 @@ function summariseCaptionSessions() {
     })
   } catch (thrown) {
     log.warn('Meeting summary wiring failed:', thrown)
+  }
+}
+
+/** Where the settings ask for it, once all words are there. */
+async function markSpeakers(sessionId: string): Promise<void> {
+  if (!configGet('diarizationEnabled')) return
+  try {
+    await getMissingWords().write()
+    await diarizeSession(sessionId)
+    safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId })
+  } catch (thrown) {
+    log.warn('Speakers of a meeting could not be told apart:', thrown)
   }
 }
 

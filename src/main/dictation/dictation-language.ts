@@ -45,7 +45,7 @@ export const dictationLanguage: DictationLanguage = {
     }
     if (route.kind === 'chain') return (await getChainService().execute(route.chainId, input)).finalText
     if (route.kind === 'instruction') return runInstructions(route.instructionId, input, signal)
-    const targetLanguage = route.action === 'translate' ? resolveTargetLanguage() : undefined
+    const targetLanguage = route.action === 'translate' ? resolveTargetLanguage(null, input) : undefined
     log.info(
       `Processing with LLM (action: ${route.action}${targetLanguage ? `, targetLanguage: ${targetLanguage}` : ''})`,
     )
@@ -69,9 +69,12 @@ function runInstructions(instructionIds: string | null, input: string, signal: A
   if (isPolishing(instructions)) return getLlmGateway().processText(input, 'refine', undefined, undefined, options)
   log.info(`Using ${instructions.length} custom instruction(s)`)
   const prompt = composeInstructionPipelinePrompt(
-    instructions.map((instruction) => ({ ...instruction, prompt: promptForText(instruction, input) })),
+    instructions.map((instruction) => ({
+      ...instruction,
+      prompt: promptForText(instruction, input, configGet('language')),
+    })),
   )
-  const { text, systemPrompt } = buildInstructionInvocation(prompt, input, resolveTargetLanguage())
+  const { text, systemPrompt } = buildInstructionInvocation(prompt, input, resolveTargetLanguage(null, input))
   return getLlmGateway().processText(text, 'custom', undefined, systemPrompt, options)
 }
 

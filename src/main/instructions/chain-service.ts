@@ -69,7 +69,7 @@ export class ChainService {
     this.#run = run
 
     const started = Date.now()
-    const targetLanguage = resolveTargetLanguage()
+    const targetLanguage = resolveTargetLanguage(null, inputText)
     const result: ChainResult = { chainId, finalText: inputText, steps: [], totalDurationMs: 0 }
     log.info(`Executing chain ${chainId} (${total} steps) with input length ${inputText.length}`)
     try {
@@ -87,7 +87,7 @@ export class ChainService {
         const stepStarted = Date.now()
         const input = inputSource === 'original' ? inputText : result.finalText
         const { text, systemPrompt } = buildInstructionInvocation(
-          promptForText(instruction, input),
+          promptForText(instruction, input, configGet('language')),
           input,
           targetLanguage,
         )

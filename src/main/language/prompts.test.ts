@@ -5,9 +5,12 @@ import { buildInstructionInvocation, resolveSystemPrompt, resolveTargetLanguage 
 import { looksLikeSearchInput } from './typing-prompts.ts'
 
 test('finds the target language, also before there are settings', () => {
-  expect(resolveTargetLanguage('  ')).toBe('English')
+  expect(resolveTargetLanguage('  ', '안녕하세요')).toBe('English')
   initInMemoryConfig({ targetLanguage: ' Japanese ' })
-  expect([resolveTargetLanguage(' '), resolveTargetLanguage(' Korean ')]).toEqual(['Japanese', 'Korean'])
+  expect([resolveTargetLanguage(' ', '안녕하세요'), resolveTargetLanguage(' Korean ', '안녕하세요')]).toEqual([
+    'Japanese',
+    'Korean',
+  ])
   expect(resolveSystemPrompt('안녕하세요', 'translate', '$&')).toMatch(/^이 글을 \$&로 /)
   expect(resolveSystemPrompt('Good morning', 'translate')).toMatch(/into Japanese/)
 })

@@ -1,5 +1,5 @@
 import { type InstructionVariables, renderInstruction } from '../../shared/instructions/instruction-template.ts'
-import { textLanguageOf } from '../../shared/language/text-language.ts'
+import { languageName, textLanguageOf } from '../../shared/language/text-language.ts'
 import { getConfigService } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { POLISHING_PROMPTS, type PolishingPrompt } from './polishing-prompts.ts'
@@ -50,9 +50,16 @@ export interface InstructionInvocation {
   systemPrompt?: string
 }
 
-export function resolveTargetLanguage(explicit?: string | null): string {
-  const stored: unknown = explicit?.trim() ? explicit : getConfigService()?.get('targetLanguage')
-  return (typeof stored === 'string' && stored.trim()) || DEFAULT_TARGET_LANGUAGE
+/** Nobody wants a text translated into the language that it is in: then it is the program's own, or the other of the two. */
+export function resolveTargetLanguage(explicit: string | null | undefined, text: string): string {
+  if (explicit?.trim()) return explicit.trim()
+  const settings = getConfigService()
+  const stored: unknown = settings?.get('targetLanguage')
+  const wanted = (typeof stored === 'string' && stored.trim()) || DEFAULT_TARGET_LANGUAGE
+  const own = languageName(textLanguageOf(text))
+  if (own !== wanted) return wanted
+  const ofProgram = languageName(String(settings?.get('language') || 'ko'))
+  return [ofProgram, 'Korean', 'English'].find((name) => name !== own) ?? wanted
 }
 
 export function resolveSystemPrompt(
@@ -65,7 +72,7 @@ export function resolveSystemPrompt(
   const language = textLanguageOf(text)
   if (isOtherAction(action)) {
     const prompt = OTHER_ACTIONS[action][language === 'ko' ? 'ko' : 'en']
-    return prompt.replace('{{targetLanguage}}', () => resolveTargetLanguage(targetLanguage))
+    return prompt.replace('{{targetLanguage}}', () => resolveTargetLanguage(targetLanguage, text))
   }
   if (action === 'custom') log.warn("Action 'custom' without a prompt — polishing the text")
   return POLISHING_PROMPTS[language][action === 'grammar' ? 'grammar' : 'refine']
@@ -96,7 +103,7 @@ export function buildInstructionInvocation(
 function renderWithDefaults(prompt: string, variables: InstructionVariables) {
   const rendered = renderInstruction(prompt, {
     text: variables.text,
-    targetLanguage: resolveTargetLanguage(variables.targetLanguage),
+    targetLanguage: resolveTargetLanguage(variables.targetLanguage, variables.text),
   })
   warnUnresolved(rendered.unresolved)
   return rendered

@@ -7,7 +7,6 @@ import {
   parseTranscriptLines,
 } from '../../shared/meetings/transcript-lines.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
-import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { meetingLlm } from './meeting-llm.ts'
@@ -48,12 +47,11 @@ export async function diarizeSession(
 
 async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Job): Promise<boolean> {
   const audioPath = meetingAudioFilePathSync(sessionId)
-  const accessToken = configGet('hfToken')
   if (!existsSync(audioPath)) return false
   log.info(`pyannote 화자 구분 시작: ${audioPath}`)
   sendProgress(20)
   try {
-    const turns = await findSpeakerTurns(audioPath, accessToken, numSpeakers, () => sendProgress(40))
+    const turns = await findSpeakerTurns(audioPath, numSpeakers, () => sendProgress(40))
     sendProgress(70)
     const lines = applySpeakerLabels(parseTranscriptLines(transcriptBase(base)), turns.segments, (speaker) =>
       formatPyannoteSpeakerLabel(speaker),

@@ -20,7 +20,6 @@ export interface SpeakerTurns {
 /** Has the speech engine listen through a recording for who speaks when. */
 export async function findSpeakerTurns(
   audioPath: string,
-  accessToken: string,
   numSpeakers: number | undefined,
   onReady: () => void,
 ): Promise<SpeakerTurns> {
@@ -28,7 +27,6 @@ export async function findSpeakerTurns(
   const form = makeForm()
   // Read from the disk while it is sent: hours of sound never lie in memory.
   form.append('audio', await openAsBlob(audioPath, { type: 'audio/wav' }), 'audio.wav')
-  form.append('hf_token', accessToken)
   if (numSpeakers && numSpeakers > 0) form.append('num_speakers', String(Math.floor(numSpeakers)))
   onReady()
   const seconds = statSync(audioPath).size / PCM16_MONO_16K_BYTES_PER_SECOND
@@ -44,7 +42,7 @@ export async function findSpeakerTurns(
   return (await reply.json()) as SpeakerTurns
 }
 
-/** The recording and the user's access token go to nobody else who may listen on that port. */
+/** The recording goes to nobody else who may listen on that port. */
 async function findEngine(): Promise<string> {
   const baseUrl = loopbackUrl(SIDECAR_BASE_PORT)
   const reply = await patientFetch(`${baseUrl}/health`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })

@@ -167,17 +167,16 @@ test('a file that cannot be read is never overwritten', async () => {
   expect(readdirSync(folder)).toEqual(['vyra-voice-config.json'])
 })
 
-const SECRETS = { authToken: 'secret-login', hfToken: 'secret-speakers', apiKey: 'secret-provider' }
+const SECRETS = { authToken: 'secret-login', apiKey: 'secret-provider' }
 
 function setEveryCredential() {
   configSet('authToken', SECRETS.authToken)
-  configSet('hfToken', SECRETS.hfToken)
   configSet('sttProviderConfigs', {
     ...configGet('sttProviderConfigs'),
     openai: { modelId: 'whisper-1', apiKey: SECRETS.apiKey },
   })
 }
-const credentials = () => [configGet('authToken'), configGet('hfToken'), configGet('sttProviderConfigs').openai?.apiKey]
+const credentials = () => [configGet('authToken'), configGet('sttProviderConfigs').openai?.apiKey]
 
 test('credentials stand in no file of the data folder, the log included, nor in an error', async () => {
   const printed: string[] = []
@@ -222,7 +221,7 @@ test('a credential that cannot be decrypted today is there again tomorrow', asyn
   setEveryCredential()
   surroundings.isEncryptionAvailable = false
   await initConfigService()
-  expect(configGet('hfToken')).toBe('')
+  expect(configGet('authToken')).toBe('')
   configSet('theme', 'dark')
   surroundings.isEncryptionAvailable = true
   await initConfigService()

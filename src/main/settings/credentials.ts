@@ -6,7 +6,7 @@ import type { ConfigDocument } from './config-store.ts'
 
 const log = getLogger('ConfigService')
 
-const CREDENTIAL_KEYS = ['authToken', 'hfToken']
+const CREDENTIAL_KEYS = ['authToken']
 
 /** How a credential stands in the file; a text in its place is one from before encryption. */
 interface SealedCredential {

@@ -80,9 +80,11 @@ export function migrateSuggestionTuning(store: ConfigStore): void {
 /** Earlier versions stored this address for "none set", and never asked anyone there. */
 const OLD_UNSET_SERVER = 'http://127.0.0.1:5000'
 
+/** Also takes out what no setting reads any more. */
 export function migrateOnlineServer(store: ConfigStore): void {
   if (toNumber(store.get('settingsRevision') ?? 0) >= 1) return
   if (store.get('onlineApiUrl') === OLD_UNSET_SERVER) store.set('onlineApiUrl', '')
+  store.delete('hfToken')
   store.set('settingsRevision', 1)
 }
 

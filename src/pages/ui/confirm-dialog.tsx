@@ -1,4 +1,4 @@
-import { FocusTrap, Group, Modal } from '@mantine/core'
+import { Group, Modal } from '@mantine/core'
 import type { ReactNode } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './page.module.css'
@@ -39,10 +39,9 @@ export function ConfirmDialog({
       id="confirm-dialog"
       title={title}
     >
-      {destructive && <FocusTrap.InitialFocus />}
       {body && <div className={classes.dialogBody}>{body}</div>}
       <Group justify="flex-end" gap={8} mt={24}>
-        <PhysicalButton onClick={onClose} disabled={busy}>
+        <PhysicalButton data-autofocus={destructive || undefined} onClick={onClose} disabled={busy}>
           {t('common.cancel')}
         </PhysicalButton>
         <PhysicalButton

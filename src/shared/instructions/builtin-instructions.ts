@@ -1,4 +1,4 @@
-import { textLanguageOf } from '../language/text-language.ts'
+import { languageName, textLanguageOf } from '../language/text-language.ts'
 import type { Translate } from '../texts/text-key.ts'
 import type { CustomInstruction } from './instruction-policy.ts'
 
@@ -78,8 +78,12 @@ const PROMPTS_IN_ENGLISH: Readonly<Record<string, string>> = {
     'Write this text anew in a formal business style, in its own language. Keep its meaning. Write only the new text.',
 }
 
-export function promptForText({ id, prompt }: CustomInstruction, text: string): string {
+/** `locale` is the program's language: code has none in which it could be explained. */
+export function promptForText({ id, prompt }: CustomInstruction, text: string, locale: string): string {
   const isUnchanged = prompt === getBuiltinInstructionDefaultPrompt(id)
+  if (id === 'builtin-explain-code' && isUnchanged && locale !== 'ko') {
+    return `Explain this code in ${languageName(locale)}. Say briefly what each part does.`
+  }
   return (isUnchanged && textLanguageOf(text) !== 'ko' && PROMPTS_IN_ENGLISH[id]) || prompt
 }
 

@@ -13,6 +13,11 @@ const COMMON_WORDS: Partial<Record<TextLanguage, RegExp>> = {
 }
 const TRADITIONAL = /[這個們來時會對說還沒發開關點請讓為與過後見嗎謝訂張幾]/
 
+/** As models are told it: "Korean" for "ko". */
+export function languageName(code: string): string {
+  return new Intl.DisplayNames(['en'], { type: 'language' }).of(code) ?? 'English'
+}
+
 /** The language that a text is written in; English where its letters don't tell. */
 export function textLanguageOf(text: string): TextLanguage {
   if (/\p{Script=Thai}/u.test(text)) return 'th'

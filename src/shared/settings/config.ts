@@ -35,7 +35,6 @@ export interface ConfigValues {
   sttModelId: string
   sttLanguage: string
   captionSttModelId: string | null
-  hfToken: string
   diarizationEnabled: boolean
   ttsSpeed: number
 
@@ -139,7 +138,6 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
   sttModelId: 'large-v3-turbo',
   sttLanguage: 'auto',
   captionSttModelId: null,
-  hfToken: '',
   diarizationEnabled: false,
   ttsSpeed: 1,
 
