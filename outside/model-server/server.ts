@@ -99,6 +99,7 @@ async function answer(exchange: Exchange): Promise<void> {
   const { path, body, headers, response, plan, models } = exchange
   const isSignedIn = /^Bearer \S/.test(headers.authorization ?? '')
   const question = questionOf(body)
+  if (plan.hang && ['/api/version', '/api/tags'].includes(path)) return
   switch (path) {
     case '/api/version':
       return sendJson(response, { version: '0.0.0-stand-in' })

@@ -216,6 +216,12 @@ test('notices that the server is gone, and stops with it', async () => {
   server = await startModelServer()
 })
 
+test('a server that is too busy to answer in time is still there', async () => {
+  for (const path of ['/api/version', '/api/tags']) server.planAlways(path, { hang: true })
+  await local.checkConnection()
+  expect(local.getStatus()).toMatchObject({ connectionState: 'connected' })
+})
+
 test('unloads the models that it had loaded, and no others', async () => {
   await local.generate('x', { model: 'a' })
   await local.generate('x', { model: 'b', keepAlive: 0 })

@@ -24,6 +24,8 @@ const START_CHECK_TIMEOUT_MS = 1500
 const AVAILABILITY_TIMEOUT_MS = 2000
 const MODEL_LIST_TIMEOUT_MS = 5000
 const POLL_INTERVAL_MS = 5000
+/** So often in a row a server that is there may be too busy to say so. */
+const MOST_LATE_ANSWERS = 6
 /** A server that was just started is looked for again after these. */
 const CHECKS_AFTER_START_MS = [1000, 3000]
 
@@ -54,6 +56,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
   protected readonly calls = new ModelCalls(() => this.#refreshState())
   #state: LocalLLMState = 'unavailable'
   #available = false
+  #lateAnswers = 0
   #serverVersion: string | null = null
   #disposed = false
   #pollInterval: NodeJS.Timeout | undefined
@@ -195,7 +198,10 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
     if (this.#disposed) return
     const { ok, version } = await askVersion(AVAILABILITY_TIMEOUT_MS)
     if (this.#disposed) return
-    const available = ok || (await ask('tags', AVAILABILITY_TIMEOUT_MS)).ok
+    const answer = ok ? { ok } : await ask('tags', AVAILABILITY_TIMEOUT_MS)
+    this.#lateAnswers = answer.isLate ? this.#lateAnswers + 1 : 0
+    const isBusy = this.#available && this.#lateAnswers > 0 && this.#lateAnswers <= MOST_LATE_ANSWERS
+    const available = answer.ok || isBusy
     if (this.#disposed) return
 
     const hasChanged = available !== this.#available
@@ -234,6 +240,8 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
 
 interface Answer {
   ok: boolean
+  /** Somebody listens there, and hasn't answered in time. */
+  isLate?: boolean
   body?: unknown
 }
 
@@ -241,8 +249,8 @@ async function ask(path: string, timeoutMs: number): Promise<Answer> {
   try {
     const response = await patientFetch(ollamaEndpoint(path), { signal: AbortSignal.timeout(timeoutMs) })
     return { ok: response.ok, body: await response.json().catch(() => undefined) }
-  } catch {
-    return { ok: false }
+  } catch (thrown) {
+    return { ok: false, isLate: (thrown as Error).name === 'TimeoutError' }
   }
 }
 
