@@ -21,7 +21,7 @@ import type {
   MeetingTaskProgress,
 } from '../../meetings/meetings.ts'
 import type { MeetingSummaryProgress, MeetingSummaryResult } from '../../meetings/summary.ts'
-import { bridged, request, toMainWindow, withoutPage } from '../channel.ts'
+import { request, toMainWindow, withoutPage } from '../channel.ts'
 
 interface OfMeeting {
   sessionId: string
