@@ -11,7 +11,7 @@ export interface AudioTestAnswer {
   hasAudio: boolean
 }
 
-interface TranscriptionSegment {
+export interface TranscriptionSegment {
   text: string
   /** Seconds from the start of the audio. */
   start: number

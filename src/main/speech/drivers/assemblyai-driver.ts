@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { BodyInit, Response } from 'undici'
 import { termsInHint } from '../../../shared/dictation/transcript-glossary.ts'
-import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { ErrorCode, type VyraError } from '../../../shared/errors.ts'
 import type { STTProviderConfig, STTTranscribeOptions } from '../../../shared/speech/types.ts'
 import { bufferToBody, pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
@@ -9,6 +9,7 @@ import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
+  failed,
   failureMessage,
   readReply,
   readSettings,
@@ -54,6 +55,7 @@ export class AssemblyAIDriver implements STTDriver {
           language: job.language_code,
           duration: job.audio_duration,
           parts: job.words,
+          isByWord: true,
           segment: ({ text, start, end, confidence }) => ({
             text,
             start: start / 1000,
@@ -76,7 +78,7 @@ async function uploadAudio(settings: DriverSettings, wav: Buffer<ArrayBuffer>): 
   const response = await upload(settings, wav)
   if (!response.ok) throw await refused(response, '업로드 실패')
   const { upload_url: audioUrl } = await readReply<{ upload_url: string }>(response)
-  if (!audioUrl) throw failed('AssemblyAI 업로드 URL 획득 실패')
+  if (!audioUrl) throw failed('AssemblyAI 업로드 URL 획득 실패').because('error.serverFailed')
   return audioUrl
 }
 
@@ -96,7 +98,7 @@ async function startJob(settings: DriverSettings, audioUrl: string, options: STT
   const response = await post(settings, '/transcript', 'application/json', JSON.stringify(job), JOB_TIMEOUT_MS)
   if (!response.ok) throw await refused(response, '전사 요청 실패')
   const { id, error } = await readReply<Job>(response)
-  if (!id) throw failed(`AssemblyAI 전사 실패: ${error || '응답에 작업 ID가 없습니다.'}`)
+  if (!id) throw jobFailed(error, '응답에 작업 ID가 없습니다.')
   return String(id)
 }
 
@@ -114,7 +116,7 @@ async function followJob({ baseUrl, apiKey }: DriverSettings, id: string): Promi
   }
   // So it answers when it is to find the language and nobody speaks.
   if (job.status === 'error' && /no spoken audio/i.test(String(job.error))) return { text: '' }
-  if (job.status !== 'completed') throw failed(`AssemblyAI 전사 실패: ${job.error || 'AssemblyAI 처리 타임아웃'}`)
+  if (job.status !== 'completed') throw jobFailed(job.error, 'AssemblyAI 처리 타임아웃')
   return job
 }
 
@@ -137,6 +139,8 @@ async function refused(response: Response, step: string): Promise<VyraError> {
   return refusal(ErrorCode.STTTranscriptionFailed, `AssemblyAI ${step} (${status}): ${words}`, status, words)
 }
 
-function failed(message: string): VyraError {
-  return new VyraError(ErrorCode.STTTranscriptionFailed, message).because('error.serverFailed')
+/** With the service's own words, where it has some. */
+function jobFailed(words: string | undefined, otherwise: string): VyraError {
+  const error = failed(`AssemblyAI 전사 실패: ${words || otherwise}`)
+  return words ? error.because('error.speechRefused', { reason: words }) : error.because('error.serverFailed')
 }

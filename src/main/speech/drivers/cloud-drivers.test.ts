@@ -131,6 +131,20 @@ test('google gets the recording inside its request, and its key can’t change t
   expect(generationConfig).toEqual({ temperature: 0 })
 })
 
+test('google writes nothing for silence, and what it breaks off is no transcript', async () => {
+  const driver = new GoogleDriver()
+  const content = { parts: [{ text: 'Half of a' }] }
+  answer(
+    { body: { candidates: [{ content: { role: 'model' }, finishReason: 'STOP' }] } },
+    { body: { candidates: [{ content, finishReason: 'RECITATION' }] } },
+  )
+  const hear = () => driver.transcribe(PCM, {}, config(driver))
+  await expect(hear()).rejects.toMatchObject({ code: ErrorCode.STTNoAudioData })
+  await expect(hear()).rejects.toMatchObject({
+    reason: { key: 'error.speechRefused', values: { reason: 'RECITATION' } },
+  })
+})
+
 const drivers = [new OpenAIDriver(), new GroqDriver(), new DeepgramDriver(), new AssemblyAIDriver(), new GoogleDriver()]
 
 test.each([...drivers, new CustomDriver()])('$id never tells the key, whatever fails', async (driver: STTDriver) => {

@@ -66,6 +66,7 @@ export class DeepgramDriver implements STTDriver {
           language: channel?.detected_language,
           duration: reply.metadata?.duration,
           parts: best?.words,
+          isByWord: true,
           segment: ({ word, start, end, confidence }) => ({
             text: word,
             start,

@@ -14,6 +14,7 @@ import { createProbeWav, PCM16_MONO_16K_BYTES_PER_SECOND, WAV_HEADER_BYTES } fro
 import { makeForm, patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
+import { joinToSentences } from './timed-sentences.ts'
 
 /** Turns one finished recording into text through one cloud provider. */
 export interface STTDriver {
@@ -66,7 +67,10 @@ export function wavForm(wav: Buffer<ArrayBuffer>, fileName: string): FormData {
 
 /** A provider's answer of any kind: what it holds is named by `Reply`, but promised by nobody. */
 export async function readReply<Reply extends object>(response: Response): Promise<Partial<Reply>> {
-  const reply: unknown = await response.json()
+  const reply: unknown = await response.json().catch((thrown: unknown) => {
+    // A page of some other server, or half an answer. Anything else is the way there.
+    throw thrown instanceof SyntaxError ? failed(thrown.message).because('error.serverFailed') : thrown
+  })
   return isRecord(reply) ? (reply as Partial<Reply>) : {}
 }
 
@@ -78,6 +82,8 @@ export interface ProviderAnswer<Part> {
   /** The timed pieces of the text; without `segment`, the whole text is one. */
   parts?: Part[]
   segment?(part: Part): TranscriptionResult['segments'][number]
+  /** The pieces are single words. */
+  isByWord?: boolean
   confidence?: number
 }
 
@@ -91,7 +97,7 @@ export function completeResult<Part>(
   request: { pcm: Uint8Array; options: STTTranscribeOptions; began: number },
 ): TranscriptionResult {
   const text = typeof answer.text === 'string' ? answer.text.trim() : null
-  if (text === null || (text === '' && 'error' in reply && reply.error)) throw new Error(refusalIn(reply))
+  if (text === null || (text === '' && 'error' in reply && reply.error)) throw refusalIn(reply)
   if (!text) throw new VyraError(ErrorCode.STTNoAudioData, '인식된 음성이 없습니다.')
   const { language, segment, confidence = 1 } = answer
   const duration =
@@ -99,21 +105,31 @@ export function completeResult<Part>(
       ? Number(answer.duration)
       : Math.round(request.pcm.length / PCM16_MONO_16K_BYTES_PER_SECOND)
   const parts = Array.isArray(answer.parts) ? answer.parts.filter(isRecord) : []
+  const timed = segment && (parts as Part[]).map(segment).filter((piece) => typeof piece.text === 'string')
   return {
     text,
-    segments: segment ? (parts as Part[]).map(segment) : [{ text, start: 0, end: duration, confidence }],
+    segments: timed
+      ? answer.isByWord
+        ? joinToSentences(text, timed)
+        : timed
+      : [{ text, start: 0, end: duration, confidence }],
     language: (typeof language === 'string' && language) || request.options.language || 'ko',
     duration,
     processingTime: Date.now() - request.began,
   }
 }
 
-/** The provider's own words for an answer that holds no text. */
-function refusalIn(reply: object): string {
+/** In the provider's own words, where an answer without text has some. */
+function refusalIn(reply: object): VyraError {
   const { error, promptFeedback } = reply as { error?: unknown; promptFeedback?: { blockReason?: unknown } }
   const words = [messageInsideError(reply), error, promptFeedback?.blockReason]
-  return words.find((text): text is string => typeof text === 'string' && text !== '') ?? '응답에 텍스트가 없습니다.'
+  const reason = words.find((text): text is string => typeof text === 'string' && text !== '')
+  return reason
+    ? failed(reason).because('error.speechRefused', { reason })
+    : failed('응답에 텍스트가 없습니다.').because('error.serverFailed')
 }
+
+export const failed = (message: string) => new VyraError(ErrorCode.STTTranscriptionFailed, message)
 
 /** What a refusal by its status means to the user. */
 export function reasonOfStatus(status: number): TextKey {

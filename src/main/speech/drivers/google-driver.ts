@@ -6,6 +6,7 @@ import {
   chosenLanguage,
   completeResult,
   type DriverSettings,
+  failed,
   failureMessage,
   messageInsideError,
   readModelList,
@@ -23,7 +24,7 @@ const SYSTEM_TEXT =
   'Do not add quotes, commentary, notes, or intros.'
 
 interface Reply {
-  candidates?: { content?: { parts?: { text?: string; thought?: boolean }[] } }[]
+  candidates?: { content?: { parts?: { text?: string; thought?: boolean }[] }; finishReason?: string }[]
 }
 
 export class GoogleDriver implements STTDriver {
@@ -78,10 +79,14 @@ export class GoogleDriver implements STTDriver {
 
 /** A long answer comes in pieces, and some models send their thoughts along. */
 function spokenText(reply: Partial<Reply>): string | undefined {
-  const parts = reply.candidates?.[0]?.content?.parts?.filter(
-    ({ text, thought }) => typeof text === 'string' && !thought,
-  )
-  return parts?.length ? parts.map(({ text }) => text).join('') : undefined
+  const { content, finishReason } = reply.candidates?.[0] ?? {}
+  // Text that was broken off, for its length or as somebody else's, would lose the words behind it.
+  if (finishReason && finishReason !== 'STOP') {
+    throw failed(`응답이 끝나지 않았습니다 (${finishReason})`).because('error.speechRefused', { reason: finishReason })
+  }
+  const parts = content?.parts?.filter(({ text, thought }) => typeof text === 'string' && !thought)
+  // Who hears nobody speak, writes nothing, and the answer has no part.
+  return parts?.length || finishReason ? (parts ?? []).map(({ text }) => text).join('') : undefined
 }
 
 function requestText(options: STTTranscribeOptions): string {
