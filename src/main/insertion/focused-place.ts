@@ -7,8 +7,8 @@ import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
  */
 export type FocusedPlace = 'field' | 'cell' | 'page' | 'nowhere' | 'unknown'
 
-/** The text may wait so long for it. */
-const PATIENCE_MS = 250
+/** The text may wait so long for it. In a spreadsheet that was just entered the focus has to be searched. */
+const PATIENCE_MS = 600
 const CONTROLS_WITHOUT_TEXT = /^(?:link|(?:push |toggle )?button|check box|radio button)$/
 const IS_IN_OWN_FIELD = `(({ activeElement: focused }) => focused !== null && !focused.readOnly && (focused.isContentEditable ||
   focused.matches('textarea, input:not([type=button], [type=checkbox], [type=radio], [type=range], [type=file])')))(document)`
