@@ -60,6 +60,14 @@ const FOR_TESTS = [
   { debian: ['openbox'], isThere: () => command('openbox') },
   { debian: ['xdotool'], isThere: () => command('xdotool') },
   { debian: ['dbus-daemon'], isThere: () => command('dbus-daemon') },
+  { debian: ['firefox-esr'], isThere: () => command('firefox-esr') },
+  { debian: ['featherpad'], isThere: () => command('featherpad') },
+  {
+    debian: ['libreoffice-writer', 'libreoffice-calc', 'libreoffice-gtk3'],
+    isThere: () =>
+      ['swriter', 'scalc'].every((name) => existsSync(`/usr/lib/libreoffice/program/${name}`)) &&
+      existsSync('/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'),
+  },
   { debian: ['mousepad'], isThere: () => command('mousepad') },
   { debian: ['xterm'], isThere: () => command('xterm') },
   { debian: ['poppler-utils'], isThere: () => command('pdftotext') },

@@ -14,7 +14,10 @@ export interface Typing {
 }
 
 /** The program in the background of a desktop whose fields it can read, as it is while somebody types elsewhere. */
-export async function startTyping(settings: Record<string, unknown> = {}): Promise<Typing> {
+export async function startTyping(
+  settings: Record<string, unknown> = {},
+  environment: Record<string, string> = {},
+): Promise<Typing> {
   const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-typing-'))
   await using started = new AsyncDisposableStack()
   started.defer(() => removeFolder(dataFolder))
@@ -24,7 +27,7 @@ export async function startTyping(settings: Record<string, unknown> = {}): Promi
     args: ['--autostart'],
     dataFolder,
     display,
-    environment: desktop.environment,
+    environment: { ...desktop.environment, ...environment },
     settings: { language: 'en', onboardingCompleted: true, ...settings },
   })
   started.defer(async () => void (await program.stop()))
