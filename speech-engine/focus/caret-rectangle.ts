@@ -20,11 +20,16 @@ const IN_WINDOW = 1
 const AS_TOLD: Positions = { relativeTo: ON_SCREEN, x: 0, y: 0 }
 const IN_PLACE: Positions = { relativeTo: IN_WINDOW, x: 0, y: 0 }
 
-/** Some programs forget the title bar when they tell where on the screen a text is. Within their window it is right. */
+/**
+ * LibreOffice forgets the title bar when it tells where on the screen a text is. Within its window, which is GTK's, it
+ * is right, as all programs with such windows are.
+ */
 export async function positionsIn(bus: AccessibilityBus, window: Accessible): Promise<Positions> {
+  const program = [window[0], '/org/a11y/atspi/accessible/root'] as const
+  const toolkit = await bus.property(program, 'Application.ToolkitName').catch(() => '')
+  if (toolkit !== 'gtk') return AS_TOLD
   const [outer, inner] = await Promise.all([rectangleOf(bus, window), rectangleOf(bus, window, IN_PLACE)])
-  // The title bar lies above the window itself.
-  if (!outer || !inner || inner.y >= 0) return AS_TOLD
+  if (!outer || !inner) return AS_TOLD
   return { relativeTo: IN_WINDOW, x: outer.x - inner.x, y: outer.y - inner.y }
 }
 
@@ -58,7 +63,11 @@ export async function caretRectangle(
   return { ...previous, x: field?.x ?? previous.x, y: previous.y + previous.height, width: 1 }
 }
 
+/** Kate tells none. */
+const USUAL_HEIGHT = 18
+
 /** Null for one that the program doesn't know: it then answers an empty one. */
 function rectangle([x = 0, y = 0, width = 0, height = 0]: number[], from: Positions): Rectangle | null {
-  return height > 0 ? { x: x + from.x, y: y + from.y, width, height } : null
+  if (height < 0 || (height === 0 && width <= 0)) return null
+  return { x: x + from.x, y: y + from.y, width, height: height || USUAL_HEIGHT }
 }
