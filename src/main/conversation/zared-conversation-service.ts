@@ -12,6 +12,7 @@ import type { RoleMessage } from '../../shared/language/types.ts'
 import { type AudioCaptureService, getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway, type RoutedLlmGateway } from '../language/llm-gateway.ts'
+import { withoutThinking } from '../language/thinking-aloud.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getSoundEffectService, type SoundName } from '../sounds/sound-effect-service.ts'
 import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
@@ -252,18 +253,20 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     )
     log.info(`Conversation LLM backend: ${backend}`)
     const messageId = randomUUID()
-    const cutter = new SentenceCutter()
     let accumulated = ''
     for await (const delta of generator) {
       if (signal.aborted) return []
       accumulated += delta
       safeSendToRenderer('zaredConversation:assistantDelta', { messageId, delta, accumulated })
-      cutter.add(delta)
     }
     if (signal.aborted) return []
+    // Its first answer tells that a model thinks aloud.
+    const content = withoutThinking(accumulated)
+    const cutter = new SentenceCutter()
+    for (const word of content.match(/\s*\S+/g) ?? []) cutter.add(word)
     cutter.finish()
-    this.#remember('assistant', accumulated, messageId)
-    safeSendToRenderer('zaredConversation:assistantMessage', { messageId, content: accumulated })
+    this.#remember('assistant', content, messageId)
+    safeSendToRenderer('zaredConversation:assistantMessage', { messageId, content })
     return cutter.sentences
   }
 

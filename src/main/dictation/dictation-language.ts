@@ -50,8 +50,17 @@ export const dictationLanguage: DictationLanguage = {
       `Processing with LLM (action: ${route.action}${targetLanguage ? `, targetLanguage: ${targetLanguage}` : ''})`,
     )
     // The settings may hold an action that has no prompt of its own; the gateway then refines.
-    return getLlmGateway().processText(input, route.action as LlmAction, targetLanguage, undefined, options)
+    const limit = this.isPolishing(route) && { timeoutMs: patienceFor(input) }
+    return getLlmGateway().processText(input, route.action as LlmAction, targetLanguage, undefined, {
+      ...options,
+      ...limit,
+    })
   },
+}
+
+/** After that the words are inserted as said: a text that comes minutes later helps nobody. */
+function patienceFor(text: string): number {
+  return 30_000 + text.length * 100
 }
 
 /** Tells the page that this text was not made in the cloud. */
@@ -66,7 +75,10 @@ function runInstructions(instructionIds: string | null, input: string, signal: A
   if (instructionIds && instructions.length === 0) {
     log.warn(`Custom instruction not found: ${instructionIds} — processing without an instruction`)
   }
-  if (isPolishing(instructions)) return getLlmGateway().processText(input, 'refine', undefined, undefined, options)
+  if (isPolishing(instructions)) {
+    const timeoutMs = patienceFor(input)
+    return getLlmGateway().processText(input, 'refine', undefined, undefined, { ...options, timeoutMs })
+  }
   log.info(`Using ${instructions.length} custom instruction(s)`)
   const prompt = composeInstructionPipelinePrompt(
     instructions.map((instruction) => ({

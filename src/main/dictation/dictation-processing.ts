@@ -135,9 +135,7 @@ async function runModel(
       route.kind === 'chain'
         ? wrapError(thrown, ErrorCode.ChainExecutionFailed, 'Chain execution failed')
         : wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
-    // After a long wait, nobody expects the words any more where the caret is now.
-    const isWaitedFor = isPolishing && error.code !== ErrorCode.LLMProcessingTimeout
-    if (!isWaitedFor && error.code !== ErrorCode.LLMServerUnreachable) throw error
+    if (!isPolishing && error.code !== ErrorCode.LLMServerUnreachable) throw error
     task.onModelUnavailable(error)
     return words
   }

@@ -7,6 +7,7 @@ import { ModelCalls, resolveTimeoutMs } from './model-calls.ts'
 import { postToOnlineServer } from './online-server.ts'
 import { resolveSystemPrompt } from './prompts.ts'
 import { redactPII, redactPIIMessages, rehydrateText } from './redaction.ts'
+import { withoutThinking } from './thinking-aloud.ts'
 import type { ChatStream, LlmGenerateOptions, TextCallOptions } from './types.ts'
 
 const FALLBACK_MODEL = 'vyra-gpt4o-mini'
@@ -40,7 +41,7 @@ class OnlineLLMService extends EventEmitter {
       maxTokens: MAX_TOKENS,
     }
     const reply = await this.#request('/api/llm/generate', body, options)
-    return rehydrateText(reply.trim(), tokens)
+    return rehydrateText(withoutThinking(reply), tokens)
   }
 
   /** The server answers in one piece. */
@@ -52,7 +53,7 @@ class OnlineLLMService extends EventEmitter {
       model: options.model || configGet('llmModelId') || FALLBACK_MODEL,
       temperature: options.temperature ?? TEMPERATURE,
     }
-    const reply = rehydrateText(await this.#request('/api/llm/chat', body, options), redacted.tokens)
+    const reply = rehydrateText(withoutThinking(await this.#request('/api/llm/chat', body, options)), redacted.tokens)
     yield reply
     return reply
   }

@@ -4,6 +4,7 @@ import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
+import { withoutThinking } from '../language/thinking-aloud.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { findMeeting } from './meeting-records.ts'
@@ -53,6 +54,8 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
       safeSendToRenderer('meetingChat:delta', { sessionId, token })
     }
     if (chat.signal.aborted) return
+    // Its first answer tells that a model thinks aloud.
+    content = withoutThinking(content)
     const turns = [...getMeetingChatHistory(sessionId), asked, { role: 'assistant' as const, content }]
     histories.set(sessionId, turns.slice(-HISTORY_LENGTH))
     safeSendToRenderer('meetingChat:message', { sessionId, role: 'assistant', content, timestamp: Date.now() })
