@@ -1,4 +1,4 @@
-import { editDistance } from '../hangul/words.ts'
+import { editDistance, spellingDistance } from '../hangul/words.ts'
 import { textLanguageOf } from '../language/text-language.ts'
 import { isNumberWord } from './spoken-numbers.ts'
 
@@ -128,7 +128,7 @@ function resembles(word: string, other: string): boolean {
 
 /** What Korean sentences get when they are written better, beside the words said. */
 const KOREAN_GRAMMAR =
-  /^(?:않|못|사용|필요|불필요|때문|하지만|그리고|그런데|그래서|따라서|그러나|경우|정도|관련|예정|참석|진행|확인|말씀|부탁|합니다|입니다|됩니다|있습니다|없습니다|것|수)/
+  /^(?:않|못|했|하였|해야|됐|되었|사용|필요|불필요|때문|하지만|그리고|그런데|그래서|따라서|그러나|경우|정도|관련|예정|참석|진행|확인|말씀|부탁|합니다|입니다|됩니다|있습니다|없습니다|것|수)/
 
 /** The last syllables of sentences. */
 const KOREAN_ENDS = '다요죠어아여지네까니자래해고군봐줘와라냐게걸음함됨임데서면며든나야대돼마소오까'
@@ -136,11 +136,11 @@ const KOREAN_ENDS = '다요죠어아여지네까니자래해고군봐줘와라�
 function hasForeignKorean(said: string, text: string): boolean {
   const words = (of: string) => of.match(/[가-힣]{3,}/g) ?? []
   const plain = said.replace(/\s/g, '')
-  const beginnings = new Set(said.match(/(?<![가-힣])[가-힣]/g))
+  const saidWords = new Set(said.match(/[가-힣]{2,}/g))
   const isKnown = (word: string) =>
-    beginnings.has(word.charAt(0)) ||
     KOREAN_GRAMMAR.test(word) ||
-    [0, 1].some((at) => plain.includes(word.slice(at, at + 2)))
+    [0, 1].some((at) => plain.includes(word.slice(at, at + 2))) ||
+    [...saidWords].some((other) => spellingDistance(word, other) <= word.length * 1.2)
   const [end = ''] = /[가-힣](?=[^\p{L}]*$)/u.exec(text) ?? []
   // A sentence that breaks off, as in "받았" and "확인해 보시고 연락".
   const isCutOff = end !== '' && !KOREAN_ENDS.includes(end) && !new RegExp(`${end}[^\\p{L}]*$`, 'u').test(said)
