@@ -10,14 +10,16 @@ import { SyncEngine } from '../src/main/cloud/sync-engine.ts'
 import { createSupabaseSyncRemote } from '../src/main/cloud/sync-remote.ts'
 import { countRunsOverBadLine } from '../src/main/cloud/testing/bad-line.ts'
 import { tryManyCopies } from '../src/main/cloud/testing/many-copies.ts'
+import { recordBesideRestarts } from '../src/main/cloud/testing/meetings-beside.ts'
 import { closeCurrent, getDatabase, openForUser } from '../src/main/data/database.ts'
 import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
 import { report } from './support/figures.ts'
 
 const RECORDS = 10_000
 const HEARTBEATS_AN_HOUR = 12
-const TRIALS = Number(process.env.CLOUD_TRIALS) || 5
+const TRIALS = Number(process.env.CLOUD_TRIALS ?? 5)
 const STEPS = 120
+const MEETINGS = Math.min(TRIALS, 20)
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
 app.setPath('userData', folder)
@@ -41,6 +43,14 @@ try {
     for (let record = 0; record < RECORDS; record++) insert.run(randomUUID())
   })()
   report(`first reconcile and upload of ${RECORDS} records`, [await measure(() => engine.runFullSync())])
+  closeCurrent()
+  app.setPath('userData', join(folder, 'next'))
+  openForUser(user.id)
+  const next = new SyncEngine({ remote: createSupabaseSyncRemote(client), userId: user.id })
+  report(`download of ${RECORDS} records on the next computer`, [await measure(() => next.runFullSync())])
+  closeCurrent()
+  app.setPath('userData', folder)
+  openForUser(user.id)
   await engine.runFullSync()
   backend.requests.length = 0
   await engine.runFullSync()
@@ -58,6 +68,12 @@ try {
 
 const { up, down } = await countRunsOverBadLine({ records: RECORDS, cutEvery: 15 })
 console.log(`${RECORDS} records with every 15th request cut: sent after ${up} run(s), received after ${down}`)
+
+if (MEETINGS > 0) {
+  const losses = await recordBesideRestarts({ seed: Date.now() % 1_000_000, meetings: MEETINGS })
+  console.log(`${MEETINGS} meetings beside a copy that restarts: ${losses.length === 0 ? 'nothing lost' : losses}`)
+  if (losses.length > 0) process.exitCode = 1
+}
 
 for (let trial = 0; trial < TRIALS; trial++) {
   const seed = Date.now() % 1_000_000

@@ -88,8 +88,9 @@ function run(transaction: Transaction, name: string, request: TableRequest): Pro
     return asJson(transaction, `update ${table} set ${set('given')} from ${given} ${where} ${returning}`)
   }
   const target = (parameters.get('on_conflict') ?? 'id').split(',').map(identifier).join(', ')
-  const merges = request.headers.get('prefer')?.includes('resolution=merge-duplicates')
-  const onConflict = merges ? `on conflict (${target}) do update set ${set('excluded')}` : ''
+  const resolution = /resolution=(\w+)/.exec(request.headers.get('prefer') ?? '')?.[1]
+  const answers = { merge: `do update set ${set('excluded')}`, ignore: 'do nothing' }
+  const onConflict = resolution ? `on conflict (${target}) ${answers[resolution as keyof typeof answers]}` : ''
   const insert = `insert into ${table} (${columns.join(', ')}) select ${columns.join(', ')} from ${given}`
   return asJson(transaction, `${insert} ${onConflict} ${returning}`)
 }

@@ -1,7 +1,7 @@
 import { getBuiltinInstructionDefaultPrompt } from '../../shared/instructions/builtin-instructions.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
-import { outcomeOf } from './adapters/upload.ts'
+import { outcomeOf } from './adapters/send-rows.ts'
 import type { PushOutcome, SyncContext } from './sync-types.ts'
 
 /** The presets that the phone has too, by their names there. */

@@ -1,6 +1,7 @@
 import { and, asc, count, eq, gt, gte, lt, lte, or, sql } from 'drizzle-orm'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
-import { type AccountDatabase, getDatabase } from '../data/database.ts'
+import { getDatabase } from '../data/database.ts'
+import { prepared } from '../data/prepared.ts'
 import { syncOutbox } from '../data/tables.ts'
 import type { SyncRemoteError } from './sync-errors.ts'
 
@@ -28,18 +29,13 @@ const ERROR_LENGTH = 500
  * a title that is ready after the user deleted its entry must not keep the entry on the server.
  */
 export function enqueueChange(entity: SyncEntity, rowId: string, op: ChangeOp, now = Date.now()): void {
-  const database = getDatabase()
-  const statement = enqueueing.get(database) ?? prepareEnqueueing(database)
-  enqueueing.set(database, statement)
-  statement.run({ entity, rowId, op, now })
+  enqueueing().run({ entity, rowId, op, now })
 }
 
-/** Built once, because clearing years of records queues them all in one go. */
-const enqueueing = new WeakMap<AccountDatabase, ReturnType<typeof prepareEnqueueing>>()
+const { placeholder } = sql
 
-function prepareEnqueueing(database: AccountDatabase) {
-  const { placeholder } = sql
-  return database
+const enqueueing = prepared((database) =>
+  database
     .insert(syncOutbox)
     .values({
       entity: placeholder('entity'),
@@ -58,8 +54,8 @@ function prepareEnqueueing(database: AccountDatabase) {
         lastError: null,
       },
     })
-    .prepare()
-}
+    .prepare(),
+)
 
 /** An entry that seems to wait longer than any does was put off before the clock was set back. */
 export function listDueEntries(now = Date.now(), only?: SyncEntity): OutboxEntry[] {
@@ -106,8 +102,16 @@ export function dropEntry(entity: SyncEntity, rowId: string): void {
 }
 
 export function pendingOp(entity: SyncEntity, rowId: string): ChangeOp | null {
-  return getDatabase().select({ op: syncOutbox.op }).from(syncOutbox).where(isRow(entity, rowId)).get()?.op ?? null
+  return lookingUp().get({ entity, rowId })?.op ?? null
 }
+
+const lookingUp = prepared((database) =>
+  database
+    .select({ op: syncOutbox.op })
+    .from(syncOutbox)
+    .where(and(eq(syncOutbox.entity, placeholder('entity')), eq(syncOutbox.rowId, placeholder('rowId'))))
+    .prepare(),
+)
 
 /** Of every waiting row, parked ones included. */
 export function pendingOps(entity: SyncEntity): Map<string, ChangeOp> {

@@ -4,7 +4,9 @@ import { causeOf } from '../../shared/errors.ts'
 import { isUnwritable } from '../data/damage.ts'
 import { setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
+import { meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
+import { readingName } from './agreements.ts'
 import { applyRemoteBuiltins, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
 import { MIN_UUID } from './cursor.ts'
 import { deferRow, forgetDeferred, loadDeferred } from './deferred-rows.ts'
@@ -16,7 +18,6 @@ import { applyRemoteSettings, areSettingsWaiting, fetchRemoteSettings } from './
 import { passAbort, toSyncRemoteError } from './sync-errors.ts'
 import { LAST_PULL_AT, markChanged, ROWS_AT_ONCE, type SyncRun } from './sync-run.ts'
 import type { ApplyAnswer, TableAdapter } from './sync-types.ts'
-import { readingName, takeColumns, unreadColumns } from './table-form.ts'
 import { readNews } from './table-reading.ts'
 import { pullTombstones } from './tombstones.ts'
 
@@ -87,13 +88,13 @@ export async function pullChanges(run: SyncRun): Promise<void> {
 }
 
 export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
-  const { entity, pull } = adapter
-  const unread = unreadColumns(adapter)
+  const { entity, filters, rows } = adapter
+  meetFields(rows)
   await retryDeferred(run, adapter)
   const pages = readNews(run, {
-    ...pull,
-    name: readingName(adapter),
+    name: readingName(entity),
     table: entity,
+    filters,
     cursorColumn: 'updated_at',
     lowestId: MIN_UUID,
     limit: PULL_PAGE_SIZE,
@@ -107,7 +108,6 @@ export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<v
       if (seen % ROWS_AT_ONCE === 0) await setImmediate()
       const { id } = row
       if (typeof id !== 'string') continue
-      if (unread.length > 0 && pendingOp(entity, id) === 'upsert') await takeColumns(adapter, row, unread, run.context)
       const answer = await applyOne(run, adapter, row, id)
       if (answer === 'deferred') deferRow(entity, id, deferred.get(id))
       else if (deferred.has(id)) forgetDeferred(entity, id)
@@ -118,11 +118,11 @@ export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<v
   }
 }
 
-/** A local change that still waits wins: it is pushed later. */
+/** What is deleted here stays so. */
 async function applyOne(run: SyncRun, adapter: TableAdapter, row: RemoteRow, id: string): Promise<ApplyAnswer> {
   run.checkpoint()
   const { entity } = adapter
-  if (pendingOp(entity, id)) return false
+  if (pendingOp(entity, id) === 'delete') return false
   try {
     const answer = await adapter.applyRemote(row, run.context)
     if (answer === true) {
@@ -141,7 +141,7 @@ async function applyOne(run: SyncRun, adapter: TableAdapter, row: RemoteRow, id:
 
 /** Rows whose parent or parts were missing are asked for again by id, and given up in the end. */
 async function retryDeferred(run: SyncRun, adapter: TableAdapter): Promise<void> {
-  const { entity, pull } = adapter
+  const { entity, filters = [] } = adapter
   const { remote, userId } = run.context
   for (const [id, retries] of [...loadDeferred(entity)].slice(0, DEFERRED_RETRY_BATCH)) {
     const failAgain = (reason: string) => {
@@ -149,14 +149,13 @@ async function retryDeferred(run: SyncRun, adapter: TableAdapter): Promise<void>
       forgetDeferred(entity, id)
       log.info(`Giving up on deferred ${entity}/${id} after ${retries + 1} attempt(s): ${reason}`)
     }
-    if (pendingOp(entity, id)) {
+    if (pendingOp(entity, id) === 'delete') {
       forgetDeferred(entity, id)
       continue
     }
     let rows: RemoteRow[]
     try {
-      const filters = [{ column: 'id', op: 'eq' as const, value: id }, ...(pull.filters ?? [])]
-      rows = await remote.selectWhere(entity, userId, filters, pull.columns)
+      rows = await remote.selectWhere(entity, userId, [{ column: 'id', op: 'eq', value: id }, ...filters])
     } catch (thrown) {
       run.checkpoint()
       failAgain(causeOf(thrown))

@@ -2,15 +2,13 @@ import { isSyncEntity, type SyncEntity } from '../../shared/cloud/cloud-account.
 import { causeOf } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { getLogger } from '../system/logger.ts'
-import { adapterFor } from './adapters/table-adapters.ts'
+import { forgetAgreement } from './agreements.ts'
 import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry } from './outbox.ts'
-import { pullEntity } from './pull.ts'
 import { SETTINGS_ROW_ID, settingsNeedResyncAfterInstructionPush } from './settings-sync.ts'
 import { passAbort } from './sync-errors.ts'
 import { deleteOrder, type Push, upsertOrder } from './sync-registry.ts'
 import type { SyncRun } from './sync-run.ts'
 import type { PushOutcome } from './sync-types.ts'
-import { unreadColumns } from './table-form.ts'
 import { pullTombstones } from './tombstones.ts'
 
 const log = getLogger('SyncEngine')
@@ -29,7 +27,6 @@ export async function pushChanges(run: SyncRun, deletionsRead?: boolean): Promis
   const deletes = byEntity(due, 'delete')
 
   for (const { entity, push } of upsertOrder()) {
-    if (upserts.has(entity) && !(await hasReadAllColumns(run, entity))) continue
     const outcomes = await sendInPortions(run, entity, push, upserts.get(entity))
     if (!outcomes) return
     if (entity === 'custom_instructions' && !upserts.has('user_settings')) resyncSettingsIfDeferred(run, outcomes)
@@ -52,21 +49,6 @@ export async function pullTombstonesBeforePush(run: SyncRun): Promise<boolean> {
     passAbort(thrown)
     run.result.errors.push(`tombstones: ${causeOf(thrown)}`)
     log.warn(`Pull tombstones before push failed; holding upserts until the next flush: ${causeOf(thrown)}`)
-    return false
-  }
-}
-
-/** Answers false where they can't be read for now: the rows wait. */
-async function hasReadAllColumns(run: SyncRun, entity: SyncEntity): Promise<boolean> {
-  const adapter = adapterFor(entity)
-  if (!adapter || unreadColumns(adapter).length === 0) return true
-  try {
-    await pullEntity(run, adapter)
-    return true
-  } catch (thrown) {
-    passAbort(thrown)
-    run.result.errors.push(`${entity}: ${causeOf(thrown)}`)
-    log.warn(`New columns of ${entity} can't be read yet; its changes wait: ${causeOf(thrown)}`)
     return false
   }
 }
@@ -110,6 +92,7 @@ function settle(run: SyncRun, entity: SyncEntity, entries: readonly OutboxEntry[
     if (error === undefined) continue
     if (error === null) {
       completeEntry(entry)
+      if (entry.op === 'delete') forgetAgreement(entity, entry.rowId)
       run.result.pushed++
       continue
     }

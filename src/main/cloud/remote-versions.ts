@@ -6,14 +6,14 @@ import type { TableAdapter } from './sync-types.ts'
 const PAGE_SIZE = 1000
 
 /** The id and the time of every row that the server has of this table. */
-export async function* readRemoteVersions(run: SyncRun, { entity, pull }: TableAdapter): AsyncGenerator<RemoteRow> {
+export async function* readRemoteVersions(run: SyncRun, { entity, filters }: TableAdapter): AsyncGenerator<RemoteRow> {
   const pages = readPages(run.context.remote, {
     table: entity,
     userId: run.context.userId,
     cursorColumn: 'updated_at',
     limit: PAGE_SIZE,
     columns: 'id,updated_at',
-    filters: pull.filters,
+    filters,
   })
   for await (const page of pages) {
     run.checkpoint()

@@ -18,6 +18,14 @@ export function registerCloudSyncHandlers(): void {
     failure,
   )
   handle(
+    'cloudSync:handleCallback',
+    async ({ code }) => {
+      await service.handleAuthCallback(code)
+      return service.getState()
+    },
+    failure,
+  )
+  handle(
     'cloudSync:signOut',
     async () => {
       await service.signOut()

@@ -14,6 +14,7 @@ const REPEATABLE: readonly (keyof SyncRemote)[] = [
   'selectWhere',
   'selectChildren',
   'upsert',
+  'insertMissing',
   'updateMatching',
   'deleteChildren',
   'deleteChildrenFrom',

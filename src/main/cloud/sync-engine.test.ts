@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { eq } from 'drizzle-orm'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { getDatabase, openForUser } from '../data/database.ts'
-import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
+import { expect, test, vi } from 'vitest'
+import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { closeCurrent, getDatabase, openForUser } from '../data/database.ts'
+import { getSyncState } from '../data/sync-state.ts'
 import { dictionary, history, meetingMemos, meetingSessions, ragChunks, ragDocuments } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
@@ -11,9 +12,10 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
-import { historyAdapter, historyToRemote } from './adapters/history-adapter.ts'
 import { readRows } from './adapters/local-rows.ts'
+import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
+import { takeOverEarlierRows } from './earlier-versions.ts'
 import { enqueueChange, outboxCounts } from './outbox.ts'
 import { syncedAccountPerTest } from './testing/synced-account.ts'
 
@@ -109,41 +111,104 @@ test('one word is one term, whoever added it and whatever happened to it', async
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 
-test.each(['all rows', 'the first rows'])(
-  'a column past which an earlier version read %s is read before anything is sent in it',
-  async (rowsRead) => {
-    const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
-    await account.engine.runFullSync()
-    await elsewhere("update history set summary_text = 'from another device'")
-    await account.engine.pull()
-    // As that version left it: it knew no summaries.
-    getDatabase().update(history).set({ summaryText: null }).run()
-    if (rowsRead === 'the first rows') {
-      setSyncState('place:history', getSyncState('cursor:history') ?? '')
-      deleteSyncState('cursor:history')
-    }
-    onTestFinished(() => void delete historyAdapter.growth)
-    historyAdapter.growth = {
-      columns: [['summary_text']],
-      toRemote: (id, userId) => historyToRemote(readRows(history, [id])[0] as never, userId),
-    }
-    getHistoryService().update({ id: edited, originalText: 'edited since' })
-    account.backend.fault = ({ method, path }) =>
-      method === 'GET' && path.endsWith('/history') ? { status: 500 } : undefined
-    expect((await account.engine.flush()).pushed).toBe(0)
-    account.backend.fault = undefined
-    account.clockOffset = DAY
-    await account.engine.flush()
-    const rows = [
-      { original_text: 'edited since', summary_text: 'from another device' },
-      { original_text: 'untouched', summary_text: 'from another device' },
-    ]
-    expect(await elsewhere('select original_text, summary_text from history order by 1')).toEqual(rows)
-    expect(readRows(history, [edited, untouched]).map(({ summaryText }) => summaryText)).toEqual(
-      rows.map(({ summary_text: text }) => text),
-    )
-  },
-)
+test('of a record that two devices change, each keeps what the other left alone', async () => {
+  const id = addEntry('as it was heard')
+  await account.engine.runFullSync()
+  const entry = () => elsewhere('select original_text, title, is_favorite from history')
+  await elsewhere("update history set original_text = 'corrected', title = 'of the phone'")
+  getHistoryService().setFavorite(id, true)
+  getHistoryService().update({ id, title: 'of this computer' })
+  await account.engine.flush()
+  const both = { original_text: 'corrected', title: 'of this computer', is_favorite: true }
+  expect(await entry()).toEqual([both])
+  await account.engine.pull()
+  expect(readRows(history, [id])).toMatchObject([{ originalText: 'corrected', isFavorite: true }])
+
+  // What was read of it while the own change waited doesn't go back with it either.
+  getHistoryService().setFavorite(id, false)
+  await elsewhere("update history set original_text = 'corrected again'")
+  await account.engine.pull()
+  await elsewhere("update history set original_text = 'and again'")
+  await account.engine.flush()
+  expect(await entry()).toEqual([{ ...both, original_text: 'and again', is_favorite: false }])
+})
+
+test('a change whose answer was lost is neither forgotten when it is taken back, nor sent over what came after', async () => {
+  const cutAnswers = () => {
+    account.backend.fault = ({ method }) => (method === 'GET' ? undefined : { cut: 'after' })
+  }
+  const id = addEntry('new')
+  cutAnswers()
+  await account.engine.flush()
+  account.backend.fault = undefined
+  account.clockOffset += DAY
+  await elsewhere("update history set original_text = 'corrected'")
+  getHistoryService().update({ id, title: 'first' })
+  await account.engine.flush()
+  expect(await elsewhere('select original_text, title from history')).toEqual([
+    { original_text: 'corrected', title: 'first' },
+  ])
+
+  getHistoryService().update({ id, title: 'second' })
+  cutAnswers()
+  await account.engine.flush()
+  account.backend.fault = undefined
+  account.clockOffset += DAY
+  getHistoryService().update({ id, title: 'first' })
+  await account.engine.runFullSync()
+  expect(await elsewhere('select title from history')).toEqual([{ title: 'first' }])
+})
+
+test.each([
+  [
+    'a version that sent whole rows',
+    `DELETE FROM sync_agreements; DELETE FROM sync_state WHERE key = 'columns:history';
+      UPDATE sync_state SET key = 'cursor:history' WHERE key = 'cursor:rows:history'`,
+  ],
+  [
+    'a version that knew fewer columns',
+    `UPDATE sync_agreements SET marks = substr(marks, 1, length(marks) - 12) WHERE entity = 'history';
+      UPDATE sync_state SET value = replace(value, ',"is_favorite","created_at"', '') WHERE key = 'columns:history'`,
+  ],
+])('what %s left is neither sent over nor left unread', async (_, leave) => {
+  const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
+  await account.engine.runFullSync()
+  await elsewhere('update history set is_favorite = true')
+  await account.engine.pull()
+  getDatabase().$client.exec(`UPDATE history SET is_favorite = 0; ${leave}`)
+  closeCurrent()
+  openForUser(account.userId)
+  await takeOverEarlierRows()
+  await elsewhere("update history set original_text = 'corrected' where original_text = 'edited'")
+  getHistoryService().update({ id: edited, title: 'named since' })
+  await account.engine.flush()
+  expect(await elsewhere('select original_text, title, is_favorite from history order by 1')).toEqual([
+    { original_text: 'corrected', title: 'named since', is_favorite: true },
+    { original_text: 'untouched', title: null, is_favorite: true },
+  ])
+  await account.engine.pull()
+  expect(readRows(history, [edited, untouched]).map(({ isFavorite }) => isFavorite)).toEqual([true, true])
+})
+
+/** What the server has for itself or for other programs. */
+const NOT_READ: Partial<Record<SyncEntity, string[]>> = {
+  custom_instructions: ['builtin_key'],
+  user_templates: ['is_builtin'],
+  knowledge_documents: ['title', 'indexed', 'indexed_at'],
+}
+
+test.each(TABLE_ADAPTERS)('every column that the server has of $entity is read and sent', async ({ entity, rows }) => {
+  const columns = await elsewhere<{ name: string }>(
+    `select column_name::text as name from information_schema.columns where table_schema = 'public' and table_name = '${entity}'`,
+  )
+  const known = [...rows.fields.map(([, { name }]) => name), ...(NOT_READ[entity] ?? [])]
+  expect(known.sort()).toEqual(
+    columns
+      .map(({ name }) => name)
+      .filter((name) => !['id', 'user_id', 'updated_at'].includes(name))
+      .sort(),
+  )
+})
 
 test('a memo waits for its meeting on both ways, and holds no other up', async () => {
   const memo = (sessionId: string, content: string) => {
@@ -353,7 +418,7 @@ test('a reading that broke after the last record counts as read, and doesn’t b
   await account.engine.pull()
   account.backend.fault = undefined
   await account.engine.pull()
-  expect(getSyncState('cursor:history')).toContain('"ts"')
+  expect(getSyncState('cursor:rows:history')).toContain('"ts"')
 })
 
 test('the first of many records are there to see before the last have arrived', async () => {

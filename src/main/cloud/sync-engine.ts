@@ -3,6 +3,7 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { getCurrentUserId } from '../data/database.ts'
 import { getSyncState } from '../data/sync-state.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
+import { takeOverEarlierRows } from './earlier-versions.ts'
 import { backfillIfNeeded, isReconciled } from './first-reconcile.ts'
 import { outboxCounts, releaseParkedEntries } from './outbox.ts'
 import { pullChanges } from './pull.ts'
@@ -99,6 +100,8 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
   #enqueue(work: (run: SyncRun) => Promise<void>): Promise<SyncRunResult> {
     const running = this.#queue.then(async () => {
       const run = this.#begin()
+      run.checkpoint()
+      await takeOverEarlierRows()
       run.checkpoint()
       await work(run)
       return run.result

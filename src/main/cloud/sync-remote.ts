@@ -33,6 +33,16 @@ export function createSupabaseSyncRemote(client: SupabaseClient): SyncRemote {
     async insert(table, rows) {
       if (rows.length > 0) await answerOf(client.from(table).insert([...rows]))
     },
+    async insertMissing(table, rows) {
+      const options = { onConflict: 'id', ignoreDuplicates: true }
+      const added = await answerOf(
+        client
+          .from(table)
+          .upsert([...rows], options)
+          .select('id'),
+      )
+      return rowsOf(added).map(({ id }) => String(id))
+    },
     async updateMatching(table, userId, match, patch) {
       let query = client.from(table).update(patch).eq('user_id', userId)
       for (const [column, value] of Object.entries(match)) query = query.eq(column, value)

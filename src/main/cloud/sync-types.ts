@@ -1,4 +1,5 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import type { SyncedRows } from './adapters/synced-rows.ts'
 import type { RemoteFilter, RemoteRow, SyncRemote } from './remote-port.ts'
 import type { SyncRemoteError } from './sync-errors.ts'
 
@@ -44,8 +45,9 @@ export interface LocalVersion {
 /** Translates one kind between its local rows and the remote table of the same name. */
 export interface TableAdapter {
   entity: SyncEntity
-  pull: { columns?: string; filters?: readonly RemoteFilter[] }
-  growth?: TableGrowth
+  /** Which of the account's rows belong to it. */
+  filters?: readonly RemoteFilter[]
+  rows: SyncedRows
   listLocalVersions(): LocalVersion[]
   hasLocal(id: string): boolean
   /** Whether the row is still being made here, so that no other device can delete it. */
@@ -56,14 +58,6 @@ export interface TableAdapter {
   /** False for a row that this device can't use, "deferred" for one whose parent or parts are still missing. */
   applyRemote(row: RemoteRow, context: SyncContext): ApplyAnswer | Promise<ApplyAnswer>
   deleteLocal(id: string): boolean
-}
-
-/** For a table that has more columns than in the program's first version. */
-export interface TableGrowth {
-  /** One list for each time that it grew. Only ever add another. */
-  columns: readonly (readonly string[])[]
-  /** The local row as it is sent. */
-  toRemote(id: string, userId: string): RemoteRow | null
 }
 
 export type ApplyAnswer = boolean | 'deferred'

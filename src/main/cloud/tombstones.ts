@@ -6,6 +6,7 @@ import { emptyWriteAheadLog } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
+import { doubtExistence, forgetAgreement } from './agreements.ts'
 import { MIN_SERIAL, MIN_UUID, parseCursor, readPages, remoteTimeAfter } from './cursor.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
@@ -84,6 +85,7 @@ async function applyTombstones(
     }
     if (adapter.isInProgress?.(id)) {
       // Or its end would have no row to be saved in.
+      doubtExistence(entity, id)
       await adapter.push(run.context, [id])
       run.checkpoint()
       continue
@@ -100,6 +102,7 @@ async function applyTombstones(
 function removeLocally(run: SyncRun, { entity, deleteLocal }: TableAdapter, id: string, reason: string): void {
   try {
     if (!deleteLocal(id)) return
+    forgetAgreement(entity, id)
     run.result.deleted++
     markChanged(run, entity)
   } catch (thrown) {
@@ -130,7 +133,7 @@ async function findRestoredRows(
     after: { ts: earliest, id: MIN_UUID },
     limit: PAGE_SIZE,
     columns: 'id,updated_at',
-    filters: adapter.pull.filters,
+    filters: adapter.filters,
   })
   for await (const page of pages) {
     run.checkpoint()

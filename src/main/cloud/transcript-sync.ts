@@ -1,17 +1,34 @@
 import { parseTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
 import type { meetingSessions } from '../data/tables.ts'
+import { str } from './adapters/values.ts'
 import type { RemoteRow } from './remote-port.ts'
 import type { SyncContext } from './sync-types.ts'
 
 const SEGMENT_BATCH = 500
 
-type Meeting = typeof meetingSessions.$inferSelect
+type Texts = Pick<typeof meetingSessions.$inferSelect, 'id' | 'rawTranscript' | 'editedTranscript'>
+
+/** After a change of one of a meeting's texts: the other, or this one again, may have been changed elsewhere meanwhile. */
+export async function mirrorChangedTranscript(context: SyncContext, meeting: Texts): Promise<void> {
+  const { id } = meeting
+  for (let mirrored = meeting; ; ) {
+    await mirrorTranscript(context, mirrored)
+    const onlyIt = [{ column: 'id', op: 'eq', value: id }] as const
+    const columns = 'raw_transcript,edited_transcript'
+    const [row] = await context.remote.selectWhere('meetings', context.userId, onlyIt, columns)
+    const current = { id, rawTranscript: str(row?.raw_transcript), editedTranscript: str(row?.edited_transcript) }
+    const isSame =
+      current.rawTranscript === mirrored.rawTranscript && current.editedTranscript === mirrored.editedTranscript
+    if (!row || isSame) return
+    mirrored = current
+  }
+}
 
 /**
  * Mirrors a meeting's transcript line by line for devices that show it. What is left over of a longer one goes
  * last, so that nobody sees the transcript empty in between.
  */
-export async function pushMeetingSegments({ remote }: SyncContext, meeting: Meeting): Promise<void> {
+export async function mirrorTranscript({ remote }: SyncContext, meeting: Texts): Promise<void> {
   const rows = meetingSegmentsToRemote(meeting)
   if (rows.length === 0) return
   for (let start = 0; start < rows.length; start += SEGMENT_BATCH) {
@@ -26,7 +43,7 @@ export async function pushMeetingSegments({ remote }: SyncContext, meeting: Meet
   })
 }
 
-function meetingSegmentsToRemote({ id, rawTranscript, editedTranscript }: Meeting): RemoteRow[] {
+function meetingSegmentsToRemote({ id, rawTranscript, editedTranscript }: Texts): RemoteRow[] {
   const edited = Boolean(editedTranscript?.trim())
   const lines = parseTranscriptLines(edited ? editedTranscript : rawTranscript)
   return lines.map(({ timestampMs, text, speaker }, index) => {

@@ -3,55 +3,69 @@ import { DICTIONARY_CATEGORIES } from '../../../shared/dictionary/types.ts'
 import { getDatabase } from '../../data/database.ts'
 import { dictionary } from '../../data/tables.ts'
 import { invalidateTranscriptGlossary } from '../../dictionary/transcript-glossary-service.ts'
+import { putInDoubt } from '../agreements.ts'
 import { deferRow } from '../deferred-rows.ts'
 import { dropEntry, pendingOp } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, type SyncRemoteError } from '../sync-errors.ts'
 import type { SyncContext, TableAdapter } from '../sync-types.ts'
-import { deleteRow, hasRow, listVersions, readRows, storeRemoteRow } from './local-rows.ts'
-import { deleteRemote, outcomeOf, pushRows } from './upload.ts'
-import { int, iso, isUuid, ms, nullableIso, nullableMs, oneOf, str } from './values.ts'
+import { beginning, choice, count, moment, requiredText, text } from './columns.ts'
+import { deleteRow, hasRow, listVersions, putRow, readRows } from './local-rows.ts'
+import { receiveRow } from './receive-row.ts'
+import { deleteRemote, outcomeOf, sendRows } from './send-rows.ts'
+import { syncedRows } from './synced-rows.ts'
+import { isUuid, str } from './values.ts'
 
 const ALREADY_THERE = '23505'
 
 type Term = typeof dictionary.$inferSelect
 
+const rows = syncedRows<Term>(
+  'dictionary',
+  {
+    word: requiredText('word'),
+    pronunciation: text('pronunciation'),
+    category: choice('category', DICTIONARY_CATEGORIES, 'user'),
+    usageCount: count('usage_count'),
+    lastUsedAt: moment('last_used_at'),
+    createdAt: beginning('created_at', 'once'),
+  },
+  (ids) => readRows(dictionary, ids),
+)
+
 export const dictionaryAdapter: TableAdapter = {
   entity: 'dictionary',
-  pull: {},
+  rows,
   listLocalVersions: () => listVersions(dictionary),
   hasLocal: (id) => hasRow(dictionary, id),
-  push: (context, ids) =>
-    pushRows(context, 'dictionary', { table: dictionary, ids }, dictionaryToRemote, async (id, error) =>
-      error.code === ALREADY_THERE ? adoptRemoteDictionaryRow(context, id, error) : error,
-    ),
+  push: sendTerms,
   pushDeletes: (context, ids) => deleteRemote(context, 'dictionary', ids),
   applyRemote(row) {
-    const { id } = row
-    const word = str(row.word)
-    if (!isUuid(id) || word === null) return false
-    const category = oneOf(row.category, DICTIONARY_CATEGORIES) ?? 'user'
-    const updatedAt = ms(row.updated_at, Date.now())
-    const values = {
-      word,
-      pronunciation: str(row.pronunciation),
-      category,
-      usageCount: int(row.usage_count) ?? 0,
-      lastUsedAt: nullableMs(row.last_used_at),
-      updatedAt,
-    }
-    return getDatabase().transaction((database) => {
-      const isTwin = and(eq(dictionary.word, word), eq(dictionary.category, category), ne(dictionary.id, id))
-      for (const twin of database.select({ id: dictionary.id }).from(dictionary).where(isTwin).all()) giveUp(twin.id)
-      const isNews = storeRemoteRow(dictionary, id, values, { createdAt: ms(row.created_at, updatedAt) })
-      if (isNews) invalidateTranscriptGlossary()
-      return isNews
+    const isNews = receiveRow(rows, row, {
+      put(values, stored) {
+        makeRoomFor({ ...stored, ...values })
+        putRow(dictionary, values, stored)
+      },
     })
+    if (isNews) invalidateTranscriptGlossary()
+    return isNews
   },
   deleteLocal(id) {
     invalidateTranscriptGlossary()
     return deleteRow(dictionary, id)
   },
+}
+
+function sendTerms(context: SyncContext, ids: readonly string[]) {
+  return sendRows(context, rows, ids, {
+    onRefusal: async (id, error, sendAgain) =>
+      error.code === ALREADY_THERE ? adoptRemoteTerm(context, id, error, sendAgain) : error,
+  })
+}
+
+function makeRoomFor({ id, word = '', category = 'user' }: Partial<Term> & { id: string }): void {
+  const isTwin = and(eq(dictionary.word, word), eq(dictionary.category, category), ne(dictionary.id, id))
+  for (const twin of getDatabase().select({ id: dictionary.id }).from(dictionary).where(isTwin).all()) giveUp(twin.id)
 }
 
 /**
@@ -69,10 +83,11 @@ function giveUp(id: string): void {
  * The server keeps one term for a word in any case. Where another device has added it already, that term
  * takes the local one's place.
  */
-async function adoptRemoteDictionaryRow(
+async function adoptRemoteTerm(
   context: SyncContext,
   localId: string,
   refusal: SyncRemoteError,
+  sendAgain: () => Promise<SyncRemoteError | null>,
 ): Promise<SyncRemoteError | null> {
   const { remote, userId } = context
   const [local] = readRows(dictionary, [localId])
@@ -95,16 +110,16 @@ async function adoptRemoteDictionaryRow(
 
   // That term is gone here, or has another word by now, which is still to be sent: its old word is free.
   const waiting = pendingOp('dictionary', twinId)
-  if (waiting) {
-    const makeRoom = () =>
+  const [here] = readRows(dictionary, [twinId])
+  if (waiting === 'delete' || (waiting && here && here.word.toLowerCase() !== word.toLowerCase())) {
+    putInDoubt('dictionary', twinId, ['word'])
+    const failure = await outcomeOf(() =>
       waiting === 'delete'
         ? remote.deleteByIds('dictionary', userId, [twinId])
-        : remote.updateMatching('dictionary', userId, { id: twinId }, { word: `${word} ${twinId}` })
-    const failure =
-      (await outcomeOf(makeRoom)) ??
-      (await outcomeOf(() => remote.upsert('dictionary', [dictionaryToRemote(local, userId)])))
+        : remote.updateMatching('dictionary', userId, { id: twinId }, { word: `${word} ${twinId}` }),
+    )
     assertCurrent(context)
-    return failure
+    return failure ?? sendAgain()
   }
 
   const [current] = readRows(dictionary, [localId])
@@ -114,27 +129,13 @@ async function adoptRemoteDictionaryRow(
   const [adopted] = readRows(dictionary, [twinId])
   if (adopted && current.usageCount > adopted.usageCount) {
     const counted = {
-      ...adopted,
       usageCount: current.usageCount,
       lastUsedAt: current.lastUsedAt ?? adopted.lastUsedAt,
       updatedAt: Date.now(),
     }
     getDatabase().update(dictionary).set(counted).where(eq(dictionary.id, twinId)).run()
     // A count that is lost on the way goes up with the term's next change.
-    await outcomeOf(() => remote.upsert('dictionary', [dictionaryToRemote(counted, userId)]))
+    await sendTerms(context, [twinId])
   }
   return null
-}
-
-function dictionaryToRemote(term: Term, userId: string): RemoteRow {
-  return {
-    id: term.id,
-    user_id: userId,
-    word: term.word,
-    pronunciation: term.pronunciation,
-    category: term.category,
-    usage_count: Math.round(term.usageCount),
-    last_used_at: nullableIso(term.lastUsedAt),
-    created_at: iso(term.createdAt),
-  }
 }

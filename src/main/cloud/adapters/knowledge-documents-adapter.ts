@@ -5,18 +5,35 @@ import { pendingOp } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent } from '../sync-errors.ts'
 import type { PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
+import { beginning, choice, count, STAYS_HERE, textOr } from './columns.ts'
 import { hasRow, readRows } from './local-rows.ts'
-import { deleteRemote, outcomeOf } from './upload.ts'
-import { int, iso, isUuid, ms, num, oneOf, str } from './values.ts'
+import { receiveRow } from './receive-row.ts'
+import { deleteRemote, outcomeOf, sendRows } from './send-rows.ts'
+import { syncedRows } from './synced-rows.ts'
+import { int, isUuid, ms, num, oneOf, str } from './values.ts'
 
 const KNOWLEDGE_TYPES = ['txt', 'md', 'pdf', 'docx'] as const
 const TITLE_LENGTH = 300
 const CHUNK_BATCH = 200
 
+const rows = syncedRows<typeof ragDocuments.$inferSelect>(
+  'knowledge_documents',
+  {
+    fileName: textOr('file_name', 'document'),
+    filePath: STAYS_HERE,
+    fileType: choice('file_type', KNOWLEDGE_TYPES, 'txt'),
+    chunkCount: count('chunk_count'),
+    indexed: STAYS_HERE,
+    indexedAt: STAYS_HERE,
+    addedAt: beginning('created_at', 'once'),
+  },
+  (ids) => readRows(ragDocuments, ids),
+)
+
 /** Only the texts travel: each device, and the server, embeds them with its own model. */
 export const knowledgeDocumentsAdapter: TableAdapter = {
   entity: 'knowledge_documents',
-  pull: { columns: 'id,title,file_name,file_type,chunk_count,created_at,updated_at' },
+  rows,
   listLocalVersions: () =>
     getDatabase()
       .select({ id: ragDocuments.id, updatedAt: ragDocuments.addedAt })
@@ -26,7 +43,7 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
   hasLocal: (id) => hasRow(ragDocuments, id),
   async push(context, ids) {
     const outcomes: PushOutcome[] = []
-    for (const id of ids) outcomes.push({ id, error: await outcomeOf(() => pushKnowledgeDocument(context, id)) })
+    for (const id of ids) outcomes.push(...(await pushKnowledgeDocument(context, id)))
     return outcomes
   },
   pushDeletes: (context, ids) => deleteRemote(context, 'knowledge_documents', ids),
@@ -37,43 +54,48 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
     assertCurrent(context)
     // Another device is still sending it, or was cut off.
     if (!chunks) return 'deferred'
+    // Its texts go together: those that wait here are sent later.
     if (pendingOp('knowledge_documents', id)) return false
-    return getRAGService().applyRemoteDocument({
+    const isNews = getRAGService().applyRemoteDocument({
       id,
       fileName: str(row.file_name) ?? str(row.title) ?? 'document',
       fileType: oneOf(row.file_type, KNOWLEDGE_TYPES) ?? 'txt',
       chunks,
       addedAt: ms(row.created_at, Date.now()),
     })
+    receiveRow(rows, row, { put() {} })
+    return isNews
   },
   deleteLocal: (id) => getRAGService().removeRemote(id),
 }
 
 /** What is cut off half-way is replaced as a whole by the next try. */
-async function pushKnowledgeDocument({ remote, userId }: SyncContext, id: string): Promise<void> {
-  const [document] = readRows(ragDocuments, [id])
-  const chunks = document ? getRAGService().getStoredChunks(id) : []
-  if (!document || chunks.length === 0) return
-  const row: RemoteRow = {
-    id,
-    user_id: userId,
-    title: document.fileName.slice(0, TITLE_LENGTH),
-    file_name: document.fileName,
-    file_type: document.fileType,
-    chunk_count: chunks.length,
-    indexed: false,
-    indexed_at: null,
-    created_at: iso(document.addedAt),
-  }
+async function pushKnowledgeDocument(context: SyncContext, id: string): Promise<PushOutcome[]> {
+  const { remote } = context
+  const texts = getRAGService().getStoredChunks(id)
+  if (texts.length === 0) return [{ id, error: null }]
+  const removeChunks = () => remote.deleteChildren('knowledge_chunks', 'document_id', id)
   // First, or another device that hears of the new row may still find the old texts, and take them for the new.
-  await remote.deleteChildren('knowledge_chunks', 'document_id', id)
-  await remote.upsert('knowledge_documents', [row])
-  const rows = chunks.map((content, index) => ({ document_id: id, chunk_index: index, content }))
-  for (let start = 0; start < rows.length; start += CHUNK_BATCH) {
-    await remote.insert('knowledge_chunks', rows.slice(start, start + CHUNK_BATCH))
-  }
-  // The server's own search does without them until somebody asks again.
-  await outcomeOf(() => remote.invokeFunction('embed-chunks', { document_id: id }))
+  const error = await outcomeOf(removeChunks)
+  if (error) return [{ id, error }]
+  return sendRows(context, rows, [id], {
+    // The row tells other devices of the new texts, whatever it says itself.
+    also: ({ fileName }) => ({
+      title: fileName.slice(0, TITLE_LENGTH),
+      chunk_count: texts.length,
+      indexed: false,
+      indexed_at: null,
+    }),
+    async follow() {
+      await removeChunks()
+      const chunks = texts.map((content, index) => ({ document_id: id, chunk_index: index, content }))
+      for (let start = 0; start < chunks.length; start += CHUNK_BATCH) {
+        await remote.insert('knowledge_chunks', chunks.slice(start, start + CHUNK_BATCH))
+      }
+      // The server's own search does without them until somebody asks again.
+      await outcomeOf(() => remote.invokeFunction('embed-chunks', { document_id: id }))
+    },
+  })
 }
 
 /** Until nothing follows: the server may answer fewer rows than there are. */

@@ -1,40 +1,46 @@
 import { eq, inArray, sql } from 'drizzle-orm'
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
 import { getDatabase } from '../../data/database.ts'
+import { prepared } from '../../data/prepared.ts'
 import type { LocalVersion } from '../sync-types.ts'
 
 export type TableWithId = SQLiteTable & { id: SQLiteColumn }
 
-/** The rows that there still are, as one parameter, because a statement takes only so many. */
+const readings = new WeakMap<TableWithId, ReturnType<typeof readingOf>>()
+
+/** The rows that there still are. */
 export function readRows<Table extends TableWithId>(table: Table, ids: readonly string[]): Table['$inferSelect'][] {
-  const listed = sql`(SELECT value FROM json_each(${JSON.stringify(ids)}))`
-  return getDatabase().select().from(table).where(inArray(table.id, listed)).all()
+  const reading = readings.get(table) ?? readingOf(table)
+  readings.set(table, reading)
+  return reading().all({ ids: JSON.stringify(ids) })
 }
 
-/**
- * Stores what a remote row says of a local one. Answers whether that was news: what this device has sent comes
- * back with the server's time, and what was read before is read again.
- */
-export function storeRemoteRow<Table extends TableWithId>(
+/** The ids are one parameter, because a statement takes only so many. */
+function readingOf(table: TableWithId) {
+  const listed = sql`(SELECT value FROM json_each(${sql.placeholder('ids')}))`
+  return prepared((database) => database.select().from(table).where(inArray(table.id, listed)).prepare())
+}
+
+/** Adds a row, or changes some fields of the one that is there. */
+export function putRow<Table extends TableWithId>(
   table: Table,
-  id: string,
-  values: Partial<Table['$inferInsert']>,
-  atInsert: Partial<Table['$inferInsert']>,
-): boolean {
-  const [stored] = readRows(table, [id]) as Record<string, unknown>[]
+  { id, ...values }: Partial<Table['$inferInsert']> & { id: string },
+  stored: Table['$inferSelect'] | undefined,
+): void {
   if (!stored) {
-    const row = { id, ...values, ...atInsert } as Table['$inferInsert']
-    getDatabase().insert(table).values(row).run()
-    return true
+    getDatabase()
+      .insert(table)
+      .values({ id, ...values } as Table['$inferInsert'])
+      .run()
+    return
   }
-  const changes = Object.entries(values).filter(([column, value]) => stored[column] !== value)
-  if (changes.length === 0) return false
+  const changes = Object.entries(values).filter(([field, value]) => stored[field] !== value)
+  if (changes.length === 0) return
   getDatabase()
     .update(table)
     .set(Object.fromEntries(changes) as Partial<Table['$inferInsert']>)
     .where(eq(table.id, id))
     .run()
-  return changes.some(([column]) => column !== 'updatedAt')
 }
 
 export function listVersions(table: TableWithId & { updatedAt: SQLiteColumn }): LocalVersion[] {

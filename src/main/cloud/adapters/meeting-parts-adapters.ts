@@ -1,16 +1,41 @@
 import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
-import type { RemoteRow } from '../remote-port.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { deleteRow, hasRow, listVersions, readRows, storeRemoteRow } from './local-rows.ts'
-import { deleteRemote, pushRows } from './upload.ts'
-import { int, iso, isUuid, ms, oneOf, str } from './values.ts'
+import { beginning, type Column, choice, count, integer, requiredText, text, textOr } from './columns.ts'
+import { deleteRow, hasRow, listVersions, putRow, readRows } from './local-rows.ts'
+import { receiveRow } from './receive-row.ts'
+import { deleteRemote, sendRows } from './send-rows.ts'
+import { syncedRows } from './synced-rows.ts'
+import { int, isUuid } from './values.ts'
 
 const DOCUMENT_TYPES = ['minutes', 'report', 'idea-note', 'custom', 'mindmap'] as const
 
+const meetingId: Column<string> = {
+  name: 'meeting_id',
+  receive: (value) => (isUuid(value) ? value : undefined),
+  send: (value) => value,
+}
+
+const memos = syncedRows<typeof meetingMemos.$inferSelect>(
+  'meeting_memos',
+  {
+    sessionId: meetingId,
+    content: requiredText('content'),
+    timestampMs: count('timestamp_ms'),
+    revision: {
+      name: 'revision',
+      receive: (value) => Math.max(1, int(value) ?? 1),
+      send: (value) => value,
+      sent: 'never',
+    },
+    createdAt: beginning('created_at', 'once'),
+  },
+  (ids) => readRows(meetingMemos, ids),
+)
+
 export const meetingMemosAdapter: TableAdapter = {
   entity: 'meeting_memos',
-  pull: {},
+  rows: memos,
   listLocalVersions: () =>
     getDatabase()
       .select({ id: meetingMemos.id, updatedAt: meetingMemos.updatedAt, createdAt: meetingMemos.createdAt })
@@ -18,86 +43,50 @@ export const meetingMemosAdapter: TableAdapter = {
       .all()
       .map(({ id, updatedAt, createdAt }) => ({ id, updatedAt: updatedAt ?? createdAt })),
   hasLocal: (id) => hasRow(meetingMemos, id),
-  push: (context, ids) => pushRows(context, 'meeting_memos', { table: meetingMemos, ids }, meetingMemoToRemote),
+  push: (context, ids) => sendRows(context, memos, ids),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_memos', ids),
-  applyRemote(row) {
-    const { id, meeting_id: sessionId } = row
-    const content = str(row.content)
-    if (!isUuid(id) || !isUuid(sessionId) || content === null) return false
-    if (!hasLocalMeeting(sessionId)) return 'deferred'
-    const remoteRevision = Math.max(1, int(row.revision) ?? 1)
-    const [local] = readRows(meetingMemos, [id])
-    // The server counts edits: a lower number is an older text, unless it doesn't count at all.
-    if (local && 'revision' in row && remoteRevision < local.revision) return false
-    const createdAt = ms(row.created_at, Date.now())
-    const values = {
-      sessionId,
-      content,
-      timestampMs: int(row.timestamp_ms) ?? 0,
-      revision: Math.max(remoteRevision, local?.revision ?? 1),
-      updatedAt: ms(row.updated_at, createdAt),
-    }
-    return storeRemoteRow(meetingMemos, id, values, { createdAt })
-  },
+  applyRemote: (row) =>
+    receiveRow(memos, row, {
+      refuse({ sessionId, revision = 1 }, stored) {
+        if (!hasLocalMeeting(sessionId)) return 'deferred'
+        // The server counts edits: a lower number is an older text.
+        return stored && revision < stored.revision && 'revision' in row ? false : undefined
+      },
+      put: (values, stored) => putRow(meetingMemos, values, stored),
+    }),
   deleteLocal: (id) => deleteRow(meetingMemos, id),
 }
 
+const documents = syncedRows<typeof meetingDocuments.$inferSelect>(
+  'meeting_documents',
+  {
+    sessionId: meetingId,
+    templateType: choice('template_type', DOCUMENT_TYPES),
+    title: requiredText('title'),
+    content: textOr('content', ''),
+    promptUsed: text('prompt_used'),
+    llmModel: text('llm_model'),
+    llmLatencyMs: integer('llm_latency_ms'),
+    createdAt: beginning('created_at', 'once'),
+  },
+  (ids) => readRows(meetingDocuments, ids),
+)
+
 export const meetingDocumentsAdapter: TableAdapter = {
   entity: 'meeting_documents',
-  pull: {},
+  rows: documents,
   listLocalVersions: () => listVersions(meetingDocuments),
   hasLocal: (id) => hasRow(meetingDocuments, id),
-  push: (context, ids) =>
-    pushRows(context, 'meeting_documents', { table: meetingDocuments, ids }, meetingDocumentToRemote),
+  push: (context, ids) => sendRows(context, documents, ids),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_documents', ids),
-  applyRemote(row) {
-    const { id, meeting_id: sessionId } = row
-    const templateType = oneOf(row.template_type, DOCUMENT_TYPES)
-    const title = str(row.title)
-    if (!isUuid(id) || !isUuid(sessionId) || !templateType || title === null) return false
-    if (!hasLocalMeeting(sessionId)) return 'deferred'
-    const updatedAt = ms(row.updated_at, Date.now())
-    const values = {
-      sessionId,
-      templateType,
-      title,
-      content: str(row.content) ?? '',
-      promptUsed: str(row.prompt_used),
-      llmModel: str(row.llm_model),
-      llmLatencyMs: int(row.llm_latency_ms),
-      updatedAt,
-    }
-    return storeRemoteRow(meetingDocuments, id, values, { createdAt: ms(row.created_at, updatedAt) })
-  },
+  applyRemote: (row) =>
+    receiveRow(documents, row, {
+      refuse: ({ sessionId }) => (hasLocalMeeting(sessionId) ? undefined : 'deferred'),
+      put: (values, stored) => putRow(meetingDocuments, values, stored),
+    }),
   deleteLocal: (id) => deleteRow(meetingDocuments, id),
 }
 
-function hasLocalMeeting(id: string): boolean {
-  return hasRow(meetingSessions, id)
-}
-
-function meetingMemoToRemote(memo: typeof meetingMemos.$inferSelect, userId: string): RemoteRow {
-  return {
-    id: memo.id,
-    user_id: userId,
-    meeting_id: memo.sessionId,
-    content: memo.content,
-    timestamp_ms: Math.round(memo.timestampMs),
-    created_at: iso(memo.createdAt),
-  }
-}
-
-function meetingDocumentToRemote(document: typeof meetingDocuments.$inferSelect, userId: string): RemoteRow {
-  return {
-    id: document.id,
-    user_id: userId,
-    meeting_id: document.sessionId,
-    template_type: document.templateType,
-    title: document.title,
-    content: document.content,
-    prompt_used: document.promptUsed,
-    llm_model: document.llmModel,
-    llm_latency_ms: int(document.llmLatencyMs),
-    created_at: iso(document.createdAt),
-  }
+function hasLocalMeeting(id: string | undefined): boolean {
+  return id !== undefined && hasRow(meetingSessions, id)
 }

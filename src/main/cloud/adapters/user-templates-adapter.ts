@@ -4,31 +4,47 @@ import type { MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
 import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
 import type { RemoteRow } from '../remote-port.ts'
-import { SyncRemoteError } from '../sync-errors.ts'
-import type { PushOutcome, TableAdapter } from '../sync-types.ts'
-import { outcomeOf } from './upload.ts'
-import { isSameItem, isUuid, ms, num, str } from './values.ts'
+import { SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
+import type { PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
+import { beginning, choice, requiredText, STAYS_HERE, text, textOr } from './columns.ts'
+import { receiveRow } from './receive-row.ts'
+import { outcomeOf, sendRows } from './send-rows.ts'
+import { syncedRows } from './synced-rows.ts'
+import { isUuid, num, str } from './values.ts'
 
-type LocalTemplate =
-  { kind: 'dictation'; template: DictationTemplate } | { kind: 'meeting_document'; template: MeetingDocTemplate }
-
+const KINDS = ['dictation', 'meeting_document'] as const
 const NOT_FOUND = 'P0002'
+
+/** A template of either kind, without the fields of the other. */
+type Template = Pick<DictationTemplate, 'id' | 'name' | 'description' | 'isBuiltin' | 'createdAt' | 'updatedAt'> & {
+  kind: (typeof KINDS)[number]
+} & NullIfOther<Omit<DictationTemplate, keyof MeetingDocTemplate> & Omit<MeetingDocTemplate, keyof DictationTemplate>>
+
+type NullIfOther<Fields> = { [Field in keyof Fields]: Fields[Field] | null }
+
+const rows = syncedRows<Template>(
+  'user_templates',
+  {
+    kind: { ...choice('template_kind', KINDS), sent: 'once' },
+    name: requiredText('name'),
+    description: textOr('description', ''),
+    fields: { name: 'fields', receive: parseFields, send: (fields) => sanitizeFields(fields ?? []) },
+    outputFormat: text('output_format'),
+    systemPrompt: text('system_prompt'),
+    templateType: STAYS_HERE,
+    isBuiltin: STAYS_HERE,
+    createdAt: beginning('created_at', 'once'),
+  },
+  (ids) => ownTemplates().filter(({ id }) => ids.includes(id)),
+)
 
 export const userTemplatesAdapter: TableAdapter = {
   entity: 'user_templates',
-  pull: { filters: [{ column: 'is_builtin', op: 'eq', value: false }] },
-  listLocalVersions: () => ownTemplates().map(({ template: { id, updatedAt } }) => ({ id, updatedAt })),
-  hasLocal: (id) => findLocalTemplate(id) !== null,
-  async push({ remote }, ids) {
-    const outcomes: PushOutcome[] = []
-    for (const id of ids) {
-      const local = findLocalTemplate(id)
-      const send = (parameters: RemoteRow) => outcomeOf(() => remote.rpc('sync_upsert_user_template_v1', parameters))
-      const failure = local && (await send(templateToRpcParams(local)))
-      outcomes.push({ id, error: failure && templateUpsertError(failure) })
-    }
-    return outcomes
-  },
+  filters: [{ column: 'is_builtin', op: 'eq', value: false }],
+  rows,
+  listLocalVersions: () => ownTemplates().map(({ id, updatedAt }) => ({ id, updatedAt })),
+  hasLocal: (id) => ownTemplates().some((template) => template.id === id),
+  push: (context, ids) => sendRows(context, rows, ids, { add: (values) => addTemplates(context, values) }),
   async pushDeletes({ remote }, ids) {
     const outcomes: PushOutcome[] = []
     for (const id of ids) {
@@ -38,79 +54,74 @@ export const userTemplatesAdapter: TableAdapter = {
     }
     return outcomes
   },
-  applyRemote(row) {
-    const { id } = row
-    const name = str(row.name)
-    if (!isUuid(id) || name === null || row.is_builtin === true) return false
-    const updatedAt = ms(row.updated_at, Date.now())
-    const common = {
-      id,
-      name,
-      description: str(row.description) ?? '',
-      isBuiltin: false,
-      createdAt: ms(row.created_at, updatedAt),
-      updatedAt,
-    }
-    if (row.template_kind === 'dictation') {
-      const fields = parseFields(row.fields)
-      const outputFormat = str(row.output_format)
-      if (!fields || outputFormat === null) return false
-      return applyIfNew(getDictationTemplateService(), { ...common, fields, outputFormat })
-    }
-    const systemPrompt = str(row.system_prompt)
-    if (row.template_kind !== 'meeting_document' || systemPrompt === null) return false
-    return applyIfNew(getMeetingDocTemplateService(), { ...common, templateType: 'custom', systemPrompt })
-  },
+  applyRemote: (row) =>
+    receiveRow(rows, row, {
+      refuse({ kind, fields, outputFormat, systemPrompt }, stored) {
+        if (row.is_builtin === true || (stored && stored.kind !== kind)) return false
+        const isWhole = kind === 'dictation' ? fields && outputFormat !== null : systemPrompt !== null
+        return isWhole ? undefined : false
+      },
+      put(values, stored, isNews) {
+        if (isNews) store({ ...stored, ...values } as Template)
+      },
+    }),
   deleteLocal(id) {
     const removed = [getDictationTemplateService().removeRemote(id), getMeetingDocTemplateService().removeRemote(id)]
     return removed.includes(true)
   },
 }
 
-interface TemplateService<Template> {
-  getById(id: string): Template | null
-  applyRemote(template: Template): void
+/** The server's function writes over a template that is there, so that it is called only for one that isn't. */
+async function addTemplates({ remote, userId }: SyncContext, values: readonly RemoteRow[]): Promise<string[]> {
+  const added: string[] = []
+  for (const { id, template_kind: kind, ...value } of values) {
+    if ((await remote.updateMatching('user_templates', userId, { id }, { template_kind: kind })) > 0) continue
+    try {
+      await remote.rpc('sync_upsert_user_template_v1', {
+        p_id: id,
+        p_template_kind: kind,
+        p_name: value.name,
+        p_description: value.description,
+        p_fields: value.fields,
+        p_output_format: value.output_format,
+        p_system_prompt: value.system_prompt,
+      })
+    } catch (thrown) {
+      const failure = toSyncRemoteError(thrown)
+      // The id belongs to another account, which no later try changes.
+      throw failure.code === NOT_FOUND ? new SyncRemoteError(failure.message, failure.code, false) : failure
+    }
+    added.push(String(id))
+  }
+  return added
 }
 
-function applyIfNew<Template extends { id: string; createdAt: number; updatedAt: number }>(
-  service: TemplateService<Template>,
-  template: Template,
-): boolean {
-  if (isSameItem(service.getById(template.id), template)) return false
-  service.applyRemote(template)
-  return true
-}
-
-function findLocalTemplate(id: string): LocalTemplate | null {
-  return ownTemplates().find(({ template }) => template.id === id) ?? null
-}
-
-/** The id belongs to another account where it isn't found, which no later try changes. */
-function templateUpsertError(failure: SyncRemoteError): SyncRemoteError {
-  return failure.code === NOT_FOUND ? new SyncRemoteError(failure.message, failure.code, false) : failure
-}
-
-function ownTemplates(): LocalTemplate[] {
-  const all: LocalTemplate[] = [
+function ownTemplates(): Template[] {
+  const all: Template[] = [
     ...getDictationTemplateService()
       .getAll()
-      .map((template) => ({ kind: 'dictation' as const, template })),
+      .map((template) => ({ ...template, kind: 'dictation' as const, systemPrompt: null, templateType: null })),
     ...getMeetingDocTemplateService()
       .getAll()
-      .map((template) => ({ kind: 'meeting_document' as const, template })),
+      .map((template) => ({ ...template, kind: 'meeting_document' as const, fields: [], outputFormat: null })),
   ]
-  return all.filter(({ template }) => !template.isBuiltin && isUuid(template.id))
+  return all.filter(({ id, isBuiltin }) => !isBuiltin && isUuid(id))
 }
 
-function templateToRpcParams({ kind, template }: LocalTemplate): RemoteRow {
-  return {
-    p_id: template.id,
-    p_template_kind: kind,
-    p_name: template.name,
-    p_description: template.description,
-    p_fields: kind === 'dictation' ? sanitizeFields(template.fields) : [],
-    p_output_format: kind === 'dictation' ? template.outputFormat : null,
-    p_system_prompt: kind === 'dictation' ? null : template.systemPrompt,
+function store({ kind, fields, outputFormat, systemPrompt, ...common }: Template): void {
+  const { templateType: _, ...template } = { ...common, isBuiltin: false }
+  if (kind === 'dictation') {
+    getDictationTemplateService().applyRemote({
+      ...template,
+      fields: fields ?? [],
+      outputFormat: outputFormat ?? '',
+    })
+  } else {
+    getMeetingDocTemplateService().applyRemote({
+      ...template,
+      templateType: 'custom',
+      systemPrompt: systemPrompt ?? '',
+    })
   }
 }
 

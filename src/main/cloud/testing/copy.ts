@@ -14,6 +14,7 @@ import { outboxCounts } from '../outbox.ts'
 import { SETTINGS_ROW_ID } from '../settings-sync.ts'
 import { moveClock } from './clock.ts'
 import { type Edit, notedEdits } from './journal.ts'
+import { meetings, nameRunningMeeting, say } from './spoken-meetings.ts'
 import { actAtRandom, editNewestEntry } from './user-actions.ts'
 
 /** One copy of the program without its windows, in a process of its own. */
@@ -53,6 +54,7 @@ account.on('sync-error', ({ error, reason }) => {
   if (/expired|disconnected|database/.test(reason.key)) endings.push(error)
 })
 await account.init()
+meetings.recoverInterruptedSessions()
 
 const COMMANDS = {
   act: actAtRandom,
@@ -77,6 +79,17 @@ const COMMANDS = {
     await account.pushAll().catch(() => {})
     await account.pullAll().catch(() => {})
   },
+  async startMeeting(): Promise<string> {
+    return (await meetings.startRecording()).sessionId
+  },
+  say,
+  nameMeeting: nameRunningMeeting,
+  stopMeeting: () => meetings.stopRecording(),
+  meeting: (id: string) =>
+    getDatabase()
+      .$client.prepare('SELECT status || raw_transcript FROM meeting_sessions WHERE id = ?')
+      .pluck()
+      .get(id) as string | undefined,
   /** At once, between two statements of its own. */
   die() {
     process.kill(process.pid, 'SIGKILL')
@@ -87,8 +100,11 @@ const COMMANDS = {
     const { $client } = getDatabase()
     const texts = (columns: string, table: string) =>
       $client.prepare(`SELECT concat_ws(' ', ${columns}) FROM ${table} ORDER BY 1`).pluck().all() as string[]
-    const own = (items: readonly { id: string; name: string; isBuiltin: boolean }[]) =>
-      items.filter(({ isBuiltin }) => !isBuiltin).map(({ id, name }) => `${id} ${name}`)
+    const own = <Item extends { id: string; isBuiltin: boolean }>(items: readonly Item[], field: keyof Item) =>
+      items
+        .filter(({ isBuiltin }) => !isBuiltin)
+        .map((item) => `${item.id} ${item[field]}`)
+        .sort()
     const instructions = getCustomInstructionService()
     const templates = [...getMeetingDocTemplateService().getAll(), ...getDictationTemplateService().getAll()]
     return {
@@ -98,15 +114,21 @@ const COMMANDS = {
       rows: {
         account: [String(account.isAuthenticated()), ...endings],
         history: texts('id, original_text', 'history'),
+        'history.title': texts('id, title', 'history'),
+        'history.is_favorite': texts('id, is_favorite', 'history'),
         memo_tags: texts('history_id, tag', 'memo_tags'),
-        dictionary: texts('id, word', 'dictionary'),
+        dictionary: texts('id, word, pronunciation', 'dictionary'),
         meetings: texts('id, title', 'meeting_sessions'),
+        'meetings.edited_transcript': texts('id, edited_transcript', 'meeting_sessions'),
+        transcripts: texts('id, coalesce(edited_transcript, raw_transcript)', 'meeting_sessions'),
         meeting_memos: texts('id, session_id, content', 'meeting_memos'),
         meeting_documents: texts('id, session_id, content', 'meeting_documents'),
         knowledge_documents: texts('id, file_name', 'rag_documents'),
         knowledge_chunks: texts('document_id, chunk_index, content', 'rag_chunks'),
-        user_templates: own(templates).sort(),
-        custom_instructions: own(instructions.getAll()).sort(),
+        user_templates: own(templates, 'name'),
+        'user_templates.system_prompt': own(getMeetingDocTemplateService().getAll(), 'systemPrompt'),
+        custom_instructions: own(instructions.getAll(), 'name'),
+        'custom_instructions.prompt': own(instructions.getAll(), 'prompt'),
         builtin_instructions: [`builtin-formal ${instructions.getById('builtin-formal')?.prompt}`],
         user_settings: [`${SETTINGS_ROW_ID} ${configGet('theme')}`, `active ${configGet('activeInstructionId')}`],
       },

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { app } from 'electron'
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
 
-/** What the user did to a row: the text that it got, or null for its end. */
+/** What the user did to a row, or to one field of it: the text that it got, or null for the row's end. */
 export interface Edit {
-  entity: SyncEntity
+  entity: SyncEntity | `${SyncEntity}.${string}`
   id: string
   text: string | null
 }
@@ -13,7 +13,7 @@ export interface Edit {
 const path = () => join(app.getPath('userData'), 'edits')
 
 /** Outlives the program, which may end at any moment. */
-export function note(entity: SyncEntity, id: string, text: string | null): void {
+export function note(entity: Edit['entity'], id: string, text: string | null): void {
   appendFileSync(path(), `${JSON.stringify({ entity, id, text } satisfies Edit)}\n`)
 }
 

@@ -18,12 +18,15 @@ export function findLosses([first, ...others]: CopyState[]): string[] {
     if (rows.account?.join() !== 'true') losses.push(`Copy ${index} was signed out: ${rows.account?.join()}`)
   }
 
-  for (const [key, texts] of lastEdits([first, ...others])) {
+  const edits = lastEdits([first, ...others])
+  for (const [key, texts] of edits) {
     const [entity = '', id = ''] = key.split(' ')
     if (!(entity in first.rows)) continue
     const row = first.rows[entity]?.find((row) => row.startsWith(id))
     const text = row?.slice(id.length + 1) ?? null
-    if (!texts.has(text)) losses.push(`${key} ended as ${text}, but was last edited to ${[...texts].join(' or ')}`)
+    const isGone = !row && edits.get(`${entity.split('.')[0]} ${id}`)?.has(null)
+    if (!isGone && !texts.has(text))
+      losses.push(`${key} ended as ${text}, but was last edited to ${[...texts].join(' or ')}`)
   }
   return losses
 }
@@ -37,6 +40,17 @@ function lastEdits(states: readonly CopyState[]): Map<string, Set<string | null>
     }
   }
   return last
+}
+
+/** The server keeps a meeting's lines also one by one, for devices that show them so. */
+export async function findStaleLines(backend: Backend, states: readonly CopyState[]): Promise<string[]> {
+  const stored = await backend.database.query<{ row: string }>(
+    `select meeting_id || ' [00:01] ' || string_agg(text, ' ' order by segment_index) as row from transcripts group by meeting_id`,
+  )
+  const onServer = stored.map(({ row }) => row)
+  return (states[0]?.rows.transcripts ?? [])
+    .filter((row) => !onServer.includes(row))
+    .map((row) => `The server has other lines than "${row}"`)
 }
 
 /** Every recording of what is still there has to be on the server, and two days later no other one. */

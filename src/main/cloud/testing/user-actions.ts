@@ -14,7 +14,7 @@ import { meetingAudioFilePathSync } from '../../meetings/meeting-audio.ts'
 import { deleteSession } from '../../meetings/meeting-deletion.ts'
 import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
 import { generateDocument } from '../../meetings/meeting-documents.ts'
-import { deleteDocument, updateDocument, updateTitle } from '../../meetings/meeting-records.ts'
+import { deleteDocument, updateDocument, updateTitle, updateTranscript } from '../../meetings/meeting-records.ts'
 import type { MeetingModel } from '../../meetings/transcript-condenser.ts'
 import { getHistoryService } from '../../records/history-service.ts'
 import { getMemoService } from '../../records/memo-service.ts'
@@ -52,6 +52,18 @@ const editEntry: Action = (pick, text) => {
   getHistoryService().update({ id: entry.id, originalText: text })
   note('history', entry.id, text)
 }
+const nameEntry: Action = (pick, text) => {
+  const entry = pick(getDatabase().select().from(history).all())
+  if (!entry) return
+  getHistoryService().update({ id: entry.id, title: text })
+  note('history.title', entry.id, text)
+}
+const starEntry: Action = (pick) => {
+  const entry = pick(getDatabase().select().from(history).all())
+  if (!entry) return
+  getHistoryService().setFavorite(entry.id, !entry.isFavorite)
+  note('history.is_favorite', entry.id, String(Number(!entry.isFavorite)))
+}
 const deleteEntry: Action = (pick) => {
   const entry = pick(getDatabase().select().from(history).all())
   if (!entry) return
@@ -82,6 +94,10 @@ const renameTerm: Action = (pick, text) => {
   const term = pick(getDatabase().select().from(dictionary).all())
   const word = pick([...WORDS, text, text]) ?? ''
   if (term && isFree(word)) getDictionaryService().update({ id: term.id, word })
+}
+const pronounceTerm: Action = (pick, text) => {
+  const term = pick(getDatabase().select().from(dictionary).all())
+  if (term) getDictionaryService().update({ id: term.id, pronunciation: text })
 }
 const deleteTerm: Action = (pick) => {
   const term = pick(getDatabase().select().from(dictionary).all())
@@ -115,6 +131,12 @@ const renameMeeting: Action = (pick, text) => {
   if (!meeting) return
   updateTitle(meeting.id, text)
   note('meetings', meeting.id, text)
+}
+const correctMeeting: Action = (pick, text) => {
+  const meeting = pick(getDatabase().select().from(meetingSessions).all())
+  if (!meeting) return
+  updateTranscript(meeting.id, `[00:01] ${text}`)
+  note('meetings.edited_transcript', meeting.id, `[00:01] ${text}`)
 }
 const deleteMeeting: Action = (pick) => {
   const meeting = pick(getDatabase().select().from(meetingSessions).all())
@@ -179,6 +201,30 @@ const editInstruction: Action = (pick, text) => {
   getCustomInstructionService().update(own.id, { name: text })
   note('custom_instructions', own.id, text)
 }
+const rewriteInstruction: Action = (pick, text) => {
+  const own = ownInstruction(pick)
+  if (!own) return
+  getCustomInstructionService().update(own.id, { prompt: text })
+  note('custom_instructions.prompt', own.id, text)
+}
+const ownTemplate = (pick: Pick) =>
+  pick(
+    getMeetingDocTemplateService()
+      .getAll()
+      .filter(({ isBuiltin }) => !isBuiltin),
+  )
+const renameTemplate: Action = (pick, text) => {
+  const own = ownTemplate(pick)
+  if (!own) return
+  getMeetingDocTemplateService().update({ id: own.id, name: text })
+  note('user_templates', own.id, text)
+}
+const rewriteTemplate: Action = (pick, text) => {
+  const own = ownTemplate(pick)
+  if (!own) return
+  getMeetingDocTemplateService().update({ id: own.id, systemPrompt: text })
+  note('user_templates.system_prompt', own.id, text)
+}
 const chooseInstruction: Action = (pick) => {
   const own = ownInstruction(pick)
   if (own) configSet('activeInstructionId', own.id)
@@ -204,11 +250,16 @@ const RECORDS = [
   addDocumentTemplate,
   addDictationTemplate,
 ]
+const ENTRY_CHANGES = [editEntry, nameEntry, starEntry]
 const CHANGES = [
-  editEntry,
-  editEntry,
+  ...ENTRY_CHANGES,
   renameMeeting,
+  correctMeeting,
   editInstruction,
+  rewriteInstruction,
+  renameTemplate,
+  rewriteTemplate,
+  pronounceTerm,
   tagEntry,
   renameTerm,
   editDocument,
@@ -229,7 +280,8 @@ export function actAtRandom([kind = 0, which = 0, what = 0]: number[], text: str
   at(actions, kind)?.((items) => at(items, next.next().value ?? 0), text)
 }
 
-/** While the newest entry is being sent. */
-export function editNewestEntry(text: string): void {
-  if (getCurrentUserId() !== LOCAL_USER_ID) editEntry((items) => items.at(-1), text)
+/** While the newest entry is being sent, or changed by other copies: which of its fields, the number says. */
+export function editNewestEntry(text: string, field = 0): void {
+  if (getCurrentUserId() === LOCAL_USER_ID) return
+  ENTRY_CHANGES[field % ENTRY_CHANGES.length]?.((items) => items.at(-1), text)
 }

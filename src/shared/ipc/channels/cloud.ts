@@ -1,10 +1,11 @@
 import type { CloudSyncState, CloudUser, SyncFailure, SyncRunSummary } from '../../cloud/cloud-account.ts'
-import { request, toAllWindows } from '../channel.ts'
+import { request, toAllWindows, withoutPage } from '../channel.ts'
 
 export const cloudChannels = {
   CLOUD_SYNC: {
     'cloudSync:getState': request<void, CloudSyncState>(),
     'cloudSync:signIn': request<{ provider: string }, { started: boolean }>(),
+    'cloudSync:handleCallback': withoutPage(request<{ code: string }, CloudSyncState>()),
     'cloudSync:signOut': request<void, CloudSyncState>(),
     'cloudSync:pushAll': request<void, SyncRunSummary>(),
     'cloudSync:pullAll': request<void, SyncRunSummary>(),

@@ -1,0 +1,56 @@
+import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
+import { type Agreement, markOf, meetColumns } from '../agreements.ts'
+import type { RemoteRow } from '../remote-port.ts'
+import { type Column, type Columns, STAYS_HERE } from './columns.ts'
+
+export interface LocalRow {
+  id: string
+}
+
+type Field = readonly [name: string, column: Column<unknown>]
+
+/** The rows of one kind as this device keeps them, with what the server calls their fields. */
+export interface SyncedRows<Row extends LocalRow = LocalRow> {
+  readonly entity: SyncEntity
+  readonly fields: readonly Field[]
+  /** Those that there still are. */
+  read(ids: readonly string[]): Row[]
+}
+
+export function syncedRows<Row extends LocalRow>(
+  entity: SyncEntity,
+  columns: Columns<Row>,
+  read: SyncedRows<Row>['read'],
+): SyncedRows<Row> {
+  const all = Object.entries(columns) as [string, Column<unknown> | typeof STAYS_HERE][]
+  const fields = all.filter((entry): entry is [string, Column<unknown>] => entry[1] !== STAYS_HERE)
+  return { entity, fields, read }
+}
+
+export function meetFields({ entity, fields }: SyncedRows): void {
+  meetColumns(
+    entity,
+    fields.map(([, { name }]) => name),
+  )
+}
+
+export function marksOf({ fields }: SyncedRows, row: LocalRow): Map<string, string> {
+  return new Map(fields.map(([field, { name }]) => [name, markOf(fieldOf(row, field))]))
+}
+
+/** What was changed here since this device and the server last agreed. */
+export function changedFields({ fields }: SyncedRows, row: LocalRow, { marks }: Agreement): readonly Field[] {
+  return fields.filter(([field, { name, receive, sent }]) => {
+    if (sent) return false
+    const mark = marks.get(name)
+    return markOf(fieldOf(row, field)) !== (mark ?? markOf(receive(undefined, 0)))
+  })
+}
+
+export function toRemote(row: LocalRow, fields: readonly Field[]): RemoteRow {
+  return Object.fromEntries(fields.map(([field, { name, send }]) => [name, send(fieldOf(row, field))]))
+}
+
+function fieldOf(row: LocalRow, field: string): unknown {
+  return (row as unknown as Record<string, unknown>)[field]
+}

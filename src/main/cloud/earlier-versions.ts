@@ -1,0 +1,61 @@
+import { setImmediate } from 'node:timers/promises'
+import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/database.ts'
+import { deleteSyncState, getSyncState } from '../data/sync-state.ts'
+import { marksOf, meetFields } from './adapters/synced-rows.ts'
+import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
+import { agree, forgetReading } from './agreements.ts'
+import { isReconciled } from './first-reconcile.ts'
+import { pendingOp } from './outbox.ts'
+import type { TableAdapter } from './sync-types.ts'
+
+/** Noted in one go; then whatever else the program does has its turn. */
+const ROWS_AT_ONCE = 50
+
+const takenOver = new WeakMap<AccountDatabase, Promise<void>>()
+
+/**
+ * Versions that sent whole rows noted nowhere what they and the server agreed on. It is what their rows hold, but for
+ * those that wait to be sent. The place where such a version has stopped reading tells that one has been here, also
+ * after this one.
+ */
+export async function takeOverEarlierRows(): Promise<void> {
+  if (!isDatabaseOpen()) return
+  const database = getDatabase()
+  const running = takenOver.get(database) ?? takeOver(database)
+  takenOver.set(database, running)
+  running.catch(() => takenOver.delete(database))
+  await running
+}
+
+async function takeOver(database: AccountDatabase): Promise<void> {
+  for (const adapter of TABLE_ADAPTERS) {
+    const { entity } = adapter
+    const traces = [`cursor:${entity}`, `place:${entity}`]
+    if (traces.every((key) => getSyncState(key) === null)) continue
+    if (isReconciled()) await noteRows(database, adapter)
+    if (!isOpen(database)) return
+    database.transaction(() => {
+      forgetReading(entity)
+      for (const key of traces) deleteSyncState(key)
+    })
+  }
+}
+
+async function noteRows(database: AccountDatabase, { entity, rows, listLocalVersions }: TableAdapter): Promise<void> {
+  meetFields(rows)
+  const ids = listLocalVersions().map(({ id }) => id)
+  for (let start = 0; start < ids.length; start += ROWS_AT_ONCE) {
+    database.transaction(() => {
+      for (const row of rows.read(ids.slice(start, start + ROWS_AT_ONCE))) {
+        const isWaiting = pendingOp(entity, row.id) !== null
+        agree(entity, row.id, { isThere: !isWaiting, marks: isWaiting ? new Map() : marksOf(rows, row) })
+      }
+    })
+    await setImmediate()
+    if (!isOpen(database)) return
+  }
+}
+
+function isOpen(database: AccountDatabase): boolean {
+  return isDatabaseOpen() && getDatabase() === database
+}
