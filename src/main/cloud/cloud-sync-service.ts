@@ -22,6 +22,7 @@ import { cloudBackend, isCloudConfigured } from './backend-config.ts'
 import { ChangeRecorder } from './change-recorder.ts'
 import { DatabaseSwitch } from './database-switch.ts'
 import { unregisterDesktopDevice } from './device-registration.ts'
+import { takeOverEarlierRows } from './earlier-versions.ts'
 import { stopActiveCapture } from './running-captures.ts'
 import { SessionRestore } from './session-restore.ts'
 import { clearSessionRecord, loadSessionRecord, saveSessionRecord } from './session-token-store.ts'
@@ -83,6 +84,8 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#lastSyncAt = configGet('cloudSyncLastAt')
     onConfigChanged((change) => this.#changes.recordSetting(change))
     const stored = loadSessionRecord()
+    // Now, because what is changed while the server can't be reached has to be told from the rest later.
+    takeOverEarlierRows().catch((thrown) => log.warn(`Earlier rows not noted yet: ${causeOf(thrown)}`))
     if (stored && isCloudConfigured()) await this.#restore.start(stored)
     else this.emit('auth-changed', { user: null })
     log.info('CloudSyncService initialized')

@@ -112,8 +112,9 @@ async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map
     return outcomes
   }
   const settled: Row[] = []
+  let failure: Outcome = null
   for (const row of batch) {
-    const failure = options.follow ? await outcomeOf(async () => options.follow?.(row, 'all')) : null
+    if (failure?.code !== 'network') failure = await outcomeOf(async () => options.follow?.(row, 'all'))
     outcomes.set(row.id, failure)
     if (!failure) settled.push(row)
   }
