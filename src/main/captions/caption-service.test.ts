@@ -116,7 +116,7 @@ test('a line has the time at which it was said, not the one at which it was reco
   await hear(2400, LOUD)
   await hear(12_000, QUIET)
   const { segments } = (await service.stop()) as CaptionSessionSummary
-  expect(segments.map(({ timestamp }) => timestamp - began)).toEqual([1000])
+  expect(segments.map(({ timestamp }) => timestamp - began)).toEqual([0])
 })
 
 test('what was said right before the stop is kept, as it was heard', async () => {

@@ -29,9 +29,6 @@ const LAST_WORDS_AT_QUIT_MS = 2000
 /** and whoever resets a meeting has waited long enough. */
 const LAST_WORDS_AT_RESET_MS = 3000
 
-/** Transcripts keep whole seconds: a line that is noted this far into its words still has its mark within them. */
-const INTO_LINE_MS = 1000
-
 const DEFAULT_OPTIONS = { owner: 'user', showOverlay: true, persistHistory: true } as const
 const SOURCES: readonly CaptionAudioSource[] = ['mic', 'system', 'both']
 
@@ -319,7 +316,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     const { text, corrections } = this.#ports.glossary.correct(recognised)
     if (!text.trim()) return
     if (corrections.length > 0) log.info(`자막 학습 어휘 교정 ${corrections.length}건 (${track})`)
-    const timestamp = Math.min(steadyNow(), beganAt + INTO_LINE_MS)
+    const timestamp = Math.min(steadyNow(), beganAt)
     const segment: CaptionSegment = { id: randomUUID(), text: text.trim(), timestamp, isFinal: true }
     session.segments.push(segment)
     this.emit('segment', segment)

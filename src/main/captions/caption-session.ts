@@ -42,12 +42,12 @@ export class CaptionSession {
     this.#sources = sources
     for (const name of source === 'both' ? (['mic', 'system'] as const) : [source]) {
       const voice = new VoiceDetector()
-      const track: StreamingCaptionTrack = new StreamingCaptionTrack({
+      const track = new StreamingCaptionTrack({
         transcribe: (audio, options) => this.#transcribe(audio, options),
         isVoiced: (chunk) => voice.hears(chunk),
         onPartial: events.onPartial,
         onMissed: events.onMissed,
-        onFinal: (text) => events.onFinal(text, name, track.lineBeganAt),
+        onFinal: (text, beganAt) => events.onFinal(text, name, beganAt),
         onError: (error) => events.onError(wrapError(error, ErrorCode.CaptionSTTFailed, `자막 전사 실패(${name})`)),
       })
       this.#tracks[name] = track

@@ -11,6 +11,7 @@ let requests: { seconds: number; partial: boolean }[]
 let recognise: (audio: Uint8Array, partial: boolean, signal?: AbortSignal) => Promise<CaptionTranscript>
 const events = { onPartial: vi.fn(), onFinal: vi.fn(), onError: vi.fn(), onMissed: vi.fn() }
 
+const lines = () => events.onFinal.mock.calls.map(([text]) => text)
 const whole = (text: string): CaptionTranscript => ({ text, segments: [] })
 
 beforeEach(() => {
@@ -54,7 +55,7 @@ test('speech shows while it is spoken and is one line after a pause', async () =
     ['hello their', 'hello'],
     ['hello there', 'hello'],
   ])
-  expect(events.onFinal.mock.calls).toEqual([['Hello there.']])
+  expect(lines()).toEqual(['Hello there.'])
   await hear(1, 'speech')
   expect(events.onPartial.mock.lastCall).toEqual(['hello there', ''])
 })
@@ -73,16 +74,16 @@ test('what is said while a line is being finished stays for the next', async () 
   expect(track.bufferMs).toBe(500)
   recognise = async () => whole('Second.')
   await hear(1, 'silence')
-  expect(events.onFinal.mock.calls).toEqual([['First.'], ['Second.']])
+  expect(lines()).toEqual(['First.', 'Second.'])
 })
 
 test('a speaker who goes on is cut at the longest breath, and nothing is heard twice or lost', async () => {
   recognise = async (audio, partial) => whole(partial ? '' : `${audio.length / 32_000} s`)
-  await hear(9, 'speech')
-  await hear(0.5, 'silence')
-  await hear(2.5, 'speech')
-  expect(events.onFinal.mock.calls).toEqual([['9.25 s']])
-  expect(track.bufferMs).toBe(2750)
+  await hear(8, 'speech')
+  await hear(0.25, 'silence')
+  await hear(2, 'speech')
+  expect(lines()).toEqual(['8.1 s'])
+  expect(track.bufferMs).toBe(2150)
 })
 
 test('a recogniser that is late gets longer pieces, as long as it can hear at once', async () => {
@@ -111,7 +112,7 @@ test('a preview that takes its time holds up no finished line', async () => {
   now += 700
   await track.tick()
   await preview
-  expect(events.onFinal.mock.calls).toEqual([['Said.']])
+  expect(lines()).toEqual(['Said.'])
   expect(events.onError).not.toHaveBeenCalled()
 })
 
@@ -131,7 +132,7 @@ test('speech waits for a recogniser that fails, longer each time, and is lost on
   recognise = async () => whole('All of it.')
   await hear(4, 'silence')
   expect(requests.at(-1)).toMatchObject({ partial: false, seconds: 9 })
-  expect(events.onFinal.mock.calls).toEqual([['All of it.']])
+  expect(lines()).toEqual(['All of it.'])
   expect(track.consecutiveFailures).toBe(0)
 
   recognise = async () => {
@@ -151,8 +152,27 @@ test('a line has the time of its words, however late the recogniser finishes the
   track.push(new Uint8Array(12_000 * 32).fill(VOICE))
   await track.tick()
   await track.flush()
-  expect(events.onFinal.mock.calls).toEqual([['first'], ['rest']])
-  expect(track.lineBeganAt).toBe(began - 3000)
+  expect(events.onFinal.mock.calls).toEqual([
+    ['first', began],
+    ['rest', began - 3000],
+  ])
+})
+
+test('each sentence is a line of its own, with its time', async () => {
+  track.push(new Uint8Array(4000 * 32).fill(VOICE))
+  recognise = async () => ({
+    text: 'You know, I think so. Me too.',
+    segments: [
+      { text: 'You know,', start: 0.2, end: 1 },
+      { text: 'I think so.', start: 1, end: 2 },
+      { text: 'Me too.', start: 2.5, end: 3 },
+    ],
+  })
+  await track.flush()
+  expect(events.onFinal.mock.calls).toEqual([
+    ['You know, I think so.', now - 3800],
+    ['Me too.', now - 1500],
+  ])
 })
 
 test('the end of a session finishes what was said last, unless it is only a crumb', async () => {
@@ -161,7 +181,7 @@ test('the end of a session finishes what was said last, unless it is only a crum
   expect(requests).toEqual([])
   track.push(new Uint8Array(200 * 32).fill(VOICE))
   await track.flush()
-  expect(events.onFinal.mock.calls).toEqual([['hello there']])
+  expect(lines()).toEqual(['hello there'])
 
   track.push(new Uint8Array(900 * 32).fill(VOICE))
   const answers = [new Error('the engine died'), whole('last words')]
@@ -171,7 +191,7 @@ test('the end of a session finishes what was said last, unless it is only a crum
     return answer
   }
   await track.flush()
-  expect(events.onFinal.mock.calls.at(-1)).toEqual(['last words'])
+  expect(lines().at(-1)).toBe('last words')
   await track.flush()
   expect(events.onFinal).toHaveBeenCalledTimes(2)
 })

@@ -5,6 +5,7 @@ import {
   splitCaptionWords,
 } from '../../shared/captions/caption-streaming.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { joinSentences } from '../../shared/speech/sentences.ts'
 import { findCut } from '../audio/speech-pauses.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import { steadyNow } from '../system/steady-clock.ts'
@@ -33,7 +34,8 @@ export interface StreamingCaptionTrackDeps {
   transcribe(audio: Uint8Array, options: { partial: boolean; signal?: AbortSignal }): Promise<CaptionTranscript>
   isVoiced(chunk: Uint8Array): boolean
   onPartial(text: string, stable: string): void
-  onFinal(text: string): void
+  /** A finished line, and when the speaker began it. */
+  onFinal(text: string, beganAt: number): void
   onError(error: unknown): void
   /** Sound that will get no words here any more. */
   onMissed(sound: MissedSound): void
@@ -58,7 +60,6 @@ export class StreamingCaptionTrack {
   #lastVoiceAt = 0
   /** Of the line in progress; 0 before it has any. */
   #firstVoiceAt = 0
-  #lineBeganAt = 0
   #lastPartialAt = 0
   #previousWords: string[] = []
   /** Ends the preview that is being made. */
@@ -86,11 +87,6 @@ export class StreamingCaptionTrack {
 
   get consecutiveFailures(): number {
     return this.#failures
-  }
-
-  /** When the speaker began the line that `onFinal` is told of. */
-  get lineBeganAt(): number {
-    return this.#lineBeganAt
   }
 
   push(chunk: Uint8Array): void {
@@ -225,10 +221,11 @@ export class StreamingCaptionTrack {
   async #finalize(): Promise<void> {
     const audio = this.#audio()
     const began = this.#now()
+    const audioBeganAt = this.#oldestSoundAt
     const lineBeganAt = this.#firstVoiceAt
     // What is said meanwhile begins the next line.
     this.#firstVoiceAt = 0
-    const { text } = await this.#transcribe(audio, { partial: false }).catch((thrown) => {
+    const transcript = await this.#transcribe(audio, { partial: false }).catch((thrown) => {
       this.#firstVoiceAt = lineBeganAt
       throw thrown
     })
@@ -239,7 +236,7 @@ export class StreamingCaptionTrack {
       this.#lastVoiceAt = 0
       this.#firstVoiceAt = 0
     }
-    this.#commit(text, lineBeganAt)
+    this.#commit(transcript, lineBeganAt, audioBeganAt)
   }
 
   get #isOnePiece(): boolean {
@@ -249,22 +246,22 @@ export class StreamingCaptionTrack {
   /** Finishes a long utterance up to a pause; the rest goes on. A recogniser that is late gets longer pieces. */
   async #commitHead(): Promise<void> {
     const audio = this.#audio().subarray(0, LONGEST_PIECE_BYTES)
+    const audioBeganAt = this.#oldestSoundAt
     const end = findCut(audio)
-    const { text } = await this.#transcribe(audio.subarray(0, end), { partial: false })
+    const transcript = await this.#transcribe(audio.subarray(0, end), { partial: false })
     if (this.#isGivenUp) return
     this.#dropHead(end)
     this.#epoch++
     const lineBeganAt = this.#firstVoiceAt
     this.#firstVoiceAt = this.#oldestSoundAt
-    this.#commit(text, lineBeganAt)
+    this.#commit(transcript, lineBeganAt, audioBeganAt)
   }
 
-  #commit(recognised: string, lineBeganAt: number): void {
+  #commit({ text, segments }: CaptionTranscript, lineBeganAt: number, audioBeganAt: number): void {
     this.#previousWords = []
-    this.#lineBeganAt = lineBeganAt
-    const text = recognised.trim()
-    if (!text) return
-    this.#deps.onFinal(text)
+    const lines = joinSentences(segments)
+    if (lines.length === 0 && text.trim()) this.#deps.onFinal(text.trim(), lineBeganAt)
+    for (const { text, start } of lines) this.#deps.onFinal(text.trim(), audioBeganAt + start * 1000)
   }
 
   async #transcribe(

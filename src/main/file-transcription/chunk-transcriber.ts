@@ -1,5 +1,6 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
+import { joinSentences } from '../../shared/speech/sentences.ts'
 import type { TranscriptionResult } from '../../shared/speech/types.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import {
@@ -41,7 +42,7 @@ export class ChunkTranscriber {
   /** With times for all that was said, or for nothing. */
   get segments(): Segments {
     if (this.#segments.length === 0) return []
-    return [...this.#segments, ...this.#whole].sort((one, other) => one.start - other.start)
+    return joinSentences([...this.#segments, ...this.#whole].sort((one, other) => one.start - other.start))
   }
 
   /** Answers the chunk's text; empty when nobody spoke. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { applySpeakerLabels } from '../../shared/meetings/speaker-labels.ts'
 import {
-  applySpeakerLabels,
   formatPyannoteSpeakerLabel,
   formatTranscriptLines,
   parseTranscriptLines,

@@ -1,7 +1,7 @@
 import { openAsBlob, statSync } from 'node:fs'
 import { isRecord } from '../../shared/is-record.ts'
 import { loopbackUrl } from '../../shared/loopback.ts'
-import type { DiarizationSegment } from '../../shared/meetings/transcript-lines.ts'
+import type { DiarizationSegment } from '../../shared/meetings/speaker-labels.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { SIDECAR_BASE_PORT } from '../speech-engine/sidecar-supervisor.ts'

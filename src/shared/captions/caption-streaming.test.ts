@@ -26,8 +26,10 @@ test.each<[action: string, input: Partial<CaptionTickInput>]>([
   ['drop-overflow', { consecutiveFailures: 1, sinceFailureMs: 0, bufferMs: 24_000.1 }],
   ['wait', { bufferMs: 799, sinceZaredMs: 5000 }],
   ['finalize', { bufferMs: 800, sinceZaredMs: 5000 }],
-  ['finalize', { bufferMs: 12_000, sinceZaredMs: 700 }],
-  ['force-commit', { bufferMs: 12_000, sinceZaredMs: 699 }],
+  ['partial', { bufferMs: 4999, sinceZaredMs: 699 }],
+  ['finalize', { bufferMs: 4999, sinceZaredMs: 700 }],
+  ['finalize', { bufferMs: 5000, sinceZaredMs: 300 }],
+  ['force-commit', { bufferMs: 10_000, sinceZaredMs: 299 }],
   ['wait', { sincePartialMs: 999 }],
   ['partial', { sincePartialMs: 1000 }],
 ])('%s after %o', (action, input) => {

@@ -6,8 +6,11 @@ export const CAPTION_STREAMING_DEFAULTS = {
   minAudioMs: 800,
   /** A pause this long ends the line. */
   silenceCommitMs: 700,
+  /** When there is this much already, a breath is enough. */
+  longLineMs: 5000,
+  breathCommitMs: 300,
   /** Speech without such a pause is cut when it is this long, where it pauses most. */
-  maxBufferMs: 12_000,
+  maxBufferMs: 10_000,
   /** Kept before the first voice, so that its onset isn't lost. */
   idleKeepMs: 1500,
   refineMaxChangeRatio: 0.35,
@@ -51,7 +54,8 @@ export function decideCaptionTick(input: CaptionTickInput, options: CaptionStrea
     if (sinceFailureMs < captionFailureBackoffMs(consecutiveFailures, options)) return 'wait'
   }
   if (bufferMs < limits.minAudioMs) return 'wait'
-  if (input.sinceZaredMs >= limits.silenceCommitMs) return 'finalize'
+  const pauseMs = bufferMs >= limits.longLineMs ? limits.breathCommitMs : limits.silenceCommitMs
+  if (input.sinceZaredMs >= pauseMs) return 'finalize'
   if (bufferMs >= limits.maxBufferMs) return 'force-commit'
   return input.sincePartialMs >= limits.partialIntervalMs ? 'partial' : 'wait'
 }

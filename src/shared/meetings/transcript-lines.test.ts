@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest'
 import { chunkTranscriptByLines, splitLongLine, splitTextToFit } from './text-chunking.ts'
 import {
-  applySpeakerLabels,
   buildTranscriptFromSegments,
   findAddedLines,
-  formatPyannoteSpeakerLabel,
   formatTranscriptLines,
   insertTranscriptLines,
   looksTruncatedRewrite,
@@ -40,14 +38,6 @@ test('caption lines become a transcript in their order, none before its start', 
   const line = (text: string, timestamp: number) => ({ id: text, text, timestamp, isFinal: true as const })
   const lines = [line(' a ', 15_999), line(' ', 11_000), line('b', 5000), line('c', Number.NaN)]
   expect(buildTranscriptFromSegments(lines, 10_000)).toBe('[00:05] a\n[00:00] b\n[00:00] c')
-})
-
-test('speakers are replaced by the turn that a line begins in', () => {
-  const lines = parseTranscriptLines('[00:12] [화자 9] a\n[00:13] [Kim] b\nc')
-  const turns = [{ start: 0, end: 12.5, speaker: 'speaker_01' }]
-  expect(formatTranscriptLines(applySpeakerLabels(lines, turns, formatPyannoteSpeakerLabel))).toBe(
-    '[00:12] [화자 2] a\n[00:13] [Kim] b\nc',
-  )
 })
 
 test('pieces end with a sentence, else at a blank, else between characters', () => {

@@ -10,14 +10,6 @@ export interface TranscriptLine {
   text: string
 }
 
-/** One speaker's turn, in seconds from the start of the recording. */
-export interface DiarizationSegment {
-  start: number
-  end: number
-  /** As the speech engine names it, such as "SPEAKER_00". */
-  speaker: string
-}
-
 const TIME_MARK = /^\s*\[\d{1,3}:\d{2}\]/
 const TIMED_LINE = /^\[(\d{1,3}):(\d{2})\]\s*(?:\[([^\]]+)\]\s*)?(.*)$/s
 
@@ -83,19 +75,6 @@ export function findAddedLines(
     return !isKnown
   })
   return next === known.length ? added : []
-}
-
-/** Gives each timed line the speaker whose turn it falls into; others keep theirs. */
-export function applySpeakerLabels(
-  lines: readonly TranscriptLine[],
-  segments: readonly DiarizationSegment[],
-  label: (speaker: string) => string = (speaker) => speaker,
-): TranscriptLine[] {
-  return lines.map((line) => {
-    const seconds = line.timestampMs / 1000
-    const turn = line.timed && segments.find(({ start, end }) => start <= seconds && seconds <= end)
-    return turn ? { ...line, speaker: label(turn.speaker) } : line
-  })
 }
 
 /** "SPEAKER_00" becomes the first speaker; a name stays a name. */

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { joinSentences } from './sentences.ts'
+
+test('parts of a sentence are one, and a new sentence or a long pause begins another', () => {
+  const parts = [
+    { text: 'We finished the page,', start: 0, end: 2 },
+    { text: 'and the form.', start: 2.1, end: 3 },
+    { text: '- Great. - And then', start: 3.2, end: 4 },
+    { text: 'nobody knew', start: 9, end: 10 },
+  ]
+  expect(joinSentences(parts)).toEqual([
+    { text: 'We finished the page, and the form.', start: 0, end: 3 },
+    { text: 'Great. And then', start: 3.2, end: 4 },
+    { text: 'nobody knew', start: 9, end: 10 },
+  ])
+})
