@@ -87,8 +87,8 @@ test('what is said appears line by line, mended by the model, and is one record 
   expect(toldOf('caption:segment')).toHaveLength(2)
   expect(toldOf('caption:segmentUpdated')[1]).toEqual({ id: summary.segments[1]?.id, text: 'second!' })
   expect(generate.mock.calls[1]?.[0]).toBe('[Before it]\nfirst Vyra!\n\n[Caption]\nsecond')
-  // Previews don't settle the language; the first line does.
-  expect(transcribe.mock.calls.map(([, options]) => options?.language).slice(0, 3)).toEqual(['auto', 'auto', 'de'])
+  // Whoever speaks next may do so in another language.
+  expect(transcribe.mock.calls.every(([, options]) => options?.language === 'auto')).toBe(true)
   expect(transcribe.mock.lastCall?.[1]).not.toHaveProperty('initialPrompt')
   expect(summary.historyId).toBe('record')
   expect(saved).toHaveBeenCalledWith(summary)

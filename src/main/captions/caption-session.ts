@@ -27,8 +27,6 @@ export class CaptionSession {
   readonly #ports: Pick<CaptionPorts, 'engine' | 'glossary'>
   readonly #sources: CaptionAudioSources
   readonly #tracks: Partial<Record<CaptionTrackName, StreamingCaptionTrack>> = {}
-  /** What the first finished line was spoken in: changing between languages makes nonsense of short lines. */
-  #language: string | null = null
 
   constructor(
     ports: Pick<CaptionPorts, 'engine' | 'glossary'>,
@@ -91,15 +89,14 @@ export class CaptionSession {
     audio: Uint8Array,
     options: { partial: boolean; signal?: AbortSignal },
   ): Promise<CaptionTranscript> {
-    const chosen = configGet('sttLanguage') || 'auto'
-    const { text, segments, language } = await this.#ports.engine.transcribe(audio, {
-      language: chosen === 'auto' ? (this.#language ?? 'auto') : chosen,
+    const { text, segments } = await this.#ports.engine.transcribe(audio, {
+      language: configGet('sttLanguage') || 'auto',
       // No hints: where several people speak, Whisper loses sentences by them.
       vadFilter: true,
+      listensLonger: !options.partial,
       ...options,
       ...(this.modelId && { modelId: this.modelId }),
     })
-    if (!options.partial && chosen === 'auto' && text.trim()) this.#language ??= language || null
     return { text, segments }
   }
 }

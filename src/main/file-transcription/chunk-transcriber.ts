@@ -73,7 +73,11 @@ export class ChunkTranscriber {
     if (pcm.length === 0) return null
     try {
       // No hints, neither the words before nor the user's own: where several people speak, Whisper loses sentences by them.
-      return await this.#speech.recogniser.transcribe(pcm, { language: this.#language, vadFilter: true })
+      return await this.#speech.recogniser.transcribe(pcm, {
+        language: this.#language,
+        vadFilter: true,
+        listensLonger: true,
+      })
     } catch (thrown) {
       if (thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData) return null
       // An engine that has died comes back by itself, and hours of work would be lost with it.
