@@ -2,6 +2,7 @@ import { execFile, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { utterancesOf } from '../utterances.ts'
 import { isDoubtful } from './doubt.ts'
 import {
   chooseLanguage,
@@ -117,6 +118,33 @@ export async function startWorker(
     return found
   }
 
+  /** Several people may speak, each in another language, and Whisper writes down only one at a time. */
+  async function hearLanguages(job: Job, caller: AbortSignal): Promise<Heard> {
+    const parts: (LanguageFound & { sound: Uint8Array[] })[] = []
+    for (const pcm of utterancesOf(Buffer.from(job.pcm.buffer, job.pcm.byteOffset, job.pcm.length))) {
+      const last = parts.at(-1)
+      // Who isn't clearly heard to speak another language goes on in the last one.
+      const languages = last ? [last.language, ...job.languages] : job.languages
+      const found = await findLanguage({ ...job, pcm, languages })
+      caller.throwIfAborted()
+      if (last?.language === found.language) last.sound.push(pcm)
+      else parts.push({ ...found, sound: [pcm] })
+    }
+    const heard: Heard = { segments: [] }
+    let startMs = 0
+    for (const { language, certainty, sound } of parts) {
+      const pcm = Buffer.concat(sound)
+      const { segments, noSpeech } = (await send({ ...job, pcm }, language, 0)) as Heard
+      caller.throwIfAborted()
+      const moved = segments.map((segment) => ({ ...segment, t0: segment.t0 + startMs, t1: segment.t1 + startMs }))
+      heard.segments.push(...moved)
+      heard.noSpeech = Math.min(heard.noSpeech ?? 1, noSpeech ?? 0)
+      if (!heard.language) Object.assign(heard, { language, certainty })
+      startMs += (pcm.length / SAMPLE_BYTES_PER_SECOND) * 1000
+    }
+    return heard
+  }
+
   async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
     caller.throwIfAborted()
     let patience: NodeJS.Timeout | undefined
@@ -127,6 +155,7 @@ export async function startWorker(
     }
     caller.addEventListener('abort', callOff)
     try {
+      if (job.language === 'auto' && job.listensLonger) return await hearLanguages(job, caller)
       const found = job.language === 'auto' ? await findLanguage(job) : { language: job.language }
       caller.throwIfAborted()
       const hear = async (window: number) => ({ ...((await send(job, found.language, window)) as Heard), ...found })
