@@ -40,7 +40,8 @@ export function buildWhisperInBackground() {
 const folderOf = (system) => join(root, 'dist/whisper', system)
 const stampIn = (folder) => join(folder, 'sources.sha256')
 
-function isCurrent(system) {
+/** Whether there is a build, and it is of today's sources. */
+export function isCurrent(system) {
   const stamp = stampIn(folderOf(system))
   return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprintOfSources()
 }

@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { isCurrent } from './build-whisper.mjs'
 import { makeProgram } from './components/engine-program.mjs'
 import { writeLicences } from './components/licences.mjs'
 import { copyPackages, describePackage, findPackage } from './components/packages.mjs'
@@ -52,6 +53,7 @@ export function makeComponents(system = thisSystem) {
     'build/licences/*',
     'scripts/{make-components.mjs,components/*}',
     `dist/whisper/${system}/sources.sha256`,
+    'speech-engine/whisper/worker/*',
     'package-lock.json',
   ]
   makeIfChanged(join(root, 'dist/components', system), sources, (folder) => {
@@ -124,8 +126,9 @@ function makeEngine(system, folder) {
 }
 
 function copyOwnWhisper(system, inside) {
+  // An engine and a build of another day don't understand each other.
+  if (!isCurrent(system)) return
   const place = join('dist/whisper', system)
-  if (!existsSync(join(root, place))) return
   cpSync(join(root, place), join(inside, place), { recursive: true })
   const source = join(root, 'node_modules/nodejs-whisper/cpp/whisper.cpp')
   copyFileSync(join(source, 'LICENSE'), join(inside, place, 'LICENSE.whisper.txt'))

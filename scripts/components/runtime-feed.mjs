@@ -35,7 +35,8 @@ export async function writeRuntimeFeed(system, address) {
 }
 
 async function pack(folder) {
-  const stream = create({ cwd: folder, gzip: true, portable: true, noMtime: true }, ['.'])
+  // More work makes it hardly smaller: most of it is a speech model.
+  const stream = create({ cwd: folder, gzip: { level: 1 }, portable: true, noMtime: true }, ['.'])
   return Buffer.concat(await stream.collect())
 }
 

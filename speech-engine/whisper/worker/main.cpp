@@ -176,7 +176,8 @@ static whisper_full_params optionsFor(whisper_context *model, Job &job) {
   // The words that are likely to occur hold for all of a long recording; what was just said misleads it.
   options.initial_prompt = job.prompt.c_str();
   options.carry_initial_prompt = true;
-  options.n_max_text_ctx = job.prompt.empty() ? 0 : whisper_token_count(model, job.prompt.c_str()) + 1;
+  // Without room for them it answers how many there are, as a negative number.
+  options.n_max_text_ctx = job.prompt.empty() ? 0 : 1 - whisper_tokenize(model, job.prompt.c_str(), nullptr, 0);
   options.print_progress = false;
   options.logits_filter_callback = [](whisper_context *, whisper_state *, const whisper_token_data *, int, float *logits,
                                       void *foreign) {
