@@ -73,7 +73,9 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   }
   const end = FIRST_SENTENCE_END.exec(text)
   if (end) text = text.slice(0, end.index + end[0].length)
-  if (isEcho(text)) return null
+  // A quote that nothing opened, as models end what they take for a quotation.
+  if (/^[^"]*"$/.test(text) && !/"[^"]*$/.test(prefill)) text = text.slice(0, -1)
+  if (isEcho(text) || /^here(?:['’]s| is| are)\b.*:$/i.test(text)) return null
 
   // A sentence may lack no more than its last character.
   const result = normalizeSuggestionText(text, options.maxChars) ?? (isSentenceOpen ? text.trim() : '')

@@ -37,7 +37,8 @@ const FACT_PATTERNS: readonly RegExp[] = [
 const NEVER_FACTS: readonly string[] = ['OK', 'PM', 'AM', 'I', 'ASAP']
 const OPENING_QUOTE = /^["'“‘「『]/
 const CLOSING_QUOTE = /["'”’」』]$/
-const NUMBER_OR_CODE = /\d+(?:[.,]\d+)*|(?<![A-Za-z])[A-Z]\d{0,3}(?![A-Za-z])/g
+/** "I" and "A" are English words. */
+const NUMBER_OR_CODE = /\d+(?:[.,]\d+)*|(?<![A-Za-z])(?:[B-HJ-Z]|[A-Z]\d{1,3})(?![A-Za-z])/g
 
 const FACTS_READ = 6000
 const OPENING_READ = 400

@@ -41,6 +41,7 @@ describe('facts', () => {
     ['20,000원을 보냈어요', '돈을 보냈어요', ['20,000원']],
     ['참석자: 김민수', '회의록', []],
     ['plan B works', 'the plan', ['B']],
+    ['I will', 'Thanks for yesterday', []],
   ])('"%s" after "%s" invents %j', (candidate, source, invented) => {
     expect(findUnsupportedFacts(candidate, source)).toEqual(invented)
   })
@@ -71,6 +72,8 @@ describe('what a model wrote', () => {
     ['!', {}, null],
     ['\n\n- Next one\nand more', next, 'separate: Next one'],
     ['\n- Next one', { ...next, prefill: '- First one.' }, 'separate: - Next one'],
+    [" Here's the corrected version:", next, null],
+    [' all is well."', next, 'separate: all is well.'],
     ['All was well!', { ...next, writtenSentences: ['all was well'] }, null],
   ])('%j with %j goes on as %j', (raw, options, expected) => {
     expect(extract(raw, options)).toBe(expected)
