@@ -6,8 +6,9 @@ import { setImmediate } from 'node:timers/promises'
 import { deflateSync } from 'node:zlib'
 import { app } from 'electron'
 import { closeCurrent, getDatabase, openLocal } from '../src/main/data/database.ts'
+import { SqliteChunkStore } from '../src/main/knowledge/chunk-store.ts'
 import { RAGService } from '../src/main/knowledge/rag-service.ts'
-import { encodeFloat32Buffer } from '../src/main/knowledge/vectors.ts'
+import { EMBEDDING_MODELS } from '../src/shared/knowledge/knowledge-state.ts'
 import { report } from './support/figures.ts'
 import { sentence } from './support/generated-records.ts'
 
@@ -24,7 +25,7 @@ const vector = () => Array.from({ length: DIMENSIONS }, () => Math.random() - 0.
 const question = vector()
 const service = new RAGService({
   notify() {},
-  embedder: { ensureModel: async () => {}, embed: async () => question },
+  embedder: { ensureModel: async () => EMBEDDING_MODELS[0], embed: async () => question },
   answerer: () => ({ generate: async () => ({ text: '' }) }),
 })
 
@@ -88,16 +89,17 @@ const removal = async () => {
 }
 report('turns while it is removed', await turnsDuring(removal()))
 
-const document = $client.prepare(`INSERT INTO rag_documents VALUES (?, ?, '', 'txt', 0, 1, 1, 1)`)
-const passage = $client.prepare('INSERT INTO rag_chunks VALUES (?, ?, ?, ?, ?, ?)')
-$client.transaction(() => {
-  for (let index = 0; index < PASSAGES; index++) {
-    const id = `document ${Math.floor(index / PASSAGES_OF_A_DOCUMENT)}`
-    if (index % PASSAGES_OF_A_DOCUMENT === 0) document.run(id, id)
-    const values = vector()
-    passage.run(`${index}`, id, sentence(60), JSON.stringify(values), encodeFloat32Buffer(values), index)
-  }
-})()
+const store = new SqliteChunkStore()
+for (let first = 0; first < PASSAGES; first += PASSAGES_OF_A_DOCUMENT) {
+  const id = `document ${first}`
+  const state = { chunkCount: PASSAGES_OF_A_DOCUMENT, indexed: true, indexedAt: 1, addedAt: 1 }
+  store.atOnce(() => {
+    store.insertDocument({ id, fileName: id, filePath: '', fileType: 'txt', ...state })
+    const texts = Array.from({ length: PASSAGES_OF_A_DOCUMENT }, () => sentence(60))
+    store.replaceChunks(id, texts)
+    for (const chunk of store.listChunks(id)) store.setEmbedding(id, chunk, EMBEDDING_MODELS[0], vector())
+  })
+}
 const cold: number[] = []
 const warm: number[] = []
 const turns: number[] = []
@@ -106,7 +108,7 @@ for (let round = 0; round < 10; round++) {
   openLocal()
   const timed = async (durations: number[]) => {
     const startedAt = performance.now()
-    await service.query('')
+    await service.query(sentence(10))
     durations.push(performance.now() - startedAt)
   }
   turns.push(...(await turnsDuring(timed(cold))))

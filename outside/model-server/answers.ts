@@ -53,7 +53,9 @@ const COMMON_WORDS = new Set(
  * Texts about the same things point in similar directions: what counts is which words they share, or parts of
  * words, as Korean and inflected languages need it.
  */
-export function embed(text: string): number[] {
+export function embed(input: string): number[] {
+  // Real models take this for what kind of text follows.
+  const text = input.replace(/^(?:(?:task|title): [^|]* \| (?:query|text)|search_(?:query|document)): /, '')
   const vector = new Array<number>(DIMENSIONS).fill(0)
   const weights = new Map<string, number>()
   for (const word of text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []) {

@@ -92,6 +92,21 @@ CREATE TABLE IF NOT EXISTS rag_chunks (
   chunk_index INTEGER NOT NULL
 );
 CREATE INDEX IF NOT EXISTS idx_rag_chunks_document_id ON rag_chunks (document_id);
+CREATE INDEX IF NOT EXISTS idx_rag_chunks_early_vectors ON rag_chunks (document_id)
+  WHERE octet_length(embedding) > 0 OR embedding_blob IS NOT NULL;
+
+CREATE TABLE IF NOT EXISTS rag_vectors (
+  id INTEGER PRIMARY KEY,
+  chunk_id TEXT NOT NULL,
+  document_id TEXT NOT NULL,
+  model TEXT NOT NULL,
+  vector BLOB NOT NULL
+);
+CREATE UNIQUE INDEX IF NOT EXISTS idx_rag_vectors_chunk_id ON rag_vectors (chunk_id);
+CREATE INDEX IF NOT EXISTS idx_rag_vectors_document_id ON rag_vectors (document_id);
+CREATE VIRTUAL TABLE IF NOT EXISTS rag_words USING fts5(words, tokenize = 'porter unicode61');
+INSERT INTO rag_words (rag_words, rank) SELECT 'secure-delete', 1
+  WHERE NOT EXISTS (SELECT 1 FROM rag_words_config WHERE k = 'secure-delete' AND v = 1);
 `
 
 export const MEETING_TABLES = `

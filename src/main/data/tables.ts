@@ -1,3 +1,4 @@
+import { sql } from 'drizzle-orm'
 import { blob, index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 import { DICTIONARY_CATEGORIES } from '../../shared/dictionary/types.ts'
 import type { RecordingGaps } from '../../shared/meetings/recording-gaps.ts'
@@ -114,13 +115,36 @@ export const ragChunks = sqliteTable(
     id: text('id').primaryKey(),
     documentId: text('document_id').notNull(),
     content: text('content').notNull(),
-    /** A JSON list of numbers; empty while not embedded. */
+    /** A vector of early versions as a JSON list of numbers, else empty. */
     embedding: text('embedding').notNull(),
-    /** The same vector as 32-bit little-endian floats. */
+    /** The same as 32-bit little-endian floats. */
     embeddingBlob: blob('embedding_blob', { mode: 'buffer' }),
     chunkIndex: integer('chunk_index').notNull(),
   },
-  (table) => [index('idx_rag_chunks_document_id').on(table.documentId)],
+  (table) => [
+    index('idx_rag_chunks_document_id').on(table.documentId),
+    index('idx_rag_chunks_early_vectors')
+      .on(table.documentId)
+      .where(sql`octet_length(embedding) > 0 OR embedding_blob IS NOT NULL`),
+  ],
+)
+
+/** What passages are found by, apart from their texts: a question reads all of it. `rag_words` has the same ids. */
+export const ragVectors = sqliteTable(
+  'rag_vectors',
+  {
+    id: integer('id').primaryKey(),
+    chunkId: text('chunk_id').notNull(),
+    documentId: text('document_id').notNull(),
+    /** The model that made the vector: those of two can't be compared. */
+    model: text('model').notNull(),
+    /** Of length 1, as 32-bit little-endian floats. */
+    vector: blob('vector', { mode: 'buffer' }).notNull(),
+  },
+  (table) => [
+    uniqueIndex('idx_rag_vectors_chunk_id').on(table.chunkId),
+    index('idx_rag_vectors_document_id').on(table.documentId),
+  ],
 )
 
 export const meetingSessions = sqliteTable(

@@ -1,23 +1,44 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { asc, count, countDistinct, eq, sql } from 'drizzle-orm'
+import { count, countDistinct, eq } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import type { RagDocument } from '../../shared/knowledge/knowledge-state.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
-import { type AccountDatabase, emptyWriteAheadLog, getDatabase, onDatabaseStale } from '../data/database.ts'
+import {
+  type AccountDatabase,
+  emptyWriteAheadLog,
+  getDatabase,
+  isDatabaseOpen,
+  onDatabaseStale,
+} from '../data/database.ts'
 import { ragChunks, ragDocuments } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
-import { type EmbeddedChunk, normOf } from './ranking.ts'
-import { decodeFloat32Buffer, encodeFloat32Buffer } from './vectors.ts'
+import { searchWords } from './search-words.ts'
+import { decodeFloat32Buffer, encodeFloat32Buffer, unitVector } from './vectors.ts'
 
 const log = getLogger('SqliteChunkStore')
 const MAX_TURN_MS = 5
 const VECTORS_TOGETHER = 256
+const MOST_FOUND = 50
+const MOST_WEIGHED = 3000
+/** Early versions knew no other, and kept its vectors beside the texts. */
+const EARLY_MODEL = 'nomic-embed-text'
+const HAS_EARLY_VECTOR = '(octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)'
 
 export interface RagChunk {
   id: string
   content: string
-  isEmbedded: boolean
+  /** The one that made its vector; null while it has none. */
+  model: string | null
+}
+
+/** A passage as far as it is needed to compare it with a question. */
+export interface EmbeddedChunk {
+  id: string
+  documentId: string
+  model: string
+  /** Of length 1. */
+  vector: Float32Array
 }
 
 /** Every question compares all vectors. They go with their database, so that none answers for another account. */
@@ -59,62 +80,94 @@ export class SqliteChunkStore {
     return wasThere
   }
 
-  /** Rows are written over, which takes half as long as deleting and inserting them. */
+  /** What the passages before were found by follows in short turns, as at a removal. */
   replaceChunks(documentId: string, texts: readonly string[]): void {
     try {
       const { $client } = getDatabase()
-      const rewrite = $client.prepare(
-        `UPDATE rag_chunks SET content = ?, embedding = '', embedding_blob = NULL, chunk_index = ? WHERE rowid = ?`,
-      )
       const insert = $client.prepare(
         `INSERT INTO rag_chunks (content, chunk_index, id, document_id, embedding) VALUES (?, ?, ?, ?, '')`,
       )
-      const remove = $client.prepare('DELETE FROM rag_chunks WHERE rowid = ?')
       this.atOnce(() => {
-        const rowIds = rowIdsOf($client, documentId)
-        for (const [index, text] of texts.entries()) {
-          if (index < rowIds.length) rewrite.run(text, index, rowIds[index])
-          else insert.run(text, index, randomUUID(), documentId)
+        $client.prepare('DELETE FROM rag_chunks WHERE document_id = ?').run(documentId)
+        for (const [index, text] of texts.entries()) insert.run(text, index, randomUUID(), documentId)
+      })
+    } finally {
+      forgetVectors(documentId)
+      startClearing()
+    }
+  }
+
+  listChunks(documentId: string): RagChunk[] {
+    return getDatabase()
+      .$client.prepare<[string, string], RagChunk>(
+        `SELECT rag_chunks.id, content, coalesce(model, iif(${HAS_EARLY_VECTOR}, ?, NULL)) AS model
+         FROM rag_chunks LEFT JOIN rag_vectors ON chunk_id = rag_chunks.id
+         WHERE rag_chunks.document_id = ? ORDER BY chunk_index`,
+      )
+      .all(EARLY_MODEL, documentId)
+  }
+
+  setEmbedding(documentId: string, { id, content }: RagChunk, model: string, vector: readonly number[]): void {
+    const { $client } = getDatabase()
+    try {
+      this.atOnce(() => {
+        const row = $client
+          .prepare(
+            `INSERT INTO rag_vectors (chunk_id, document_id, model, vector) VALUES (?, ?, ?, ?)
+             ON CONFLICT (chunk_id) DO UPDATE SET model = excluded.model, vector = excluded.vector RETURNING id`,
+          )
+          .pluck()
+          .get(id, documentId, model, encodeFloat32Buffer(unitVector(new Float32Array(vector))))
+        if (!$client.prepare('SELECT 1 FROM rag_words WHERE rowid = ?').get(row)) {
+          $client.prepare('INSERT INTO rag_words (rowid, words) VALUES (?, ?)').run(row, searchWords(content).join(' '))
         }
-        for (const rowId of rowIds.slice(texts.length)) remove.run(rowId)
+        $client
+          .prepare(`UPDATE rag_chunks SET embedding = '', embedding_blob = NULL WHERE id = ? AND ${HAS_EARLY_VECTOR}`)
+          .run(id)
       })
     } finally {
       forgetVectors(documentId)
     }
   }
 
-  listChunks(documentId: string): RagChunk[] {
-    const { id, content, embedding } = ragChunks
-    const isEmbedded = sql`octet_length(${embedding}) > 0`.mapWith(Boolean)
-    return getDatabase()
-      .select({ id, content, isEmbedded })
-      .from(ragChunks)
-      .where(eq(ragChunks.documentId, documentId))
-      .orderBy(asc(ragChunks.chunkIndex))
-      .all()
-  }
-
-  setEmbedding(documentId: string, chunkId: string, vector: readonly number[]): void {
-    try {
-      getDatabase()
-        .update(ragChunks)
-        .set({ embedding: JSON.stringify(vector), embeddingBlob: encodeFloat32Buffer(vector) })
-        .where(eq(ragChunks.id, chunkId))
-        .run()
-    } finally {
-      forgetVectors(documentId)
-    }
-  }
-
-  /**
-   * Before a large document is replaced: overwriting megabytes of vectors in one go would hold up
-   * the hotkeys. Ends early when another account is opened.
-   */
-  async dropVectors(documentId: string): Promise<void> {
+  /** Before a document with megabytes of early vectors is replaced, which in one go would hold up the hotkeys. */
+  async dropEarlyVectors(documentId: string): Promise<void> {
     const { $client } = getDatabase()
-    const drop = $client.prepare(`UPDATE rag_chunks SET embedding = '', embedding_blob = NULL
-      WHERE rowid = ? AND document_id = ?`)
-    await inShortTurns($client, rowIdsOf($client, documentId), (rowId) => drop.run(rowId, documentId))
+    const drop = $client.prepare(`UPDATE rag_chunks SET embedding = '', embedding_blob = NULL WHERE rowid = ?`)
+    const rowIds = $client.prepare(`SELECT rowid FROM rag_chunks WHERE document_id = ? AND ${HAS_EARLY_VECTOR}`).pluck()
+    await inShortTurns($client, rowIds.all(documentId), (rowId) => drop.run(rowId))
+  }
+
+  /** The passages in which a question's rarer words stand, the best first. */
+  findByWords(question: string): string[] {
+    const { $client } = getDatabase()
+    const count = $client
+      .prepare('SELECT count(*) FROM (SELECT 1 FROM rag_words WHERE rag_words MATCH ? LIMIT ?)')
+      .pluck()
+    const words = [...new Set(searchWords(question))]
+      .map((word) => ({ phrase: `"${word}"`, found: Number(count.get(`"${word}"`, MOST_WEIGHED)) }))
+      .toSorted((one, other) => one.found - other.found)
+    // What stands in thousands of passages tells them apart no more than it is worth to weigh them all.
+    let weighed = 0
+    const telling = words.filter(({ found }) => {
+      weighed += found
+      return found > 0 && weighed < MOST_WEIGHED
+    })
+    if (telling.length === 0) return []
+    return $client
+      .prepare<[string, number], string>(
+        `SELECT chunk_id FROM rag_words JOIN rag_vectors ON id = rag_words.rowid WHERE rag_words MATCH ?
+         ORDER BY rank LIMIT ?`,
+      )
+      .pluck()
+      .all(telling.map(({ phrase }) => phrase).join(' OR '), MOST_FOUND)
+  }
+
+  getContent(chunkId: string): string | undefined {
+    return getDatabase()
+      .$client.prepare<[string], string>('SELECT content FROM rag_chunks WHERE id = ?')
+      .pluck()
+      .get(chunkId)
   }
 
   /** Of all documents of the account that is open at the call. */
@@ -156,58 +209,84 @@ function startClearing(): void {
   clearRemovedChunks().catch((thrown) => log.warn(`Passages of removed documents kept: ${causeOf(thrown)}`))
 }
 
+let isClearingPlanned = false
+
 async function clearRemovedChunks(): Promise<void> {
-  const { $client } = getDatabase()
-  // The removal may be a part of a larger transaction.
+  if (isClearingPlanned) return
+  isClearingPlanned = true
+  // The removal may be a part of a larger transaction, or one of many.
   await nextTurn()
-  if (!$client.open) return
+  isClearingPlanned = false
+  if (!isDatabaseOpen()) return
+  const { $client } = getDatabase()
   const isLeft = 'NOT EXISTS (SELECT 1 FROM rag_documents WHERE rag_documents.id = document_id)'
-  const rowIds = $client.prepare(`SELECT rowid FROM rag_chunks WHERE ${isLeft}`).pluck().all()
-  if (rowIds.length === 0) return
+  const chunks = $client.prepare(`SELECT rowid FROM rag_chunks WHERE ${isLeft}`).pluck().all()
   // The same document may have come back from another device meanwhile.
-  const remove = $client.prepare(`DELETE FROM rag_chunks WHERE rowid = ? AND ${isLeft}`)
-  await inShortTurns($client, rowIds, (rowId) => remove.run(rowId))
-  if ($client.open) emptyWriteAheadLog()
+  const removeChunk = $client.prepare(`DELETE FROM rag_chunks WHERE rowid = ? AND ${isLeft}`)
+  await inShortTurns($client, chunks, (rowId) => removeChunk.run(rowId))
+  if (!$client.open) return
+  const hasLost = 'NOT EXISTS (SELECT 1 FROM rag_chunks WHERE rag_chunks.id = chunk_id)'
+  const lost = $client.prepare(`SELECT id FROM rag_vectors WHERE ${hasLost}`).pluck().all()
+  const removeVector = $client.prepare('DELETE FROM rag_vectors WHERE id = ?')
+  const removeWords = $client.prepare('DELETE FROM rag_words WHERE rowid = ?')
+  const remove = $client.transaction((id: unknown) => {
+    removeVector.run(id)
+    removeWords.run(id)
+  })
+  await inShortTurns($client, lost, remove)
+  if ($client.open && chunks.length + lost.length > 0) emptyWriteAheadLog()
 }
 
 type Connection = AccountDatabase['$client']
-type EmbeddedRow = [content: string, json: string, blob: Buffer | null]
 
 async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
-  // The JSON text is several times as long as the blob and only read where that is of no use.
-  const row = $client
-    .prepare<unknown[], EmbeddedRow>(
-      `SELECT content, iif(length(embedding_blob) >= 4 AND length(embedding_blob) % 4 = 0, '', embedding), embedding_blob
-       FROM rag_chunks WHERE rowid = ? AND document_id = ? AND (octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)`,
+  const chunks = await readEarlyVectors($client, documentId)
+  if (!$client.open) return chunks
+  const next = $client
+    .prepare<unknown[], [row: number, id: string, model: string, vector: Buffer]>(
+      'SELECT id, chunk_id, model, vector FROM rag_vectors WHERE document_id = ? AND id > ? ORDER BY id LIMIT ?',
     )
     .raw()
-  const chunks: EmbeddedChunk[] = []
-  const rowIds = rowIdsOf($client, documentId)
-  const keep = vectorKeeper(rowIds.length)
-  await inShortTurns($client, rowIds, (rowId) => {
-    const [content = '', json = '', blob = null] = row.get(rowId, documentId) ?? []
-    const vector = decodeFloat32Buffer(blob, json)
-    if (vector) chunks.push({ documentId, content, vector: keep(vector), norm: normOf(vector) })
-  })
+  for (let last = 0; $client.open; ) {
+    const rows = next.all(documentId, last, VECTORS_TOGETHER)
+    // In one piece of memory: thousands of small ones make each garbage collection long.
+    const room = new Uint8Array(rows.reduce((sum, [, , , { length }]) => sum + length, 0))
+    let start = 0
+    for (const [row, id, model, vector] of rows) {
+      room.set(vector, start)
+      chunks.push({ id, documentId, model, vector: new Float32Array(room.buffer, start, vector.length / 4) })
+      start += vector.length
+      last = row
+    }
+    if (rows.length < VECTORS_TOGETHER) break
+    await nextTurn()
+  }
   return chunks
 }
 
-/** Keeps many vectors in one piece of memory: thousands of small ones make each garbage collection long. */
-function vectorKeeper(count: number): (vector: Float32Array) => Float32Array {
-  let room = new Float32Array()
-  let left = count
-  return (vector) => {
-    if (room.length < vector.length) room = new Float32Array(vector.length * Math.min(left, VECTORS_TOGETHER))
-    left--
-    room.set(vector)
-    const kept = room.subarray(0, vector.length)
-    room = room.subarray(vector.length)
-    return kept
-  }
-}
-
-function rowIdsOf(connection: Connection, documentId: string): unknown[] {
-  return connection.prepare('SELECT rowid FROM rag_chunks WHERE document_id = ?').pluck().all(documentId)
+/** Until they are made anew, which happens in the background. */
+async function readEarlyVectors(connection: Connection, documentId: string): Promise<EmbeddedChunk[]> {
+  const rowIds = connection
+    .prepare(
+      `SELECT rowid FROM rag_chunks WHERE document_id = ? AND (${HAS_EARLY_VECTOR})
+       AND NOT EXISTS (SELECT 1 FROM rag_vectors WHERE chunk_id = rag_chunks.id)`,
+    )
+    .pluck()
+    .all(documentId)
+  // The JSON text is several times as long as the blob and only read where that is of no use.
+  const row = connection
+    .prepare<unknown[], [id: string, json: string, blob: Buffer | null]>(
+      `SELECT id, iif(length(embedding_blob) >= 4 AND length(embedding_blob) % 4 = 0, '', embedding), embedding_blob
+       FROM rag_chunks WHERE rowid = ?`,
+    )
+    .raw()
+  const chunks: EmbeddedChunk[] = []
+  await inShortTurns(connection, rowIds, (rowId) => {
+    const [id = '', json = '', blob = null] = row.get(rowId) ?? []
+    const vector = decodeFloat32Buffer(blob, json)
+    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: unitVector(vector) })
+  })
+  return chunks
 }
 
 /** Gives way to others every few milliseconds. When the database closes meanwhile, nobody wants the rest. */

@@ -1,6 +1,6 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
-import { EMBEDDING_MODEL } from '../../shared/knowledge/knowledge-state.ts'
+import { EMBEDDING_MODELS } from '../../shared/knowledge/knowledge-state.ts'
 import { embeddingCpuOptions } from '../language/local-llm-service.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 
@@ -10,25 +10,35 @@ const EMBED_TIMEOUT_MS = 30_000
 interface EmbeddingOptions {
   /** Asked for every request, so that a changed setting applies to the next one. */
   serverUrl(): string
-  model?: string
   fetchFn?: HttpClient
+}
+
+export interface EmbeddingOrder {
+  text: string
+  model: string
+  /** What the text is: models are trained to tell one from the other by what stands before it. */
+  kind: 'question' | 'passage'
+}
+
+const PREFIXES: Record<string, Record<EmbeddingOrder['kind'], string> | undefined> = {
+  embeddinggemma: { question: 'task: search result | query: ', passage: 'title: none | text: ' },
+  'nomic-embed-text': { question: 'search_query: ', passage: 'search_document: ' },
 }
 
 /** Turns texts into vectors with a model of the local model server. */
 export class OllamaEmbeddingAdapter {
   readonly #serverUrl: () => string
-  readonly #model: string
   readonly #fetch: HttpClient
 
-  constructor({ serverUrl, model = EMBEDDING_MODEL.id, fetchFn = patientFetch }: EmbeddingOptions) {
+  constructor({ serverUrl, fetchFn = patientFetch }: EmbeddingOptions) {
     this.#serverUrl = serverUrl
-    this.#model = model
     this.#fetch = fetchFn
   }
 
-  async ensureModel(signal?: AbortSignal): Promise<void> {
+  /** The best model that is installed. */
+  async ensureModel(signal?: AbortSignal): Promise<string> {
     const url = this.#serverUrl()
-    const model = this.#model
+    const [model] = EMBEDDING_MODELS
     let names: string[]
     try {
       const response = await this.#fetch(`${url}/api/tags`, { signal: withDeadline(TAGS_TIMEOUT_MS, signal) })
@@ -40,7 +50,8 @@ export class OllamaEmbeddingAdapter {
         'knowledge.error.serverOff',
       )
     }
-    if (names.some((name) => isSameOllamaModel(name, model))) return
+    const installed = EMBEDDING_MODELS.find((wanted) => names.some((name) => isSameOllamaModel(name, wanted)))
+    if (installed) return installed
     const message = `Embedding model "${model}" is not installed in Ollama (run: ollama pull ${model})`
     throw new VyraError(ErrorCode.RAGEmbeddingFailed, message, { reason: 'model_missing', model }).because(
       'knowledge.error.modelMissing',
@@ -48,13 +59,17 @@ export class OllamaEmbeddingAdapter {
     )
   }
 
-  async embed(text: string, signal?: AbortSignal): Promise<number[]> {
+  async embed({ text, model, kind }: EmbeddingOrder, signal?: AbortSignal): Promise<number[]> {
     try {
       const url = this.#serverUrl()
       const response = await this.#fetch(`${url}/api/embed`, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify({ model: this.#model, input: text, options: embeddingCpuOptions(url) }),
+        body: JSON.stringify({
+          model,
+          input: `${PREFIXES[model]?.[kind] ?? ''}${text}`,
+          options: embeddingCpuOptions(url),
+        }),
         signal: withDeadline(EMBED_TIMEOUT_MS, signal),
       })
       if (!response.ok) throw embeddingFailure(`Embed API error: ${response.status}`)

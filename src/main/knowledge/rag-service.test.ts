@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { embed } from '../../../outside/model-server/answers.ts'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import type { RagDocument } from '../../shared/knowledge/knowledge-state.ts'
 import { getDatabase, openForUser, openLocal } from '../data/database.ts'
@@ -132,7 +134,7 @@ test('a removed document never comes back', async () => {
 
   models.plan('/api/embed', { after: rent.promise })
   const asking = service.query('rent')
-  await vi.waitFor(() => expect(models.requests.at(-1)?.body.input).toBe('rent'))
+  await vi.waitFor(() => expect(models.requests.at(-1)?.body.input).toMatch(/rent$/))
   service.removeDocument(id)
   rent.resolve()
   expect((await asking).results).toEqual([])
@@ -140,12 +142,17 @@ test('a removed document never comes back', async () => {
 
 test('the passages of a removed document are cleared from the file, also after the program was killed meanwhile', async () => {
   const { $client } = getDatabase()
-  const left = () => $client.prepare('SELECT DISTINCT document_id FROM rag_chunks').pluck().all()
+  const left = () => {
+    const found = ['rag_chunks', 'rag_vectors'].flatMap((table) =>
+      $client.prepare(`SELECT DISTINCT document_id FROM ${table}`).pluck().all(),
+    )
+    return [...found, ...$client.prepare('SELECT words FROM rag_words').pluck().all()]
+  }
   const kept = await add('garden.md', GARDEN)
   const removed = await add('trains.txt', `${TRAINS}\n`.repeat(20))
   service.removeDocument(removed.id)
   expect(chunkCount()).toBe(1)
-  await vi.waitFor(() => expect(left()).toEqual([kept.id]))
+  await vi.waitFor(() => expect(left()).toEqual([kept.id, kept.id, expect.stringContaining('tomatoes')]))
 
   $client.prepare('DELETE FROM rag_documents').run()
   finishDocumentRemovals()
@@ -208,23 +215,63 @@ test('a newer run takes over, and a document whose file is gone is embedded from
   expect(models.requests.slice(before).map(({ path }) => path)).toEqual(['/api/tags', '/api/embed'])
 })
 
-test('vectors of early versions are read too, and damaged ones passed over', async () => {
-  const document = await add('garden.md', GARDEN)
+test('vectors of early versions answer until the model of today has made new ones', async () => {
+  const { id } = await add('garden.md', GARDEN)
   const { $client } = getDatabase()
-  const [vector] = $client.prepare('SELECT embedding FROM rag_chunks').pluck().all() as [string]
+  const early = JSON.stringify(embed(GARDEN))
   const insert = $client.prepare('INSERT INTO rag_chunks VALUES (?, ?, ?, ?, ?, 1)')
   const rows: [string, Buffer | null][] = [
-    [vector, null],
-    [vector, Buffer.alloc(6)],
+    [early, null],
+    [early, Buffer.alloc(6)],
     ['', Buffer.alloc(6)],
     ['[1,', null],
     ['[]', null],
     ['["1"]', null],
   ]
-  for (const [index, [json, blob]] of rows.entries()) insert.run(`c${index}`, document.id, `row ${index}`, json, blob)
+  for (const [index, [json, blob]] of rows.entries()) insert.run(`c${index}`, id, `row ${index}`, json, blob)
   openForUser('ann')
   openLocal()
   const { results } = await service.query(GARDEN)
   expect(results.map(({ content }) => content)).toEqual([GARDEN, 'row 0', 'row 1'])
   for (const { similarity } of results) expect(similarity).toBeCloseTo(1, 5)
+
+  service.getDocuments()
+  await vi.waitFor(() => expect(notices('indexComplete')).toBe(2))
+  const made = getDatabase().$client.prepare('SELECT model, count(*) FROM rag_vectors GROUP BY model').raw()
+  expect(made.all()).toEqual([['embeddinggemma', 7]])
+  expect((await service.query('row 5')).results[0]?.content).toBe('row 5')
+})
+
+test('who has only the earlier model keeps it, until a better one is there', async () => {
+  const before = models.requests.length
+  const onlyEarlier = { models: [{ name: 'nomic-embed-text:latest' }] }
+  models.plan('/api/tags', { status: 203, reply: JSON.stringify(onlyEarlier) })
+  await add('garden.md', GARDEN)
+  await add('rent.txt', RENT)
+  const asked = () =>
+    models.requests
+      .slice(before)
+      .filter(({ path }) => path === '/api/embed')
+      .map(({ body }) => body.input)
+  expect(asked()).toEqual(expect.arrayContaining([`search_document: ${GARDEN}`, `title: none | text: ${RENT}`]))
+  const first = async (question: string) => (await service.query(question)).results[0]?.fileName
+  expect([await first('Who waters tomatoes?'), await first('월세는 언제 내나요?')]).toEqual(['garden.md', 'rent.txt'])
+  service.getDocuments()
+  await vi.waitFor(() => expect(asked()).toContain(`title: none | text: ${GARDEN}`))
+  await idle()
+  expect(await first('Who waters tomatoes?')).toBe('garden.md')
+})
+
+test.each([
+  ['letter.docx', '출입 카드는 언제 나누어 주나요?', '월요일 아침 안내 데스크'],
+  ['letter.docx', '주차는 한 달에 얼마인가요?', '8만 원'],
+  ['office.pdf', '집에서 반려동물을 키워도 되나요?', '키울 수 없다'],
+  ['browser.pdf', 'What does the orange light of the coffee machine mean?', 'fill the water'],
+  ['named-font.pdf', '친구가 내 차를 운전해도 되나요?', '임시 운전자 특약'],
+])('%s answers: %s', async (file, question, answer) => {
+  for (const text of [GARDEN, TRAINS, RENT]) await add(`${text.slice(0, 5)}.txt`, `${text}\n`.repeat(20))
+  await service.addDocument(join(import.meta.dirname, 'testing', file))
+  await idle()
+  const { results } = await service.query(question)
+  expect(results.find(({ fileName }) => fileName === file)?.content).toContain(answer)
 })

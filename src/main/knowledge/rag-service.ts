@@ -4,13 +4,13 @@ import { existsSync } from 'node:fs'
 import { basename, extname } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
 import { causeOf, ErrorCode, reasonOf, VyraError, wrapError } from '../../shared/errors.ts'
-import type {
-  KnowledgeFileType,
-  RagDocument,
-  RagIndexFailure,
-  RagQueryResult,
-  RagSearchResult,
-  RagStateInfo,
+import {
+  EMBEDDING_MODELS,
+  type KnowledgeFileType,
+  type RagDocument,
+  type RagIndexFailure,
+  type RagQueryResult,
+  type RagStateInfo,
 } from '../../shared/knowledge/knowledge-state.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { syncQueue } from '../data/sync-queue.ts'
@@ -18,12 +18,13 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
 import { getLogger } from '../system/logger.ts'
-import { type RagChunk, SqliteChunkStore } from './chunk-store.ts'
+import { type EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import { chunkText } from './chunking.ts'
 import { fileTypeForExtension } from './document-kind.ts'
 import { OllamaEmbeddingAdapter } from './embeddings.ts'
 import { extractText } from './extraction.ts'
-import { buildAnswerSystemPrompt, rankChunks } from './ranking.ts'
+import { findPassages } from './passage-search.ts'
+import { buildAnswerSystemPrompt } from './ranking.ts'
 import { planRemoteDocument, type RemoteKnowledgeDocument } from './remote-document.ts'
 
 const log = getLogger('RAGService')
@@ -32,7 +33,6 @@ const DEFAULT_TOP_K = 5
 const MIN_TEXT_LENGTH = 20
 /** After each chunk, so that a large document leaves room for everything else. */
 const INDEX_YIELD_MS = 10
-const CHUNKS_RANKED_AT_ONCE = 2000
 
 interface RAGServiceDeps {
   store: SqliteChunkStore
@@ -64,6 +64,9 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
   /** The newest run of each document that is being embedded. No number is ever used twice. */
   readonly #indexRuns = new Map<string, number>()
   #lastRun = 0
+  #isRenewing = false
+  /** Documents and the models for which this was tried: one that fails isn't tried without end. */
+  readonly #renewed = new Set<string>()
 
   constructor(deps: Partial<RAGServiceDeps> = {}) {
     super()
@@ -80,6 +83,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
   }
 
   getDocuments(): RagDocument[] {
+    this.#renewVectors().catch((thrown) => log.warn(`Vectors of an earlier model kept: ${causeOf(thrown)}`))
     return this.#deps.store.listDocuments()
   }
 
@@ -134,7 +138,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     const chunks = chunkText(text)
     requireReadable(chunks.length > 0 ? text : '')
     store.updateDocument(documentId, { indexed: false })
-    await store.dropVectors(documentId)
+    await store.dropEarlyVectors(documentId)
     requireSameAccount()
     store.atOnce(() => {
       // It may have been removed while its file was read.
@@ -166,13 +170,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
         throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(
           'knowledge.error.noDocuments',
         )
-      const question = await embedder.embed(query)
-      requireSameAccount()
-      const fileNames = new Map(store.listDocuments().map(({ id, fileName }) => [id, fileName]))
-      // What was removed in the meantime answers nothing any more.
-      const present = chunks.filter(({ documentId }) => fileNames.has(documentId))
-      const results = await closestOf(present, (some) => rankChunks(question, some, fileNames, topK), topK)
-      requireSameAccount()
+      const results = await findPassages({ question: query, chunks, topK, store, embedder, requireSameAccount })
       const systemPrompt = buildAnswerSystemPrompt(results)
       const { text } = await this.#deps.answerer().generate(query, { systemPrompt })
       requireSameAccount()
@@ -214,6 +212,29 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
 
   dispose(): void {
     this.removeAllListeners()
+  }
+
+  /** After a better model was installed. Until a document's vectors are new, the earlier ones answer. */
+  async #renewVectors(): Promise<void> {
+    if (this.#isRenewing || this.#activeIndexing > 0) return
+    this.#isRenewing = true
+    try {
+      const scope = currentAccountScope()
+      const chunks = await this.#deps.store.listEmbeddedChunks()
+      const isOutdated = ({ model }: EmbeddedChunk) => model !== EMBEDDING_MODELS[0]
+      if (!chunks.some(isOutdated)) return
+      const model = await this.#deps.embedder.ensureModel()
+      const outdated = new Set(chunks.filter((chunk) => chunk.model !== model).map(({ documentId }) => documentId))
+      for (const id of outdated) {
+        const document = currentAccountScope() === scope ? this.#deps.store.getDocument(id) : undefined
+        const attempt = `${model} ${id}`
+        if (!document || this.#renewed.has(attempt) || this.#indexRuns.has(id)) continue
+        this.#renewed.add(attempt)
+        await this.#embedStoredChunks(document)
+      }
+    } finally {
+      this.#isRenewing = false
+    }
   }
 
   #requireDocument(id: string): RagDocument {
@@ -260,28 +281,31 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       notify('rag:indexProgress', { documentId: id, fileName, currentChunk, totalChunks, percent })
     }
 
-    const isDone = (chunk: RagChunk) => chunk.isEmbedded && !force
-    if (!chunks.every(isDone)) {
-      try {
-        await embedder.ensureModel()
-      } catch (thrown) {
-        if (!isCurrent()) return false
-        store.updateDocument(id, { indexed: false, indexedAt: null })
-        throw thrown
-      }
+    let model: string
+    try {
+      model = await embedder.ensureModel()
+    } catch (thrown) {
       if (!isCurrent()) return false
+      store.updateDocument(id, { indexed: false, indexedAt: null })
+      throw thrown
     }
+    if (!isCurrent()) return false
     reportProgress(0)
-    let successes = chunks.filter(isDone).length
+    let successes = 0
     for (const [index, chunk] of chunks.entries()) {
-      if (isDone(chunk)) continue
+      if (chunk.model === model && !force) {
+        successes++
+        continue
+      }
       try {
-        const vector = await embedder.embed(chunk.content)
+        const vector = await embedder.embed({ text: chunk.content, model, kind: 'passage' })
         if (!isCurrent()) return false
-        store.setEmbedding(id, chunk.id, vector)
+        store.setEmbedding(id, chunk, model, vector)
         successes++
       } catch (thrown) {
         log.warn(`RAG embedding failed for chunk ${index}/${totalChunks} of ${fileName}:`, thrown)
+        // It keeps the vector of an earlier run.
+        if (chunk.model) successes++
       }
       reportProgress(index + 1)
       await pause(yieldMs)
@@ -331,21 +355,6 @@ function requireReadable(text: string): void {
   if (text.trim().length < MIN_TEXT_LENGTH) {
     throw indexingFailure('No readable text content found in document').because('knowledge.error.noText')
   }
-}
-
-/** Comparing the vectors of a large collection in one go would hold up the hotkeys. */
-async function closestOf<Chunk>(
-  chunks: readonly Chunk[],
-  rank: (some: readonly Chunk[]) => RagSearchResult[],
-  topK: number,
-): Promise<RagSearchResult[]> {
-  let closest: RagSearchResult[] = []
-  for (let start = 0; start < chunks.length; start += CHUNKS_RANKED_AT_ONCE) {
-    const next = rank(chunks.slice(start, start + CHUNKS_RANKED_AT_ONCE))
-    closest = [...closest, ...next].toSorted((one, other) => other.similarity - one.similarity).slice(0, topK)
-    await nextTurn()
-  }
-  return closest
 }
 
 /** Nothing read for one account may be stored for, or shown to, another. */

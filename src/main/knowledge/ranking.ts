@@ -1,41 +1,73 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
+import type { EmbeddedChunk } from './chunk-store.ts'
+import { searchWords } from './search-words.ts'
 
-export interface EmbeddedChunk {
-  documentId: string
-  content: string
-  vector: Float32Array
-  /** Of the vector, kept because every question needs it. */
-  norm: number
+/** Comparing the vectors of a large collection in one go would hold up the hotkeys. */
+const COMPARED_AT_ONCE = 2000
+const MOST_CANDIDATES = 50
+/** Enough to see how close passages come that only happen to be there. */
+const MOST_COMPARED = 300
+/** How much less the tenth of a list counts than its first: half as much. */
+const RANK_OFFSET = 10
+/** A word may mean many things, and a Korean pair of letters stands in many words. */
+const WORDS_WEIGHT = 0.5
+/** Tried with questions that documents answer and others. */
+const LEAST_RELEVANCE = 1.2
+const SHARED_WORDS_WEIGHT = 2
+
+export interface RankedChunk {
+  chunk: EmbeddedChunk
+  similarity: number
 }
 
-export function normOf(vector: Float32Array): number {
-  return Math.sqrt(dotProduct(vector, vector))
-}
-
-/** The chunks closest to a question, best first; of equal ones the earlier. */
-export function rankChunks(
-  question: readonly number[],
+/** What is closest to a question, best first; of equal ones the earlier. Vectors of another length score 0. */
+export async function closestChunks(
+  question: Float32Array,
   chunks: readonly EmbeddedChunk[],
-  fileNames: ReadonlyMap<string, string>,
-  topK: number,
-): RagSearchResult[] {
-  // One kind of numbers on both sides: mixed ones are compared several times slower.
-  const vector = new Float32Array(question)
-  const norm = normOf(vector)
-  const best: { chunk: EmbeddedChunk; similarity: number }[] = []
-  for (const chunk of chunks) {
-    const similarity = cosineSimilarity(vector, norm, chunk.vector, chunk.norm)
-    if (best.length >= topK && similarity <= (best.at(-1)?.similarity ?? 0)) continue
-    const place = best.findIndex((other) => similarity > other.similarity)
-    best.splice(place === -1 ? best.length : place, 0, { chunk, similarity })
-    if (best.length > topK) best.pop()
+  count = MOST_COMPARED,
+): Promise<RankedChunk[]> {
+  const best: RankedChunk[] = []
+  for (let start = 0; start < chunks.length; start += COMPARED_AT_ONCE) {
+    for (const chunk of chunks.slice(start, start + COMPARED_AT_ONCE)) {
+      const similarity = similarityOf(question, chunk.vector)
+      if (best.length >= count && similarity <= (best.at(-1)?.similarity ?? 0)) continue
+      const place = best.findIndex((other) => similarity > other.similarity)
+      best.splice(place === -1 ? best.length : place, 0, { chunk, similarity })
+      if (best.length > count) best.pop()
+    }
+    await nextTurn()
   }
-  return best.map(({ chunk: { documentId, content }, similarity }) => ({
-    documentId,
-    fileName: fileNames.get(documentId) ?? 'unknown',
-    content,
-    similarity,
-  }))
+  return best
+}
+
+/** Ids that several searches have found, the best first: by their places, because what they score can't be compared. */
+export function joinByRank(byMeaning: readonly (readonly string[])[], byWords: readonly string[]): string[] {
+  const scores = new Map<string, number>()
+  const add = (ids: readonly string[], weight: number) => {
+    for (const [place, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + weight / (RANK_OFFSET + place))
+  }
+  for (const ids of byMeaning) add(ids.slice(0, MOST_CANDIDATES), 1)
+  add(byWords, WORDS_WEIGHT)
+  return [...scores].toSorted(([, one], [, other]) => other - one).map(([id]) => id)
+}
+
+/**
+ * Whether a passage has to do with the question: it stands out from the crowd that is behind the closest ones, or
+ * has the question's words. What similarity means differs from model to model, and few passages are no crowd.
+ */
+export function isRelevant(
+  { similarity, content }: Pick<RagSearchResult, 'similarity' | 'content'>,
+  question: string,
+  closest: readonly RankedChunk[],
+): boolean {
+  const near = closest[MOST_CANDIDATES - 1]?.similarity
+  const far = closest[MOST_COMPARED - 1]?.similarity
+  if (near === undefined || far === undefined || near === far) return true
+  const asked = [...new Set(searchWords(question))]
+  const words = new Set(searchWords(content))
+  const shared = asked.filter((word) => words.has(word)).length / Math.max(1, asked.length)
+  return (similarity - near) / (near - far) + SHARED_WORDS_WEIGHT * shared >= LEAST_RELEVANCE
 }
 
 export function buildAnswerSystemPrompt(results: readonly RagSearchResult[]): string {
@@ -46,19 +78,14 @@ Documents:
 ${passages.join('\n\n')}`
 }
 
-/** Vectors of different models can't be compared. */
-function cosineSimilarity(one: Float32Array, normOfOne: number, other: Float32Array, normOfOther: number): number {
-  const norms = normOfOne * normOfOther
-  return one.length === other.length && norms !== 0 ? dotProduct(one, other) / norms : 0
-}
-
-/** Four sums at a time keep the processor busy: this runs over every chunk at every question. */
-function dotProduct(one: Float32Array, other: Float32Array): number {
+/** Of vectors of length 1. Four sums at a time keep the processor busy: this runs over every chunk at every question. */
+export function similarityOf(one: Float32Array, other: Float32Array): number {
+  const { length } = one
+  if (length !== other.length) return 0
   let a = 0
   let b = 0
   let c = 0
   let d = 0
-  const { length } = one
   let index = 0
   for (; index + 3 < length; index += 4) {
     a += (one[index] as number) * (other[index] as number)

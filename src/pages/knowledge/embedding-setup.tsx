@@ -1,4 +1,4 @@
-import { EMBEDDING_MODEL } from '../../shared/knowledge/knowledge-state.ts'
+import { EMBEDDING_MODEL_MEGABYTES, EMBEDDING_MODELS } from '../../shared/knowledge/knowledge-state.ts'
 import { PullProgress, usePullError } from '../language/pull-progress.tsx'
 import { isInstalled } from '../language/recommended-models.ts'
 import { useOllamaModelPull } from '../language/use-model-pull.ts'
@@ -20,8 +20,9 @@ export function EmbeddingSetup({ onReady }: { onReady: () => void }) {
       onReady()
     },
   })
-  const { id, megabytes } = EMBEDDING_MODEL
-  if (!status || (isChecking && models.length === 0) || (isConnected && isInstalled(id, models) && !pullingModelId)) {
+  const [id] = EMBEDDING_MODELS
+  const hasModel = EMBEDDING_MODELS.some((model) => isInstalled(model, models))
+  if (!status || (isChecking && models.length === 0) || (isConnected && hasModel && !pullingModelId)) {
     return null
   }
   if (!isConnected) {
@@ -35,7 +36,7 @@ export function EmbeddingSetup({ onReady }: { onReady: () => void }) {
   const label = t('ollamaGuide.model.pullAria', { model: id })
   return (
     <div role="status" className={classes.setup}>
-      <p>{t('knowledge.setup.model', { model: id, size: megabytes })}</p>
+      <p>{t('knowledge.setup.model', { model: id, size: EMBEDDING_MODEL_MEGABYTES })}</p>
       {pullingModelId ? (
         <PullProgress progress={progress} label={label} />
       ) : (

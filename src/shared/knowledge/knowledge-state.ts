@@ -5,8 +5,11 @@ export type KnowledgeFileType = 'txt' | 'md' | 'pdf' | 'docx'
 /** A document of so many passages was longer than what is kept of it. */
 export const MOST_CHUNKS = 1111
 
-/** The model that makes passages comparable, and what it takes to download. */
-export const EMBEDDING_MODEL = { id: 'nomic-embed-text', megabytes: 274 } as const
+/** The models that make passages comparable, the best first. Who has none is offered the first. */
+export const EMBEDDING_MODELS = ['embeddinggemma', 'nomic-embed-text'] as const
+
+/** What it takes to download the first. */
+export const EMBEDDING_MODEL_MEGABYTES = 622
 
 export interface RagStateInfo {
   state: 'idle' | 'indexing' | 'querying'

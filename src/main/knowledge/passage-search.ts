@@ -1,0 +1,70 @@
+import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
+import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
+import type { OllamaEmbeddingAdapter } from './embeddings.ts'
+import { closestChunks, isRelevant, joinByRank, type RankedChunk, similarityOf } from './ranking.ts'
+import { unitVector } from './vectors.ts'
+
+interface SearchOrder {
+  question: string
+  chunks: readonly EmbeddedChunk[]
+  topK: number
+  store: SqliteChunkStore
+  embedder: Pick<OllamaEmbeddingAdapter, 'embed'>
+  /** Called after each wait: another account's passages are none of this one's. */
+  requireSameAccount(): void
+}
+
+/** The passages that a question may be answered from, by their meaning and by their words, the best first. */
+export async function findPassages(order: SearchOrder): Promise<RagSearchResult[]> {
+  const { question, chunks, topK, store, embedder, requireSameAccount } = order
+  const vectors = await embedQuestion(question, new Set(chunks.map(({ model }) => model)), embedder)
+  requireSameAccount()
+  const fileNames = new Map(store.listDocuments().map(({ id, fileName }) => [id, fileName]))
+  // What was removed in the meantime answers nothing any more.
+  const present = chunks.filter(({ documentId }) => fileNames.has(documentId))
+  const closest = new Map<string, RankedChunk[]>()
+  for (const [model, vector] of vectors) {
+    const comparable = present.filter((chunk) => chunk.model === model)
+    closest.set(model, await closestChunks(vector, comparable))
+  }
+  requireSameAccount()
+  const byMeaning = [...closest.values()].map((list) => list.map(({ chunk }) => chunk.id))
+  const ranked = joinByRank(byMeaning, store.findByWords(question))
+  const wanted = new Set(ranked)
+  const found = new Map(present.filter(({ id }) => wanted.has(id)).map((chunk) => [chunk.id, chunk]))
+
+  const results: RagSearchResult[] = []
+  let looked = 0
+  for (const id of ranked) {
+    const chunk = found.get(id)
+    const content = chunk && store.getContent(id)
+    if (!content) continue
+    if (++looked > topK) break
+    const { documentId, model } = chunk
+    const vector = vectors.get(model)
+    const similarity = vector ? similarityOf(vector, chunk.vector) : 0
+    const result = { documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity }
+    if (isRelevant(result, question, closest.get(model) ?? [])) results.push(result)
+  }
+  return results
+}
+
+/** For each model that made vectors. One that is gone by now is done without, unless it was the only one. */
+async function embedQuestion(
+  text: string,
+  models: ReadonlySet<string>,
+  embedder: SearchOrder['embedder'],
+): Promise<Map<string, Float32Array>> {
+  const vectors = new Map<string, Float32Array>()
+  let failure: unknown
+  for (const model of models) {
+    try {
+      const vector = await embedder.embed({ text, model, kind: 'question' })
+      vectors.set(model, unitVector(new Float32Array(vector)))
+    } catch (thrown) {
+      failure = thrown
+    }
+  }
+  if (vectors.size === 0) throw failure
+  return vectors
+}
