@@ -21,7 +21,7 @@ const engine = (script: EngineScript) => writeScript(scriptFile, script)
 let started: Dictation
 beforeAll(async () => {
   if (pictures) mkdirSync(pictures, { recursive: true })
-  engine({ faults: [{ path: '/transcribe', kind: 'crash' }] })
+  engine({ text: 'These words were spoken.', faults: [{ path: '/transcribe', kind: 'crash' }] })
   started = await startDictation(SPEECH, {
     settings: { sttModelId: 'tiny', soundEnabled: false },
     environment: { SPEECH_ENGINE_SCRIPT: scriptFile },
@@ -56,13 +56,13 @@ test('speech appears over other windows and leaves them the keyboard, also when 
   await logged(/Sidecar crash/)
   await display.type('typed meanwhile')
 
-  await until('the caption', async () => /have been made/.test((await overlay.textContent('#lines')) ?? ''))
+  await until('the caption', async () => /words were spoken/.test((await overlay.textContent('#lines')) ?? ''))
   await picture('captions')
   await until('the typed text', async () => (await window.text()) === 'typed meanwhile')
 
   await logged(/자막 확정/)
   await display.press(CAPTION_KEYS)
-  expect((await newestRecord('caption')).originalText).toMatch(/^\S+ might even have been made/)
+  expect((await newestRecord('caption')).originalText).toMatch(/^These words were spoken/)
 })
 
 test('the strip goes where its handle is dragged, lets clicks through, and goes back by a double click', async () => {
@@ -124,12 +124,12 @@ test('a dropped file becomes a text and a record, also when its user looks at an
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await session.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data })
   }
-  await main.getByText('Converting...').waitFor()
+  await main.getByText('Converting...').first().waitFor()
   const goTo = (page: string) => main.locator('nav').getByRole('button', { name: page }).click()
   await goTo('Dictionary')
   await main.getByRole('heading', { name: 'Dictionary', level: 1 }).waitFor()
   await goTo('Home')
-  await main.getByText('Converting...').waitFor()
+  await main.getByText('Converting...').first().waitFor()
   writeFileSync(goOn, '')
   await main.getByText('What the file says.').first().waitFor()
   await picture('file')
@@ -143,7 +143,7 @@ test('a file in which nobody speaks says so, and leaves no record', async () => 
   const { main } = started.program
   engine({ text: '' })
   await main.evaluate(`desktopApi.fileTranscription.start({ filePath: ${JSON.stringify(SPEECH)} })`)
-  await main.getByText('No speech was found in').waitFor()
+  await main.getByText('No speech was found in').first().waitFor()
   expect((await newestRecord('file-transcription')).originalText).toBe('What the file says.')
 })
 

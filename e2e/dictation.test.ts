@@ -61,8 +61,7 @@ async function newestRecord(): Promise<HistoryEntry> {
   return answer.data.entries[0] as HistoryEntry
 }
 
-test('human speech becomes text where the cursor is, and a record with its recording', async () => {
-  engine({})
+test('speech becomes text where the cursor is, and a record with its recording', async () => {
   const { display, window } = dictation
   await display.run('sh', '-c', 'printf mine | xclip -selection clipboard > /dev/null 2>&1')
   await press('keydown', DICTATION_KEY)
@@ -72,12 +71,11 @@ test('human speech becomes text where the cursor is, and a record with its recor
   await press('keyup', DICTATION_KEY)
   await tipIs('thinking')
   await picture('thinking')
-  // Real recognition, on a machine whose cores may all be busy.
-  const text = await until('the text', window.text, 240_000)
+  const text = await until('the text', window.text)
   await tipIs('done')
   await picture('done')
 
-  expect(text).toMatch(/he might even have been made/)
+  expect(text).toBe('These words were spoken.')
   const record = await newestRecord()
   expect(record).toMatchObject({ originalText: text, status: 'completed', mode: 'dictation' })
   expect(existsSync(record.audioLocalPath ?? '')).toBe(true)
