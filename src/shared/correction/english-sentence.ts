@@ -21,8 +21,27 @@ const RARE_WORDS = wordList('cant wont')
 const BEFORE_RARE_WORDS =
   /^(?:an?|the|this|my|your|his|her|its|our|their|no|such|some|more|of|in|by|with|from|to|for|than|and|or|as|am|is|are|was|were|be|been|being|own|old|usual|common|solemn|.*(?:ous|ical|ish|al|'s))$/i
 
+/** "I'm" and "I've" begin to say something; with a capital inside a sentence, "Im" and "Ive" are also people. */
+const NOT_BEFORE_I =
+  /^(?:an?|the|this|my|your|his|her|its|our|their|no|some|of|in|by|with|from|to|for|on|at|via|into|add|use|mr|ms|mrs|dr|prof|professor|dear)$/i
+const BEFORE_CAPITAL_I = wordList(`
+  and but so or because cause cuz that if when while since as though although until unless before after whether think
+  know guess hope believe feel mean wish swear say says said tell told sure glad afraid now then today tomorrow
+  yesterday tonight what where why how who which whatever whenever here there sorry yes yeah no well ok okay hi hey
+  hello thanks lol like too all thing everything
+`)
+
 /** These are as often meant: "he lets me", "the whats and hows". */
 const COMMON_WORDS = wordList('lets hes shes whats')
+
+/** "Jony Ive", "Samuel Thier": what follows a name with a capital of its own is rather its other half than a slip. */
+export function isPartOfName(prefix: string, { text, start }: WordToken, words: WordKnowledge): boolean {
+  if (!/^[A-Z][a-z]/.test(text)) return false
+  const [, before = '', name = ''] = /(^|.{1,2}?)(\p{Lu}[\p{L}'’]+\.?)\s$/u.exec(prefix.slice(0, start)) ?? []
+  if (!name || /^I['’]/.test(name)) return false
+  const beginsSentence = before === '' || /[.!?\n]\s*$/.test(before)
+  return !(beginsSentence && words.isEnglish(name.toLowerCase()))
+}
 
 /** A listed slip in the midst of English, where it doesn't matter that other languages have such a word. */
 export function fixInEnglish(prefix: string, token: WordToken, words: WordKnowledge): string | null {
@@ -32,6 +51,7 @@ export function fixInEnglish(prefix: string, token: WordToken, words: WordKnowle
   const tokens = regionTokens(prefix)
   const before = tokens[tokens.findIndex(({ start }) => start === token.start) - 1]
   const isAfterSubject = before !== undefined && SUBJECTS.has(before.text.toLowerCase())
+  if (/^i(?:m|ve)$/.test(typed) && before && !mayBegin(token, before, prefix)) return null
   if (words.isEnglish(token.text) && (!RARE_WORDS.has(typed) || !before || BEFORE_RARE_WORDS.test(before.text)))
     return null
   const others = tokens.filter(({ text, start }) => start !== token.start && LATIN_LETTER.test(text))
@@ -46,4 +66,11 @@ export function fixInEnglish(prefix: string, token: WordToken, words: WordKnowle
   // An English title or quotation may stand in a text of another language.
   const earlier = tokenizeWords(prefix.slice(-EARLIER_CHARS)).filter(({ text }) => /^\p{Ll}+$/u.test(text))
   return earlier.filter(isEnglish).length >= LEAST_ENGLISH_SHARE * earlier.length ? meant : null
+}
+
+function mayBegin(token: WordToken, before: WordToken, prefix: string): boolean {
+  // A comma or a full stop between them.
+  if (/\S/.test(prefix.slice(before.end, token.start))) return true
+  const isCapital = token.text.startsWith('I')
+  return isCapital ? BEFORE_CAPITAL_I.has(before.text.toLowerCase()) : !NOT_BEFORE_I.test(before.text)
 }

@@ -1,8 +1,8 @@
-import { LATIN_LETTER } from '../hangul/jamo.ts'
+import { HANGUL_SYLLABLE, LATIN_LETTER } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { scriptCounts, type WordToken } from '../hangul/words.ts'
 import { isWritten, mayReplace } from './correction-guard.ts'
-import { fixInEnglish } from './english-sentence.ts'
+import { fixInEnglish, isPartOfName } from './english-sentence.ts'
 import { detectJamoNoise, isIgnored } from './jamo-noise.ts'
 import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
 import { findLayoutSlips } from './layout-slips.ts'
@@ -137,13 +137,18 @@ class TypoReader {
     const { text } = token
     const { vocabulary } = this.#options
     if (looksTechnical(this.#prefix, token)) return
-    const certain = fixImpossibleKorean(text, this.#words) ?? fixInEnglish(this.#prefix, token, this.#words)
+    const isName = isPartOfName(this.#prefix, token, this.#words)
+    const certain =
+      fixImpossibleKorean(text, this.#words) ?? (isName ? null : fixInEnglish(this.#prefix, token, this.#words))
     if (certain !== null) {
       this.#correct(token, certain, 'dictionary')
       return
     }
     const candidates: [TypoSource, string | null][] = [
-      ['dictionary', this.#isMaybeEnglish(token) ? fixKnownMisspelling(text) : null],
+      [
+        'dictionary',
+        HANGUL_SYLLABLE.test(text) || (!isName && this.#isMaybeEnglish(token)) ? fixKnownMisspelling(text) : null,
+      ],
       ['jamo', detectJamoNoise(text)],
       ['vocabulary', vocabulary && this.#isLanguageKnown(token) ? fixByVocabulary(text, vocabulary) : null],
     ]
