@@ -20,6 +20,7 @@ test.each([
   ['안녕이라고 영어로 타이핑을 했을 때 안녕이라고 타이핑하면', '안녕이라고 영어로 타이핑하면'],
   ['첫 줄\n둘째 줄', '첫 줄 둘째 줄'],
   ['um, I think so', 'I think so'],
+  ['I, um, think the, uh, plan is fine', 'I think the plan is fine'],
   ['Um, uh, the meeting is uh moved. Uh, sorry', 'The meeting is moved. Sorry'],
   ['The the report, I mean your your report', 'The report, I mean your report'],
   ['I I think so', 'I think so'],
@@ -52,6 +53,8 @@ test.each([
   'Uh-huh, uh oh, mm-hmm, hmm',
   'The UM and an ERM tool, 5 um thick',
   'People say um too often',
+  'My name is Um Jung-hwa',
+  'Um Jung-hwa and Dr. Um will come',
 ])('%j stays', (dictated) => {
   expect(cleanDictatedText(dictated, 'ko')).toBe(dictated)
 })

@@ -12,6 +12,7 @@ export function cleanDictatedText(text: string, language = ''): string {
   // In other languages these are words: "quero um café", "um 8 Uhr".
   if (KOREAN_OR_ENGLISH.test(language)) {
     if (!SPEAKS_OF_WORDS.test(cleaned)) {
+      cleaned = cleaned.replace(ENGLISH_ASIDES, '$1 ')
       cleaned = cleaned.replace(ENGLISH_FILLERS, (fillers, next = '') =>
         /^[A-Z]/.test(fillers) ? next.toUpperCase() : next,
       )
@@ -67,9 +68,15 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
   ],
 ]
 
-/** Not "UM" and "ERM", which are names, nor the parts of "uh-huh", "uh oh" and "5 um". With the letter to write large. */
+/** "I, um, think": without the filler its commas mean nothing. */
+const ENGLISH_ASIDES =
+  /(?<!\S)(I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]he|[Aa]n?|[Mm]y|[Yy]our|[Oo]ur|[Tt]heir|[Tt]o|[Aa]nd|[Bb]ut)(?:,\s+(?:uh+|um+|erm+))+,?\s+(?=[a-z]|I\b)/g
+/**
+ * Not "UM" and "ERM", which are names, nor the parts of "uh-huh", "uh oh" and "5 um", nor Um Jung-hwa and Dr. Um.
+ * With the letter to write large.
+ */
 const ENGLISH_FILLERS =
-  /(?<!\S)(?<!\d\s)(?:(?:[Uu]h+|[Uu]m+|[Ee]rm+)(?:[,…]|\.+)?\s+){1,4}(?!(?:[Uu]h|oh|huh|um|and|or|is|are)(?![a-z]))([a-z](?=[a-z]*(?![A-Za-z])))?/g
+  /(?<!\S)(?<!\d\s)(?:(?=[a-z])|(?<=^|[.?!…]["'”’]?\s)(?<!\b(?:Dr|Mrs?|Ms|Prof|St)\.\s)(?![A-Z][a-z]+\s(?!I\b)[A-Z]))(?:(?:[Uu]h+|[Uu]m+|[Ee]rm+)(?:[,…]|\.+)?\s+){1,4}(?!(?:[Uu]h|oh|huh|um|and|or|is|are)(?![a-z]))([a-z](?=[a-z]*(?![A-Za-z])))?/g
 /** Of these fillers, maybe. */
 const SPEAKS_OF_WORDS =
   /\b(?:say(?:s|ing)?|said|words?|fillers?|sounds?|syllables?|letters?|suffix|ending|spell\w*|writ\w+|wrote|typ\w+|call\w*|avoid\w*|without|ums|uhs)\b/i
