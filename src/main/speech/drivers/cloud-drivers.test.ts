@@ -121,7 +121,7 @@ test('google gets the recording inside its request, and its key can’t change t
   const result = await driver.transcribe(PCM, { initialPrompt: 'Vyra' }, config(driver))
   expect(result).toMatchObject({
     text: 'Hello there',
-    language: 'ko',
+    language: 'auto',
     duration: 2,
     segments: [{ end: 2, confidence: 0.99 }],
   })
@@ -243,6 +243,30 @@ test('a custom endpoint needs an address but no key', async () => {
   expect(services.requests).toMatchObject([{ path: '/audio/transcriptions', authorization: undefined }])
 })
 
+test('an own server writes lines, and notes for silence', async () => {
+  const driver = new CustomDriver()
+  const hear = (text: string) => {
+    answer({ body: { text } })
+    return driver.transcribe(PCM, {}, config(driver))
+  }
+  expect(await hear(' Hi Anna.\n [BLANK_AUDIO]\n Thanks (really).\n')).toMatchObject({
+    text: 'Hi Anna. Thanks (really).',
+  })
+  await expect(hear(' [BLANK_AUDIO]\n')).rejects.toMatchObject({ code: ErrorCode.STTNoAudioData })
+})
+
+test('an address without a speech service is told from a model that isn’t there', async () => {
+  const driver = new CustomDriver()
+  const reasonFor = async (body: unknown, baseUrl?: string) => {
+    answer({ status: 404, body })
+    return (await driver.testConnection(config(driver, baseUrl ? { baseUrl } : {}))).reason?.key
+  }
+  expect(await reasonFor('File Not Found (/audio/transcriptions)')).toBe('error.speechAddress')
+  expect(await reasonFor({ error: { message: 'no model x' } })).toBe('error.speechRefused')
+  expect(await reasonFor('', '127.0.0.1:8000/v1')).toBe('error.speechAddress')
+  expect(await reasonFor('', 'localhost:8000')).toBe('error.speechAddress')
+})
+
 test('silence and a used-up quota are told apart from other failures', async () => {
   answer({ body: { text: ' ' } }, { status: 429, body: { error: { message: 'slow down' } } }, { status: 401, body: '' })
   const driver = new OpenAIDriver()
@@ -273,7 +297,7 @@ test.each(textAt)('$id takes only a text that is there and blank for silence', a
     return driver.transcribe(PCM, {}, config(driver))
   }
   await expect(hear(replyWith(' '))).rejects.toMatchObject({ code: ErrorCode.STTNoAudioData })
-  expect(await hear(replyWith('Hello'))).toMatchObject({ text: 'Hello', language: 'ko', duration: 2 })
+  expect(await hear(replyWith('Hello'))).toMatchObject({ text: 'Hello', language: 'auto', duration: 2 })
   const job = driver.id === 'assemblyai' && { status: 'completed' }
   const refusals = [
     { ...(replyWith('') as object), error: 'no credit' },

@@ -113,7 +113,8 @@ export function completeResult<Part>(
         ? joinToSentences(text, timed)
         : timed
       : [{ text, start: 0, end: duration, confidence }],
-    language: (typeof language === 'string' && language) || request.options.language || 'ko',
+    // Taken for Korean or English, "quero um café" would lose its "um".
+    language: (typeof language === 'string' && language) || request.options.language || 'auto',
     duration,
     processingTime: Date.now() - request.began,
   }

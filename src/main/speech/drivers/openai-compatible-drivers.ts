@@ -11,6 +11,7 @@ import { patientFetch } from '../../system/http-client.ts'
 import {
   chosenLanguage,
   completeResult,
+  failed,
   failingSafely,
   failureMessage,
   messageInsideError,
@@ -24,6 +25,8 @@ import {
 } from './driver.ts'
 
 const ENDPOINT = '/audio/transcriptions'
+/** whisper.cpp's server writes a line for each stretch, also for those in which nobody speaks: "[BLANK_AUDIO]". */
+const NOTE = /^\s*(?:\[[^\]]*\]|\([^)]*\)|[♪♫\s]*)\s*$/
 
 /** What tells the providers of this interface apart. */
 interface Profile {
@@ -73,6 +76,9 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       if (!settings[profile.required]) {
         throw new VyraError(ErrorCode.STTTranscriptionFailed, profile.missing.transcribe).because('error.speechSetup')
       }
+      if (!/^https?:$/.test(URL.parse(settings.baseUrl)?.protocol ?? '')) {
+        throw failed(`주소가 올바르지 않습니다: ${settings.baseUrl}`).because('error.speechAddress')
+      }
       const began = Date.now()
       const form = wavForm(pcmToWav(pcm), 'audio.wav')
       form.append('model', settings.model)
@@ -88,7 +94,7 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       return completeResult(
         reply,
         {
-          text: reply.text,
+          text: typeof reply.text === 'string' ? joinSpokenLines(reply.text) : undefined,
           language: reply.language,
           duration: reply.duration,
           parts: reply.segments,
@@ -208,13 +214,35 @@ export class CustomDriver extends OpenAICompatibleDriver {
       },
       refused: async (response) => {
         const { status } = response
-        const words = await failureMessage(response, `HTTP ${status}`, messageInsideError)
+        const text = await response.text()
+        const own = wordsOf(text)
+        const words = own || text || `HTTP ${status}`
         const message = `커스텀 엔드포인트 오류 (${status}): ${words}`
+        // Who transcribes, says in the common form which model is missing. Anybody else doesn't know the path.
+        if (status === 404 && !own) return failed(message).because('error.speechAddress')
         return refusal(ErrorCode.STTTranscriptionFailed, message, status, words)
       },
     })
   }
 }
+
+/** What a service says in the common form; anything else may be any server's. */
+function wordsOf(text: string): string {
+  try {
+    const words = messageInsideError(JSON.parse(text))
+    return typeof words === 'string' ? words : ''
+  } catch {
+    return ''
+  }
+}
+
+/** A line break in a text that is typed would send it off in many a program. */
+const joinSpokenLines = (text: string) =>
+  text
+    .split('\n')
+    .filter((line) => !NOTE.test(line))
+    .map((line) => line.trim())
+    .join(' ')
 
 const authorization = (apiKey: string): Record<string, string> => (apiKey ? { Authorization: `Bearer ${apiKey}` } : {})
 
