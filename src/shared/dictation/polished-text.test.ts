@@ -14,6 +14,23 @@ test.each([
   ['ähm also wir treffen uns um drei vor dem bahnhof', 'Wir treffen uns um 3 Uhr vor dem Bahnhof.'],
   ['えっと明日の会議は三時からに変更になりました', '明日の会議は3時からに変更になりました。'],
   ['вот встреча переносится на четверг', 'Встреча переносится на четверг.'],
+  ['the train leaves at quarter to eight from platform nine', 'The train leaves at 7:45 from platform 9.'],
+  [
+    'revenue went up by twelve point five percent in the third quarter',
+    'Revenue went up by 12.5% in the third quarter.',
+  ],
+  [
+    'the plumber comes between eight and twelve so wait for him',
+    'The plumber comes between 8 and 12, so wait for him.',
+  ],
+  ['i have went there by sky train three times already', 'I have gone there by SkyTrain three times already.'],
+  ['삼월 십오일 오후 두 시 반에 뵙겠습니다', '3월 15일 오후 2시 30분에 뵙겠습니다.'],
+  ['der termin ist am dienstag nein am mittwoch um halb vier', 'Der Termin ist am Mittwoch um 15:30 Uhr.'],
+  ['je viens pas demain parce que je suis malade', 'Je ne viens pas demain parce que je suis malade.'],
+  [
+    'allora ci vediamo domani alle otto davanti alla stazione',
+    'Allora ci vediamo domani alle 8 davanti alla stazione.',
+  ],
 ])('a text that is only written better stays: %s', (said, polished) => {
   expect(acceptPolished(said, polished)).toBe(polished)
 })
@@ -50,6 +67,21 @@ test.each([
   ['a title', 'please open the door for the guests', 'Please Open the Door for the Guests'],
   ['another tone', '나 오늘 늦어 먼저 먹고 있어', '저 오늘 늦어요. 먼저 먹고 있어요.'],
   ['the Korean opposite', '우리 아이는 땅콩을 못 먹어요', '우리 아이는 땅콩을 먹어요.'],
+  ['another Korean number', '엄마 나 지금 지하철이야 이십 분쯤 걸려', '엄마, 나 지금 지하철이야. 10분쯤 걸려.'],
+  ['a lost Korean amount', '월세는 육십오만 원이고 관리비는 칠만 원 별도예요', '월세는 65만 원이고 관리비는 별도예요.'],
+  ['another Korean person', '너 밥 먹었어', '나 밥 먹었어.'],
+  ['a promise in Korean', '보고서 내일까지 보내', '보고서 내일까지 보낼게.'],
+  ['a Korean promise as kept', '그 돈은 제가 갚을게요', '그 돈은 제가 갚았어요.'],
+  ['a Russian number', 'встреча в три часа', 'Встреча в четыре часа.'],
+  ['the French opposite', 'je ne viens pas demain', 'Je viens demain.'],
+  ['the Italian opposite', 'non ho ancora ricevuto il pacco', 'Ho ricevuto il pacco.'],
+  ['another currency', "that's a hundred and twenty euros in total", "That's $120 in total."],
+  ['how often', 'the dose is five milligrams twice a day with food', 'The dose is five milligrams a day with food.'],
+  [
+    'all that came before a "wait"',
+    'we sold the house in june and then we moved to spain wait for the letter',
+    'Wait for the letter.',
+  ],
 ])('%s is refused', (_what, said, answer) => {
   expect(acceptPolished(said, answer)).toBeNull()
 })

@@ -1,5 +1,5 @@
 import { claimsTheSame } from './same-claim.ts'
-import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, unitsOf } from './same-words.ts'
+import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
 
 /** Of the answer; the rest may be what its grammar needed. */
 const LEAST_OWN = 0.65
@@ -32,15 +32,14 @@ function isSameText(said: string, text: string): boolean {
   const [before, after] = [unitsOf(said), unitsOf(text)]
   if (after.length > before.length * 1.4 + 4) return false
   const [own, kept] = [keysOf(before), keysOf(after)]
-  const added = compareUnits(after, own)
+  const added = compareUnits(after, own, lettersOf(said))
   if (added.share < LEAST_OWN || added.longestGap > LONGEST_ADDITION || hasForeignWords(said, text)) return false
   const isMadeUp = (sentence: string) => compareUnits(unitsOf(sentence), own).share < LEAST_OWN_OF_SENTENCE
   if (sentencesOf(text).some(isMadeUp)) return false
 
-  const meant = said.split(TAKEN_BACK).at(-1) ?? said
-  const lost = compareUnits(unitsOf(meant), kept)
+  const { meant, takenBack } = withoutTakenBack(said)
+  const lost = compareUnits(unitsOf(meant), kept, lettersOf(text))
   if (lost.share < LEAST_KEPT || lost.longestGap > LONGEST_GAP) return false
-  const takenBack = said.slice(0, said.length - meant.length)
   const isStillThere = compareUnits(unitsOf(takenBack), kept).share > 0.7
   return claimsTheSame(said, { meant, denied: isStillThere ? said : meant }, text)
 }
@@ -49,9 +48,22 @@ function sentencesOf(text: string): string[] {
   return text.split(/(?<=[.!?。？！])\s+|\n+/).filter((sentence) => /\p{L}/u.test(sentence))
 }
 
+/** Nobody takes back all of a long text, and "sorry" and "wait" are also said in earnest. */
+function withoutTakenBack(said: string): { meant: string; takenBack: string } {
+  const parts = said.split(TAKEN_BACK)
+  const last = parts.pop() ?? ''
+  const words = parts.map((part) => part.trim().split(/\s+/))
+  return {
+    meant: [...words.flatMap((part) => part.slice(0, -MOST_TAKEN_BACK)), last].join(' '),
+    takenBack: words.flatMap((part) => part.slice(-MOST_TAKEN_BACK)).join(' '),
+  }
+}
+
+const MOST_TAKEN_BACK = 8
+
 /** After these a word, a number or half a sentence is rightly missing. */
 const TAKEN_BACK =
-  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|nein|quatsch|vielmehr|enfin|non|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|нет|точнее|вернее|à không|ไม่ใช่/iu
+  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|nein|quatsch|vielmehr|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|нет|точнее|вернее|à không|ไม่ใช่/iu
 
 // What models put around their answer
 

@@ -1,7 +1,7 @@
 import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
-import { numbersIn, numbersMissing } from './spoken-numbers.ts'
+import { isForeignNumberWord, numbersIn, numbersMissing } from './spoken-numbers.ts'
 
 /**
  * Whether a text that has the words of another one also says the same: its numbers, what it denies, who speaks to whom,
@@ -16,6 +16,7 @@ export function claimsTheSame(
   return (
     hasSameNumbers(said, meant, text) &&
     hasSameDays(said, meant, text) &&
+    hasSameSides(said.toLowerCase(), meant.toLowerCase(), text.toLowerCase()) &&
     isSameClaim(said, denied, text) &&
     speaksAlike(said, text)
   )
@@ -31,11 +32,23 @@ function hasSameNumbers(said: string, meant: string, text: string): boolean {
   const [before, after] = [numbersIn(said), numbersIn(text)]
   if (numbersMissing(numbersIn(meant), after).length > 0) return false
   const isReadable = ['en', 'ko', 'ja', 'zh', 'zh-TW'].includes(textLanguageOf(said))
-  if (LIST_OF_NUMBERS.test(text) && !LIST_OF_NUMBERS.test(said)) return false
+  if (LIST_OF_NUMBERS.test(text) && !/\d and \d|(?:^|[^\d\s]) and /.test(said)) return false
   if (HALF_OF_DAY.test(text) && !HALF_OF_DAY.test(said)) return false
   const added = numbersMissing(after, before)
+  const [saidWords, words] = [said, text].map(foreignNumberWords) as [string[], string[]]
+  if (words.some((word) => !saidWords.includes(word))) return false
   // Number words of other languages aren't known here; a digit may stand for one of them.
-  return isReadable ? added.length === 0 : added.length <= before.length + 2
+  return isReadable && saidWords.length === 0 ? added.length === 0 : added.length <= before.length + 2
+}
+
+function foreignNumberWords(text: string): string[] {
+  const words =
+    text
+      .toLowerCase()
+      .normalize('NFD')
+      .replace(/\p{M}/gu, '')
+      .match(/\p{L}+/gu) ?? []
+  return words.filter(isForeignNumberWord)
 }
 
 const NEAR_DAYS =
@@ -55,12 +68,44 @@ function hasSameDays(said: string, meant: string, text: string): boolean {
   return days.every((day) => (after.includes(day) ? before.includes(day) : !least.includes(day)))
 }
 
+const CURRENCIES = [/\$|dollar|bucks|달러/, /€|\beuros?\b|유로/, /£|\bpounds?\b|파운드/, /¥|\byen\b|円|엔화/]
+
+/** The words of a sentence that turn its meaning most, beside its numbers. */
+const OPPOSITES = [
+  /\bbefore\b/,
+  /\bafter\b/,
+  /\b(?:unless|except)\b/,
+  /\boutside\b/,
+  /\binside\b/,
+  /\btwice\b/,
+  /\bminus\b|(?<!\S)[-−]\d|영하|마이너스/u,
+  /식전/,
+  /식후/,
+  /已经|已經/,
+  /왼쪽|좌측/,
+  /오른쪽|우측/,
+  /찬성/,
+  /반대/,
+  /(?<!\p{L})닫/u,
+  /(?<!\p{L})(?:열어|열고|열면|여세요)/u,
+  /\bbevor\b/,
+  /\bnachdem\b/,
+  /\blinks\b/,
+  /\brechts\b/,
+]
+
+function hasSameSides(said: string, meant: string, text: string): boolean {
+  const isNamed = CURRENCIES.some((currency) => currency.test(said))
+  if (isNamed && CURRENCIES.some((currency) => currency.test(text) && !currency.test(said))) return false
+  return OPPOSITES.every((word) => (word.test(text) ? word.test(said) : !word.test(meant)))
+}
+
 /** What turns a sentence into its opposite. "No" that only begins one doesn't. */
 const NEGATION = new RegExp(
   [
     String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|without|cannot|out of|unable|impossible|un(?:important|necessary|likely|clear|happy|known|available)|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
     String.raw`(?<!\b(?:yeah|oh)\s)(?<!\p{L})no(?=\s\p{L})(?!\s(?:i|i['’]m|we|you|that|that['’]s|it|it['’]s|he|she|they|the|this|thanks?|problem|worries|wait|sorry|but|and|no)(?!\p{L}))`,
-    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sem|jamás|не|нет|ни\p{L}*|без|không|chưa|chẳng|đừng)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|не|нет|ни\p{L}*|без|không|chưa|chẳng|đừng)(?!\p{L})`,
     String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니(?=에요|예요|야|라|고|다|었|지)|아닌|불가능|불필요`,
     'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
   ].join('|'),
@@ -78,7 +123,7 @@ function countNegations(text: string): number {
   return (
     once
       .replace(
-        /(n['’]?t|not|never|ain['’]?t|ne) (\S+ ){1,2}(?:no|nothing|nobody|none|never|pas|rien|jamais)(?!\p{L})/gu,
+        /(n['’]?t|not|never|ain['’]?t) (\S+ ){1,2}(?:no|nothing|nobody|none|never|pas|rien|jamais)(?!\p{L})/gu,
         '$1 $2',
       )
       .match(NEGATION)?.length ?? 0
@@ -89,18 +134,25 @@ const FIRST_PERSON =
   /^(?:i|me|my|mine|we|us|our|ours|ich|mich|mir|mein\w*|wir|uns|unser\w*|je|j|moi|mon|nous|notre|nos|yo|mi|nosotros|eu|meu|minha|nós|я|меня|мне|мной|мой|моя|мы|нас|нам|tôi|mình)$/
 const SECOND_PERSON =
   /^(?:you|your|yours|dich|dir|dein\w*|ihnen|vous|votre|vos|toi|usted|ustedes|você|vocês|ты|тебя|тебе|вы|вас|вам|ваш\p{L}*|bạn)$/u
+/** Whoever says 저 of himself speaks politely. */
+const KOREAN_PERSONS = [
+  /^(?:나(?:는|도|를|한테|만|랑)?|난|내|내가|날)$/,
+  /^(?:너(?:는|도|를|한테|만|랑|희\p{L}*)?|넌|널|네가|니가|당신\p{L}*)$/u,
+  /^(?:저(?:는|도|를|한테|만|희\p{L}*)?|전|제|제가)$/u,
+]
 const IN_PASSING = /\b(?:you know|i mean|i guess|if you will)\b/g
 /** How answers begin, and letters. */
 const REPLIES =
-  /^[^\p{L}\p{N}]*(?:(yes|no|sure|certainly|of course|hi|hello|dear|thank you|sorry|i'm sorry|ja|nein|natürlich|gerne|hallo|liebe\w*|oui|non|bien sûr|bonjour|sí|claro|hola|sim|да|нет|конечно|здравствуйте|네|예|물론|안녕하세요|죄송합니다|はい|いいえ|もちろん|好的|是的|当然|您好|你好))(?!\p{L})/iu
+  /^[^\p{L}\p{N}]*(?:(yes|no|sure|certainly|of course|hi|hello|dear|thank you|sorry|i'm sorry|ja|nein|natürlich|gerne|hallo|liebe\w*|oui|non|bien sûr|bonjour|sí|claro|hola|sim|да|нет|конечно|здравствуйте|네|예|응|알겠(?:어요?|습니다)|물론|안녕하세요|죄송합니다|はい|いいえ|もちろん|好的|是的|当然|您好|你好))(?!\p{L})/iu
 const ASKS =
-  /[?？؟]|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
+  /[?？؟]|(?<!\p{L})혹시(?!\p{L})|^누가\s|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
 
 /** Who speaks to whom, whether it asks or tells, and how politely. */
 function speaksAlike(said: string, text: string): boolean {
   const reply = REPLIES.exec(text)?.[1]?.toLowerCase()
   if (reply && !said.toLowerCase().includes(reply.replace(/^i['’]m /, ''))) return false
   if (ASKS.test(said) && !/[?？؟]/.test(text) && !beginsAndEndsAlike(said, text)) return false
+  if (!isSameKoreanTime(said, text)) return false
   return isWithin(personsIn(text), personsIn(said)) && isAsPolite(said, text) && keepsOpening(said, text)
 }
 
@@ -115,7 +167,26 @@ function personsIn(text: string): number[] {
       .toLowerCase()
       .replace(IN_PASSING, ' ')
       .match(/[\p{L}\p{M}]+/gu) ?? []
-  return words.flatMap((word) => (FIRST_PERSON.test(word) ? [1] : SECOND_PERSON.test(word) ? [2] : []))
+  return words.flatMap((word) => (FIRST_PERSON.test(word) ? [1] : SECOND_PERSON.test(word) ? [2] : koreanPerson(word)))
+}
+
+/** "I'll pay" is no "I paid", and "send it" no "I'll send it". Endings with ㅆ tell what has happened, ㄹ게 promises. */
+function isSameKoreanTime(said: string, text: string): boolean {
+  const [before, after] = [said, text].map((of) => Array.from(of)) as [string[], string[]]
+  const isPast = (syllable: string) => endingOf(syllable) === 20 && !'있겠'.includes(syllable)
+  const isPromise = (syllable: string, index: number, all: string[]) =>
+    syllable === '겠' || (endingOf(syllable) === 8 && all[index + 1] === '게')
+  return after.some(isPast) === before.some(isPast) && (before.some(isPromise) || !after.some(isPromise))
+}
+
+/** The place of a syllable's last consonant among all. */
+function endingOf(syllable: string): number {
+  return (syllable.charCodeAt(0) - 0xac00) % 28
+}
+
+function koreanPerson(word: string): number[] {
+  const index = KOREAN_PERSONS.findIndex((person) => person.test(word))
+  return index === -1 ? [] : [index + 3]
 }
 
 function isWithin(part: readonly number[], whole: readonly number[]): boolean {
@@ -134,15 +205,15 @@ const POLITE: Record<string, boolean> = { formal: true, polite: true, plain: fal
 /** "Send it" is an order, "It was sent" a claim: the word that begins a sentence says what kind it is. */
 function keepsOpening(said: string, text: string): boolean {
   const [opening] = unitsOf(said.replace(INTERJECTIONS, ''))
-  if (opening?.weight !== 2) return true
   const [word = ''] = latinWords(said.replace(INTERJECTIONS, ''))
+  if (!opening?.weight || (opening.weight < 2 && word.length < 3)) return true
   // "Sending it" and "he sends it" are no orders any more.
   const isBent = latinWords(text).some(
-    (other) => other.startsWith(word) && /^(?:s|e?d|ing)$/.test(other.slice(word.length)),
+    (other) => other.startsWith(word) && /^(?:s|e?d|e?r|ing)$/.test(other.slice(word.length)),
   )
   return (
-    unitsOf(text).some(({ keys }) => keys.some((key) => opening.keys.includes(key))) &&
-    (!isBent || latinWords(text).includes(word))
+    (opening.weight < 2 || unitsOf(text).some(({ keys }) => keys.some((key) => opening.keys.includes(key)))) &&
+    (!isBent || word.length < 3 || latinWords(text).includes(word))
   )
 }
 

@@ -1,6 +1,6 @@
 import { editDistance, spellingDistance } from '../hangul/words.ts'
 import { textLanguageOf } from '../language/text-language.ts'
-import { isNumberWord } from './spoken-numbers.ts'
+import { isForeignNumberWord, isNumberWord } from './spoken-numbers.ts'
 
 export function isSameWording(one: string, other: string): boolean {
   return lettersOf(one) === lettersOf(other)
@@ -24,9 +24,14 @@ const WORD = new RegExp(`[${UNPARTED}]\\p{M}*|(?:(?![${UNPARTED}])[\\p{L}\\p{M}]
 const IS_UNPARTED = new RegExp(`^[${UNPARTED}]`, 'u')
 /** Said in passing; whoever polishes leaves them out. */
 const PASSING =
-  /^(?:u[hm]+|hey|please|the(?:y|ir|re|m|se)|erm?|hmm+|oh|ah|well|like|just|you|know|mean|so|okay|ok|yeah|basically|actually|really|kind|sort|of|maybe|a|an|the|that|and|do|does|did|don|doesn|didn|is|isn|are|aren|am|was|were|be|been|have|has|hasn|haven|had|gonna|going|to|it|any\w*|ahm?|also|halt|eben|euh|ben|pues|eh|este|ne|ну|вот|общем)$/
+  /^(?:u[hm]+|hey|please|the(?:y|ir|re|m|se)|erm?|hmm+|oh|ah|well|like|just|you|know|mean|so|okay|ok|yeah|basically|actually|really|kind|sort|of|maybe|a|an|the|that|and|do|does|did|don|doesn|didn|is|isn|are|aren|am|was|were|be|been|have|has|hasn|haven|had|gonna|going|to|it|any\w*|ahm?|also|halt|eben|euh|ben|pues|eh|este|ne|ну|вот|общем|короче)$/
 
-const KOREAN_PASSING = /(?<!\p{L})(?:어+|음+|아|그|그니까|그러니까|그래서|근데|뭐|막|좀|저기|이제|혹시|진짜)(?!\p{L})/gu
+/** "Five percent" is 5%, and some say the marks of a sentence. */
+const WRITTEN_AS_SIGN =
+  /^(?:percent|prozent|point|comma|colon|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|heures?)$/
+
+const KOREAN_PASSING =
+  /(?<!\p{L})(?:어+|음+|아|그|그니까|그러니까|그래서|근데|뭐|막|좀|저기|이제|혹시|진짜|있잖아요?|그거)(?!\p{L})/gu
 
 export function unitsOf(text: string): Unit[] {
   const words =
@@ -42,11 +47,12 @@ export function unitsOf(text: string): Unit[] {
       return { keys, weight: isNumberWord(word) ? 0 : 0.65 }
     }
     const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
-    return {
-      keys: wordKeys(plain),
-      weight: PASSING.test(plain) || isNumberWord(plain) ? 0 : plain.length > 3 ? 2 : 1,
-    }
+    return { keys: wordKeys(plain), weight: weighsNothing(plain) ? 0 : plain.length > 3 ? 2 : 1 }
   })
+}
+
+function weighsNothing(word: string): boolean {
+  return PASSING.test(word) || WRITTEN_AS_SIGN.test(word) || isNumberWord(word) || isForeignNumberWord(word)
 }
 
 /** Two words share one where they differ in no more than their ends: "complained" and "complaining". */
@@ -59,17 +65,21 @@ export function keysOf(units: readonly Unit[]): ReadonlySet<string> {
   return new Set(units.flatMap(({ keys }) => keys))
 }
 
-/** How much of a text another one has, and the most that it lacks in one piece. */
+/**
+ * How much of a text another one has, and the most that it lacks in one piece. With the other's letters, words that
+ * are written apart in one of them only count as the same: "type script".
+ */
 export function compareUnits(
   units: readonly Unit[],
   known: ReadonlySet<string>,
+  letters = '',
 ): { share: number; longestGap: number } {
   let all = 0
   let found = 0
   let gap = 0
   let longestGap = 0
   for (const { keys, weight } of units) {
-    const isKnown = keys.some((key) => known.has(key))
+    const isKnown = keys.some((key) => known.has(key)) || (weight === 2 && letters.includes(keys.at(-1) ?? ''))
     all += weight
     if (isKnown) found += weight
     if (weight > 0) gap = isKnown ? 0 : gap + weight
@@ -80,14 +90,14 @@ export function compareUnits(
 
 /** What grammar asks for, or another spelling of a word that was said. */
 const GRAMMAR =
-  /^(?:because|whether|going|there|their|these|those|this|that|than|then|them|they|have|having|been|being|would|will|could|should|were|with|from|into|about|around|which|what|when|where|while|since|until|otherwise|someone|anyone|everyone|anything|something|cannot|doesn|didn|haven|hasn|weren|wasn|aren|also|such|some|more|most|much|many|fewer|less|very|quot\w*|without|want|wants|number|please|used|using|here)$/
+  /^(?:went|gone|eaten|because|whether|going|there|their|these|those|this|that|than|then|them|they|have|having|been|being|would|will|could|should|were|with|from|into|about|around|which|what|when|where|while|since|until|otherwise|someone|anyone|everyone|anything|something|cannot|doesn|didn|haven|hasn|weren|wasn|aren|also|such|some|more|most|much|many|fewer|less|very|quot\w*|without|want|wants|number|please|used|using|here)$/
 
 /** "Held" for "moved", "tomatoes" for "potatoes": a word that nobody said, and that resembles none. */
 export function hasForeignWords(said: string, text: string): boolean {
   const [before, after] = [latinWords(said), latinWords(text)]
   const isEnglish = textLanguageOf(said) === 'en'
   // Of other languages the words that grammar asks for aren't known here; "PC" and "GitHub" stand in Korean texts too.
-  const most = isEnglish ? before.length / 50 : before.length < 3 ? 2 : before.length / 20
+  const most = isEnglish ? before.length / 50 : before.length < 3 ? 2 : before.length / 8
   const [known, kept] = [new Set(before.flatMap(wordKeys)), new Set(after.flatMap(wordKeys))]
   const isIn = (keys: Set<string>) => (word: string) => wordKeys(word).some((key) => keys.has(key))
   const lost = [...new Set(before)].filter((word) => !isIn(kept)(word))
@@ -99,6 +109,7 @@ export function hasForeignWords(said: string, text: string): boolean {
       !GRAMMAR.test(word) &&
       !isNumberWord(word) &&
       !joined.includes(word) &&
+      !(word.length > 7 && joined.includes(word.slice(0, -2))) &&
       !lost.some((other) => (isEnglish ? resembles(word, other) : editDistance(word, other) <= 2)),
   )
   return foreign.length > most || hasForeignKorean(said, text) || isShouted(said, text)

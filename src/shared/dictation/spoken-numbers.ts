@@ -28,6 +28,7 @@ const ENGLISH = new Map<string, number>([
 const ENGLISH_SCALES: Record<string, number> = { hundred: 100, thousand: 1e3, million: 1e6, billion: 1e9 }
 const MAYBE_NO_NUMBER =
   /^(?:zero|oh|one|first|second|third|half|quarter|noon|midnight|dozen|hundred|thousand|million|billion)$/
+const QUARTER_TO = /\bquarter to (\p{L}+)/gu
 const BETWEEN_PARTS = /^(?:and|past|point)$/
 
 const EAST_ASIAN_DIGITS = ['영일이삼사오육칠팔구', '공一二三四五六七八九', '〇 两   륙', '零 兩']
@@ -56,9 +57,16 @@ const KOREAN = new RegExp(
   `(?<!\\p{L})(?:(스무)|(${KOREAN_TENS.join('|')})?(${KOREAN_UNITS.flat().join('|')})?)(?=\\s?(?:시|개|명|번|살|달|장|잔|권|병|마리|사람|분|대|군데|가지|배|킬로|시간|주)(?!\\p{L}{3}))`,
   'gu',
 )
+/** The 일 of 십오일 is no one, but a day. */
+const KOREAN_DAY = /(월\s?[일이삼사오육칠팔구십]{1,3}|십[일이삼사오육칠팔구]|\d)일/g
+/** These syllables mean anything, but not before what is counted. */
+const KOREAN_AMOUNT =
+  /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
+const CERTAIN = '¤'
+
 /** Korean numbers begin a word; the same syllables inside of one mean anything. */
 const TOKEN =
-  /\d+(?:,\d{3})+(?!\d)|\d+(?:\.\d+)?|(?<![\p{L}])[영일이삼사오육륙칠팔구공십백천만억]+|(?<=\d)[십백천만억]+|\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}])+|[.!?。？！;]\s/gu
+  /¤|\d+(?:,\d{3})+(?!\d)|\d+(?:\.\d+)?|(?<![\p{L}])[영일이삼사오육륙칠팔구공십백천만억]+|(?<=\d)[십백천만억]+|\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}])+|[.!?。？！;]\s/gu
 
 /** The numbers of a text in digits, and in English, Korean, Chinese and Japanese words. */
 export function numbersIn(text: string): SpokenNumber[] {
@@ -68,12 +76,26 @@ export function numbersIn(text: string): SpokenNumber[] {
     // The numbers of a list, and full hours.
     .replace(/^\s*\d{1,2}[.)]\s/gm, '')
     .replace(/(\d):00\b/g, '$1')
+    .replace(/오(?=[전후])/g, '')
+    .replace(KOREAN_DAY, '$1 ')
+    .replace(KOREAN_AMOUNT, `$& ${CERTAIN} `)
+    .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
+    .replace(QUARTER_TO, (words, hour) =>
+      ENGLISH.has(hour) ? `${((ENGLISH.get(hour) ?? 0) + 11) % 12 || 12} 45` : words,
+    )
+    .replace(/(?<!\p{L})(\p{L}+|\d+) and a half\b/gu, (words, number) =>
+      isNumber(number) ? `${number} point 5` : words,
+    )
     .replace(KOREAN, (word, twenty, tens, unit) => (word ? ` ${twenty ? 20 : koreanValue(tens, unit)} ` : ''))
   const numbers: Part[][] = []
   let run: Part[] = []
   for (const token of Array.from(plain.matchAll(TOKEN), ([found]) =>
     /^[가-힣]/.test(found) && isKoreanNumber(found) ? [...found] : found,
   ).flat()) {
+    if (token === CERTAIN) {
+      for (const each of run) each.isCertain = true
+      continue
+    }
     const part = partOf(token)
     if (part) run.push(part)
     else if (!BETWEEN_PARTS.test(token)) run = []
@@ -95,9 +117,21 @@ function isKoreanNumber(word: string): boolean {
   return Array.from(word).every((syllable) => EAST_ASIAN.has(syllable) || syllable in EAST_ASIAN_SCALES)
 }
 
+function isNumber(word: string): boolean {
+  return ENGLISH.has(word) || /^\d/.test(word)
+}
+
 /** Whether an English word, or an East Asian character, is one of a number. */
 export function isNumberWord(word: string): boolean {
   return ENGLISH.has(word) || EAST_ASIAN.has(word) || word in ENGLISH_SCALES || word in EAST_ASIAN_SCALES
+}
+
+/** German, French, Spanish, Portuguese, Italian and Russian ones, without accents. Their values aren't known here. */
+const FOREIGN =
+  /^(?:zwei|zwo|drei|vier|funf|sechs|sieben|acht|neun|elf|zwolf|halb|viertel|\p{L}*(?:zehn|hundert|tausend)|\p{L}+und\p{L}+[zs]ig|(?:zwan|vier|funf|sech|sieb|acht|neun)zig|dreißig|deux|trois|quatre|cinq|sept|huit|neuf|dix|onze|douze|treize|quatorze|quinze|seize|vingt|trente|quarante|cinquante|soixante|demie|dos|tres|cuatro|cinco|siete|ocho|nueve|diez|doce|trece|catorce|quince|veint\p{L}+|treinta|cuarenta|cincuenta|sesenta|setenta|ochenta|noventa|dois|duas|quatro|sete|oito|nove|dez|treze|vinte|trinta|quarenta|cinquenta|quattro|cinque|sette|otto|dieci|undici|dodici|venti|trenta|quaranta|cinquanta|два|две|три|четыре|пять|шесть|семь|восемь|девять|\p{L}*(?:десят|дцат)ь?|сорок)$/u
+
+export function isForeignNumberWord(word: string): boolean {
+  return FOREIGN.test(word)
 }
 
 function partOf(token: string): Part | null {
@@ -113,7 +147,8 @@ function partOf(token: string): Part | null {
 }
 
 function describe(parts: readonly Part[]): SpokenNumber {
-  const pieces = joinTens(parts)
+  // Nobody reads "twenty" in 이십 as two and ten.
+  const pieces = parts.some(({ isScale }) => isScale) ? [String(sumUp(parts))] : joinTens(parts)
   return {
     readings: [String(sumUp(parts)), pieces.join('')],
     pieces: pieces.map((piece) => piece.replace(/^0+(?=\d)/, '')),
