@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { normalizeLoopbackUrl } from './loopback.ts'
+import { normalizeLoopbackUrl, withProtocol } from './loopback.ts'
 
 test.each([
   ['http://localhost:11434/', 'http://127.0.0.1:11434'],
@@ -12,4 +12,14 @@ test.each([
   ['', ''],
 ])('%s becomes %s', (given, normalized) => {
   expect(normalizeLoopbackUrl(given)).toBe(normalized)
+})
+
+test.each([
+  ['localhost:5000', 'http://localhost:5000'],
+  ['127.0.0.1:8000/v1', 'http://127.0.0.1:8000/v1'],
+  ['speech.example:8000', 'https://speech.example:8000'],
+  ['http://speech.example', 'http://speech.example'],
+  ['', ''],
+])('%s is asked at %s', (written, address) => {
+  expect(withProtocol(written)).toBe(address)
 })

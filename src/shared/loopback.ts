@@ -14,6 +14,12 @@ export function isOnThisMachine(url: string): boolean {
   return /^(?:localhost\.?|\[::1\]|127\.\d+\.\d+\.\d+)$/.test(host)
 }
 
+/** "localhost:5000", as people write it. What goes to other machines stays encrypted unless somebody says otherwise. */
+export function withProtocol(address: string): string {
+  if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address
+  return `${isOnThisMachine(`http://${address}`) ? 'http' : 'https'}://${address}`
+}
+
 /** Replaces a localhost host; any other text comes back as it was. */
 export function normalizeLoopbackUrl<Given extends string | null | undefined>(given: Given): Given | string {
   if (!given) return given

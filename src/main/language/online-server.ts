@@ -1,6 +1,6 @@
 import type { Response } from 'undici'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
+import { normalizeLoopbackUrl, withProtocol } from '../../shared/loopback.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
 
@@ -21,7 +21,7 @@ export async function postToOnlineServer(
       'onboarding.auth.noServer',
     )
   }
-  const server = normalizeLoopbackUrl(chosen).replace(/\/+$/, '')
+  const server = normalizeLoopbackUrl(withProtocol(chosen)).replace(/\/+$/, '')
   let url = new URL(`${server}${path}`)
   for (let redirects = 0; ; redirects++) {
     const response = await patientFetch(url.href, {

@@ -1,4 +1,4 @@
-import { causeOf, ErrorCode, type IPCFailure, ipcError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, type IPCFailure, ipcError, reasonOf, VyraError } from '../../shared/errors.ts'
 import type {
   LlmProcessRequest,
   LlmProcessResult,
@@ -90,7 +90,7 @@ async function signIn(
     reply = (await response.json()) as typeof reply
   } catch (thrown) {
     return ipcError(ErrorCode.LLMServerUnreachable, `서버 연결 실패: ${causeOf(thrown)}`, undefined, {
-      key: 'onboarding.auth.unreachable',
+      key: (thrown instanceof VyraError && reasonOf(thrown)?.key) || 'onboarding.auth.unreachable',
     })
   }
   const { token, email = credentials.email } = reply ?? {}

@@ -1,5 +1,6 @@
 import type { FormData, Response } from 'undici'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { normalizeLoopbackUrl, withProtocol } from '../../../shared/loopback.ts'
 import type {
   STTConnectionTestResult,
   STTProviderConfig,
@@ -135,7 +136,7 @@ abstract class OpenAICompatibleDriver implements STTDriver {
   #settings(config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
     const isMissing = this.#profile.required === 'baseUrl' && !config.baseUrl?.trim()
-    return isMissing ? { ...settings, baseUrl: '' } : settings
+    return { ...settings, baseUrl: isMissing ? '' : normalizeLoopbackUrl(withProtocol(settings.baseUrl)) }
   }
 
   #post({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }, body: FormData, timeoutMs: number) {
