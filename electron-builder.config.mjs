@@ -30,7 +30,7 @@ export default {
   extraResources: [
     { from: 'resources/sounds', to: 'sounds' },
     { from: 'resources/cmaps', to: 'cmaps' },
-    { from: 'node_modules/unpdf/dist/licenses', to: 'licenses/pdf' },
+    { from: 'node_modules/unpdf/dist/licenses', to: 'licences/pdf' },
     { from: 'build', to: 'icons', filter: ['icon.png', 'icon.ico'] },
     // As their authors made them, each with its licence.
     ...['de', 'en', 'en-gb', 'es', 'fr', 'it', 'ko', 'pt', 'vi'].map((language) => ({

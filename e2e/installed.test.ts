@@ -49,11 +49,16 @@ async function hearsSpeechAndFiles({ window, speak, logged, program }: Dictation
   expect(heard).toMatchObject({ success: true, data: { fullText: expect.stringContaining('in front of the museum') } })
 }
 
-test('a program that has just been installed hears speech and reads sound files, without any feed', async () => {
+test('a program that has just been installed hears speech and reads sound files and PDFs, without any feed', async () => {
   dictation = await start({ startsEngine: true })
   expect(dictation.program.output()).toContain('Sidecar 시작(bundled)')
   await hearsSpeechAndFiles(dictation)
   expect(dictation.program.output()).toContain(join(installed, '../ffmpeg/ffmpeg'))
+
+  // Its letters are known only by tables that the package brings.
+  const filePath = join(root, 'src/main/knowledge/testing/named-font.pdf')
+  const document = await dictation.program.main.evaluate(`desktopApi.rag.addDocument({ filePath: '${filePath}' })`)
+  expect(document).toMatchObject({ success: true, data: { chunkCount: 1 } })
 })
 
 test('without its engine and a feed it offers no download, and says what helps', async () => {
