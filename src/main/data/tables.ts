@@ -138,7 +138,7 @@ export const ragVectors = sqliteTable(
     documentId: text('document_id').notNull(),
     /** The model that made the vector: those of two can't be compared. */
     model: text('model').notNull(),
-    /** Of length 1, as 32-bit little-endian floats. */
+    /** Its direction in bytes from -127 to 127. */
     vector: blob('vector', { mode: 'buffer' }).notNull(),
   },
   (table) => [

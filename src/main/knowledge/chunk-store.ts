@@ -14,7 +14,7 @@ import {
 import { ragChunks, ragDocuments } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { searchWords } from './search-words.ts'
-import { decodeFloat32Buffer, encodeFloat32Buffer, unitVector } from './vectors.ts'
+import { decodeFloat32Buffer, packVector } from './vectors.ts'
 
 const log = getLogger('SqliteChunkStore')
 const MAX_TURN_MS = 5
@@ -37,8 +37,7 @@ export interface EmbeddedChunk {
   id: string
   documentId: string
   model: string
-  /** Of length 1. */
-  vector: Float32Array
+  vector: Int8Array
 }
 
 /** Every question compares all vectors. They go with their database, so that none answers for another account. */
@@ -117,7 +116,7 @@ export class SqliteChunkStore {
              ON CONFLICT (chunk_id) DO UPDATE SET model = excluded.model, vector = excluded.vector RETURNING id`,
           )
           .pluck()
-          .get(id, documentId, model, encodeFloat32Buffer(unitVector(new Float32Array(vector))))
+          .get(id, documentId, model, Buffer.from(packVector(vector).buffer))
         if (!$client.prepare('SELECT 1 FROM rag_words WHERE rowid = ?').get(row)) {
           $client.prepare('INSERT INTO rag_words (rowid, words) VALUES (?, ?)').run(row, searchWords(content).join(' '))
         }
@@ -250,11 +249,11 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
   for (let last = 0; $client.open; ) {
     const rows = next.all(documentId, last, VECTORS_TOGETHER)
     // In one piece of memory: thousands of small ones make each garbage collection long.
-    const room = new Uint8Array(rows.reduce((sum, [, , , { length }]) => sum + length, 0))
+    const room = new Int8Array(rows.reduce((sum, [, , , { length }]) => sum + length, 0))
     let start = 0
     for (const [row, id, model, vector] of rows) {
       room.set(vector, start)
-      chunks.push({ id, documentId, model, vector: new Float32Array(room.buffer, start, vector.length / 4) })
+      chunks.push({ id, documentId, model, vector: room.subarray(start, start + vector.length) })
       start += vector.length
       last = row
     }
@@ -284,7 +283,7 @@ async function readEarlyVectors(connection: Connection, documentId: string): Pro
   await inShortTurns(connection, rowIds, (rowId) => {
     const [id = '', json = '', blob = null] = row.get(rowId) ?? []
     const vector = decodeFloat32Buffer(blob, json)
-    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: unitVector(vector) })
+    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: packVector(vector) })
   })
   return chunks
 }

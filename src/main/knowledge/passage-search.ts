@@ -60,7 +60,7 @@ async function embedQuestion(
   for (const model of models) {
     try {
       const vector = await embedder.embed({ text, model, kind: 'question' })
-      vectors.set(model, unitVector(new Float32Array(vector)))
+      vectors.set(model, unitVector(vector))
     } catch (thrown) {
       failure = thrown
     }

@@ -78,21 +78,30 @@ Documents:
 ${passages.join('\n\n')}`
 }
 
-/** Of vectors of length 1. Four sums at a time keep the processor busy: this runs over every chunk at every question. */
-export function similarityOf(one: Float32Array, other: Float32Array): number {
-  const { length } = one
-  if (length !== other.length) return 0
-  let a = 0
-  let b = 0
-  let c = 0
-  let d = 0
+/**
+ * From -1 to 1, for a question's vector of length 1. Two sums at a time keep the processor busy: this runs over
+ * every chunk at every question.
+ */
+export function similarityOf(question: Float32Array, passage: Int8Array): number {
+  const { length } = question
+  if (length !== passage.length) return 0
+  let product = 0
+  let otherProduct = 0
+  let squares = 0
+  let otherSquares = 0
   let index = 0
-  for (; index + 3 < length; index += 4) {
-    a += (one[index] as number) * (other[index] as number)
-    b += (one[index + 1] as number) * (other[index + 1] as number)
-    c += (one[index + 2] as number) * (other[index + 2] as number)
-    d += (one[index + 3] as number) * (other[index + 3] as number)
+  for (; index + 1 < length; index += 2) {
+    const one = passage[index] as number
+    const other = passage[index + 1] as number
+    product += (question[index] as number) * one
+    otherProduct += (question[index + 1] as number) * other
+    squares += one * one
+    otherSquares += other * other
   }
-  for (; index < length; index++) a += (one[index] as number) * (other[index] as number)
-  return a + b + c + d
+  if (index < length) {
+    const last = passage[index] as number
+    product += (question[index] as number) * last
+    squares += last * last
+  }
+  return squares + otherSquares === 0 ? 0 : (product + otherProduct) / Math.sqrt(squares + otherSquares)
 }

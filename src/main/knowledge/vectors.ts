@@ -3,9 +3,14 @@ import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('SqliteChunkStore')
 
-/** Four little-endian bytes for each value, as every processor that the program runs on keeps them. */
-export function encodeFloat32Buffer(vector: Float32Array): Buffer {
-  return Buffer.from(vector.buffer, vector.byteOffset, vector.byteLength)
+/**
+ * A vector's direction in a quarter of the room: the first question after a start waits until all are read. What
+ * is lost moves a passage by less than a place.
+ */
+export function packVector(vector: ArrayLike<number>): Int8Array {
+  let largest = 0
+  for (let index = 0; index < vector.length; index++) largest = Math.max(largest, Math.abs(vector[index] as number))
+  return Int8Array.from(vector, (value) => (largest === 0 ? 0 : Math.round((value * 127) / largest)))
 }
 
 /** Early versions kept only the JSON text. */
@@ -15,10 +20,10 @@ export function decodeFloat32Buffer(blob: Buffer | null, json: string): Float32A
   return json ? decodeJson(json) : undefined
 }
 
-/** Of the same direction and of length 1, so that comparing two takes no more than their product. */
-export function unitVector(vector: Float32Array): Float32Array {
+/** Of the same direction and of length 1. */
+export function unitVector(vector: readonly number[]): Float32Array {
   const length = Math.hypot(...vector)
-  return length === 0 ? vector : vector.map((value) => value / length)
+  return Float32Array.from(vector, (value) => (length === 0 ? 0 : value / length))
 }
 
 function decodeJson(json: string): Float32Array | undefined {
