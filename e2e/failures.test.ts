@@ -295,7 +295,7 @@ test('the windows show it in the language that is set', async () => {
   for (const [locale, catalog] of Object.entries(CATALOGS)) {
     await set('language', locale)
     await transcribe(join(folder, 'empty.wav'))
-    await main.getByText(`${catalog['error.soundFile']} ${catalog['error.soundFile.next']}`).waitFor()
+    await main.getByText(`${catalog['error.soundFile']} ${catalog['error.soundFile.next']}`).last().waitFor()
     await main.getByRole('button', { name: catalog['fileTranscription.retry'], exact: true }).click()
     await main.getByText(catalog['fileTranscription.dropZone']).waitFor()
 

@@ -137,11 +137,12 @@ test('a dictation whose cloud model is missing is polished on this PC, and the w
       desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi
     }
     await desktopApi.config.set({ key: 'llmBackend', value: 'online' })
+    await desktopApi.config.set({ key: 'activeInstructionId', value: '' })
   })
-  models.plan('/api/generate', { reply: 'Polished here' })
+  models.plan('/api/chat', { reply: 'Good morning!' })
   await dictation.window.clear()
   await dictation.window.focus()
   await dictation.speak()
   await main.getByText("The cloud model couldn't be used").waitFor()
-  await until('the polished words', async () => (await dictation.window.text()).includes('Polished here'))
+  await until('the polished words', async () => (await dictation.window.text()).includes('Good morning!'))
 })

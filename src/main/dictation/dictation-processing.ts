@@ -1,4 +1,4 @@
-import { acceptPolished, withoutWrapping } from '../../shared/dictation/polished-text.ts'
+import { acceptPolished, isRefusal, withoutWrapping } from '../../shared/dictation/polished-text.ts'
 import { isSameWording } from '../../shared/dictation/same-words.ts'
 import type { ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
@@ -122,7 +122,7 @@ async function runModel(
   // Where a text is only to be written anew, models take what else they are told for a part of it.
   const context = isInformed(route) && !isPolishing ? await screenContextOf(task, ports, text) : ''
   try {
-    const output = await ports.language.process(route, context + text, run.controller.signal)
+    const output = plainText(await ports.language.process(route, context + text, run.controller.signal))
     ensureCurrent(task)
     const own = isPolishing ? acceptPolished(text, output) : output
     if (own === null) log.info('The polished text is not the dictated one any more — inserting the words as said')
@@ -165,10 +165,11 @@ async function workOnSelection(
   if (!routeUsesLlm(route)) throw new VyraError(ErrorCode.LLMServerUnreachable, 'No model for the selected text')
   try {
     const wanted: ModelRoute = isKeywordAlone ? route : { kind: 'request', request }
-    const output = withoutWrapping(selection, await ports.language.process(wanted, selection, run.controller.signal))
+    const answer = await ports.language.process(wanted, selection, run.controller.signal)
+    const output = withoutWrapping(selection, plainText(answer))
     ensureCurrent(task)
-    if (!output || isSameWording(output, request)) {
-      throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model only repeated what it was asked')
+    if (!output || isSameWording(output, request) || isRefusal(selection, output)) {
+      throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model did not do what it was asked')
     }
     session.processedText = output
     return output
@@ -176,6 +177,11 @@ async function workOnSelection(
     if (thrown instanceof RunEnded || !task.isCurrent()) throw new RunEnded()
     throw wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
   }
+}
+
+/** Some characters are orders to a terminal, or turn the text around them. */
+function plainText(answer: string): string {
+  return answer.replace(/\r\n?/g, '\n').replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
 }
 
 function mergeContext(

@@ -169,7 +169,7 @@ export class LocalLLMService extends LocalModelServer {
       if (!response.ok) {
         throw await describeRefusal(response, model, GENERATE_TEXTS.refused(response.status), response.statusText)
       }
-      const reply = withoutError((await response.json()) as OllamaFrame)
+      const reply = withoutError((await response.json()) as OllamaFrame | null)
       this.residency.noteRequest(model, keepAlive, Date.now())
       const result = describeResult(reply, withoutThinking(textOf(reply.response ?? reply.message?.content)), model)
       this.emit('complete', { result })
@@ -327,8 +327,8 @@ function post(path: string, signal: AbortSignal, body: object): Promise<Response
 }
 
 /** The server may fail after it has promised an answer. */
-function withoutError(frame: OllamaFrame): OllamaFrame {
-  if (!frame.error) return frame
+function withoutError(frame: OllamaFrame | null): OllamaFrame {
+  if (!frame?.error) return frame ?? {}
   const error = new VyraError(ErrorCode.LLMProcessingFailed, `Ollama reported: ${frame.error}`)
   throw error.because(reasonOfOllama(String(frame.error)) ?? 'error.modelFailed')
 }

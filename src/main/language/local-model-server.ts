@@ -128,7 +128,9 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
   async getModels(): Promise<LlmModelInfo[]> {
     const { ok, body } = await ask('tags', MODEL_LIST_TIMEOUT_MS)
     const models = (body as { models?: unknown } | null | undefined)?.models
-    return ok && Array.isArray(models) ? models.filter(Boolean).map(describeModel) : []
+    return ok && Array.isArray(models)
+      ? models.filter((model) => typeof model?.name === 'string').map(describeModel)
+      : []
   }
 
   /** A second request for a model that is being downloaded joins the running download. */

@@ -26,6 +26,14 @@ export function withoutWrapping(source: string, answer: string): string {
   return texts.find(isOwn) ?? texts.at(-1) ?? ''
 }
 
+/** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for. */
+export function isRefusal(source: string, answer: string): boolean {
+  return answer.length < 400 && REFUSAL.test(answer) && !REFUSAL.test(source)
+}
+
+const REFUSAL =
+  /\b(?:can['’]?t|cannot|unable to|not able to) (?:assist|help|comply) with (?:that|this)\b|\bas an ai(?:,| (?:language )?model\b| assistant\b)|^(?:(?:sure|okay|of course)[!,.]? )?(?:please|could you(?: please)?) (?:provide|share|paste) (?:me with )?(?:the|your) (?:text|paragraph|sentence)\b|(?:번역|요약|수정|교정|변환)할 (?:텍스트|글|내용|문장)|^죄송하지만.*(?:요청|도와)|AI (?:언어 )?모델(?:로서|이라)/iu
+
 function isSameText(said: string, text: string): boolean {
   if (!/[\p{L}\p{N}]/u.test(text)) return false
   if (isSameWording(said, text)) return !isShouted(said, text)
