@@ -16,7 +16,25 @@ export function frameEnergies(pcm: Buffer): Float64Array {
 /** Frames that a word has at least, and a click hasn't. */
 const WORD_FRAMES = 6
 /** Of a sample: fainter than a murmur far from the microphone. */
-const FAINTEST = 33
+const FAINTEST = 6
+
+/** Of the loudest sample; Whisper takes what is fainter for silence. */
+const QUIET = 3000
+const USUAL = 12_000
+
+/** Makes quiet speech as loud as Whisper knows it. */
+export function amplified(pcm: Buffer): Buffer {
+  let loudest = 1
+  for (let offset = 0; offset + 1 < pcm.length; offset += 2) {
+    loudest = Math.max(loudest, Math.abs(pcm.readInt16LE(offset)))
+  }
+  if (loudest > QUIET) return pcm
+  const louder = Buffer.alloc(pcm.length)
+  for (let offset = 0; offset + 1 < pcm.length; offset += 2) {
+    louder.writeInt16LE(Math.round((pcm.readInt16LE(offset) * USUAL) / loudest), offset)
+  }
+  return louder
+}
 
 const decibels = (energy: number) => 10 * Math.log10(1 + energy)
 

@@ -12,7 +12,6 @@ import { ModelRefusal, ModelSlots, type Slot } from './models/model-slots.ts'
 import { tellSpeakersApart } from './speakers/diarization.ts'
 import { isScripted, readScript, scriptedTurns, takeFault } from './steering.ts'
 import { adviseModel } from './whisper/model-advice.ts'
-import { THREADS } from './whisper/whisper-model.ts'
 
 const BYTES_PER_SECOND = 32_000
 
@@ -60,7 +59,7 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     models.downloads.cancel()
     return { body: {} }
   },
-  'GET /models/advice': async () => ({ body: isScripted ? {} : { model_id: await adviseModel(THREADS) } }),
+  'GET /models/advice': async () => ({ body: isScripted ? {} : { model_id: await adviseModel() } }),
   'GET /uia/focus': async () => {
     const { focus } = readScript()
     return { body: focus ? { available: true, capturedAt: Date.now(), ...focus } : await readFocusedField() }

@@ -7,6 +7,27 @@ const MUTE_DECIBELS = 10 * Math.log10(1 + FRAME_BYTES / 2)
 /** How far from the quietest to the loudest frames, in decibels, something counts as speech. */
 const SPEECH_LEVEL = 0.3
 
+/** A pause between two sentences, in frames. */
+const PAUSE_FRAMES = 12
+/** Less at either end is no sentence. */
+const LEAST_FRAMES = 50
+
+/** The middle of the longest pause within a recording, in bytes. */
+export function findPause(pcm: Buffer): number | undefined {
+  const levels = frameEnergies(pcm).map((energy) => 10 * Math.log10(1 + energy))
+  const sorted = levels.toSorted()
+  const quiet = sorted[Math.floor(sorted.length * 0.02)] ?? 0
+  const threshold = quiet + SPEECH_LEVEL * ((sorted[Math.floor(sorted.length * 0.95)] ?? 0) - quiet)
+  let longest = { from: 0, to: 0 }
+  let from = LEAST_FRAMES
+  for (let frame = from; frame < levels.length - LEAST_FRAMES; frame++) {
+    if ((levels[frame] ?? 0) > threshold) from = frame + 1
+    else if (frame + 1 - from > longest.to - longest.from) longest = { from, to: frame + 1 }
+  }
+  if (longest.to - longest.from < PAUSE_FRAMES) return undefined
+  return Math.floor((longest.from + longest.to) / 2) * FRAME_BYTES
+}
+
 export interface Condensed {
   pcm: Buffer
   /** Where a moment of the condensed audio was in the recording, in seconds. */

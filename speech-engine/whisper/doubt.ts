@@ -3,11 +3,9 @@ import type { Heard, HeardSegment } from './whisper-process.ts'
 
 /** Whisper's own limits for a text that it isn't to be trusted with. */
 const LEAST_LOGPROB = -1
-const MOST_NO_SPEECH = 0.6
 const MOST_REPETITIVE = 2.4
-
-/** In decibels: what hardly stands out from the noise around it. */
-const FAINT = 8
+/** Speech in loud noise has 0.11 at most; knocks, keys and other people's talk have 0.3 or more. */
+const MOST_NO_SPEECH = 0.25
 
 const isUnsure = ({ logprob }: HeardSegment) => (logprob ?? 0) < LEAST_LOGPROB
 
@@ -18,6 +16,20 @@ export function isDoubtful({ segments }: Heard): boolean {
 }
 
 /** Whether a text was made up for a sound that isn't speech, as Whisper does. */
-export function isMadeUp(segment: HeardSegment, { noSpeech }: Heard, prominence: number): boolean {
-  return (noSpeech ?? 0) > MOST_NO_SPEECH && (isUnsure(segment) || prominence < FAINT)
+export const isMadeUp = ({ noSpeech }: Heard) => (noSpeech ?? 0) > MOST_NO_SPEECH
+
+/** Shorter recordings are in one language, and may well be a slow word. */
+const LEAST_SECONDS = 4
+/** Letters in a second, of the slowest who speak without a break; syllables stand for several. */
+const LEAST_LETTERS = 6.5
+const LEAST_SYLLABLES = 3.3
+
+export const lettersOf = (segments: { text: string }[]) =>
+  segments.reduce((sum, { text }) => sum + (text.match(/[\p{L}\p{N}]/gu)?.length ?? 0), 0)
+
+/** Whether more was said than was written down. */
+export function hasFewWords({ segments }: Heard, seconds: number): boolean {
+  if (seconds < LEAST_SECONDS) return false
+  const hasSyllables = segments.some(({ text }) => /[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana}]/u.test(text))
+  return lettersOf(segments) / seconds < (hasSyllables ? LEAST_SYLLABLES : LEAST_LETTERS)
 }

@@ -1,4 +1,4 @@
-import { totalmem } from 'node:os'
+import { availableParallelism, totalmem } from 'node:os'
 import { bindings, findsGraphicsCard } from './binding-process.ts'
 import { isWorkerBeingBuilt, measureProcessor } from './worker-process.ts'
 
@@ -18,10 +18,19 @@ const USUAL_SECONDS = 0.04
 /** Other programs need memory too, and previews take the model's a second time. */
 const SHARE_OF_MEMORY = 0.25
 
+/** Other programs take some of them. */
+const SHARE_OF_PROCESSORS = Math.max(1, Math.min(8, Math.ceil(availableParallelism() / 2)))
+
 /** The best model that this machine carries with ease. */
-export async function adviseModel(threads: number): Promise<string> {
-  const seconds = (await hasGraphicsCard()) ? 0 : ((await measureProcessor(threads)) ?? guessProcessor(threads))
+export async function adviseModel(): Promise<string> {
+  const seconds = (await hasGraphicsCard()) ? 0 : ((await measureProcessors()) ?? guessProcessor(SHARE_OF_PROCESSORS))
   return bestModel(seconds, totalmem())
+}
+
+/** One thread finds a free processor also while others are busy, so that the advice is the same at any moment. */
+async function measureProcessors(): Promise<number | undefined> {
+  const seconds = await measureProcessor(1)
+  return seconds && seconds / SHARE_OF_PROCESSORS
 }
 
 /** Without our own build of Whisper nothing can be measured, and the ready one is slow. */

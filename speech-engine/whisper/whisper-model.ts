@@ -1,22 +1,27 @@
 import { statSync } from 'node:fs'
 import { availableParallelism, freemem } from 'node:os'
-import { prominence } from '../loudness.ts'
+import { amplified, prominence } from '../loudness.ts'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
-import { withoutLongSilences } from '../silence.ts'
-import { isMadeUp } from './doubt.ts'
+import { findPause, withoutLongSilences } from '../silence.ts'
+import { hasFewWords, isMadeUp, lettersOf } from './doubt.ts'
 import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
 import { startWhisper } from './start-whisper.ts'
 import { type Heard, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
 const SAMPLE_BYTES_PER_SECOND = 32_000
-export const THREADS = Math.max(1, Math.min(8, availableParallelism()))
+const THREADS = Math.max(1, Math.min(8, availableParallelism()))
 /** What the model needs beside its own size. */
 const WORKSPACE = 1.3
 /** Where the build doesn't tell how sure it is. */
 const USUAL_LOGPROB = -0.2
 /** Whisper also writes down what isn't speech, such as "[BLANK_AUDIO]", "(music)" or "♪", each as a segment. */
 const NOTE = /^\s*(\[[^\]]*\]|\([^)]*\)|[♪♫\s]*)\s*$/
+
+/** Hardly more letters are the same words, written otherwise. */
+const MORE = 1.2
+const richer = (one: Heard, other: Heard) =>
+  lettersOf(other.segments) > MORE * lettersOf(one.segments) && !isMadeUp(other) ? other : one
 
 /** In decibels: steadier than any voice. */
 const STEADY = 3
@@ -59,14 +64,17 @@ export class WhisperModel implements Recogniser {
   }
 
   async hear(pcm: Buffer, options: HearingOptions): Promise<Transcript> {
-    const standsOut = prominence(pcm)
-    if (standsOut < STEADY) return { text: '', segments: [] }
+    if (prominence(pcm) < STEADY) return { text: '', segments: [] }
     const speech = options.leavesOutSilence ? withoutLongSilences(pcm) : { pcm, timeOf: (moment: number) => moment }
     const isPreview = options.isPartial && this.#hasPreviews
     if (isPreview && !this.#previews && !this.#fitsTwice()) return { text: '', segments: [] }
     this.#running++
     const language = options.language === 'auto' ? (this.#languages.languageOf(pcm) ?? 'auto') : options.language
-    const heard = await this.#transcribe(speech.pcm, { ...options, language }, isPreview).finally(() => {
+    const audible = amplified(speech.pcm)
+    const hearing = isPreview
+      ? this.#transcribe(audible, { ...options, language }, true)
+      : this.#hearAll(audible, { ...options, language })
+    const heard = await hearing.finally(() => {
       this.#running--
       if (this.#isClosed) this.#end()
     })
@@ -74,7 +82,7 @@ export class WhisperModel implements Recogniser {
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
     // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
-    const spoken = heard.segments.filter((segment) => isSpoken(segment) && !isMadeUp(segment, heard, standsOut))
+    const spoken = isMadeUp(heard) ? [] : heard.segments.filter(isSpoken)
     return {
       text: spoken
         .map(({ text }) => text)
@@ -88,6 +96,25 @@ export class WhisperModel implements Recogniser {
         avg_logprob: logprob ?? USUAL_LOGPROB,
       })),
     }
+  }
+
+  /**
+   * Who changes the language in between loses what is in the other one, without a sign but the few words. Then
+   * what is before and after the longest pause is heard by itself.
+   */
+  async #hearAll(pcm: Buffer, options: HearingOptions): Promise<Heard> {
+    const heard = await this.#transcribe(pcm, options, false)
+    if (isMadeUp(heard) || !hasFewWords(heard, pcm.length / SAMPLE_BYTES_PER_SECOND)) return heard
+    // Hints may be what has led it astray.
+    const alone = { ...options, prompt: '' }
+    const cut = findPause(pcm)
+    if (cut === undefined) return options.prompt ? richer(heard, await this.#transcribe(pcm, alone, false)) : heard
+    const before = await this.#hearAll(pcm.subarray(0, cut), alone)
+    const after = await this.#hearAll(pcm.subarray(cut), alone)
+    const from = (cut / SAMPLE_BYTES_PER_SECOND) * 1000
+    const later = after.segments.map((segment) => ({ ...segment, t0: segment.t0 + from, t1: segment.t1 + from }))
+    const segments = [...(isMadeUp(before) ? [] : before.segments), ...(isMadeUp(after) ? [] : later)]
+    return richer(heard, { ...heard, segments })
   }
 
   /** Words that are being heard are still heard to their end. */

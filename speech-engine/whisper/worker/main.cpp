@@ -11,6 +11,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -204,19 +205,35 @@ static std::string findLanguage(whisper_context *model, Job &job) {
   return "{\"processorMs\":" + number(processorMs()) + ",\"languages\":{" + languages + "}}";
 }
 
+/** As many bytes as Whisper may make up for a noise; words that were said are rarely fewer and of several windows. */
+static const size_t FEW_LETTERS = 100;
+
 static std::string hear(whisper_context *model, Job &job) {
   if (job.language == "auto") return findLanguage(model, job);
   if (whisper_lang_id(job.language.c_str()) < 0) return FAILED;
   job.foreign = foreignTokens(model, job.language);
-  if (whisper_full(model, optionsFor(model, job), job.sound.data(), job.sound.size()) != 0) return FAILED;
+  auto options = optionsFor(model, job);
+  int windows = 0;
+  options.encoder_begin_callback = [](whisper_context *, whisper_state *, void *count) {
+    ++*static_cast<int *>(count);
+    return true;
+  };
+  options.encoder_begin_callback_user_data = &windows;
+  if (whisper_full(model, options, job.sound.data(), job.sound.size()) != 0) return FAILED;
 
   std::string segments;
   const int count = whisper_full_n_segments(model);
-  for (int index = 0; index < count; index++) segments += (index ? "," : "") + segment(model, index);
+  size_t letters = 0;
+  for (int index = 0; index < count; index++) {
+    segments += (index ? "," : "") + segment(model, index);
+    letters += strlen(whisper_full_get_segment_text(model, index));
+  }
   // The figure that Whisper gives for each segment is taken at a place where its models were never taught it.
   const whisper_token start = whisper_token_sot(model);
-  const bool isWhole = job.sound.size() <= 30 * WHISPER_SAMPLE_RATE;
-  const bool hasFigure = count && isWhole && whisper_decode(model, &start, 1, 0, job.threads) == 0;
+  const bool isShort = job.sound.size() <= 30 * WHISPER_SAMPLE_RATE && letters < FEW_LETTERS;
+  // What was encoded last may be the silence behind the words.
+  const bool isStart = windows == 1 || (isShort && whisper_encode(model, 0, job.threads) == 0);
+  const bool hasFigure = count && isStart && whisper_decode(model, &start, 1, 0, job.threads) == 0;
   return "{\"processorMs\":" + number(processorMs()) + ",\"noSpeech\":" + number(hasFigure ? likelihood(model, whisper_token_nosp(model)) : NAN) +
          ",\"segments\":[" + segments + "]}";
 }
