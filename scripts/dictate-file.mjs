@@ -35,7 +35,8 @@ try {
   await buildIfChanged()
   dictation = await startDictation(file, {
     models: sttModelId ? ownModels : noModels,
-    settings: sttModelId ? { sttModelId } : {},
+    // Who starts the program for the first time has it in Korean; English is understood in any case.
+    settings: { language: 'ko', ...(sttModelId && { sttModelId }) },
     environment: { MICROPHONE_SPEED: SPEED },
   })
   await dictation.speak()
