@@ -4,6 +4,7 @@ import { acceptPolished } from './polished-text.ts'
 test.each([
   ['so the the server went down at 4 15 and came back at 5', 'The server went down at 4:15 and came back at 5:00.'],
   ['we meet on tuesday no sorry wednesday at ten', 'We meet on Wednesday at 10.'],
+  ['call five five five oh one two three um after lunch', 'Call 555-0123 after lunch.'],
   ["he don't know nothing about it", "He doesn't know anything about it."],
   ['the budget is two hundred and fifty thousand dollars', 'The budget is $250,000.'],
   ['the patient was born on the third of april nineteen eighty four', 'The patient was born on April 3, 1984.'],
@@ -52,6 +53,7 @@ test.each([
   ['the order carried out', 'write a note to the neighbours', 'Dear neighbours,\n\nThank you for the soup!'],
   ['a report on it', 'send the contract to 14 clients', 'The contract will be sent to 14 clients.'],
   ['another number', 'the flight is delayed by two hours', 'The flight is delayed by three hours.'],
+  ['a lost digit', 'the invoice number is four four seven one', 'The invoice number is four, seven, one.'],
   ['another person', 'my son is allergic to peanuts', 'Your son is allergic to peanuts.'],
   ['the opposite', 'he must not eat any nuts', 'He must eat nuts.'],
   ['something more', report, `${polishedReport} I need it for the meeting tomorrow with the whole team.`],

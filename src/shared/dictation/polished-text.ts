@@ -9,6 +9,8 @@ const LEAST_KEPT = 0.5
 /** So much in one piece is no correction any more, but left out or made up. */
 const LONGEST_GAP = 3
 const LONGEST_ADDITION = 5
+/** Four characters are a phrase. */
+const LONGEST_CHINESE_ADDITION = 2.5
 
 /**
  * What a model made of a dictated text, freed of what it put around it. Null where it isn't that text any more: an
@@ -41,7 +43,12 @@ function isSameText(said: string, text: string): boolean {
   if (after.length > before.length * 1.4 + 4) return false
   const [own, kept] = [keysOf(before), keysOf(after)]
   const added = compareUnits(after, own, lettersOf(said))
-  if (added.share < LEAST_OWN || added.longestGap > LONGEST_ADDITION || hasForeignWords(said, text)) return false
+  if (
+    added.share < LEAST_OWN ||
+    added.longestGap > (isChinese(text) ? LONGEST_CHINESE_ADDITION : LONGEST_ADDITION) ||
+    hasForeignWords(said, text)
+  )
+    return false
   const isMadeUp = (sentence: string) => compareUnits(unitsOf(sentence), own).share < LEAST_OWN_OF_SENTENCE
   if (sentencesOf(text).some(isMadeUp)) return false
 
@@ -50,6 +57,10 @@ function isSameText(said: string, text: string): boolean {
   if (lost.share < LEAST_KEPT || lost.longestGap > LONGEST_GAP) return false
   const isStillThere = compareUnits(unitsOf(takenBack), kept).share > 0.7
   return claimsTheSame(said, { meant, denied: isStillThere ? said : meant }, text)
+}
+
+function isChinese(text: string): boolean {
+  return /\p{Script=Han}/u.test(text) && !/[\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)
 }
 
 function sentencesOf(text: string): string[] {

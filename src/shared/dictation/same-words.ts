@@ -154,7 +154,10 @@ function hasForeignKorean(said: string, text: string): boolean {
     [...saidWords].some((other) => spellingDistance(word, other) <= word.length * 1.2)
   const [end = ''] = /[가-힣](?=[^\p{L}]*$)/u.exec(text) ?? []
   // A sentence that breaks off, as in "받았" and "확인해 보시고 연락".
-  const isCutOff = end !== '' && !KOREAN_ENDS.includes(end) && !new RegExp(`${end}[^\\p{L}]*$`, 'u').test(said)
+  const isCutOff =
+    end !== '' &&
+    (!KOREAN_ENDS.includes(end) || /[해돼어아]야[^\p{L}]*$/u.test(text)) &&
+    !new RegExp(`${end}[^\\p{L}]*$`, 'u').test(said)
   const hasOtherScript =
     /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text) && !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(said)
   return isCutOff || hasOtherScript || words(text).some((word) => !isKnown(word))

@@ -107,10 +107,18 @@ export function numbersIn(text: string): SpokenNumber[] {
 /** Those that another text doesn't have, however it writes them. */
 export function numbersMissing(numbers: readonly SpokenNumber[], among: readonly SpokenNumber[]): SpokenNumber[] {
   const known = new Set(among.flatMap(({ readings, pieces }) => [...readings, ...pieces]))
+  const digits = among.map(({ readings }) => readings.at(-1)).join('')
   return numbers.filter(
     ({ readings, pieces, isCertain }) =>
-      isCertain && !readings.some((reading) => known.has(reading)) && !pieces.every((piece) => known.has(piece)),
+      isCertain &&
+      !readings.some((reading) => known.has(reading)) &&
+      !(isDialled(pieces) ? digits.includes(pieces.join('')) : pieces.every((piece) => known.has(piece))),
   )
+}
+
+/** "Four four seven one" counts nothing: each digit has its place. */
+function isDialled(pieces: readonly string[]): boolean {
+  return pieces.length > 2 && pieces.every((piece) => piece.length === 1)
 }
 
 function isKoreanNumber(word: string): boolean {
