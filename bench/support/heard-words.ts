@@ -12,6 +12,7 @@ const ORDINALS: Record<string, string> = {
 function english(number: number): string {
   if (number < 20) return ONES[number] ?? ''
   if (number < 100) return `${TENS[Math.floor(number / 10)]} ${number % 10 ? ONES[number % 10] : ''}`
+  if (number > 1000 && number < 2000 && number % 100 === 0) return `${english(number / 100)} hundred`
   if (number < 1000) return `${ONES[Math.floor(number / 100)]} hundred ${number % 100 ? english(number % 100) : ''}`
   return `${english(Math.floor(number / 1000))} thousand ${number % 1000 ? english(number % 1000) : ''}`
 }
@@ -115,4 +116,36 @@ export function compareWords(said: string, heard: string): Comparison {
     lost,
     longestLoss: longest.join(isKorean ? '' : ' '),
   }
+}
+
+interface Said {
+  speaker: string | null
+  text: string
+}
+
+/** Of the words that were heard rightly, how many have the name of who said them. */
+export function shareWithRightSpeaker(said: readonly Said[], heard: readonly Said[]): number {
+  const isKorean = said.some(({ text }) => /\p{Script=Hangul}/u.test(text))
+  const words = (parts: readonly Said[]) =>
+    parts.flatMap(({ speaker, text }) =>
+      (isKorean ? koreanSounds(text) : wordsOf(text)).map((word) => ({ word, speaker })),
+    )
+  const [from, to] = [words(said), words(heard)]
+  const common = Array.from({ length: from.length + 1 }, () => new Uint32Array(to.length + 1))
+  const at = (row: number, column: number) => common[row]?.[column] ?? 0
+  for (let row = from.length - 1; row >= 0; row--) {
+    for (let column = to.length - 1; column >= 0; column--) {
+      const isSame = from[row]?.word === to[column]?.word
+      const best = isSame ? at(row + 1, column + 1) + 1 : Math.max(at(row + 1, column), at(row, column + 1))
+      ;(common[row] as Uint32Array)[column] = best
+    }
+  }
+  let [row, column, right] = [0, 0, 0]
+  while (row < from.length && column < to.length) {
+    if (from[row]?.word === to[column]?.word) {
+      if (from[row++]?.speaker === to[column++]?.speaker) right++
+    } else if (at(row + 1, column) >= at(row, column + 1)) row++
+    else column++
+  }
+  return right / at(0, 0)
 }

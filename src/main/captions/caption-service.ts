@@ -290,25 +290,32 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
   }
 
   #createSession(source: CaptionAudioSource, modelId: string | null, sources: CaptionAudioSources): CaptionSession {
-    const session: CaptionSession = new CaptionSession(this.#ports, source, modelId, sources, {
-      onPartial: (text, stable) => {
-        if (this.#state === 'active' && this.#session === session) {
-          const delta: CaptionDelta = { text, stable, isFinal: false }
-          this.emit('delta', delta)
-          this.#tell('caption:delta', delta)
-        }
+    const session: CaptionSession = new CaptionSession(
+      this.#ports,
+      source,
+      modelId,
+      sources,
+      {
+        onPartial: (text, stable) => {
+          if (this.#state === 'active' && this.#session === session) {
+            const delta: CaptionDelta = { text, stable, isFinal: false }
+            this.emit('delta', delta)
+            this.#tell('caption:delta', delta)
+          }
+        },
+        onFinal: (text, track, beganAt) => {
+          if (this.#session === session) this.#commit(session, text, track, beganAt)
+        },
+        onMissed: (sound) => {
+          if (this.#session === session) this.emit('missed', sound)
+        },
+        onError: (error) => {
+          // An engine that hung fails long after its session.
+          if (this.#session === session) this.#report(error, this.#options.owner)
+        },
       },
-      onFinal: (text, track, beganAt) => {
-        if (this.#session === session) this.#commit(session, text, track, beganAt)
-      },
-      onMissed: (sound) => {
-        if (this.#session === session) this.emit('missed', sound)
-      },
-      onError: (error) => {
-        // An engine that hung fails long after its session.
-        if (this.#session === session) this.#report(error, this.#options.owner)
-      },
-    })
+      this.#options.owner === 'meeting',
+    )
     return session
   }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { CaptionAudioSource, CaptionSegment } from '../../shared/captions/captions.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import { VoiceDetector } from '../audio/voice-detector.ts'
+import { collapseRepeatedSegments, collapseRepeats } from '../file-transcription/repetition.ts'
 import { configGet } from '../settings/config-service.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import type { CaptionAudioSources } from './caption-audio-sources.ts'
@@ -34,6 +35,7 @@ export class CaptionSession {
     modelId: string | null,
     sources: CaptionAudioSources,
     events: CaptionSessionEvents,
+    isWrittenLater: boolean,
   ) {
     this.#ports = ports
     this.modelId = modelId
@@ -43,6 +45,8 @@ export class CaptionSession {
       const track = new StreamingCaptionTrack({
         transcribe: (audio, options) => this.#transcribe(audio, options),
         isVoiced: (chunk) => voice.hears(chunk),
+        // A recording of the meeting has the microphone's sound.
+        isWrittenLater: isWrittenLater && name === 'mic',
         onPartial: events.onPartial,
         onMissed: events.onMissed,
         onFinal: (text, beganAt) => events.onFinal(text, name, beganAt),
@@ -97,6 +101,6 @@ export class CaptionSession {
       ...options,
       ...(this.modelId && { modelId: this.modelId }),
     })
-    return { text, segments }
+    return { text: collapseRepeats(text), segments: collapseRepeatedSegments(segments) }
   }
 }

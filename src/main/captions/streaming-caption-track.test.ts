@@ -26,6 +26,7 @@ beforeEach(() => {
     },
     isVoiced: (chunk) => chunk[0] === VOICE,
     ...events,
+    isWrittenLater: true,
     now: () => now,
   })
 })
@@ -156,6 +157,26 @@ test('a line has the time of its words, however late the recogniser finishes the
     ['first', began],
     ['rest', began - 3000],
   ])
+})
+
+test('a piece that keeps the recogniser busy for too long is left for later, and the next goes on', async () => {
+  vi.useFakeTimers()
+  recognise = (_, partial, signal) =>
+    partial
+      ? Promise.resolve(whole(''))
+      : new Promise((_, reject) => signal?.addEventListener('abort', () => reject(new Error('called off'))))
+  track.push(new Uint8Array(6000 * 32).fill(VOICE))
+  now += 700
+  const first = track.tick()
+  now += 2000
+  track.push(new Uint8Array(2000 * 32).fill(VOICE))
+  await vi.advanceTimersByTimeAsync(30_000)
+  await first
+  vi.useRealTimers()
+  expect(events.onMissed.mock.calls).toEqual([[{ fromMsAgo: 8000, toMsAgo: 2000 }]])
+  recognise = async () => whole('What is said now.')
+  await track.flush()
+  expect(lines()).toEqual(['What is said now.'])
 })
 
 test('each sentence is a line of its own, with its time', async () => {

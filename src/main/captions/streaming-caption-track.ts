@@ -14,9 +14,15 @@ import { withTimeLimit } from '../system/time-limit.ts'
 /** For the last words, beside what a recogniser needs that is slow but works. */
 const FLUSH_PATIENCE_MS = 30_000
 const ANSWERS_TO_WAIT_FOR = 4
+/** Live lines that come later than this are of no use: what is said now goes before them. */
+const LATE_MS = 30_000
+/** A recogniser that is slower than this for a finished line has no time for previews. */
+const BUSY_MS = 3000
 /** As much as Whisper listens to at once. */
 const LONGEST_PIECE_BYTES = 29_000 * BYTES_PER_MS
-const { failureRetainMs, idleKeepMs, minAudioMs } = CAPTION_STREAMING_DEFAULTS
+/** For words that nobody else would write down. */
+const RETAIN_MS = 300_000
+const { idleKeepMs, minAudioMs } = CAPTION_STREAMING_DEFAULTS
 
 export interface CaptionTranscript {
   text: string
@@ -39,6 +45,8 @@ export interface StreamingCaptionTrackDeps {
   onError(error: unknown): void
   /** Sound that will get no words here any more. */
   onMissed(sound: MissedSound): void
+  /** Whether such sound gets its words from somebody else. */
+  isWrittenLater?: boolean
   now?(): number
 }
 
@@ -103,15 +111,17 @@ export class StreamingCaptionTrack {
   /** Never rejects. */
   async tick(): Promise<void> {
     const now = this.#now()
-    const action = decideCaptionTick({
+    const failureRetainMs = this.#deps.isWrittenLater ? CAPTION_STREAMING_DEFAULTS.failureRetainMs : RETAIN_MS
+    const state = {
       bufferMs: this.bufferMs,
       hasZared: this.#lastVoiceAt !== 0,
       sinceZaredMs: this.#lastVoiceAt === 0 ? Number.MAX_SAFE_INTEGER : now - this.#lastVoiceAt,
-      sincePartialMs: now - this.#lastPartialAt,
+      sincePartialMs: this.#lastAnswerMs > BUSY_MS ? 0 : now - this.#lastPartialAt,
       busy: this.#busy && !this.#preview,
       consecutiveFailures: this.#failures,
       sinceFailureMs: this.#failures === 0 ? Number.MAX_SAFE_INTEGER : now - this.#lastFailureAt,
-    })
+    }
+    const action = decideCaptionTick(state, { failureRetainMs })
     if (this.#preview) {
       // What is finished goes before what isn't.
       if (action === 'finalize' || action === 'force-commit') {
@@ -225,7 +235,7 @@ export class StreamingCaptionTrack {
     const lineBeganAt = this.#firstVoiceAt
     // What is said meanwhile begins the next line.
     this.#firstVoiceAt = 0
-    const transcript = await this.#transcribe(audio, { partial: false }).catch((thrown) => {
+    const transcript = await this.#write(audio).catch((thrown) => {
       this.#firstVoiceAt = lineBeganAt
       throw thrown
     })
@@ -248,7 +258,7 @@ export class StreamingCaptionTrack {
     const audio = this.#audio().subarray(0, LONGEST_PIECE_BYTES)
     const audioBeganAt = this.#oldestSoundAt
     const end = findCut(audio)
-    const transcript = await this.#transcribe(audio.subarray(0, end), { partial: false })
+    const transcript = await this.#write(audio.subarray(0, end))
     if (this.#isGivenUp) return
     this.#dropHead(end)
     this.#epoch++
@@ -262,6 +272,23 @@ export class StreamingCaptionTrack {
     const lines = joinSentences(segments)
     if (lines.length === 0 && text.trim()) this.#deps.onFinal(text.trim(), lineBeganAt)
     for (const { text, start } of lines) this.#deps.onFinal(text.trim(), audioBeganAt + start * 1000)
+  }
+
+  /** The words of the oldest sound; none when they are so late that somebody else writes them down. */
+  async #write(audio: Uint8Array): Promise<CaptionTranscript> {
+    if (!this.#deps.isWrittenLater) return this.#transcribe(audio, { partial: false })
+    const tooLate = new AbortController()
+    const timer = setTimeout(() => tooLate.abort(), LATE_MS)
+    try {
+      return await this.#transcribe(audio, { partial: false, signal: tooLate.signal })
+    } catch (thrown) {
+      if (!tooLate.signal.aborted || this.#isGivenUp) throw thrown
+      this.#report(thrown)
+      this.#deps.onMissed({ fromMsAgo: this.bufferMs, toMsAgo: this.bufferMs - audio.length / BYTES_PER_MS })
+      return { text: '', segments: [] }
+    } finally {
+      clearTimeout(timer)
+    }
   }
 
   async #transcribe(

@@ -1,6 +1,6 @@
 import { existsSync, rmSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { BYTES_PER_MS, WAV_HEADER_BYTES } from '../audio/wav.ts'
+import { BYTES_PER_MS, pcmToWav, WAV_HEADER_BYTES } from '../audio/wav.ts'
 import { completeWav } from './disk-wav-audio-sink.ts'
 import { meetingAudioFilePathSync, partPathOf } from './meeting-audio.ts'
 
@@ -25,6 +25,16 @@ export async function readSound(meetingId: string, fromMs: number, toMs: number)
   } finally {
     await file.close()
   }
+}
+
+/** For whoever wants to hear a few lines again; more than that would only fill the memory. */
+const MOST_HEARD_MS = 120_000
+
+/** A WAV file of its own; none where the sound isn't on this device or has ended before. */
+export async function soundBetween(meetingId: string, fromMs: number, toMs: number): Promise<Uint8Array | undefined> {
+  const from = Math.max(0, fromMs)
+  const to = Math.min(toMs, from + MOST_HEARD_MS, soundBytesOf(meetingAudioFilePathSync(meetingId)) / BYTES_PER_MS)
+  return to > from ? pcmToWav(await readSound(meetingId, from, to)) : undefined
 }
 
 function soundBytesOf(path: string): number {

@@ -17,11 +17,13 @@ import {
   getDocuments,
   getSession,
   getSessions,
+  meetingOrThrow,
   updateDocument,
   updateTitle,
   updateTranscript,
 } from './meeting-records.ts'
 import { getMissingWords } from './missing-words.ts'
+import { soundBetween } from './recorded-sound.ts'
 import { diarizeSession } from './speaker-diarization.ts'
 import { polishTranscript } from './transcript-polish.ts'
 
@@ -109,6 +111,11 @@ function registerRecords(): void {
   const noDocument = { code: ErrorCode.MeetingDocumentNotFound }
   handle('meetingMode:getSessions', ({ page, pageSize }) => getSessions(page, pageSize))
   handle('meetingMode:getSession', ({ sessionId }) => logged('getSession 실패:', () => getSession(sessionId)), notFound)
+  handle(
+    'meetingMode:getSound',
+    ({ sessionId, fromMs, toMs }) => soundBetween(meetingOrThrow(sessionId).id, fromMs, toMs),
+    notFound,
+  )
   handle('meetingMode:deleteSession', ({ sessionId }) => deleteSession(sessionId), notFound)
   handle('meetingMode:updateTitle', ({ sessionId, title }) => updateTitle(sessionId, title), notFound)
   handle(

@@ -36,6 +36,8 @@ interface LocalSTTEvents {
 /** An offer shouldn't keep anybody waiting. */
 const ADVICE_PATIENCE_MS = 8_000
 
+const MOST_CALLED_OFF = 4
+
 const log = getLogger('LocalSTTService')
 
 /** The program's one client of the local speech engine: it transcribes, and fetches models. */
@@ -45,6 +47,8 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   readonly #models: EngineModels
   readonly #advice: ModelAdvice
   #disposed = false
+  /** Words that callers waited for in vain since the last that came. */
+  #calledOff = 0
   readonly #leaveProvisioner: () => void
 
   constructor(supervisor: SidecarSupervisor = new SidecarSupervisor()) {
@@ -241,6 +245,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       try {
         const result = await this.#requestResult(pcm, options, mayLoad)
         if (isFinal) {
+          this.#calledOff = 0
           this.emit('transcription-delta', { text: result.text, isFinal: true })
           this.emit('transcription-complete', { result })
         }
@@ -249,8 +254,9 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
         if (thrown instanceof VyraError) throw thrown
         const message = causeOf(thrown)
         if (/abort|timeout/i.test(message)) {
-          // The engine itself may answer while its recogniser is stuck.
-          if (isFinal) this.#supervisor.replace()
+          // The engine itself may answer while its recogniser is stuck, or only slow: the caller's patience may be short.
+          const isStuck = !options.signal?.aborted || ++this.#calledOff >= MOST_CALLED_OFF
+          if (isFinal && isStuck) this.#supervisor.replace()
           throw new VyraError(ErrorCode.STTTranscriptionTimeout, `전사 타임아웃: ${message}`)
         }
         await this.#supervisor.noticeExit()

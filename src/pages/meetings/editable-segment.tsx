@@ -1,5 +1,6 @@
 import { type KeyboardEvent, memo, useEffect, useRef, useState } from 'react'
 import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import { useI18n } from '../texts/i18n.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import classes from './lines.module.css'
 import { getSpeakerStyle } from './speaker-style.ts'
@@ -15,6 +16,8 @@ interface EditableSegmentProps {
   timestamp: number
   text: string
   onEdit: (segmentId: string, text: string, before: LineAsSeen) => void
+  /** Lets the recording be heard from the line on. */
+  onPlay?: (timestamp: number) => void
   readOnly?: boolean
   speaker?: string
   highlighted?: boolean
@@ -24,7 +27,8 @@ interface EditableSegmentProps {
 
 /** One line of a transcript, corrected where it stands. */
 export const EditableSegment = memo(function EditableSegment(props: EditableSegmentProps) {
-  const { segmentId, timestamp, text, onEdit, readOnly = false, speaker, highlighted, latest } = props
+  const { segmentId, timestamp, text, onEdit, onPlay, readOnly = false, speaker, highlighted, latest } = props
+  const { t } = useI18n()
   /** The line as it was when its editor opened: another may have taken its place in the list since. */
   const [edited, setEdited] = useState<LineAsSeen | null>(null)
   const isEditing = edited !== null
@@ -55,7 +59,13 @@ export const EditableSegment = memo(function EditableSegment(props: EditableSegm
       data-highlighted={highlighted || undefined}
       data-latest={latest || undefined}
     >
-      <span className={classes.time}>[{formatTranscriptTimestamp(timestamp)}]</span>
+      {onPlay ? (
+        <button type="button" className={classes.time} title={t('history.playAudio')} onClick={() => onPlay(timestamp)}>
+          [{formatTranscriptTimestamp(timestamp)}]
+        </button>
+      ) : (
+        <span className={classes.time}>[{formatTranscriptTimestamp(timestamp)}]</span>
+      )}
       {speaker && <span className={classes.speaker}>{speaker}</span>}
       {edited && !readOnly ? (
         <LineEditor text={edited.text} onDone={finish} />

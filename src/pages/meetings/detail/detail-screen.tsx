@@ -28,6 +28,7 @@ import { MeetingSummaryTab } from './summary-tab.tsx'
 import { TranscriptTab } from './transcript-tab.tsx'
 import { useDocumentGeneration } from './use-document-generation.ts'
 import { useDocumentTemplates } from './use-document-templates.ts'
+import { useLineSound } from './use-line-sound.ts'
 import { useMeetingDocuments } from './use-meeting-documents.ts'
 import { useMeetingExports } from './use-meeting-exports.ts'
 import { useMeetingTranscript } from './use-meeting-transcript.ts'
@@ -47,6 +48,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
   const { id: sessionId } = detail
   const [current, setCurrent] = useState(detail)
   const [tab, setTab] = useState<DetailTab>('summary')
+  const playFrom = useLineSound(sessionId)
   const [citedMs, setCitedMs] = useState<number | null>(null)
   const [pickedId, setPickedId] = useState<string | null>(null)
   /** The tab from which the dialog was opened, null while it is closed. */
@@ -193,6 +195,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
             editable={transcript.editable}
             memos={current.memos}
             onEditSegment={transcript.editSegment}
+            onPlay={playFrom}
             onPolish={() => void transcript.polish()}
             polishing={transcript.polishing}
             onDiarize={() => void transcript.diarize(setCurrent)}

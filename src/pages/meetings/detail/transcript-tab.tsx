@@ -23,6 +23,7 @@ interface TranscriptTabProps {
   editable: boolean
   memos: readonly MeetingMemo[]
   onEditSegment: (segmentId: string, text: string, before: LineAsSeen) => void
+  onPlay: (timestampMs: number) => void
   onPolish: () => void
   polishing: boolean
   onDiarize?: () => void
@@ -105,6 +106,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
               text={item.text}
               {...(item.speaker && { speaker: item.speaker })}
               onEdit={props.onEditSegment}
+              onPlay={props.onPlay}
               readOnly={!editable}
               highlighted={index === highlighted}
             />

@@ -57,6 +57,8 @@ export const meetingsChannels = {
     'meetingMode:getState': request<void, MeetingStateInfo>(),
     'meetingMode:getSessions': request<{ page: number; pageSize: number }, MeetingSessionListPage>(),
     'meetingMode:getSession': request<OfMeeting, MeetingSessionDetail>(),
+    /** A WAV file of that part of the recording; none where this device hasn't got it. */
+    'meetingMode:getSound': request<OfMeeting & { fromMs: number; toMs: number }, Uint8Array | undefined>(),
     'meetingMode:deleteSession': request<OfMeeting>(),
     'meetingMode:updateTitle': request<OfMeeting & { title: string }>(),
     'meetingMode:exportPdf': request<OfMeeting, string>(),

@@ -1,0 +1,156 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { type Dictation, startDictation } from '../e2e/support/dictation.ts'
+import { ask, getMeeting } from '../e2e/support/recorded-meetings.ts'
+import type { FileTranscriptionResult, MeetingLiveSession } from '../src/shared/meetings/meetings.ts'
+import { applySpeakerLabels } from '../src/shared/meetings/speaker-labels.ts'
+import { parseTranscriptLines } from '../src/shared/meetings/transcript-lines.ts'
+import type { HistoryEntry } from '../src/shared/records/types.ts'
+import { report } from './support/figures.ts'
+import { compareWords, shareWithRightSpeaker } from './support/heard-words.ts'
+
+/**
+ * Two recorded meetings, heard by the real program with the model that it brings: as a file, and in real time as captions
+ * and as a meeting, half an hour altogether. LONG_SPEECH names some of it: LONG_SPEECH="file meeting ko".
+ */
+const WAYS = ['file', 'hour', 'captions', 'both', 'meeting'] as const
+const recordings = ['../..', '../../..']
+  .map((parent) => join(import.meta.dirname, parent, 'shared/speech/meetings'))
+  .find((path) => existsSync(path))
+const wanted = process.env.LONG_SPEECH?.split(' ') ?? []
+const pick = <Name extends string>(names: readonly Name[]) =>
+  names.some((name) => wanted.includes(name)) ? names.filter((name) => wanted.includes(name)) : names
+
+interface Utterance {
+  who: string
+  text: string
+  start: number
+  end: number
+}
+
+if (!recordings) {
+  console.log('Not measured: the recorded meetings are not here')
+  process.exit()
+}
+execFileSync(process.execPath, ['scripts/build.mjs'])
+execFileSync(process.execPath, ['scripts/build-whisper.mjs'])
+const folder = mkdtempSync(join(tmpdir(), 'vyra-long-speech-'))
+try {
+  for (const language of pick(['en', 'ko'])) for (const way of pick(WAYS)) await hear(recordings, language, way)
+} finally {
+  rmSync(folder, { recursive: true, force: true })
+}
+process.exit()
+
+async function hear(recordings: string, language: string, way: (typeof WAYS)[number]) {
+  const said: Utterance[] = JSON.parse(readFileSync(join(recordings, `${language}.json`), 'utf8'))
+  const sound = (name: string, times = 1) => {
+    const path = join(folder, `${name}-${times}.wav`)
+    execFileSync('sox', [...Array(times).fill(join(recordings, `${name}.flac`)), '-b', '16', path])
+    return path
+  }
+  const models = mkdtempSync(join(folder, 'models-'))
+  const microphone = sound(way === 'both' ? `${language}-mic` : language)
+  const running = await startDictation(microphone, {
+    models,
+    settings: { language, sttLanguage: language, soundEnabled: false },
+  })
+  const name = `${language}, ${way}`
+  try {
+    if (way === 'file' || way === 'hour') {
+      const times = way === 'hour' ? Math.round(3600 / (said.at(-1)?.end ?? 3600)) : 1
+      const filePath = times > 1 ? sound(language, times) : microphone
+      const { fullText, segments, processingTimeMs } = await ask<FileTranscriptionResult>(
+        running.program,
+        'fileTranscription.start',
+        { filePath },
+      )
+      console.log(`${name}: ${Math.round(processingTimeMs / 1000)} s`)
+      if (times > 1) return
+      tell(name, said, fullText)
+      const lines = segments.map(({ start, text }) => ({
+        timestampMs: 1000 * Math.floor(start),
+        timed: true,
+        speaker: null,
+        text,
+      }))
+      tellSpeakers(name, said, lines)
+    } else if (way === 'meeting') await recordMeeting(running, name, said)
+    else await showCaptions(running, name, said, way === 'both' ? sound(`${language}-pc`) : undefined)
+  } finally {
+    await running.stop()
+  }
+}
+
+async function recordMeeting({ program, logged }: Dictation, name: string, said: Utterance[]) {
+  const { sessionId } = await ask<{ sessionId: string }>(program, 'meetingMode.startRecording')
+  const delays: number[] = []
+  const known = new Set<string>()
+  let isOver = false
+  const watching = (async () => {
+    while (!isOver) {
+      const { segments, startedAt } = await ask<MeetingLiveSession>(program, 'meetingMode.getLiveSession')
+      segments.forEach(({ id }, index) => {
+        if (known.has(id)) return
+        known.add(id)
+        const next = (segments[index + 1]?.timestamp ?? Number.POSITIVE_INFINITY) - startedAt
+        const now = Date.now() - startedAt
+        const words = said.findLast(({ start }) => start * 1000 < Math.min(next, now) - 100)
+        if (words) delays.push(now - Math.min(words.end * 1000, next))
+      })
+      await delay(200)
+    }
+  })()
+  await logged(/The recording has been played/, 1_000_000)
+  await delay(3000)
+  isOver = true
+  await watching
+  await ask(program, 'meetingMode.stopRecording')
+  const { rawTranscript } = await getMeeting(program, sessionId)
+  const lines = parseTranscriptLines(rawTranscript)
+  tell(name, said, lines.map(({ text }) => text).join(' '))
+  tellSpeakers(name, said, lines)
+  report('From the end of a line to the line', delays)
+}
+
+async function showCaptions({ program, logged }: Dictation, name: string, said: Utterance[], computer?: string) {
+  const source = computer ? 'both' : 'mic'
+  await ask(program, 'config.set', { key: 'captionAudioSource', value: source })
+  await ask(program, 'caption.start')
+  const BLOCK = 8192
+  const began = performance.now()
+  const sound = computer ? readFileSync(computer).subarray(44) : Buffer.alloc(0)
+  for (let at = 0; at < sound.length; at += BLOCK) {
+    const block = sound.subarray(at, at + BLOCK).toString('base64')
+    await program.main.evaluate(
+      `desktopApi.caption.sendSystemAudioData(Uint8Array.from(atob('${block}'), (letter) => letter.charCodeAt(0)))`,
+    )
+    await delay(Math.max(0, began + at / 32 - performance.now()))
+  }
+  await logged(/The recording has been played/, 1_000_000)
+  await delay(2000)
+  await ask(program, 'caption.stop')
+  const { entries } = await ask<{ entries: HistoryEntry[] }>(program, 'history.getAll', { pageSize: 1 })
+  tell(name, said, entries[0]?.originalText ?? '')
+}
+
+function tell(name: string, said: Utterance[], heard: string) {
+  const all = said.map(({ text }) => text).join(' ')
+  const { wrong, said: count, longestLoss } = compareWords(all, heard)
+  console.log(`${name}: ${((100 * wrong) / count).toFixed(1)} % of ${count} wrong; longest loss: "${longestLoss}"`)
+}
+
+function tellSpeakers(name: string, said: Utterance[], lines: ReturnType<typeof parseTranscriptLines>) {
+  const labelled = applySpeakerLabels(
+    lines,
+    said.map(({ start, end, who }) => ({ start, end, speaker: who })),
+  )
+  const share = shareWithRightSpeaker(
+    said.map(({ who, text }) => ({ speaker: who, text })),
+    labelled,
+  )
+  console.log(`${name}: ${(100 * share).toFixed(1)} % with the right speaker`)
+}
