@@ -11,15 +11,31 @@ const QUIETEST_STEP = 3
 /** Below it all is equally silent. */
 const FAINTEST_RMS = 1e-5
 
-/** In bytes: where sound that goes on is best cut, so that no word is. That is the middle of its longest late pause. */
-export function findCut(pcm: Uint8Array): number {
+interface Steps {
+  levels: number[]
+  /** Up to it, a step belongs to a pause. */
+  border: number
+}
+
+function stepsOf(pcm: Uint8Array): Steps {
   const levels = Array.from({ length: Math.floor(pcm.length / STEP_BYTES) }, (_, step) =>
     Math.log(Math.max(FAINTEST_RMS, calculateRMS(pcm.subarray(step * STEP_BYTES, (step + 1) * STEP_BYTES)))),
   )
   const sorted = levels.toSorted((one, other) => one - other)
   const quiet = sorted[QUIETEST_STEP] ?? 0
   const loud = sorted[Math.floor(sorted.length * 0.95)] ?? 0
-  const border = quiet + PAUSE_LEVEL * (loud - quiet)
+  return { levels, border: quiet + PAUSE_LEVEL * (loud - quiet) }
+}
+
+/** How long somebody speaks in a piece of speech. */
+export function spokenSeconds(pcm: Uint8Array): number {
+  const { levels, border } = stepsOf(pcm)
+  return (levels.filter((level) => level > border).length * STEP_BYTES) / BYTES_PER_MS / 1000
+}
+
+/** In bytes: where sound that goes on is best cut, so that no word is. That is the middle of its longest late pause. */
+export function findCut(pcm: Uint8Array): number {
+  const { levels, border } = stepsOf(pcm)
   const first = Math.floor(levels.length * UNCUT_SHARE)
   let longest = { from: 0, to: 0 }
   let from = first

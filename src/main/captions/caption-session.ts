@@ -4,6 +4,7 @@ import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import { VoiceDetector } from '../audio/voice-detector.ts'
 import { collapseRepeatedSegments, collapseRepeats } from '../file-transcription/repetition.ts'
 import { configGet } from '../settings/config-service.ts'
+import { hearWhole } from '../speech/hear-whole.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import type { CaptionAudioSources } from './caption-audio-sources.ts'
 import type { CaptionPorts } from './caption-ports.ts'
@@ -93,14 +94,16 @@ export class CaptionSession {
     audio: Uint8Array,
     options: { partial: boolean; signal?: AbortSignal },
   ): Promise<CaptionTranscript> {
-    const { text, segments } = await this.#ports.engine.transcribe(audio, {
-      language: configGet('sttLanguage') || 'auto',
-      // No hints: where several people speak, Whisper loses sentences by them.
-      vadFilter: true,
-      listensLonger: !options.partial,
-      ...options,
-      ...(this.modelId && { modelId: this.modelId }),
-    })
+    const hear = (pcm: Uint8Array) =>
+      this.#ports.engine.transcribe(pcm, {
+        language: configGet('sttLanguage') || 'auto',
+        // No hints: where several people speak, Whisper loses sentences by them.
+        vadFilter: true,
+        listensLonger: !options.partial,
+        ...options,
+        ...(this.modelId && { modelId: this.modelId }),
+      })
+    const { text, segments } = await (options.partial ? hear(audio) : hearWhole(audio, hear))
     return { text: collapseRepeats(text), segments: collapseRepeatedSegments(segments) }
   }
 }

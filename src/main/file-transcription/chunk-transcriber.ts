@@ -7,6 +7,7 @@ import {
   getTranscriptGlossaryService,
   type TranscriptGlossaryService,
 } from '../dictionary/transcript-glossary-service.ts'
+import { hearWhole } from '../speech/hear-whole.ts'
 import { getSTTManager, type STTManager } from '../speech/stt-manager.ts'
 import { getLogger } from '../system/logger.ts'
 import { collapseRepeatedSegments, collapseRepeats, isDegenerateTranscript } from './repetition.ts'
@@ -73,11 +74,8 @@ export class ChunkTranscriber {
     if (pcm.length === 0) return null
     try {
       // No hints, neither the words before nor the user's own: where several people speak, Whisper loses sentences by them.
-      return await this.#speech.recogniser.transcribe(pcm, {
-        language: this.#language,
-        vadFilter: true,
-        listensLonger: true,
-      })
+      const options = { language: this.#language, vadFilter: true, listensLonger: true }
+      return await hearWhole(pcm, (piece) => this.#speech.recogniser.transcribe(piece, options))
     } catch (thrown) {
       if (thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData) return null
       // An engine that has died comes back by itself, and hours of work would be lost with it.

@@ -67,7 +67,8 @@ const leftovers = () => readdirSync(folder).filter((name) => name.startsWith('vy
 test('a file becomes one text with times, cut at its pauses, whatever silence or a crashed engine lies between', async () => {
   const lengths: number[] = []
   const [silence, crash] = [ErrorCode.STTNoAudioData, ErrorCode.STTTranscriptionFailed]
-  const answers = ['first words', new VyraError(silence, 'no speech'), new VyraError(crash, 'gone'), 'last words']
+  const [first, last] = ['first', 'last'].map((word) => Array.from({ length: 40 }, (_, at) => word + at).join(' '))
+  const answers = [first, new VyraError(silence, 'no speech'), new VyraError(crash, 'gone'), last]
   transcribe.mockImplementation(async (pcm) => {
     lengths.push(pcm.length / 32_000)
     const answer = answers[lengths.length - 1] ?? ''
@@ -84,7 +85,7 @@ test('a file becomes one text with times, cut at its pauses, whatever silence or
     },
   })
 
-  expect(result).toMatchObject({ fullText: 'first words last words', fileName: 'talk.MP3' })
+  expect(result).toMatchObject({ fullText: `${first} ${last}`, fileName: 'talk.MP3' })
   const starts = result.segments.map(({ start }) => Number(start.toFixed(1)))
   expect(starts).toEqual([1, 51.5])
   expect(lengths.map((length) => Number(length.toFixed(1)))).toEqual([27.5, 23, 10.5, 10.5])

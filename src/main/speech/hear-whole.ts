@@ -1,0 +1,56 @@
+import { findCut, spokenSeconds } from '../audio/speech-pauses.ts'
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
+
+interface Heard {
+  text: string
+  segments: { text: string; start: number; end: number }[]
+}
+
+/** Even slow speakers say more in a second, counted in letters of an alphabet. */
+const FEWEST_LETTERS = 7
+/** Written in syllables or whole words, a text has fewer signs. */
+const SYLLABLE_LETTERS = 2.5
+const SYLLABLE = /[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu
+/** Less can't have lost a sentence. */
+const LEAST_SPOKEN_SECONDS = 3
+/** What hearing it again must bring at least, so that the same words in other letters don't count. */
+const GAIN = 1.25
+
+/**
+ * Whisper leaves out a sentence now and then, for no reason that could be found in the sound. Where there are too few
+ * words for the time that somebody spoke, it hears both halves by themselves.
+ */
+export async function hearWhole<Result extends Heard>(
+  pcm: Uint8Array,
+  hear: (pcm: Uint8Array) => Promise<Result>,
+): Promise<Result> {
+  const heard = await hear(pcm)
+  const seconds = spokenSeconds(pcm)
+  if (!heard.text.trim() || seconds < LEAST_SPOKEN_SECONDS || lettersIn(heard.text) >= FEWEST_LETTERS * seconds) {
+    return heard
+  }
+  const cut = findCut(pcm)
+  const again: Result[] = []
+  for (const half of [pcm.subarray(0, cut), pcm.subarray(cut)]) {
+    const part = await hear(half).catch(() => null)
+    if (!part) return heard
+    again.push(part)
+  }
+  const [first, second] = again
+  // The same words twice were made up.
+  if (!first || !second || first.text === second.text) return heard
+  const text = `${first.text.trim()} ${second.text.trim()}`.trim()
+  if (lettersIn(text) < GAIN * lettersIn(heard.text)) return heard
+  const later = cut / PCM16_MONO_16K_BYTES_PER_SECOND
+  const moved = second.segments.map((segment) => ({
+    ...segment,
+    start: segment.start + later,
+    end: segment.end + later,
+  }))
+  return { ...heard, text, segments: [...first.segments, ...moved] }
+}
+
+function lettersIn(text: string): number {
+  const syllables = text.match(SYLLABLE)?.length ?? 0
+  return (text.match(/[\p{L}\p{N}]/gu)?.length ?? 0) + (SYLLABLE_LETTERS - 1) * syllables
+}
