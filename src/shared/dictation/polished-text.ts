@@ -17,7 +17,7 @@ const LONGEST_CHINESE_ADDITION = 2.5
  * answer to it, a translation, something made up or left out, or its opposite.
  */
 export function acceptPolished(said: string, answer: string): string | null {
-  return unwrapped(said, answer).find((text) => isSameText(said, text)) ?? null
+  return unwrapped(said, answer).find((text) => isSameText(withoutAsides(said, text), text)) ?? null
 }
 
 /** The answer without a lead-in and quotes, for texts that a model may well write anew. */
@@ -80,9 +80,21 @@ function withoutTakenBack(said: string): { meant: string; takenBack: string } {
 
 const MOST_TAKEN_BACK = 8
 
+/** What people say while they look for their words. */
+const ASIDES =
+  /(?<!\p{L})(?:what i(?:['’]m| am| wanted| want| mean)(?: trying)?(?: to say)? (?:is|was)(?: that)?|what['’]?s it called|what do you call it|how do i say this|let me (?:think|see)|let['’]?s see|wie heißt das|wie soll ich sagen|comment dire|comment on dit|cómo se dice|né|tipo assim|как это сказать|(?:그러니까 )?(?:그게 )?뭐냐면|뭐라고? (?:그러지|해야 되나|하지)|뭐랄까)(?!\p{L})[,.?!…]*/giu
+
+function withoutAsides(said: string, text: string): string {
+  const written = text.toLowerCase()
+  const left = said.replace(ASIDES, (aside) =>
+    written.includes(aside.toLowerCase().replace(/[,.?!…]+$/, '')) ? aside : '',
+  )
+  return /\p{L}/u.test(left) ? left.trim() : said
+}
+
 /** After these a word, a number or half a sentence is rightly missing. */
 const TAKEN_BACK =
-  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|nein|quatsch|vielmehr|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|нет|точнее|вернее|à không|ไม่ใช่/iu
+  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|(?<=,\s?)no(?=,\s)|nein|quatsch|vielmehr|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|нет|точнее|вернее|à không|ไม่ใช่/iu
 
 // What models put around their answer
 

@@ -31,6 +31,7 @@ const LIST_OF_NUMBERS = /\d(?:,? and) \d{1,3}(?!\d)/
 function hasSameNumbers(said: string, meant: string, text: string): boolean {
   const [before, after] = [numbersIn(said), numbersIn(text)]
   if (numbersMissing(numbersIn(meant), after).length > 0) return false
+  if (isShuffled(before, after)) return false
   const isReadable = ['en', 'ko', 'ja', 'zh', 'zh-TW'].includes(textLanguageOf(said))
   if (LIST_OF_NUMBERS.test(text) && !/\d and \d|(?:^|[^\d\s]) and /.test(said)) return false
   if (HALF_OF_DAY.test(text) && !HALF_OF_DAY.test(said)) return false
@@ -39,6 +40,12 @@ function hasSameNumbers(said: string, meant: string, text: string): boolean {
   if (words.some((word) => !saidWords.includes(word))) return false
   // Number words of other languages aren't known here; a digit may stand for one of them.
   return isReadable && saidWords.length === 0 ? added.length === 0 : added.length <= before.length + 2
+}
+
+/** "Eight at six" for "six at eight". */
+function isShuffled(...numbers: [ReturnType<typeof numbersIn>, ReturnType<typeof numbersIn>]): boolean {
+  const [before, after] = numbers.map((each) => each.map(({ readings }) => readings[0])) as [string[], string[]]
+  return String(before) !== String(after) && String(before.toSorted()) === String(after.toSorted())
 }
 
 function foreignNumberWords(text: string): string[] {
@@ -119,7 +126,8 @@ function isSameClaim(said: string, meant: string, text: string): boolean {
 
 /** "He don't know nothing" denies once, and so does what was said twice. */
 function countNegations(text: string): number {
-  const once = text.toLowerCase().replace(/(?<!\p{L})(\p{L}[\p{L}'’ ]{2,30}) \1(?!\p{L})/gu, '$1')
+  const plain = text.toLowerCase().replace(/(?<=(?:n['’]t|not)(?!\p{L})[^.!?]*)neither/gu, 'either')
+  const once = plain.replace(/(?<!\p{L})(\p{L}[\p{L}'’ ]{2,30}),? \1(?!\p{L})/gu, '$1')
   return (
     once
       .replace(
@@ -145,7 +153,7 @@ const IN_PASSING = /\b(?:you know|i mean|i guess|if you will)\b/g
 const REPLIES =
   /^[^\p{L}\p{N}]*(?:(yes|no|sure|certainly|of course|hi|hello|dear|thank you|sorry|i'm sorry|ja|nein|natürlich|gerne|hallo|liebe\w*|oui|non|bien sûr|bonjour|sí|claro|hola|sim|да|нет|конечно|здравствуйте|네|예|응|알겠(?:어요?|습니다)|물론|안녕하세요|죄송합니다|はい|いいえ|もちろん|好的|是的|当然|您好|你好))(?!\p{L})/iu
 const ASKS =
-  /[?？؟]|(?<!\p{L})혹시(?!\p{L})|^누가\s|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
+  /[?？؟]|(?<!\p{L})혹시(?!\p{L})(?!.*면)|^누가\s|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
 
 /** Who speaks to whom, whether it asks or tells, and how politely. */
 function speaksAlike(said: string, text: string): boolean {
@@ -157,7 +165,7 @@ function speaksAlike(said: string, text: string): boolean {
 }
 
 function beginsAndEndsAlike(said: string, text: string): boolean {
-  const [before, after] = [lettersOf(said), lettersOf(text)]
+  const [before, after] = [said, text].map((each) => lettersOf(each.replace(INTERJECTIONS, ''))) as [string, string]
   return before.slice(0, 4) === after.slice(0, 4) && before.slice(-2) === after.slice(-2)
 }
 

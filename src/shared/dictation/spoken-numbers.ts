@@ -25,10 +25,11 @@ const ENGLISH = new Map<string, number>([
     .map((word, index) => [word, index * 10 + 20] as const),
   ...Object.entries({ half: 30, quarter: 15, noon: 12, midnight: 12, dozen: 12, twentieth: 20, thirtieth: 30 }),
 ])
-const ENGLISH_SCALES: Record<string, number> = { hundred: 100, thousand: 1e3, million: 1e6, billion: 1e9 }
+const ENGLISH_SCALES: Record<string, number> = { hundred: 100, thousand: 1e3, million: 1e6, billion: 1e9, grand: 1e3 }
 const MAYBE_NO_NUMBER =
-  /^(?:zero|oh|one|first|second|third|half|quarter|noon|midnight|dozen|hundred|thousand|million|billion)$/
+  /^(?:zero|oh|one|first|second|third|half|quarter|noon|midnight|dozen|hundred|thousand|million|billion|grand)$/
 const QUARTER_TO = /\bquarter to (\p{L}+)/gu
+const POINT = /(\p{L}+|\d+) point ((?:(?:zero|oh|one|two|three|four|five|six|seven|eight|nine|\d+)(?!\p{L})\s?)+)/gu
 const BETWEEN_PARTS = /^(?:and|past|point)$/
 
 const EAST_ASIAN_DIGITS = ['영일이삼사오육칠팔구', '공一二三四五六七八九', '〇 两   륙', '零 兩']
@@ -58,7 +59,11 @@ const KOREAN = new RegExp(
   'gu',
 )
 /** The 일 of 십오일 is no one, but a day. */
-const KOREAN_DAY = /(월\s?[일이삼사오육칠팔구십]{1,3}|십[일이삼사오육칠팔구]|\d)일/g
+const KOREAN_DAY =
+  /([일이삼사오육칠팔구십백]+(?=\s일(?:[이은에]|까지|동안|간|\s|$))\s|월\s?[일이삼사오육칠팔구십]{1,3}|십[일이삼사오육칠팔구]|\d)일/g
+/** 구십이고 is "is ninety", not "ninety two". */
+const KOREAN_IS = /(?<=[\d영공일이삼사오육칠팔구십백천만억])이(?=고|며|에요|었|라|지|니|다|야)/g
+const KOREAN_POINT = /(?<!\p{L})([영일이삼사오육칠팔구십백천만억]+)\s?점\s?([영일이삼사오육칠팔구]+)(?!\p{L}{2})/gu
 /** These syllables mean anything, but not before what is counted. */
 const KOREAN_AMOUNT =
   /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
@@ -70,26 +75,9 @@ const TOKEN =
 
 /** The numbers of a text in digits, and in English, Korean, Chinese and Japanese words. */
 export function numbersIn(text: string): SpokenNumber[] {
-  const plain = text
-    .normalize('NFKC')
-    .toLowerCase()
-    // The numbers of a list, and full hours.
-    .replace(/^\s*\d{1,2}[.)]\s/gm, '')
-    .replace(/(\d):00\b/g, '$1')
-    .replace(/오(?=[전후])/g, '')
-    .replace(KOREAN_DAY, '$1 ')
-    .replace(KOREAN_AMOUNT, `$& ${CERTAIN} `)
-    .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
-    .replace(QUARTER_TO, (words, hour) =>
-      ENGLISH.has(hour) ? `${((ENGLISH.get(hour) ?? 0) + 11) % 12 || 12} 45` : words,
-    )
-    .replace(/(?<!\p{L})(\p{L}+|\d+) and a half\b/gu, (words, number) =>
-      isNumber(number) ? `${number} point 5` : words,
-    )
-    .replace(KOREAN, (word, twenty, tens, unit) => (word ? ` ${twenty ? 20 : koreanValue(tens, unit)} ` : ''))
   const numbers: Part[][] = []
   let run: Part[] = []
-  for (const token of Array.from(plain.matchAll(TOKEN), ([found]) =>
+  for (const token of Array.from(withPlainNumbers(text).matchAll(TOKEN), ([found]) =>
     /^[가-힣]/.test(found) && isKoreanNumber(found) ? [...found] : found,
   ).flat()) {
     if (token === CERTAIN) {
@@ -102,6 +90,37 @@ export function numbersIn(text: string): SpokenNumber[] {
     if (part && run.length === 1) numbers.push(run)
   }
   return numbers.map(describe)
+}
+
+/** Without what looks like a number and is none, and with the parts of one side by side. */
+function withPlainNumbers(text: string): string {
+  return (
+    text
+      .normalize('NFKC')
+      .toLowerCase()
+      // The numbers of a list, and full hours.
+      .replace(/^\s*\d{1,2}[.)]\s/gm, '')
+      .replace(/(\d):00\b/g, '$1')
+      .replace(/오(?=[전후])/g, '')
+      .replace(/(?<!\p{L})(\p{L}+|\d+) and a half\b/gu, (words, number) =>
+        isNumber(number) ? `${number} point 5` : words,
+      )
+      .replace(POINT, (words, whole, part) =>
+        isNumber(whole) ? `${ENGLISH.get(whole) ?? whole}.${digitsOf(part)} ` : words,
+      )
+      .replace(KOREAN_IS, ' ')
+      .replace(
+        KOREAN_POINT,
+        (_, whole: string, part: string) => `${koreanSum(whole)}.${Array.from(part, koreanSum).join('')}`,
+      )
+      .replace(KOREAN_DAY, '$1 ')
+      .replace(KOREAN_AMOUNT, `$& ${CERTAIN} `)
+      .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
+      .replace(QUARTER_TO, (words, hour) =>
+        ENGLISH.has(hour) ? `${((ENGLISH.get(hour) ?? 0) + 11) % 12 || 12} 45` : words,
+      )
+      .replace(KOREAN, (word, twenty, tens, unit) => (word ? ` ${twenty ? 20 : koreanValue(tens, unit)} ` : ''))
+  )
 }
 
 /** Those that another text doesn't have, however it writes them. */
@@ -123,6 +142,10 @@ function isDialled(pieces: readonly string[]): boolean {
 
 function isKoreanNumber(word: string): boolean {
   return Array.from(word).every((syllable) => EAST_ASIAN.has(syllable) || syllable in EAST_ASIAN_SCALES)
+}
+
+function digitsOf(words: string): string {
+  return Array.from(words.matchAll(/\S+/g), ([word]) => ENGLISH.get(word) ?? word).join('')
 }
 
 function isNumber(word: string): boolean {
@@ -172,7 +195,7 @@ function sumUp(parts: readonly Part[]): number {
     while (isScale && (sums.at(-1) ?? value) < value) counted += sums.pop() ?? 0
     sums.push(isScale ? (counted || 1) * value : value)
   }
-  return Math.round(sums.reduce((sum, value) => sum + value, 0))
+  return Math.round(sums.reduce((sum, value) => sum + value, 0) * 1000) / 1000
 }
 
 /** "Eighty four" is one piece. */
@@ -184,6 +207,10 @@ function joinTens(parts: readonly Part[]): string[] {
     else pieces.push(digits)
   }
   return pieces
+}
+
+function koreanSum(syllables: string): number {
+  return sumUp(Array.from(syllables, partOf).filter((part) => part !== null))
 }
 
 function koreanValue(tens: string | undefined, unit: string | undefined): number {
