@@ -70,7 +70,17 @@ test('a meeting from its first word to its deletion', async () => {
   await main.getByRole('button', { name: /^Untitled meeting/ }).click()
   await main.getByRole('checkbox', { name: 'Tell support' }).check()
   await button('[00:00]').click()
-  await main.locator('[data-highlighted]', { hasText: 'The budget grows' }).waitFor()
+  const line = main.locator('[data-highlighted]', { hasText: 'The budget grows' })
+  await line.waitFor()
+  await main.evaluate(() => {
+    const { play } = HTMLMediaElement.prototype
+    HTMLMediaElement.prototype.play = async function () {
+      await play.call(this)
+      document.title = `Playing ${this.duration > 0}`
+    }
+  })
+  await line.getByRole('button', { name: '[00:0' }).click()
+  await until('the sound of the line', async () => (await main.title()) === 'Playing true')
   await main.getByText('half a note').waitFor()
 
   models.planAlways('/api/chat', { reply: '<think>Hm.</think>More money.' })
