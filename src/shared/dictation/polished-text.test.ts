@@ -14,6 +14,7 @@ test.each([
     '어, 혈압이 백사십에 구십이고 체온은 삼십칠 점 오 도입니다. 혹시 오르면 말씀해 주세요.',
     '혈압이 140에 90이고 체온은 37.5도입니다. 혹시 오르면 말씀해 주세요.',
   ],
+  ['이번에 팔십오 점을 받았는데 음 평균이 칠십 점이래', '이번에 85점을 받았는데 평균이 70점이래.'],
   ['구매한 지 삼십 일이 넘어서 음 안 된다고 했습니다', '구매한 지 30일이 넘어서 안 된다고 했습니다.'],
   ["he don't know nothing about it", "He doesn't know anything about it."],
   ['the budget is two hundred and fifty thousand dollars', 'The budget is $250,000.'],

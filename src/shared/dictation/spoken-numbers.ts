@@ -29,7 +29,8 @@ const ENGLISH_SCALES: Record<string, number> = { hundred: 100, thousand: 1e3, mi
 const MAYBE_NO_NUMBER =
   /^(?:zero|oh|one|first|second|third|half|quarter|noon|midnight|dozen|hundred|thousand|million|billion|grand)$/
 const QUARTER_TO = /\bquarter to (\p{L}+)/gu
-const POINT = /(\p{L}+|\d+) point ((?:(?:zero|oh|one|two|three|four|five|six|seven|eight|nine|\d+)(?!\p{L})\s?)+)/gu
+const POINT =
+  /(?<![\p{L}\d])(\p{L}+|\d+) point ((?:(?:zero|oh|one|two|three|four|five|six|seven|eight|nine|\d+)(?!\p{L})\s?)+)/gu
 const BETWEEN_PARTS = /^(?:and|past|point)$/
 
 const EAST_ASIAN_DIGITS = ['영일이삼사오육칠팔구', '공一二三四五六七八九', '〇 两   륙', '零 兩']
@@ -63,7 +64,8 @@ const KOREAN_DAY =
   /([일이삼사오육칠팔구십백]+(?=\s일(?:[이은에]|까지|동안|간|\s|$))\s|월\s?[일이삼사오육칠팔구십]{1,3}|십[일이삼사오육칠팔구]|\d)일/g
 /** 구십이고 is "is ninety", not "ninety two". */
 const KOREAN_IS = /(?<=[\d영공일이삼사오육칠팔구십백천만억])이(?=고|며|에요|었|라|지|니|다|야)/g
-const KOREAN_POINT = /(?<!\p{L})([영일이삼사오육칠팔구십백천만억]+)\s?점\s?([영일이삼사오육칠팔구]+)(?!\p{L}{2})/gu
+const KOREAN_POINT =
+  /(?<!\p{L})([영일이삼사오육칠팔구십백천만억]+)\s?점\s?([영일이삼사오육칠팔구]+)(?=\s|도|배|퍼센트|프로|$)/gu
 /** These syllables mean anything, but not before what is counted. */
 const KOREAN_AMOUNT =
   /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
@@ -102,7 +104,7 @@ function withPlainNumbers(text: string): string {
       .replace(/^\s*\d{1,2}[.)]\s/gm, '')
       .replace(/(\d):00\b/g, '$1')
       .replace(/오(?=[전후])/g, '')
-      .replace(/(?<!\p{L})(\p{L}+|\d+) and a half\b/gu, (words, number) =>
+      .replace(/(?<![\p{L}\d])(\p{L}+|\d+) and a half\b/gu, (words, number) =>
         isNumber(number) ? `${number} point 5` : words,
       )
       .replace(POINT, (words, whole, part) =>
