@@ -21,6 +21,10 @@ const TYPO_REVERT_WINDOW_MS = 30_000
 const SETTLE_MS = 200
 const REVERT_LENGTH_TOLERANCE = 12
 
+/** An undo may empty a field on its way back; a message that was sent leaves a new one. */
+export const isNewField = ({ available, prefix, editedSinceFocus }: TypedContext) =>
+  available && !prefix && !editedSinceFocus
+
 /** Notices when the user puts the corrected word back. */
 export class RevertWatch {
   #applied: AppliedTypoReplacement | null = null
@@ -52,16 +56,14 @@ export class RevertWatch {
       this.#applied = null
       return null
     }
-    const { prefix, windowHandle, editedSinceFocus } = context
+    const { prefix, windowHandle } = context
     const { tailLength, corrections, prefixBefore } = applied
     const rest = prefix.startsWith(prefixBefore) ? prefix.slice(prefixBefore.length).trimStart() : null
     this.#hasArrived ||= rest !== null && corrections.every(({ to }) => rest.includes(to))
     if (!context.available || context.capturedAt <= applied.completedAt + SETTLE_MS) return null
     const isOtherWindow =
       windowHandle !== null && applied.windowHandle !== null && windowHandle !== applied.windowHandle
-    // An undo may empty the field on its way back; a message that was sent leaves a new one.
-    const isNewField = !prefix && !editedSinceFocus
-    if (isOtherWindow || isNewField || rest === null) {
+    if (isOtherWindow || isNewField(context) || rest === null) {
       this.#applied = null
       return null
     }

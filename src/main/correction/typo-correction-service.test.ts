@@ -189,6 +189,16 @@ test('a slip in a sentence that is written anew is corrected again', async () =>
   ])
 })
 
+test('a slip at the start of the next message is corrected as in the one before', async () => {
+  for (let message = 0; message < 2; message += 1) {
+    handle(reading('this is teh ', { idleMs: 700 }))
+    await settle()
+    vi.advanceTimersByTime(300)
+    handle(reading('', { editedSinceFocus: false }))
+  }
+  expect(typed).toHaveLength(2)
+})
+
 test('an undo that first empties the field is one, a message sent is none', async () => {
   for (const [word, meant, editedSinceFocus] of [
     ['dhsmf ', '오늘 ', false],

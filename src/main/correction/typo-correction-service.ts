@@ -26,7 +26,7 @@ import {
 import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
 import { type ReplacementTyping, typeReplacement, untouchedSince } from './replacement-typing.ts'
-import { RevertWatch } from './revert-watch.ts'
+import { isNewField, RevertWatch } from './revert-watch.ts'
 import {
   isReadable,
   isTerminal,
@@ -361,7 +361,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   }
 
   #learnFromRevert(context: TypedContext): void {
-    if (this.#reverts.isWrittenAnew(context)) {
+    if (isNewField(context) || this.#reverts.isWrittenAnew(context)) {
       this.#reverts.forget()
       this.#lastCheckedRegion = ''
       this.#lastPostRegion = ''
