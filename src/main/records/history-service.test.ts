@@ -137,6 +137,8 @@ test('a model names an entry, unless the user was faster or the entry is gone', 
 
   const cut = 'word '.repeat(16).trim()
   for (const [answer, title] of [
+    ['**Title:** Weekly plan', 'Weekly plan'],
+    ["Sure! Here's a short title:\n\n**Weekly plan**", 'Weekly plan'],
     [`Title: **${'word '.repeat(20)}**`, cut],
     ['Sure!\nWeekly plan', undefined],
     ['word '.repeat(60), undefined],

@@ -1,5 +1,6 @@
 import { and, eq, isNull } from 'drizzle-orm'
 import { cutText } from '../../shared/cut-text.ts'
+import { isRefusal } from '../../shared/dictation/polished-text.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { getDatabase } from '../data/database.ts'
@@ -42,9 +43,11 @@ export async function generateTitle(id: string): Promise<string | undefined> {
 export function titleFrom(answer: string): string | undefined {
   const title = answer
     .trim()
-    .replace(/^(?:title|제목)\s*[:：]\s*/i, '')
+    .replace(/\*\*|__|(?!\s)\p{Cc}/gu, '')
+    .replace(/^(?:(?:sure|certainly|of course)[!,.]\s*)?here(?:['’]s| is)[^:\n]{0,60}:\s*/i, '')
+    .replace(/^(?:title|titel|titre|título|заголовок|제목|タイトル|标题|標題)\s*[:：]\s*/i, '')
     .replace(/^[#*\s"'“‘「]+|[*\s"'”’」]+$/g, '')
-  if (!title || title.includes('\n') || title.length > 2 * TITLE_LENGTH) return undefined
+  if (!title || isRefusal('', title) || title.includes('\n') || title.length > 2 * TITLE_LENGTH) return undefined
   if (title.length <= TITLE_LENGTH) return title
   const cut = cutText(title, TITLE_LENGTH)
   return cut.slice(0, Math.max(cut.lastIndexOf(' '), 0) || TITLE_LENGTH)

@@ -1,4 +1,5 @@
 import { cutText } from '../cut-text.ts'
+import { isRefusal } from '../dictation/polished-text.ts'
 import { collapseBlanks, SENTENCE_TERMINATORS } from '../typing/text/characters.ts'
 import type { WritingMode } from '../typing/text/writing-context.ts'
 
@@ -43,6 +44,9 @@ export interface ExtractedContinuation {
 }
 
 const SPECIAL_TOKEN = /<\|?\/?(?:turn|start_of_turn|end_of_turn|eos|bos|im_start|im_end|channel|message)\|?>/g
+/** With these other models end their turn; what follows is no answer. */
+const TURN_END = /<\/s>|<\|(?:eot_id|endoftext|end|end_of_text|im_end)\|>|\[\/?INST\]/
+const PLACEHOLDER = /\[(?!\d)[^\]\n]{2,40}\]/
 const EMPHASIS = /\*\*|__/g
 // biome-ignore lint/suspicious/noMisleadingCharacterClass: each of them is removed by itself
 const EMOJI = /[\p{Extended_Pictographic}\u{1f3fb}-\u{1f3ff}\u200d\ufe0f]/gu
@@ -56,10 +60,13 @@ const FIRST_SENTENCE_END = new RegExp(`[${SENTENCE_TERMINATORS}]+["'”’)\\]]*
 export function extractContinuation(raw: string, options: ContinuationOptions): ExtractedContinuation | null {
   const { mode, prefill, writtenSentences = [], wordFinished = false, allowEmoji = false } = options
   const isSentenceOpen = mode === 'complete-sentence'
-  let text = raw.replace(SPECIAL_TOKEN, '').replace(EMPHASIS, '')
+  let text = (raw.split(TURN_END, 1)[0] ?? '')
+    .replace(SPECIAL_TOKEN, '')
+    .replace(EMPHASIS, '')
+    .replace(/(?!\s)\p{Cc}/gu, '')
   if (isSentenceOpen && /^[ \t]*\n/.test(text)) return null
   if (!isSentenceOpen) text = text.replace(/^\s*\n/, ' ')
-  const startsNewWord = /^\s/.test(text)
+  let startsNewWord = /^\s/.test(text)
   if (!allowEmoji) text = text.replace(EMOJI, '')
   if (wordFinished && !startsNewWord && /^[\p{L}\p{N}]/u.test(text)) return null
 
@@ -69,12 +76,16 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   const written = collapseBlanks(prefill)
   if (isSentenceOpen && written.length >= 4) {
     const flat = text.replace(/\s+/g, ' ')
-    if (flat.startsWith(written)) text = flat.slice(written.length).trimStart()
+    if (flat.startsWith(written)) {
+      startsNewWord = flat[written.length] === ' '
+      text = flat.slice(written.length).trimStart()
+    }
   }
   const end = FIRST_SENTENCE_END.exec(text)
   if (end) text = text.slice(0, end.index + end[0].length)
   // A quote that nothing opened, as models end what they take for a quotation.
   if (/^[^"]*"$/.test(text) && !/"[^"]*$/.test(prefill)) text = text.slice(0, -1)
+  if (isRefusal(prefill, text) || (PLACEHOLDER.test(text) && !prefill.includes('['))) return null
   if (isEcho(text) || /^here(?:['’]s| is| are)\b.*:$/i.test(text)) return null
 
   // A sentence may lack no more than its last character.
@@ -83,6 +94,8 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   const key = comparable(result)
   if (key.length >= 6 && writtenSentences.some((sentence) => comparable(sentence) === key)) return null
   const isAttached = isSentenceOpen && !startsNewWord && !wordFinished && !/\s$/.test(prefill)
+  // "toSure!": it speaks to the user.
+  if (isAttached && /\p{Ll}$/u.test(prefill) && /^\p{Lu}/u.test(result)) return null
   return { text: result, joint: isAttached ? 'attach' : 'separate' }
 }
 

@@ -64,6 +64,11 @@ describe('what a model wrote', () => {
   test.each([
     ['ort today. Thanks.', {}, 'attach: ort today.'],
     [' to me', {}, 'separate: to me'],
+    [' to me.<|eot_id|>User: Thanks!', {}, 'separate: to me.'],
+    ['Please send the rep to me', {}, 'separate: to me'],
+    ["I'm sorry, but I can't help with that.", {}, null],
+    ['Sure! Here it is: report', {}, null],
+    [' to [Name of the client].', {}, null],
     ['\nAnother line', {}, null],
     ['ort', { wordFinished: true }, null],
     ['Please send the report', {}, 'attach: ort'],
