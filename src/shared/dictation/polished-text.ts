@@ -20,13 +20,24 @@ export function acceptPolished(said: string, answer: string): string | null {
   return unwrapped(said, answer).find((text) => isSameText(withoutAsides(said, text), text)) ?? null
 }
 
-/** The answer without a lead-in and quotes, for texts that a model may well write anew. */
+/**
+ * The answer without a lead-in, quotes and what the model adds about it, for texts that it may well write anew. Only what
+ * is known to be said around a text goes: any other paragraph may be the user's own in new words.
+ */
 export function withoutWrapping(source: string, answer: string): string {
-  const texts = unwrapped(source, answer)
-  const known = keysOf(unitsOf(source))
-  const isOwn = (text: string) => text !== '' && compareUnits(unitsOf(text), known).share >= 0.5
-  return texts.find(isOwn) ?? texts.at(-1) ?? ''
+  const plain = source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1')
+  const text = LEAD_IN.test(source.trim()) ? plain.trim() : plain.trim().replace(LEAD_IN, '')
+  const [comment = ''] = COMMENT.exec(text) ?? []
+  return unquoted(
+    source,
+    comment && !COMMENT.test(`\n\n${source.split(/\n\s*\n/).at(-1)}`) ? text.slice(0, -comment.length) : text,
+  )
 }
+
+const LEAD_IN =
+  /^(?:(?:sure|certainly|of course|absolutely|okay|물론(?:입니다|이죠)?|네|natürlich|gerne?|bien sûr|claro)[!,.]?\s*)?(?:here(?:['’]s| is| are)|다음은|아래는|여기|hier ist|voici|aquí (?:está|tienes)|aqui está|вот|以下は|以下是|こちらが)(?=[^\n:：]*(?:translat|version|text|paragraph|sentence|rewrit|summary|correct|revis|번역|버전|요약|수정|다듬|줄인|übersetz|fassung|traduc|versi|versão|перевод|вариант|訳|要約|修正))[^\n:：]{0,80}[:：]\s*/iu
+const COMMENT =
+  /\n\s*\n\(?(?:let me know if you(?:['’]d| would) like (?:me|any|a|further)\b|i hope this helps|feel free to (?:adjust|modify|change|ask)|would you like me to|note: i\b|i (?:removed|changed|shortened|corrected)|추가로 (?:수정|필요)|더 (?:수정|필요)|도움이 되)[^\n]*$/iu
 
 /** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for. */
 export function isRefusal(source: string, answer: string): boolean {
