@@ -156,3 +156,16 @@ test('captions of the computer’s sound end with the reason where that can’t 
   await tip.getByText("Captions can't hear what this computer plays").waitFor()
   await picture('no-system-sound')
 })
+
+test('whoever works with the keyboard starts captions and ends them at the same place', async () => {
+  const { display, program, logged } = started
+  await display.run('xdotool', 'search', '--name', '^Vyra Zared$', 'windowactivate', '--sync')
+  await program.main.getByRole('button', { name: 'Start captions' }).focus()
+  await display.press('Return')
+  await logged(/CaptionState: starting -> active/)
+  await until('the focus on the same button', () =>
+    program.main.evaluate(() => document.activeElement?.textContent === 'Stop captions'),
+  )
+  await display.press('Return')
+  await program.main.getByRole('button', { name: 'Start captions' }).waitFor()
+})

@@ -10,7 +10,8 @@ type Way = { parent: Element; place: number }[]
 
 /**
  * Browsers drop the focus when its element goes, and whoever works with the keyboard or hears the page starts at its top
- * again. Here it goes to what took the element's place, else to the nearest heading or region around it.
+ * again. Here it goes to what took the element's place, else to the nearest heading or region around it. A button that
+ * is disabled while it works loses the keyboard too, and gets it back.
  */
 export function keepFocus(page: Document): () => void {
   let last: Element | null = null
@@ -18,10 +19,13 @@ export function keepFocus(page: Document): () => void {
   /** Where the focus was before a dialog or menu had it. */
   let wayBelow: Way = []
   let timer: number | undefined
+  /** Had the focus when it was disabled. */
+  let resting: HTMLElement | null = null
 
   const remember = ({ target }: FocusEvent) => {
     if (!(target instanceof Element) || target === page.body) return
     const isAbove = target.closest('[role=dialog], [role=menu], [role=listbox]') !== null
+    resting = null
     last = target
     way = wayUp(target)
     if (!isAbove) wayBelow = way
@@ -34,13 +38,29 @@ export function keepFocus(page: Document): () => void {
     if (!next.matches(CONTROLS)) next.setAttribute('tabindex', '-1')
     next.focus({ preventScroll: true })
   }
+  const wake = () => {
+    const { activeElement } = page
+    if (activeElement instanceof HTMLElement && activeElement.matches(':disabled:focus-visible')) {
+      resting = activeElement
+    } else if (activeElement === page.body && resting && !resting.matches(':disabled')) {
+      if (resting.isConnected) resting.focus({ preventScroll: true })
+      resting = null
+    }
+  }
+  // Whoever clicks elsewhere meanwhile is no longer there.
+  const leave = () => {
+    resting = null
+  }
   const observer = new MutationObserver(() => {
+    wake()
     if (last && !last.isConnected && page.activeElement === page.body) timer ??= window.setTimeout(look, PATIENCE_MS)
   })
   page.addEventListener('focusin', remember)
-  observer.observe(page.body, { childList: true, subtree: true })
+  page.addEventListener('pointerdown', leave)
+  observer.observe(page.body, { childList: true, subtree: true, attributeFilter: ['disabled'] })
   return () => {
     page.removeEventListener('focusin', remember)
+    page.removeEventListener('pointerdown', leave)
     observer.disconnect()
     window.clearTimeout(timer)
   }
