@@ -69,6 +69,7 @@ export function InputInsightsView() {
             days: summary?.days ?? days,
             keys: grouped(summary?.totals.keystrokes ?? 0),
             apps: summary?.topApps.length ?? 0,
+            count: summary?.topApps.length ?? 0,
           })}
         </span>
       </div>
