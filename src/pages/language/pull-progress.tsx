@@ -10,12 +10,19 @@ export function PullProgress({ progress, label }: { progress: ModelPullSnapshot[
   return (
     <div className={classes.progress}>
       <div className={classes.progressText}>
-        <span>{status || t('onboarding.statusPreparing')}</span>
+        <span>{t(pullStage(status))}</span>
         <span>{percent}%</span>
       </div>
       <Progress value={percent} size={6} aria-label={label} />
     </div>
   )
+}
+
+/** The model server tells it in English, with the names of its files. */
+function pullStage(status: string) {
+  if (status === '' || status === 'pulling manifest') return 'onboarding.statusPreparing'
+  if (status.startsWith('pulling ')) return 'onboarding.statusDownloading'
+  return status === 'success' ? 'onboarding.statusDone' : 'onboarding.statusChecking'
 }
 
 /** What went wrong with a download, in words. */
