@@ -139,13 +139,7 @@ export class SqliteChunkStore {
 
   /** The passages in which a question's rarer words stand, the best first. */
   findByWords(question: string): string[] {
-    const { $client } = getDatabase()
-    const count = $client
-      .prepare('SELECT count(*) FROM (SELECT 1 FROM rag_words WHERE rag_words MATCH ? LIMIT ?)')
-      .pluck()
-    const words = [...new Set(searchWords(question))]
-      .map((word) => ({ phrase: `"${word}"`, found: Number(count.get(`"${word}"`, MOST_WEIGHED)) }))
-      .toSorted((one, other) => one.found - other.found)
+    const words = this.#countWords(question).toSorted((one, other) => one.found - other.found)
     // What stands in thousands of passages tells them apart no more than it is worth to weigh them all.
     let weighed = 0
     const telling = words.filter(({ found }) => {
@@ -153,13 +147,29 @@ export class SqliteChunkStore {
       return found > 0 && weighed < MOST_WEIGHED
     })
     if (telling.length === 0) return []
-    return $client
-      .prepare<[string, number], string>(
+    return getDatabase()
+      .$client.prepare<[string, number], string>(
         `SELECT chunk_id FROM rag_words JOIN rag_vectors ON id = rag_words.rowid WHERE rag_words MATCH ?
          ORDER BY rank LIMIT ?`,
       )
       .pluck()
-      .all(telling.map(({ phrase }) => phrase).join(' OR '), MOST_FOUND)
+      .all(telling.map(({ word }) => `"${word}"`).join(' OR '), MOST_FOUND)
+  }
+
+  /** How much each word of a question tells: the more, the fewer of all passages have it. */
+  weighWords(question: string, passages: number): Map<string, number> {
+    const weigh = (found: number) => Math.max(0, Math.log((passages + 1) / (found + 0.5)))
+    return new Map(this.#countWords(question).map(({ word, found }) => [word, weigh(found)]))
+  }
+
+  #countWords(question: string): { word: string; found: number }[] {
+    const count = getDatabase()
+      .$client.prepare('SELECT count(*) FROM (SELECT 1 FROM rag_words WHERE rag_words MATCH ? LIMIT ?)')
+      .pluck()
+    return [...new Set(searchWords(question))].map((word) => ({
+      word,
+      found: Number(count.get(`"${word}"`, MOST_WEIGHED)),
+    }))
   }
 
   getContent(chunkId: string): string | undefined {

@@ -1,9 +1,7 @@
-import { once } from 'node:events'
 import { appendFileSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
-import { createDeflate, deflateRawSync, deflateSync } from 'node:zlib'
+import { deflateRawSync, deflateSync } from 'node:zlib'
 import { afterAll, expect, test } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
@@ -111,12 +109,9 @@ test('a PDF that nobody can read says why', async () => {
 })
 
 test('a file made to fill the memory is given up in time', async () => {
-  const zeros = Buffer.alloc(2 ** 26)
-  const packed = createDeflate()
-  const content = buffer(packed)
-  for (let count = 0; count < 32; count++) if (!packed.write(zeros)) await once(packed, 'drain')
-  packed.end()
-  expect(await failureOf(textOf('pdf', pdf(await content)))).toMatch('took too')
+  const path = join(folder, 'bomb.pdf')
+  writeFileSync(path, pdf(deflateSync(Buffer.alloc(2 ** 28), { level: 1 })))
+  expect(await failureOf(extractText(path, 'pdf', 2 ** 27))).toMatch('took too much memory')
 })
 
 test.each([

@@ -25,13 +25,17 @@ const MEMORY_CHECK_MS = 50
 const THREAD = new URL(`./extraction-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
 
 /** The text of a file that the user picked. */
-export async function extractText(path: string, kind: KnowledgeFileType): Promise<string> {
+export async function extractText(
+  path: string,
+  kind: KnowledgeFileType,
+  maxGrowth = MAX_GROWTH_BYTES,
+): Promise<string> {
   // Says why a file can't be read at all, which no parser does.
   await access(path, constants.R_OK)
   const order = { path, kind, characterMaps: getCharacterMapsFolder() }
-  if (isPlainTextType(kind)) return extractInThread(order)
+  if (isPlainTextType(kind)) return extractInThread(order, maxGrowth)
   try {
-    return await extractInThread(order)
+    return await extractInThread(order, maxGrowth)
   } catch (thrown) {
     log.warn(`${kind.toUpperCase()} parsing failed: ${causeOf(thrown)}`)
     throw documentParseError(kind, thrown)
@@ -39,14 +43,14 @@ export async function extractText(path: string, kind: KnowledgeFileType): Promis
 }
 
 /** A file may be large or made to harm: its reading must neither hold up the hotkeys nor take all memory. */
-function extractInThread(order: ExtractionOrder): Promise<string> {
+function extractInThread(order: ExtractionOrder, maxGrowth: number): Promise<string> {
   const thread = new Worker(THREAD, {
     workerData: order,
     resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
   })
   return new Promise<string>((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error('Reading the file took too long')), TIME_LIMIT_MS)
-    const most = process.memoryUsage.rss() + MAX_GROWTH_BYTES
+    const most = process.memoryUsage.rss() + maxGrowth
     const memoryCheck = setInterval(() => {
       if (process.memoryUsage.rss() > most) reject(new Error('Reading the file took too much memory'))
     }, MEMORY_CHECK_MS)

@@ -1,7 +1,14 @@
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
-import { closestChunks, isRelevant, joinByRank, type RankedChunk, similarityOf } from './ranking.ts'
+import {
+  closestChunks,
+  isAboutWholeDocuments,
+  isRelevant,
+  joinByRank,
+  type RankedChunk,
+  similarityOf,
+} from './ranking.ts'
 import { unitVector } from './vectors.ts'
 
 interface SearchOrder {
@@ -33,6 +40,8 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const wanted = new Set(ranked)
   const found = new Map(present.filter(({ id }) => wanted.has(id)).map((chunk) => [chunk.id, chunk]))
 
+  const asked = store.weighWords(question, present.length)
+  const takesAll = isAboutWholeDocuments(question)
   const results: RagSearchResult[] = []
   let looked = 0
   for (const id of ranked) {
@@ -44,7 +53,7 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
     const vector = vectors.get(model)
     const similarity = vector ? similarityOf(vector, chunk.vector) : 0
     const result = { documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity }
-    if (isRelevant(result, question, closest.get(model) ?? [])) results.push(result)
+    if (takesAll || isRelevant(result, asked, closest.get(model) ?? [])) results.push(result)
   }
   return results
 }

@@ -275,3 +275,12 @@ test.each([
   const { results } = await service.query(question)
   expect(results.find(({ fileName }) => fileName === file)?.content).toContain(answer)
 })
+
+test('what no document is about is not answered from any, but a summary may use all', async () => {
+  for (const text of [GARDEN, TRAINS, RENT]) await add(`${text.slice(0, 5)}.txt`, `${text}\n`.repeat(20))
+  generate.mockClear()
+  expect(await service.query('Kubernetes ingress?')).toMatchObject({ results: [], answer: '' })
+  expect(generate).not.toHaveBeenCalled()
+  expect((await service.query('Summarize everything')).results).toHaveLength(5)
+  expect((await service.query('이 문서의 핵심을 요약해 줘')).results).toHaveLength(5)
+})

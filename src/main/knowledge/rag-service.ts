@@ -171,6 +171,8 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
           'knowledge.error.noDocuments',
         )
       const results = await findPassages({ question: query, chunks, topK, store, embedder, requireSameAccount })
+      // A model would answer from what it knows itself.
+      if (results.length === 0) return { query, results, answer: '' }
       const systemPrompt = buildAnswerSystemPrompt(results)
       const { text } = await this.#deps.answerer().generate(query, { systemPrompt })
       requireSameAccount()

@@ -1,20 +1,24 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import type { EmbeddedChunk } from './chunk-store.ts'
-import { searchWords } from './search-words.ts'
+import { canShareWords, searchWords } from './search-words.ts'
 
 /** Comparing the vectors of a large collection in one go would hold up the hotkeys. */
 const COMPARED_AT_ONCE = 2000
 const MOST_CANDIDATES = 50
-/** Enough to see how close passages come that only happen to be there. */
-const MOST_COMPARED = 300
 /** How much less the tenth of a list counts than its first: half as much. */
 const RANK_OFFSET = 10
 /** A word may mean many things, and a Korean pair of letters stands in many words. */
 const WORDS_WEIGHT = 0.5
 /** Tried with questions that documents answer and others. */
-const LEAST_RELEVANCE = 1.2
-const SHARED_WORDS_WEIGHT = 2
+const LEAST_RELEVANCE = 0.75
+const LEAST_WITHOUT_WORDS = 0.6
+const SHARED_WORDS_WEIGHT = 5
+/** Of fewer passages none can stand out. */
+const LEAST_IN_CROWD = 10
+const MOST_IN_CROWD = 30
+const WHOLE_DOCUMENTS =
+  /summar|main points|overview|deadlines|요약|요점|핵심|마감일|(?:무슨|어떤) 내용|zusammenfass|r[eé]sum|要約|总结|總結|摘要|обобщ|สรุป|tóm tắt/i
 
 export interface RankedChunk {
   chunk: EmbeddedChunk
@@ -25,7 +29,7 @@ export interface RankedChunk {
 export async function closestChunks(
   question: Float32Array,
   chunks: readonly EmbeddedChunk[],
-  count = MOST_COMPARED,
+  count = MOST_CANDIDATES,
 ): Promise<RankedChunk[]> {
   const best: RankedChunk[] = []
   for (let start = 0; start < chunks.length; start += COMPARED_AT_ONCE) {
@@ -47,32 +51,40 @@ export function joinByRank(byMeaning: readonly (readonly string[])[], byWords: r
   const add = (ids: readonly string[], weight: number) => {
     for (const [place, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + weight / (RANK_OFFSET + place))
   }
-  for (const ids of byMeaning) add(ids.slice(0, MOST_CANDIDATES), 1)
+  for (const ids of byMeaning) add(ids, 1)
   add(byWords, WORDS_WEIGHT)
   return [...scores].toSorted(([, one], [, other]) => other - one).map(([id]) => id)
 }
 
 /**
- * Whether a passage has to do with the question: it stands out from the crowd that is behind the closest ones, or
- * has the question's words. What similarity means differs from model to model, and few passages are no crowd.
+ * Whether a passage has to do with the question: among the closest ones it stands out more than the best of so many
+ * does by chance, or it has the question's telling words. What a similarity means differs from model to model.
  */
 export function isRelevant(
   { similarity, content }: Pick<RagSearchResult, 'similarity' | 'content'>,
-  question: string,
+  asked: ReadonlyMap<string, number>,
   closest: readonly RankedChunk[],
 ): boolean {
-  const near = closest[MOST_CANDIDATES - 1]?.similarity
-  const far = closest[MOST_COMPARED - 1]?.similarity
-  if (near === undefined || far === undefined || near === far) return true
-  const asked = [...new Set(searchWords(question))]
+  const crowd = closest.slice(0, MOST_IN_CROWD).map((other) => other.similarity)
+  if (crowd.length < LEAST_IN_CROWD) return true
+  const mean = sum(crowd) / crowd.length
+  const spread = Math.sqrt(sum(crowd.map((other) => (other - mean) ** 2)) / crowd.length)
+  if (spread === 0) return true
   const words = new Set(searchWords(content))
-  const shared = asked.filter((word) => words.has(word)).length / Math.max(1, asked.length)
-  return (similarity - near) / (near - far) + SHARED_WORDS_WEIGHT * shared >= LEAST_RELEVANCE
+  const shared = sum([...asked].map(([word, weight]) => (words.has(word) ? weight : 0))) / (sum(asked.values()) || 1)
+  const byChance = Math.sqrt(2 * Math.log(crowd.length))
+  const least = canShareWords([...asked.keys()].join(' '), content) ? LEAST_RELEVANCE : LEAST_WITHOUT_WORDS
+  return (similarity - mean) / spread + SHARED_WORDS_WEIGHT * shared >= least * byChance
+}
+
+/** Such a question has no passage that stands out: any may belong to the answer. */
+export function isAboutWholeDocuments(question: string): boolean {
+  return WHOLE_DOCUMENTS.test(question.normalize('NFC'))
 }
 
 export function buildAnswerSystemPrompt(results: readonly RagSearchResult[]): string {
   const passages = results.map(({ fileName, content }, index) => `[${index + 1}] (${fileName})\n${content}`)
-  return `You are a helpful assistant. Answer the user's question based on the documents below. If the documents hold nothing relevant to it, say so. Answer in the language of the question.
+  return `You are a helpful assistant. Answer the user's question only from the documents below, which a search has found and which may have nothing to do with it. If they don't hold the answer, say just that and add nothing from your own knowledge. Answer in the language of the question.
 
 Documents:
 ${passages.join('\n\n')}`
@@ -104,4 +116,10 @@ export function similarityOf(question: Float32Array, passage: Int8Array): number
     squares += last * last
   }
   return squares + otherSquares === 0 ? 0 : (product + otherProduct) / Math.sqrt(squares + otherSquares)
+}
+
+function sum(values: Iterable<number>): number {
+  let total = 0
+  for (const value of values) total += value
+  return total
 }

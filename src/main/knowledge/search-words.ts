@@ -2,6 +2,7 @@
 const UNSPACED = '\\p{Script=Hangul}|\\p{Script=Han}|\\p{Script=Hiragana}|\\p{Script=Katakana}|\\p{Script=Thai}'
 const WORDS = new RegExp(`(?:${UNSPACED})+|(?:(?!${UNSPACED})[\\p{L}\\p{M}\\p{N}])+`, 'gu')
 const IS_UNSPACED = new RegExp(`^(?:${UNSPACED})`, 'u')
+const HAS_UNSPACED = new RegExp(UNSPACED, 'u')
 
 /** What a text is found by: its words, or pairs of letters where words have no clear ends. */
 export function searchWords(text: string): string[] {
@@ -10,4 +11,9 @@ export function searchWords(text: string): string[] {
     if (letters.length <= 2) return [word]
     return letters.slice(1).map((letter, index) => `${letters[index]}${letter}`)
   })
+}
+
+/** Whether two texts may have words in common: Korean and English ones have none. */
+export function canShareWords(one: string, other: string): boolean {
+  return HAS_UNSPACED.test(one.normalize('NFC')) === HAS_UNSPACED.test(other.normalize('NFC'))
 }

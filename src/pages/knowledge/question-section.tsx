@@ -68,7 +68,7 @@ export function QuestionSection({ question, hasDocuments }: QuestionSectionProps
               {t('tools.knowledge.answer')}
             </PhosphorText>
             <div className={classes.answerText}>
-              <MarkdownText content={result.answer} />
+              <MarkdownText content={result.results.length > 0 ? result.answer : t('tools.knowledge.nothingFound')} />
             </div>
           </div>
         )}
