@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { kb, MouseButton, VK } from '../src/shared/keys/binding.ts'
@@ -47,6 +48,8 @@ test('slips and the wrong layout are mended under fast hands, and what is put ba
   await display.press('ctrl+a', 'Delete')
   await display.type('rkskek ')
   await reads('가나다 ')
+  // Nobody takes back what they haven't seen yet.
+  await pause(1500)
   await display.press(...Array(4).fill('BackSpace'))
   await display.type('rkskek ')
   await logged(/사용자가 되돌림/)
