@@ -1,4 +1,4 @@
-export interface RecordedCall {
+interface RecordedCall {
   /** Such as "shell.openExternal" or "BrowserWindow.show". */
   name: string
   values: unknown[]

@@ -77,7 +77,7 @@ class PowerMonitor extends EventEmitter {
 }
 
 /** `wayOut` is the button that counts when the dialog is closed without one. */
-export interface Dialogs {
+interface Dialogs {
   showMessage(options: Electron.MessageBoxOptions, wayOut: number): Promise<Electron.MessageBoxReturnValue>
   askForExisting(options: Electron.OpenDialogOptions): Promise<Electron.OpenDialogReturnValue>
   askForNew(options: Electron.SaveDialogOptions): Promise<Electron.SaveDialogReturnValue>

@@ -53,14 +53,14 @@ export async function buildWhisper(system) {
   const release = await reserve(`${folder} build`)
   try {
     if (isCurrent(system)) return
+    // An older one doesn't understand today's engine; until this is done, the ready build of npm is used.
+    rmSync(folder, { recursive: true, force: true })
     const fingerprint = fingerprintOfSources()
     const fresh = `${folder}.new`
     rmSync(fresh, { recursive: true, force: true })
     mkdirSync(fresh, { recursive: true })
     await buildInto(fresh, system)
     writeFileSync(stampIn(fresh), fingerprint)
-    // An engine that runs keeps the files that it has open.
-    rmSync(folder, { recursive: true, force: true })
     renameSync(fresh, folder)
   } finally {
     release()

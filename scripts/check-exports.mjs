@@ -1,6 +1,6 @@
 // Fails when a file exports what no other one names: that only hides what is used, and what nobody uses any more.
 import { globSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 const root = join(import.meta.dirname, '..')
 const FOLDERS = 'src,speech-engine,desktop-stand-in,outside,e2e,bench,scripts,sidecar'
@@ -14,8 +14,16 @@ for (const [file, text] of texts) {
   for (const [word] of text.matchAll(/[\w$]+/g)) users.set(word, (users.get(word) ?? new Set()).add(file))
 }
 
+const takenWhole = new Set()
+for (const [file, text] of texts) {
+  for (const [, path] of text.matchAll(/^import \* as [\w$]+ from '(\..+)'/gm))
+    takenWhole.add(join(dirname(file), path))
+}
+
 const alone = [...texts].flatMap(([file, text]) =>
-  [...text.matchAll(EXPORT)].map(([, name]) => ({ file, name })).filter(({ name }) => users.get(name).size === 1),
+  takenWhole.has(file)
+    ? []
+    : [...text.matchAll(EXPORT)].map(([, name]) => ({ file, name })).filter(({ name }) => users.get(name).size === 1),
 )
 if (process.argv.includes('--mend')) {
   for (const { file, name } of alone) {

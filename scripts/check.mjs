@@ -75,6 +75,7 @@ const [isBuilt] = await Promise.all([
   check('lint and format', 'biome ci --colors=off --diagnostic-level=error .'),
   check('catalogues', 'node scripts/check-locales.mjs'),
   check('folders', 'node scripts/check-folders.mjs'),
+  check('exports', 'node scripts/check-exports.mjs'),
   hasWine() && check('a Windows to try it on', 'node e2e/support/windows/tools.ts'),
 ])
 // Many of them keep to the clock, so that nothing else may run beside them.

@@ -28,7 +28,7 @@ export function findPause(pcm: Buffer): number | undefined {
   return Math.floor((longest.from + longest.to) / 2) * FRAME_BYTES
 }
 
-export interface Condensed {
+interface Condensed {
   pcm: Buffer
   /** Where a moment of the condensed audio was in the recording, in seconds. */
   timeOf(moment: number): number

@@ -68,7 +68,7 @@ function koreanSounds(text: string): string[] {
   return [...spelled.toLowerCase()].filter((character) => /[\p{L}\p{M}]/u.test(character))
 }
 
-export interface Comparison {
+interface Comparison {
   said: number
   /** Lost, added or another one. */
   wrong: number

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
-export interface SampleMeeting {
+interface SampleMeeting {
   title: string | null
   status?: 'completed' | 'error' | 'processing'
   errorMessage?: string

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
-export interface SampleRecord {
+interface SampleRecord {
   text: string
   title?: string
   tags?: string[]

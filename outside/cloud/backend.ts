@@ -22,7 +22,7 @@ export interface Fault {
   until?: Promise<void>
 }
 
-export interface ReceivedRequest {
+interface ReceivedRequest {
   method: string
   path: string
   userId: string | null
@@ -43,7 +43,7 @@ export interface Backend {
   stop(): Promise<void>
 }
 
-export interface BackendOptions {
+interface BackendOptions {
   port?: number
   /** For programs that accept nothing but https. */
   certificate?: { key: string; cert: string }

@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { PGlite, type Transaction } from '@electric-sql/pglite'
 
-export interface TableChange {
+interface TableChange {
   table: string
   type: 'INSERT' | 'UPDATE' | 'DELETE'
   user_id: string

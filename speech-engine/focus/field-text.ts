@@ -9,7 +9,7 @@ const DEEPEST = 8
 /** A file that somebody opened in an editor can be larger than any reader has use for. */
 const LONGEST = 200_000
 
-export interface FieldText {
+interface FieldText {
   text: string
   /** In UTF-16 units, as this language counts. */
   caret: number | null

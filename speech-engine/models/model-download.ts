@@ -23,7 +23,7 @@ const STALL_MS = 30_000
 const FAILED_ATTEMPTS = 4
 const PAUSE_MS = 1_000
 
-export interface TransferProgress {
+interface TransferProgress {
   downloaded: number
   total: number
 }

@@ -6,7 +6,7 @@ import type { TextKey } from './texts/text-key.ts'
 
 export { ErrorCode }
 
-export type ErrorDetails = Record<string, unknown>
+type ErrorDetails = Record<string, unknown>
 
 /**
  * What a person reads of a failure: a text, and with the key's "….next" beside it also what to do.
@@ -58,7 +58,7 @@ export class VyraError extends Error {
   }
 }
 
-export type IPCSuccess<Data> = { success: true; data: Data }
+type IPCSuccess<Data> = { success: true; data: Data }
 export type IPCFailure = { success: false; error: SerializedError }
 
 /** The answer of every request that a page makes. */

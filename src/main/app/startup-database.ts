@@ -5,7 +5,7 @@ interface OpenedDatabase {
   dbPath: string
 }
 
-export interface StartupDatabasePorts {
+interface StartupDatabasePorts {
   storedAccountUserId(): string | null
   openForUser(userId: string): OpenedDatabase
   openLocal(): OpenedDatabase

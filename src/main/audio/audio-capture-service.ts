@@ -19,7 +19,7 @@ const FRAME_SIZE_BYTES = (AUDIO_FORMAT.SAMPLE_RATE * AUDIO_FORMAT.BYTES_PER_SAMP
 /** The recorder still holds this much when a stop is asked for. */
 export const TAIL_WAIT_MS = 80
 
-export type CaptureState = 'idle' | 'starting' | 'capturing' | 'stopping' | 'error'
+type CaptureState = 'idle' | 'starting' | 'capturing' | 'stopping' | 'error'
 export type CaptureStopReason = 'manual' | 'device-lost' | 'error'
 
 export interface AudioDataEvent {

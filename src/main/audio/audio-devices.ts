@@ -14,7 +14,7 @@ const WINDOWS_QUERY =
 const WINDOWS_PATIENCE_MS = 60_000
 
 /** The outside programs that know the devices; each answers its output. */
-export interface DeviceQueries {
+interface DeviceQueries {
   windows(): Promise<string>
   macos(): Promise<string>
 }

@@ -7,7 +7,7 @@ export interface CaptionMicrophone {
   stop(): Promise<void>
 }
 
-export interface CaptionAudioSourcesDeps {
+interface CaptionAudioSourcesDeps {
   mic(): CaptionMicrophone
   /** The desktop's sound is captured by somebody else, who is asked to begin and to end. */
   system: { requestStart(): void; requestStop(): void }

@@ -36,7 +36,7 @@ export interface MissedSound {
   toMsAgo: number
 }
 
-export interface StreamingCaptionTrackDeps {
+interface StreamingCaptionTrackDeps {
   transcribe(audio: Uint8Array, options: { partial: boolean; signal?: AbortSignal }): Promise<CaptionTranscript>
   isVoiced(chunk: Uint8Array): boolean
   onPartial(text: string, stable: string): void

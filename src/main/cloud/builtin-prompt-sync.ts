@@ -12,7 +12,7 @@ const DESKTOP_TO_SERVER_BUILTIN: Readonly<Record<string, string>> = {
   'builtin-explain-code': 'explain_code',
 }
 
-export interface RemoteBuiltinPrompt {
+interface RemoteBuiltinPrompt {
   key: string
   prompt: string
   isDefault: boolean

@@ -16,8 +16,7 @@ const NAME_LENGTH = 120
 /** The account's list knows no other desktops. */
 const PLATFORMS: Readonly<Record<string, string>> = { win32: 'windows', darwin: 'macos' }
 
-export type DeviceCheckResult =
-  { status: 'active'; deviceId: string } | { status: 'revoked' } | { status: 'unsupported' }
+type DeviceCheckResult = { status: 'active'; deviceId: string } | { status: 'revoked' } | { status: 'unsupported' }
 
 export interface DeviceInfo {
   platform: string | undefined

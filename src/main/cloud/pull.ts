@@ -87,7 +87,7 @@ export async function pullChanges(run: SyncRun): Promise<void> {
   if (result.errors.length === 0) setSyncState(LAST_PULL_AT, String(run.now()))
 }
 
-export async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
+async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, filters, rows } = adapter
   meetFields(rows)
   await retryDeferred(run, adapter)

@@ -39,7 +39,7 @@ export function remoteToLocalPatch(
 }
 
 /** The id is null where the server's active instruction has to be cleared; null for nothing to send. */
-export type ActiveInstructionPush = { instructionId: string | null } | null
+type ActiveInstructionPush = { instructionId: string | null } | null
 
 export function resolveActiveInstructionPush(
   local: string,

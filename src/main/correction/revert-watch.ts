@@ -3,7 +3,7 @@ import { detectTypoRevert } from '../../shared/correction/replacement-plan.ts'
 import type { TypoCorrection } from '../../shared/correction/typo-correction.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 
-export interface AppliedTypoReplacement {
+interface AppliedTypoReplacement {
   corrections: readonly TypoCorrection[]
   completedAt: number
   /** Lengths of the typed text and of the whole text before the caret. */

@@ -61,7 +61,7 @@ interface TypoCorrectionEvents {
 }
 
 /** "correcting" and "checking" keep the text from others until it is settled. */
-export type TypoHandling = 'pass' | 'correcting' | 'checking'
+type TypoHandling = 'pass' | 'correcting' | 'checking'
 
 interface PendingTypoCheck {
   abort: AbortController

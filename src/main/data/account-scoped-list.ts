@@ -13,7 +13,7 @@ export interface ListItem {
 }
 
 /** One list of one scope, with its flags. */
-export interface ListCollection<Item> {
+interface ListCollection<Item> {
   load(): Item[] | undefined
   save(items: readonly Item[]): void
   getMeta(key: string): string | undefined
@@ -22,7 +22,7 @@ export interface ListCollection<Item> {
 
 export type CollectionFactory = <Item>(name: string, scopeId: string) => ListCollection<Item>
 
-export interface AccountScopedListOptions<Item> {
+interface AccountScopedListOptions<Item> {
   /** The list's file name without its ending. */
   name: string
   factory: CollectionFactory

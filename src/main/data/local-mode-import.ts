@@ -19,7 +19,7 @@ import { syncQueue } from './sync-queue.ts'
 type Database = Connection.Database
 type Row = Record<string, unknown> & { id: string }
 
-export interface LocalModeImport {
+interface LocalModeImport {
   imported: number
   /** Copied rows by table. */
   tables: Record<string, number>

@@ -9,7 +9,7 @@ interface ZaredText {
 }
 
 /** Takes a finished dictation for itself by answering true; it is then not inserted. */
-export type ZaredTextSink = (dictation: ZaredText) => boolean
+type ZaredTextSink = (dictation: ZaredText) => boolean
 
 const log = getLogger('zared-text-routing')
 const sinks: ZaredTextSink[] = []

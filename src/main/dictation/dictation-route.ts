@@ -9,7 +9,7 @@ export type ZaredLlmRoute =
   /** What the user says is to be done with the selected text. */
   | { kind: 'request'; request: string }
 
-export interface RouteInput {
+interface RouteInput {
   defaultAction: string
   /** From a spoken command. */
   overrideInstructionId: string | null

@@ -7,8 +7,8 @@ export interface ZaredGestureKind {
   holdMode: boolean
 }
 
-export type ZaredIntentPhase = 'idle' | 'recording' | 'processing'
-export type ZaredIntent = { type: 'start'; mode: DictationMode } | { type: 'stop' } | { type: 'ignore' }
+type ZaredIntentPhase = 'idle' | 'recording' | 'processing'
+type ZaredIntent = { type: 'start'; mode: DictationMode } | { type: 'stop' } | { type: 'ignore' }
 
 const IGNORE: ZaredIntent = { type: 'ignore' }
 

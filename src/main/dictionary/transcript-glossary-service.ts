@@ -32,9 +32,9 @@ const MOST_CHECKED_WORDS = 2000
 const log = getLogger('TranscriptGlossaryService')
 
 /** Tells of each whether a dictionary of any language has it. */
-export type WordCheck = (words: string[]) => Promise<boolean[]>
+type WordCheck = (words: string[]) => Promise<boolean[]>
 
-export interface GlossarySources {
+interface GlossarySources {
   listDictionary(): DictionaryTerm[]
   listPhrases(): LearnedPhrase[]
   now?(): number

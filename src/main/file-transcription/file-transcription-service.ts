@@ -60,7 +60,7 @@ const ABANDONED_MS = 86_400_000
 
 const log = getLogger('FileTranscriptionService')
 
-export interface FileTranscriptionOptions {
+interface FileTranscriptionOptions {
   saveToHistory?: boolean
   /** Gets the sound as a WAV file, which is gone when the job ends; the job waits for it. */
   onConverted?(wavPath: string): Promise<void>

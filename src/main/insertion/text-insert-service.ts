@@ -25,7 +25,7 @@ export interface InsertResult {
   durationMs: number
 }
 
-export interface ReplaceOptions {
+interface ReplaceOptions {
   /** Asked right before keys are sent, which may be twice. */
   canApply?(): boolean
   /** Told right before keys are sent, which may be twice. */

@@ -12,7 +12,7 @@ import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('zared-command')
 
-export interface ZaredCommandMatch {
+interface ZaredCommandMatch {
   matched: boolean
   ruleId: string | null
   instructionId: string | null
@@ -21,7 +21,7 @@ export interface ZaredCommandMatch {
   matchedKeyword: string | null
 }
 
-export interface ZaredCommandStore {
+interface ZaredCommandStore {
   loadRules(): unknown
   saveRules(rules: ZaredCommandRule[]): void
   loadEnabled(): unknown

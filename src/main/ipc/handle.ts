@@ -14,7 +14,7 @@ import {
 import type { AnswerOf, ArgumentOf, OneWayName, PayloadOf, RequestName } from '../../shared/ipc/contract.ts'
 import { isTrustedIpcSender } from './trusted-sender.ts'
 
-export interface FailureAnswer<Argument> {
+interface FailureAnswer<Argument> {
   code: number
   /** What the request tried, as in "Failed to get history"; the cause follows it after a colon. */
   message?: string | ((argument: Argument) => string)

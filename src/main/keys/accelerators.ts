@@ -8,7 +8,7 @@ export interface ActionBinding {
   binding: KeyBinding
 }
 
-export interface FeatureFlags {
+interface FeatureFlags {
   suggestionEnabled: boolean
   screenOcrAvailable?: boolean
 }

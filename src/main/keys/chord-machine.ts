@@ -16,7 +16,7 @@ export interface ChordClock {
   schedule(callback: () => void, delayMs: number): () => void
 }
 
-export interface ChordMachineOptions {
+interface ChordMachineOptions {
   clock: ChordClock
   onTrigger(event: KeyBindingTriggerEvent): void
   debug?(text: string): void

@@ -25,7 +25,7 @@ const MOST_WEIGHED = 3000
 const EARLY_MODEL = 'nomic-embed-text'
 const HAS_EARLY_VECTOR = '(octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)'
 
-export interface RagChunk {
+interface RagChunk {
   id: string
   content: string
   /** The one that made its vector; null while it has none. */

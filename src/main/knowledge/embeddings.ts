@@ -13,7 +13,7 @@ interface EmbeddingOptions {
   fetchFn?: HttpClient
 }
 
-export interface EmbeddingOrder {
+interface EmbeddingOrder {
   text: string
   model: string
   /** What the text is: models are trained to tell one from the other by what stands before it. */

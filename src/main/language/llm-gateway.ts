@@ -7,23 +7,23 @@ import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions
 
 const log = getLogger('LlmGateway')
 
-export interface LlmCallHooks extends TextCallOptions {
+interface LlmCallHooks extends TextCallOptions {
   /** Told why a call that should have gone to the cloud is served locally. */
   onFallback?: (message: string, reason?: Reason) => void
 }
 
-export interface ChatStreamHandle {
+interface ChatStreamHandle {
   generator: ChatStream
   backend: 'premium' | 'local'
 }
 
-export interface ChatStreamOptions {
+interface ChatStreamOptions {
   signal?: AbortSignal
   /** Applies to the local server only. */
   local?: LlmGenerateOptions
 }
 
-export interface LlmGatewayDependencies {
+interface LlmGatewayDependencies {
   getBackend(): string
   loadPremium(): Promise<TextProcessor>
   getLocal(): TextProcessor

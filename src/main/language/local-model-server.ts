@@ -29,14 +29,14 @@ const MOST_LATE_ANSWERS = 6
 /** A server that was just started is looked for again after these. */
 const CHECKS_AFTER_START_MS = [1000, 3000]
 
-export interface LocalLLMEvents {
+interface LocalLLMEvents {
   'availability-changed': [event: { available: boolean }]
   'pull-progress': [progress: ModelPullProgress]
   token: [event: { token: string; done: boolean }]
   complete: [event: { result: LlmGenerateResult }]
 }
 
-export type LocalLLMState = 'unavailable' | 'available' | 'generating'
+type LocalLLMState = 'unavailable' | 'available' | 'generating'
 
 /** Read at every use, so that a changed setting applies to the next request. */
 export function getOllamaServerUrl(): string {

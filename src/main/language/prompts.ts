@@ -45,7 +45,7 @@ export function requestPrompt(request: string): string {
     : `Do this with the text that the user sends: ${request}\n\nWrite only the resulting text.`
 }
 
-export interface InstructionInvocation {
+interface InstructionInvocation {
   text: string
   systemPrompt?: string
 }

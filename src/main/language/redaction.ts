@@ -1,9 +1,9 @@
-export type RedactionMode = 'mask' | 'tokenize'
+type RedactionMode = 'mask' | 'tokenize'
 
 /** Placeholder → the text that it stands for. */
-export type RedactionTokens = Record<string, string>
+type RedactionTokens = Record<string, string>
 
-export interface RedactionResult {
+interface RedactionResult {
   originalText: string
   redactedText: string
   redactionCount: number

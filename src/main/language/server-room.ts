@@ -8,7 +8,7 @@ const GIGABYTE = 1e9
  */
 export const CONTEXT_TOKENS = contextTokensFor(totalmem())
 
-export function contextTokensFor(memory: number): number {
+function contextTokensFor(memory: number): number {
   return memory < 12 * GIGABYTE ? 8192 : 12_288
 }
 

@@ -1,6 +1,6 @@
 import { type MarkdownBlock, parseInlineRuns, parseMarkdownBlocks } from './markdown-blocks.ts'
 
-export interface MeetingPdfPageInput {
+interface MeetingPdfPageInput {
   title: string
   /** A line under the title. */
   meta?: string

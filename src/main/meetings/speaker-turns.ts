@@ -12,7 +12,7 @@ const DIARIZE_FLOOR_MS = 10 * 60_000
 /** An engine on the processor alone can be slower than the recording was. */
 const DIARIZE_MS_PER_AUDIO_SECOND = 3000
 
-export interface SpeakerTurns {
+interface SpeakerTurns {
   segments: DiarizationSegment[]
   num_speakers: number
 }

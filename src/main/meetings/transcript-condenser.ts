@@ -18,7 +18,7 @@ export interface MeetingModel {
   ): Promise<{ text: string; model?: string }>
 }
 
-export interface CondensedTranscript {
+interface CondensedTranscript {
   text: string
   condensed: boolean
   rounds: number

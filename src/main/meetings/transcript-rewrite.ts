@@ -15,7 +15,7 @@ const REWRITE_CHUNK_CHARS = 1500
 const REWRITE_CHUNK_MAX_TOKENS = 2048
 const DIARIZATION_CONTEXT_LINES = 4
 
-export interface RewriteOptions {
+interface RewriteOptions {
   systemPrompt: string
   /** Of the failures that are not the model's. */
   failureCode: number

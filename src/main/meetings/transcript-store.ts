@@ -11,15 +11,15 @@ export interface TranscriptRevision {
   revision: string
 }
 
-export type TranscriptWriteResult = 'not-found' | 'conflict' | 'ok'
+type TranscriptWriteResult = 'not-found' | 'conflict' | 'ok'
 
-export interface MeetingTranscriptStore {
+interface MeetingTranscriptStore {
   read(id: string): TranscriptRevision | null
   /** With a base, only on top of the texts that the base was read from. */
   writeEdited(id: string, text: string, baseRevision?: string): TranscriptWriteResult
 }
 
-export interface TranscriptRowAccess {
+interface TranscriptRowAccess {
   readRow(id: string): { rawTranscript: string | null; editedTranscript: string | null } | undefined
   writeEdited(id: string, text: string, now: number): void
   onWritten(id: string): void

@@ -11,9 +11,9 @@ import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
-export type DeletionTarget = { ids: readonly string[] } | 'all'
+type DeletionTarget = { ids: readonly string[] } | 'all'
 
-export interface DeletionResult {
+interface DeletionResult {
   deleted: number
   /** Of the entries that were found. */
   ids: string[]

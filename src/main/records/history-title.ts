@@ -40,7 +40,7 @@ export async function generateTitle(id: string): Promise<string | undefined> {
 }
 
 /** Undefined where a model wrote something else than a title. */
-export function titleFrom(answer: string): string | undefined {
+function titleFrom(answer: string): string | undefined {
   const title = answer
     .trim()
     .replace(/\*\*|__|(?!\s)\p{Cc}/gu, '')

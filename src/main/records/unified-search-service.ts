@@ -14,7 +14,7 @@ const MAX_LIMIT = 50
 const log = getLogger('UnifiedSearchService')
 
 /** One search over the records and the meetings of the open account. */
-export interface UnifiedSearchService {
+interface UnifiedSearchService {
   search(params: UnifiedSearchParams): UnifiedSearchReply
 }
 

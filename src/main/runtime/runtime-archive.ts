@@ -7,7 +7,7 @@ import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts
 import { getLogger } from '../system/logger.ts'
 import { getRuntimeFileHolders, type Reacquire } from './runtime-file-holders.ts'
 
-export interface InstallArchiveOptions {
+interface InstallArchiveOptions {
   archivePath: string
   targetDir: string
   /** Whether a folder holds everything that the component needs. */

@@ -4,7 +4,7 @@ import { ErrorCode, errorFrom } from '../../shared/errors.ts'
 export type Reacquire = () => Promise<void>
 
 /** A running user of installed files, which must let go of them before they can be replaced. */
-export interface RuntimeFileHolder {
+interface RuntimeFileHolder {
   name: string
   release(): Promise<Reacquire>
 }

@@ -18,7 +18,7 @@ export interface RuntimeIndexEntry {
   parts: RuntimePart[]
 }
 
-export interface RuntimeTarget {
+interface RuntimeTarget {
   platform: string
   arch: string
 }

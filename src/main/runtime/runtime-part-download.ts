@@ -8,7 +8,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import type { RuntimePart } from './runtime-index.ts'
 
-export interface PartDownloadOptions {
+interface PartDownloadOptions {
   fetchImpl?: HttpClient
   /** A transfer that moves may take its time; one that delivers nothing for so long is cut off. */
   stallTimeoutMs?: number

@@ -27,7 +27,7 @@ import { downloadPart, sha256File } from './runtime-part-download.ts'
 const VERSION_MARKER = '.runtime-version'
 const INDEX_TIMEOUT_MS = 30_000
 
-export interface ProvisionerDependencies {
+interface ProvisionerDependencies {
   userDataDir(): string
   fetchImpl: HttpClient
   feedUrl: string

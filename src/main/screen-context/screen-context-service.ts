@@ -36,7 +36,7 @@ export function isTerminalHost(appName: string | null): boolean {
   return isTerminalApp(appName) || isAppExcluded(appName, OTHER_TERMINAL_HOSTS)
 }
 
-export interface ScreenContextPorts {
+interface ScreenContextPorts {
   foreground: ForegroundWindowPort
   /** Sends the copy chord to the focused application. */
   copy(): Promise<void>

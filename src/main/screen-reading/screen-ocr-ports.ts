@@ -38,7 +38,7 @@ export interface OcrEnginePort {
   recognize(request: OcrRecognizeRequest): Promise<ScreenOcrResult>
 }
 
-export interface PrecisionOcrRequest {
+interface PrecisionOcrRequest {
   imagePath: string
   signal: AbortSignal
   maxOutputTokens: number

@@ -16,7 +16,7 @@ import type { FilesPort, OcrEnginePort, OverlayPort, SavedKind, ScreenOcrDeps } 
 import { createWindowsOcrEngine, runRecogniser } from './windows-ocr-engine.ts'
 
 /** Told of save dialogs, which need the Escape key for themselves. */
-export interface DialogGuard {
+interface DialogGuard {
   enter(): void
   leave(): void
 }

@@ -14,7 +14,7 @@ const SRCCOPY = 0x00cc0020
 /** Takes layered windows along. */
 const CAPTUREBLT = 0x40000000
 
-export interface RegionPixels {
+interface RegionPixels {
   /** Rows from the top, four bytes a pixel, all opaque. */
   bgra: Buffer
   width: number

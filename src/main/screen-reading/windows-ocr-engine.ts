@@ -12,7 +12,7 @@ const ENGINE_TIMEOUT_MS = 30_000
 const MAX_OUTPUT_BYTES = 33_554_432
 
 /** Runs the recognition with these variables added to the environment; answers what it printed. */
-export type OcrRunner = (extraEnvironment: Record<string, string>, signal?: AbortSignal) => Promise<string>
+type OcrRunner = (extraEnvironment: Record<string, string>, signal?: AbortSignal) => Promise<string>
 
 /** Runs one short-lived program within the limits that hold for every recognition. */
 export function runRecogniser(

@@ -1,4 +1,4 @@
-export type RawChatFamily = 'gemma4' | 'gemma'
+type RawChatFamily = 'gemma4' | 'gemma'
 
 const TURN_MARKER = /<\|?\/?(?:turn|start_of_turn|end_of_turn|bos|eos)\|?>/g
 

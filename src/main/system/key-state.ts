@@ -15,7 +15,7 @@ const DEFAULT_WAIT_MS = 1500
 const POLL_STEP_MS = 15
 
 /** Whether keys are down now; null when the system doesn't say. */
-export type KeyStateReader = () => boolean | null
+type KeyStateReader = () => boolean | null
 
 const trackedModifiers = new Set<number>()
 /** Keys pressed together with modifiers. On an X display a reserved shortcut keeps the keyboard until its key is up. */

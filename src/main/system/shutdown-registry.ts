@@ -3,12 +3,12 @@ import { withTimeLimit } from './time-limit.ts'
 
 const log = getLogger('lifecycle')
 
-export interface ShutdownEntry {
+interface ShutdownEntry {
   name: string
   dispose: () => unknown
 }
 
-export interface ShutdownReport {
+interface ShutdownReport {
   completed: string[]
   failed: string[]
   timedOut: string[]

@@ -14,7 +14,7 @@ const KEYSYMS = {
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 /** Only a program that is slow itself needs as long. */
 const LONGEST_WAIT_MS = 1000
-export type X11Key = keyof typeof KEYSYMS
+type X11Key = keyof typeof KEYSYMS
 
 export interface PressOptions {
   /** Throws `UserIsTyping` instead if any key is down, or was touched since this moment of `performance.now()`. */

@@ -9,7 +9,7 @@ import {
 } from '../../shared/texts/lookup.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 
-export interface Translator {
+interface Translator {
   t: Translate
   /** The locale in use, which is the default one when the wanted one is unknown. */
   locale: LocaleCode

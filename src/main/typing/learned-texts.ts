@@ -18,7 +18,7 @@ import { isExcludedByUser } from './foreground-watch.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
 import { getPersonalNgramIndex } from './personal-ngram-index.ts'
 
-export interface LearningRequest {
+interface LearningRequest {
   appName: string | null
   windowTitle: string | null
   source: LearnedTextSource

@@ -23,7 +23,7 @@ import { type PersonalGraphContext, type RetrieveContextOptions, readEdges, read
 import { parseTerms, readRecentNodes } from './graph-nodes.ts'
 import { countRows } from './row-count.ts'
 
-export interface IndexTextMeta {
+interface IndexTextMeta {
   source: LearnedTextSource
   appName: string | null
   at?: number

@@ -10,14 +10,14 @@ const NSIS_UNINSTALLER = /^Uninstall .+\.exe$/i
 
 const log = getLogger('UpdateService')
 
-export interface InstallProbe {
+interface InstallProbe {
   platform: string
   exeDirEntries: string[]
   hasPortableMarker: boolean
   portableExecutableDir?: string
 }
 
-export interface InstallKind {
+interface InstallKind {
   kind: 'installer' | 'portable'
   reason: 'not-windows' | 'nsis-uninstaller' | 'portable-marker' | 'portable-target' | 'no-nsis-uninstaller'
 }

@@ -30,7 +30,7 @@ export interface UpdateDecision {
   reason: 'standard' | 'below-minimum-supported' | 'below-force-install'
 }
 
-export interface UpdateOfferInput {
+interface UpdateOfferInput {
   policy: UpdatePolicy
   channel: UpdateChannel
   currentVersion: string

@@ -2,7 +2,7 @@ import type { UpdateChannel } from '../../shared/updates/version-order.ts'
 import { evaluateUpdateOffer, type IgnoreReason, type UpdateDecision, type UpdatePolicy } from './update-policy.ts'
 
 /** What is in flight: a question that is open, and an installer that is on its way or on disk. */
-export interface UpdateSession {
+interface UpdateSession {
   readonly consenting: string | null
   readonly payload: { readonly version: string; readonly phase: 'downloading' | 'downloaded' } | null
 }
@@ -13,7 +13,7 @@ export type UpdateSessionEvent =
   | { type: 'consent-opened' | 'download-started' | 'download-finished'; version: string }
   | { type: 'consent-closed' | 'download-failed' }
 
-export interface UpdateGateContext {
+interface UpdateGateContext {
   policy: UpdatePolicy
   channel: UpdateChannel
   currentVersion: string
@@ -22,8 +22,7 @@ export interface UpdateGateContext {
 
 export type UpdateBlockReason = IgnoreReason | 'version-changed'
 
-export type UpdateGateResult =
-  { allowed: true; decision: UpdateDecision } | { allowed: false; reason: UpdateBlockReason }
+type UpdateGateResult = { allowed: true; decision: UpdateDecision } | { allowed: false; reason: UpdateBlockReason }
 
 export type UpdateTrigger =
   | { type: 'consented'; version: string; offeredVersion: string | null }

@@ -9,12 +9,12 @@ const UPDATE_SIGNING_PUBLIC_KEY: string = SERVICE_ADDRESSES.updateSigningKey
 const UPDATE_SIGNATURE_SUFFIX = '.sig'
 const ED25519_SIGNATURE_BYTES = 64
 
-export interface SignedManifest {
+interface SignedManifest {
   version: string
   sha512: string
 }
 
-export interface DownloadVerificationInput {
+interface DownloadVerificationInput {
   /** The version that was offered. */
   version: string
   installerPath: string

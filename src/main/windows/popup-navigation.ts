@@ -13,7 +13,7 @@ interface PopupNavigationWindowPort {
   containsPoint?(point: Point): boolean
 }
 
-export interface PopupNavigationDeps {
+interface PopupNavigationDeps {
   windows: Record<PickerKind, PopupNavigationWindowPort>
   shortcuts: {
     register(accelerator: string, callback: () => void): boolean

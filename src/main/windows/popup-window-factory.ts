@@ -28,7 +28,7 @@ type PopupName =
   | 'suggestion-overlay'
   | 'screen-ocr'
 
-export type TopmostLevel = Parameters<BrowserWindow['setAlwaysOnTop']>[1]
+type TopmostLevel = Parameters<BrowserWindow['setAlwaysOnTop']>[1]
 
 /** A page that crashes again within this time would only go on crashing. */
 const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000

@@ -22,7 +22,7 @@ import { presentPopup } from './popup-window-factory.ts'
 import { screenGeometry } from './screen-geometry.ts'
 import { heightOfContent, SUGGESTION_PANEL_SIZE, suggestionKeyHints } from './suggestion-panel.ts'
 
-export type SuggestionOverlayRequest = SuggestionOverlayContent & {
+type SuggestionOverlayRequest = SuggestionOverlayContent & {
   /** Physical pixels, as the focused field reports it. */
   anchor: Rectangle | null
   anchorKind?: AnchorKind

@@ -12,10 +12,10 @@ import {
 } from './realtime-model.ts'
 import type { WebRtcRealtimeTransport } from './realtime-transport.ts'
 
-export type RealtimeConnectionState = 'idle' | 'connecting' | 'live' | 'error'
-export type RealtimeStartResult = 'live' | 'failed' | 'cancelled'
+type RealtimeConnectionState = 'idle' | 'connecting' | 'live' | 'error'
+type RealtimeStartResult = 'live' | 'failed' | 'cancelled'
 
-export interface RealtimeSessionSnapshot extends RealtimeConversationModel {
+interface RealtimeSessionSnapshot extends RealtimeConversationModel {
   connectionState: RealtimeConnectionState
 }
 

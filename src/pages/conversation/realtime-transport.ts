@@ -8,7 +8,7 @@ import {
   type RealtimeServerEvent,
 } from './realtime-events.ts'
 
-export interface RealtimeAudioSink {
+interface RealtimeAudioSink {
   /** Plays the stream; without one it falls silent. */
   setStream(stream: MediaStream | null): void
   dispose(): void
@@ -26,7 +26,7 @@ export interface RealtimeTransportDeps {
   callsUrl?: string
 }
 
-export class RealtimeAbortError extends Error {
+class RealtimeAbortError extends Error {
   override readonly name = 'RealtimeAbortError'
 
   constructor() {

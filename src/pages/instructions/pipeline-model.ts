@@ -89,7 +89,7 @@ export function removeInstructionFromActiveIds(activeInstructionId: string, remo
   return parseActiveInstructionIds(activeInstructionId).filter((id) => id !== removedId)
 }
 
-export type CommandTestRequest =
+type CommandTestRequest =
   { ok: true; params: LlmProcessRequest } | { ok: false; reason: 'empty' | 'raw' | 'missing' | 'chain' }
 
 /** What to ask the language model for, so that a typed sentence fares like a dictated one. */

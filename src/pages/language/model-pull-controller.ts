@@ -109,6 +109,6 @@ async function failureOf(request: () => Promise<IPCResult<unknown>>): Promise<Fa
   }
 }
 
-export function clampPercent(percent: number): number {
+function clampPercent(percent: number): number {
   return Number.isFinite(percent) ? Math.min(100, Math.max(0, Math.floor(percent))) : 0
 }

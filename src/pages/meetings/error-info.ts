@@ -8,7 +8,7 @@ export interface MeetingFailure {
   error: Failure
 }
 
-export interface MeetingErrorInfo {
+interface MeetingErrorInfo {
   category: string
   title: string
   code: number | string

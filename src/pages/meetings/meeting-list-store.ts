@@ -83,7 +83,7 @@ export function hasMoreMeetings(loaded: number, total: number): boolean {
 }
 
 /** A meeting that a newer one has pushed onto the next page is not shown twice. */
-export function appendMeetingPage(
+function appendMeetingPage(
   current: readonly MeetingSessionListItem[],
   incoming: readonly MeetingSessionListItem[],
 ): MeetingSessionListItem[] {

@@ -2,7 +2,7 @@ import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { type DraftStorage, fieldStorageKey, loadDraft, saveDraft } from './drafts.ts'
 
-export function notepadStorageKey(meetingId: string): string {
+function notepadStorageKey(meetingId: string): string {
   return fieldStorageKey('notepad', meetingId)
 }
 

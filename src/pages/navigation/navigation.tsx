@@ -23,7 +23,7 @@ function navigationReducer(state: NavigationState, step: Step): NavigationState 
   return { ...step, seq, backStack }
 }
 
-export interface AppNavigation {
+interface AppNavigation {
   route: AppRoute
   params: RouteParams
   seq: number

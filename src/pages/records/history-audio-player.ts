@@ -9,7 +9,7 @@ interface Playable {
   pause(): void
 }
 
-export interface HistoryAudioPort {
+interface HistoryAudioPort {
   fetchAudio(historyId: string): Promise<IPCResult<HistoryAudioSource | undefined>>
   createObjectUrl(bytes: Uint8Array, mimeType: string): string
   revokeObjectUrl(url: string): void

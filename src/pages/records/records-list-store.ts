@@ -191,10 +191,7 @@ function keepUnchanged(before: readonly HistoryEntry[], entries: readonly Histor
 }
 
 /** Each id once, the incoming value winning, newest first. */
-export function mergeRecords(
-  existing: readonly HistoryEntry[],
-  incoming: readonly HistoryEntry[],
-): readonly HistoryEntry[] {
+function mergeRecords(existing: readonly HistoryEntry[], incoming: readonly HistoryEntry[]): readonly HistoryEntry[] {
   const byId = new Map([...existing, ...incoming].map((entry) => [entry.id, entry]))
   return [...byId.values()].sort((first, second) => second.createdAt - first.createdAt)
 }

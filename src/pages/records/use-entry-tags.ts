@@ -6,10 +6,10 @@ import { desktopApi, whenAnswered } from '../desktop-api.ts'
 
 type MemoPort = typeof desktopApi.memo
 
-export type EntryTagOutcome =
+type EntryTagOutcome =
   { status: 'empty' } | { status: 'added'; tag: MemoTag } | { status: 'too-long' | 'duplicate' | 'failed'; tag: string }
 
-export interface TagFailure {
+interface TagFailure {
   kind: 'add' | 'too-long' | 'remove'
   tag: string
 }
@@ -27,7 +27,7 @@ async function addEntryTag(memo: MemoPort, historyId: string, input: string): Pr
   }
 }
 
-export function removeEntryTag(memo: MemoPort, historyId: string, tag: string): Promise<boolean> {
+function removeEntryTag(memo: MemoPort, historyId: string, tag: string): Promise<boolean> {
   return memo.removeTag({ historyId, tag }).then(
     (answer) => answer.success,
     () => false,

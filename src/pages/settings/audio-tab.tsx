@@ -9,7 +9,7 @@ import type { UpdateConfig, useMicrophoneTest } from './use-settings-data.ts'
 
 const LOUD_LEVEL = 0.7
 
-export function clampMicMeterPercent(level: number): number {
+function clampMicMeterPercent(level: number): number {
   return Number.isFinite(level) ? Math.min(100, Math.max(0, Math.round(level * 100))) : 0
 }
 

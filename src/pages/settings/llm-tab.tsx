@@ -52,22 +52,22 @@ type OllamaStatusSummary =
   | { kind: 'connected'; count: number }
   | { kind: 'connectedVersion'; count: number; version: string }
 
-export function resolveOllamaStatusSummary(status: LlmServerStatus | null, count: number): OllamaStatusSummary {
+function resolveOllamaStatusSummary(status: LlmServerStatus | null, count: number): OllamaStatusSummary {
   if (!status) return { kind: 'checking' }
   if (status.connectionState !== 'connected') return { kind: 'offline' }
   const version = status.serverVersion
   return version ? { kind: 'connectedVersion', version, count } : { kind: 'connected', count }
 }
 
-export function resolveActiveOllamaModel(configured: string | undefined): string {
+function resolveActiveOllamaModel(configured: string | undefined): string {
   return configured?.trim() ? configured : RECOMMENDED_OLLAMA_MODEL
 }
 
-export function listUninstalledFallbackModels(installed: readonly Pick<LlmModelInfo, 'name'>[]): string[] {
+function listUninstalledFallbackModels(installed: readonly Pick<LlmModelInfo, 'name'>[]): string[] {
   return FALLBACK_OLLAMA_MODELS.filter((model) => !installed.some(({ name }) => name === model))
 }
 
-export function formatModelSizeGb(bytes: number): number {
+function formatModelSizeGb(bytes: number): number {
   return Number.isFinite(bytes) && bytes > 0 ? Math.round((bytes / 1_073_741_824) * 10) / 10 : 0
 }
 

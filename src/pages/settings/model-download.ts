@@ -1,13 +1,13 @@
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { type Failure, type IPCResult, unsentFailure } from '../../shared/errors.ts'
 
-export type ModelDownloadOutcome = { kind: 'succeeded' | 'cancelled' } | { kind: 'failed'; error: Failure }
+type ModelDownloadOutcome = { kind: 'succeeded' | 'cancelled' } | { kind: 'failed'; error: Failure }
 
-export interface ModelDownloadPort {
+interface ModelDownloadPort {
   download(modelId: string): Promise<IPCResult<unknown>>
 }
 
-export interface ModelDownloadView {
+interface ModelDownloadView {
   started(modelId: string): void
   succeeded(modelId: string): void
   cancelled(modelId: string): void
@@ -27,7 +27,7 @@ export async function runModelDownload(
   return outcome
 }
 
-export function classifyModelDownloadResult(result: IPCResult<unknown> | { thrown: unknown }): ModelDownloadOutcome {
+function classifyModelDownloadResult(result: IPCResult<unknown> | { thrown: unknown }): ModelDownloadOutcome {
   if ('thrown' in result) return { kind: 'failed', error: unsentFailure(result.thrown) }
   if (result.success) return { kind: 'succeeded' }
   const { error } = result

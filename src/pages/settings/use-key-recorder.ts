@@ -39,7 +39,7 @@ const RENAMED_KEYS: Record<string, number> = {
   Lang2: VK.CtrlRight,
 }
 
-export function resolveKeyCode(event: KeyboardEvent): number {
+function resolveKeyCode(event: KeyboardEvent): number {
   const renamed = RENAMED_KEYS[event.code]
   if (renamed) return renamed
   const code = event.keyCode || event.which
@@ -53,7 +53,7 @@ function modifiersOf(event: Pick<MouseEvent, 'ctrlKey' | 'altKey' | 'shiftKey' |
 }
 
 /** The first held key that is no modifier is the main key; among modifiers alone it is the last one. */
-export function buildBinding(codes: readonly number[], modifiers: Modifiers): KeyBinding {
+function buildBinding(codes: readonly number[], modifiers: Modifiers): KeyBinding {
   const code = codes.find((held) => !isModifierKeyCode(held)) ?? codes.at(-1) ?? 0
   return normalizeBinding({ device: 'keyboard', code, ...modifiers })
 }

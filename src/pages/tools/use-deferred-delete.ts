@@ -42,7 +42,7 @@ export function withoutHidden<Item extends { id: string }>(
   return items.filter((item) => !hidden.has(item.id))
 }
 
-export interface DeferredDeleteRequest {
+interface DeferredDeleteRequest {
   id: string
   message?: string
   /** What is said when it fails and the item comes back. */

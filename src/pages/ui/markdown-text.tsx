@@ -6,7 +6,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import classes from './markdown.module.css'
 
 /** A page from elsewhere in this window would reach the bridge: links open in the system's browser. */
-export function openLinkExternally(event: MouseEvent, href: string | undefined): void {
+function openLinkExternally(event: MouseEvent, href: string | undefined): void {
   event.preventDefault()
   if (href) desktopApi.system.openExternal({ url: href }).catch(() => undefined)
 }

@@ -28,7 +28,7 @@ export interface NotifyOptions {
   onExpire?: () => void
 }
 
-export type Notify = (options: NotifyOptions) => void
+type Notify = (options: NotifyOptions) => void
 
 const NotifyContext = createContext<Notify | null>(null)
 const NoticeStackContext = createContext<HTMLElement | null>(null)

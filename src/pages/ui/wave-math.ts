@@ -1,11 +1,11 @@
 import { RAW } from '../../shared/theme/tokens.ts'
 
-export type WaveColors = readonly [string, string, string, string]
+type WaveColors = readonly [string, string, string, string]
 
 const PROPERTIES = ['--vy-gradient-wave1', '--vy-gradient-wave2', '--vy-gradient-wave3', '--vy-gradient-wave4'] as const
 
 const { wave1, wave2, wave3, wave4 } = RAW.dark.gradient
-export const WAVE_FALLBACK: WaveColors = [wave1, wave2, wave3, wave4]
+const WAVE_FALLBACK: WaveColors = [wave1, wave2, wave3, wave4]
 
 export function readWaveGradientColors(): WaveColors {
   if (typeof document === 'undefined') return WAVE_FALLBACK

@@ -6,7 +6,7 @@ import type { TextKey, Translate } from '../../shared/texts/text-key.ts'
 import type { UpdateStatus } from '../../shared/updates/update-status.ts'
 import { desktopApi, follow } from '../desktop-api.ts'
 
-export interface UpdateMessage {
+interface UpdateMessage {
   key: TextKey
   params?: TextParameters
   tone: 'normal' | 'accent' | 'danger'

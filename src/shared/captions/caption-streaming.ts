@@ -19,7 +19,7 @@ export const CAPTION_STREAMING_DEFAULTS = {
   /** The most audio that waits for a recogniser that keeps failing. */
   failureRetainMs: 24_000,
 }
-export type CaptionStreamingOptions = Partial<typeof CAPTION_STREAMING_DEFAULTS>
+type CaptionStreamingOptions = Partial<typeof CAPTION_STREAMING_DEFAULTS>
 
 export interface CaptionTickInput {
   bufferMs: number
@@ -33,7 +33,7 @@ export interface CaptionTickInput {
   sinceFailureMs?: number
 }
 
-export type CaptionTickAction = 'wait' | 'trim-idle' | 'drop-overflow' | 'partial' | 'finalize' | 'force-commit'
+type CaptionTickAction = 'wait' | 'trim-idle' | 'drop-overflow' | 'partial' | 'finalize' | 'force-commit'
 
 const LONGEST_EXPONENT = 16
 

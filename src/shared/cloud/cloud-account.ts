@@ -8,7 +8,7 @@ interface SyncEntitySpec {
 }
 
 /** The kinds of rows that an account keeps equal on all its devices, parents before their children. */
-export const SYNC_ENTITY_SPECS = [
+const SYNC_ENTITY_SPECS = [
   { entity: 'history', realtime: true },
   { entity: 'dictionary', realtime: true },
   { entity: 'meetings', realtime: true },

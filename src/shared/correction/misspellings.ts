@@ -59,7 +59,7 @@ export function matchCase(typed: string, replacement: string): string {
 }
 
 /** 갈께 is spoken so, and written 갈게. */
-export function fixLKke(word: string): string | null {
+function fixLKke(word: string): string | null {
   const [, stem = '', polite = ''] = /^(.*[가-힣])께(요?)$/.exec(word) ?? []
   return splitSyllable(stem.slice(-1))?.[2] === 'ㄹ' ? `${stem}게${polite}` : null
 }

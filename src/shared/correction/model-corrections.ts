@@ -8,7 +8,7 @@ import { looksTechnical, regionTokens } from './text-surroundings.ts'
 import type { TypoCorrection } from './typo-correction.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 
-export interface ModelTypoPair {
+interface ModelTypoPair {
   from: string
   to: string
 }

@@ -33,7 +33,7 @@ export const KOREAN_COUNTER_KEYS: ReadonlyMap<string, string> = new Map([
 ])
 
 /** How a word ends when it is spoken: it decides between two forms of a particle. */
-export type FinalSound = 'vowel' | 'rieul' | 'consonant'
+type FinalSound = 'vowel' | 'rieul' | 'consonant'
 
 const PAIRED_PARTICLES: ReadonlyMap<string, readonly FinalSound[]> = new Map(
   (

@@ -54,7 +54,7 @@ export function rebaseTypoReplacementPlan(
 }
 
 /** Whether each backspace takes exactly one character of the text. */
-export function isSafeToBackspace(text: string): boolean {
+function isSafeToBackspace(text: string): boolean {
   return (
     !/[\r\n\u{10000}-\u{10ffff}]|\p{M}/u.test(text) &&
     Array.from(text).every((character) => !isUnsafeCodePoint(character.charCodeAt(0)))
@@ -62,7 +62,7 @@ export function isSafeToBackspace(text: string): boolean {
 }
 
 /** Conjoining jamo, invisible marks and variation selectors: they go together with a neighbour, or not at all. */
-export function isUnsafeCodePoint(code: number): boolean {
+function isUnsafeCodePoint(code: number): boolean {
   return (code >= 0x1100 && code <= 0x11ff) || (code >= 0x200b && code <= 0x200f) || (code >= 0xfe00 && code <= 0xfe0f)
 }
 

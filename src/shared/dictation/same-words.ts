@@ -14,7 +14,7 @@ export function lettersOf(text: string): string {
 }
 
 /** A word; or a character of a script that parts no words, or changes their ends, known by those beside it. */
-export interface Unit {
+interface Unit {
   keys: readonly string[]
   weight: number
 }

@@ -46,7 +46,7 @@ export interface TemplateSessionCompleted {
   fieldValues: Record<string, string>
 }
 
-export type FieldIdProblem = 'empty' | 'duplicate' | null
+type FieldIdProblem = 'empty' | 'duplicate' | null
 
 /** One answer a field. Every field that shares its id is marked, because one value would replace the other. */
 export function templateFieldIdProblems(fields: readonly Pick<TemplateField, 'id'>[]): FieldIdProblem[] {

@@ -7,7 +7,7 @@ import {
   type TranscriptGlossary,
 } from './transcript-glossary.ts'
 
-export interface TermCorrection {
+interface TermCorrection {
   from: string
   to: string
   source: 'dictionary' | 'learned'
@@ -53,7 +53,7 @@ export function replaceDictionaryTerms(
 }
 
 /** The most frequent identifier that is one slip away; none where two are equally frequent. */
-export function bestCandidate(token: string, index: VocabularyIndex): VocabularyCandidate | undefined {
+function bestCandidate(token: string, index: VocabularyIndex): VocabularyCandidate | undefined {
   const lower = token.toLowerCase()
   const chars = [...lower]
   let best: VocabularyCandidate | undefined
@@ -104,7 +104,7 @@ function isOtherName(token: string, { word, count }: VocabularyCandidate): boole
 const indexes = new WeakMap<TranscriptGlossary, VocabularyIndex>()
 
 /** Made once for each glossary. */
-export function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
+function buildVocabularyIndex(glossary: TranscriptGlossary): VocabularyIndex {
   const known = indexes.get(glossary)
   if (known) return known
   const index: VocabularyIndex = { byLength: new Map(), known: new Set() }

@@ -27,7 +27,7 @@ const CODES_BY_MESSAGE = {
   llmFailed: [ErrorCode.LLMProcessingFailed, ErrorCode.ChainExecutionFailed],
 } as const
 
-export type VoiceErrorId = keyof typeof CODES_BY_MESSAGE
+type VoiceErrorId = keyof typeof CODES_BY_MESSAGE
 
 const IDS = Object.keys(CODES_BY_MESSAGE) as VoiceErrorId[]
 

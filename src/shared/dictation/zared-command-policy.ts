@@ -1,5 +1,5 @@
 /** Where in a dictation a keyword must stand. */
-export type ZaredCommandMatchMode = 'prefix' | 'suffix' | 'contains'
+type ZaredCommandMatchMode = 'prefix' | 'suffix' | 'contains'
 
 export interface ZaredCommandKeyword {
   keyword: string
@@ -17,13 +17,13 @@ export interface ZaredCommandRule {
   priority: number
 }
 
-export interface KeywordMatchResult {
+interface KeywordMatchResult {
   matched: boolean
   /** What was dictated besides the keyword. */
   cleanedText: string
 }
 
-export interface ZaredCommandRuleMatch {
+interface ZaredCommandRuleMatch {
   rule: ZaredCommandRule
   keyword: string
   cleanedText: string
@@ -96,7 +96,7 @@ export function buildDefaultRules(createId: () => string): ZaredCommandRule[] {
   }))
 }
 
-export function isUntouchedLegacyDefault({ instructionId, keywords }: ZaredCommandRule): boolean {
+function isUntouchedLegacyDefault({ instructionId, keywords }: ZaredCommandRule): boolean {
   const legacy = Object.hasOwn(LEGACY_DEFAULT_KEYWORDS, instructionId) && LEGACY_DEFAULT_KEYWORDS[instructionId]
   if (!legacy || keywords.length !== legacy.length) return false
   return keywords.every(({ keyword, matchMode }, index) => keyword === legacy[index] && matchMode === 'prefix')

@@ -1,6 +1,6 @@
 import { replaceTerms } from './term-replacer.ts'
 
-export interface CorrectionTerm {
+interface CorrectionTerm {
   id: string
   word: string
   pronunciation: string | null

@@ -4,17 +4,17 @@ import type { DictionaryCategory, DictionaryUpdate } from './types.ts'
 /** In code points, after trimming. The cloud backend refuses more. */
 export const DICTIONARY_LIMITS = { word: 120, pronunciation: 200 } as const
 
-export type DictionaryProblem =
+type DictionaryProblem =
   { reason: 'empty-word' } | { reason: 'too-long'; field: keyof typeof DICTIONARY_LIMITS; max: number }
 
 export type Validated<Value> = { ok: true; value: Value } | { ok: false; problem: DictionaryProblem }
 
-export interface DictionaryDraft {
+interface DictionaryDraft {
   word: string
   pronunciation: string | null
 }
 
-export interface DictionaryPatch extends Partial<DictionaryDraft> {
+interface DictionaryPatch extends Partial<DictionaryDraft> {
   category?: DictionaryCategory
 }
 

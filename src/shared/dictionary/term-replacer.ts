@@ -1,4 +1,4 @@
-export interface HeardTerm {
+interface HeardTerm {
   /** As the user writes it, trimmed. */
   word: string
   /** What a recogniser makes of it; none of them is the word itself. */
@@ -42,7 +42,7 @@ function patternOf(word: string, heard: string): RegExp {
   return new RegExp((heard.length > word.length ? sources : sources.reverse()).join('|'), 'gi')
 }
 
-export function buildTokenRegex(token: string): RegExp {
+function buildTokenRegex(token: string): RegExp {
   return new RegExp(sourceOf(token), 'gi')
 }
 

@@ -9,7 +9,7 @@ export const FORCE_RESTART = { kind: 'forceRestart' } as const
 
 export type Recovery = typeof OPEN_STT_SETTINGS | typeof OPEN_AUDIO_SETTINGS | typeof FORCE_RESTART
 
-export interface ErrorPresentation {
+interface ErrorPresentation {
   category: string
   /** What its kind says, where nothing closer is known; the meetings' dialog has words of its own. */
   messageKey: TextKey | null
@@ -30,7 +30,7 @@ export function presentError({ context, code, severity = 'error' }: Presentation
   return { category: 'processing', messageKey: null, recoveries: [] }
 }
 
-export function normalizeErrorCode(code: number | string | null | undefined): number | null {
+function normalizeErrorCode(code: number | string | null | undefined): number | null {
   if (code === null || code === undefined || code === '') return null
   const number = Number(code)
   return Number.isInteger(number) ? number : null
@@ -48,7 +48,7 @@ const STT_ENGINE_CODES: readonly number[] = [
 ]
 const COLLISION_CODES: readonly number[] = [ErrorCode.MeetingAlreadyRecording, ErrorCode.CaptionAlreadyActive]
 
-export function presentZaredError(code: number | null, severity: 'error' | 'warning'): ErrorPresentation {
+function presentZaredError(code: number | null, severity: 'error' | 'warning'): ErrorPresentation {
   if (code === ErrorCode.STTModelNotFound) {
     return { category: 'sttModelMissing', messageKey: MESSAGE_KEY.modelMissing, recoveries: [OPEN_STT_SETTINGS] }
   }
@@ -72,12 +72,12 @@ export function presentZaredError(code: number | null, severity: 'error' | 'warn
 
 type StartCategory = 'processing' | 'collision' | 'stt' | 'audio' | 'general'
 
-export function presentMeetingStartError(code: number | null): ErrorPresentation {
+function presentMeetingStartError(code: number | null): ErrorPresentation {
   const category = classifyStartCode(code) ?? 'general'
   return { category, messageKey: null, recoveries: startRecoveries(category) }
 }
 
-export function classifyStartCode(code: number | null): StartCategory | null {
+function classifyStartCode(code: number | null): StartCategory | null {
   if (code === null) return null
   if (code === ErrorCode.MeetingProcessingFailed) return 'processing'
   if (COLLISION_CODES.includes(code)) return 'collision'
@@ -85,7 +85,7 @@ export function classifyStartCode(code: number | null): StartCategory | null {
   return isAudioCode(code) ? 'audio' : null
 }
 
-export function startRecoveries(category: StartCategory): readonly Recovery[] {
+function startRecoveries(category: StartCategory): readonly Recovery[] {
   if (category === 'stt') return [OPEN_STT_SETTINGS, FORCE_RESTART]
   if (category === 'audio') return [OPEN_AUDIO_SETTINGS, FORCE_RESTART]
   return category === 'processing' ? [] : [FORCE_RESTART]

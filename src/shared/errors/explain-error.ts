@@ -1,7 +1,7 @@
 import { reasonOf } from '../errors.ts'
 import type { TextKey, Translate } from '../texts/text-key.ts'
 
-export interface Explanation {
+interface Explanation {
   whatHappened: string
   /** Empty where nothing can be done. */
   whatNext: string

@@ -27,7 +27,7 @@ export const JAMO_TO_KEYS: ReadonlyMap<string, string> = new Map([
   ]),
 ])
 
-export interface HangulConversion {
+interface HangulConversion {
   text: string
   /** Every character was a key, and all keys made whole syllables. */
   complete: boolean

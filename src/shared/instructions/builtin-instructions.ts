@@ -5,7 +5,7 @@ import type { CustomInstruction } from './instruction-policy.ts'
 type BuiltinInstruction = Omit<CustomInstruction, 'isBuiltin' | 'createdAt' | 'updatedAt'>
 
 /** The presets that every account has. Their ids never change: voice commands and the cloud name them. */
-export const BUILTIN_INSTRUCTIONS: readonly BuiltinInstruction[] = [
+const BUILTIN_INSTRUCTIONS: readonly BuiltinInstruction[] = [
   {
     id: 'builtin-clean-speech',
     name: '구어·추임새·중복 정리',

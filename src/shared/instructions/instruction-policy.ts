@@ -22,7 +22,7 @@ export interface InstructionDraft {
 
 type InstructionField = 'name' | 'description' | 'prompt'
 
-export interface InstructionProblem {
+interface InstructionProblem {
   field: InstructionField
   reason: 'empty' | 'too-long'
   /** The limit, where the text is too long. */
@@ -36,7 +36,7 @@ export const INSTRUCTION_LIMITS: Readonly<Record<InstructionField, number>> = {
   prompt: 4000,
 }
 
-export function charLength(text: string): number {
+function charLength(text: string): number {
   return Array.from(text).length
 }
 

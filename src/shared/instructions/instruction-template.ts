@@ -12,7 +12,7 @@ export interface InstructionVariables {
 
 type InstructionUserSlot = 'text' | 'userPrompt' | null
 
-export interface RenderedInstruction {
+interface RenderedInstruction {
   /** Absent when the template itself says where the user's text goes. */
   system?: string
   user: string
@@ -21,7 +21,7 @@ export interface RenderedInstruction {
   unresolved: string[]
 }
 
-export interface InstructionPipelineStep {
+interface InstructionPipelineStep {
   name: string
   prompt: string
 }
@@ -35,20 +35,20 @@ export function renderInstruction(prompt: string, variables: InstructionVariable
     : { system: filled, user: variables.text, userSlot, unresolved }
 }
 
-export function detectUserSlot(prompt: string): InstructionUserSlot {
+function detectUserSlot(prompt: string): InstructionUserSlot {
   if (prompt.includes(INSTRUCTION_TEXT_PLACEHOLDER)) return 'text'
   return prompt.includes(INSTRUCTION_USER_PROMPT_PLACEHOLDER) ? 'userPrompt' : null
 }
 
 /** One pass: what a value contains is never interpreted. */
-export function fillInstructionPlaceholders(prompt: string, variables: InstructionVariables): string {
+function fillInstructionPlaceholders(prompt: string, variables: InstructionVariables): string {
   return prompt.replace(PLACEHOLDER_PATTERN, (placeholder, name: string) => {
     if (name === 'text' || name === 'userPrompt') return variables.text
     return name === 'targetLanguage' ? (variables.targetLanguage ?? 'English') : placeholder
   })
 }
 
-export function findUnresolvedPlaceholders(prompt: string): string[] {
+function findUnresolvedPlaceholders(prompt: string): string[] {
   const names = Array.from(prompt.matchAll(PLACEHOLDER_PATTERN), (match) => match[1] ?? '')
   return [...new Set(names)].filter((name) => !KNOWN_PLACEHOLDERS.includes(name))
 }

@@ -17,7 +17,7 @@ export type KeyBindingActionId =
 
 export type KeyBindingActionGroup = 'zared' | 'window' | 'input'
 
-export interface KeyBindingActionSpec {
+interface KeyBindingActionSpec {
   readonly id: KeyBindingActionId
   readonly group: KeyBindingActionGroup
   readonly labelKey: TextKey

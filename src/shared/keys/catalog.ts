@@ -1,7 +1,7 @@
 import type { TextKey } from '../texts/text-key.ts'
 import { type BindingDevice, MouseButton, VK } from './binding.ts'
 
-export type KeyCatalogGroup =
+type KeyCatalogGroup =
   | 'mouse'
   | 'modifier'
   | 'function'

@@ -8,7 +8,7 @@ interface DecodedBindingList {
   state: 'intact' | 'normalized' | 'repaired'
 }
 
-export interface DecodedKeyBindingMap {
+interface DecodedKeyBindingMap {
   map: KeyBindingMap
   repairedActions: KeyBindingActionId[]
   /** The stored value differs from `map`. */
@@ -27,7 +27,7 @@ export function isKeyBinding(value: unknown): value is KeyBinding {
 }
 
 /** The usable bindings in canonical form, each once. */
-export function parseBindingList(value: unknown): KeyBinding[] {
+function parseBindingList(value: unknown): KeyBinding[] {
   if (!Array.isArray(value)) return []
   const distinct = new Map<string, KeyBinding>()
   for (const item of value) {
@@ -38,7 +38,7 @@ export function parseBindingList(value: unknown): KeyBinding[] {
   return [...distinct.values()]
 }
 
-export function decodeBindingList(stored: unknown, fallback: readonly KeyBinding[]): DecodedBindingList {
+function decodeBindingList(stored: unknown, fallback: readonly KeyBinding[]): DecodedBindingList {
   if (Array.isArray(stored) && stored.length === 0) return { bindings: [], state: 'intact' }
   const bindings = parseBindingList(stored)
   if (!Array.isArray(stored) || bindings.length === 0) {

@@ -12,7 +12,7 @@ export interface BindingValidation {
 }
 
 /** Taken by every desktop or every editor; refused with exactly these modifiers. */
-export const RESERVED_COMBOS: readonly KeyBinding[] = Object.freeze([
+const RESERVED_COMBOS: readonly KeyBinding[] = Object.freeze([
   ...[...'CVXZASW'].map((letter) => kb(letter.charCodeAt(0), { ctrl: true })),
   kb(VK.F1 + 3, { alt: true }),
   kb(VK.Tab, { alt: true }),

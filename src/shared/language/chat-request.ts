@@ -11,7 +11,7 @@ export interface ChatRequest {
   turns: ChatTurn[]
 }
 
-export interface ChatLimits {
+interface ChatLimits {
   maxSystemChars: number
   maxMessageChars: number
   maxMessages: number

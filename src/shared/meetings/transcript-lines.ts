@@ -84,7 +84,7 @@ export function formatPyannoteSpeakerLabel(speaker: string, prefix = '화자'): 
   return number === undefined ? id : `${prefix} ${Number(number) + 1}`
 }
 
-export function countTimedLines(text: string): number {
+function countTimedLines(text: string): number {
   return text.split('\n').filter((line) => TIME_MARK.test(line)).length
 }
 

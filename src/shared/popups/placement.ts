@@ -14,7 +14,7 @@ export type Rectangle = Point & Size
  */
 declare const dip: unique symbol
 export type DipPoint = Point & { readonly [dip]: true }
-export type DipRect = Rectangle & { readonly [dip]: true }
+type DipRect = Rectangle & { readonly [dip]: true }
 
 export function asDipPoint({ x, y }: Point): DipPoint {
   return { x, y } as DipPoint
@@ -46,7 +46,7 @@ const ANCHOR_GAP = 6
 const CURSOR_GAP = 20
 
 /** Next to the caret like an input method's candidates, or under the cursor when nothing is known. */
-export function anchorFloatingPanel(
+function anchorFloatingPanel(
   anchor: Rectangle | null | undefined,
   anchorKind: AnchorKind,
   cursor: Point,
@@ -65,7 +65,7 @@ export function anchorFloatingPanel(
   return clampInto({ x: reference.x, y }, size, workArea)
 }
 
-export function anchorFloatingPanelInDips(
+function anchorFloatingPanelInDips(
   anchor: DipRect | null | undefined,
   anchorKind: AnchorKind,
   cursor: DipPoint,
@@ -77,7 +77,7 @@ export function anchorFloatingPanelInDips(
 }
 
 /** An element may be a field of many lines: the panel stays off it while any side has room. */
-export function anchorOutsideElement(element: Rectangle, size: Size, workArea: Rectangle, gap: number): Point {
+function anchorOutsideElement(element: Rectangle, size: Size, workArea: Rectangle, gap: number): Point {
   const right = element.x + element.width
   const bottom = element.y + element.height
   const sides = [

@@ -1,5 +1,5 @@
 /** The recordings that can be played and uploaded, by their file's extension. */
-export const AUDIO_MIME: Readonly<Record<string, string>> = {
+const AUDIO_MIME: Readonly<Record<string, string>> = {
   wav: 'audio/wav',
   webm: 'audio/webm',
   mp3: 'audio/mpeg',

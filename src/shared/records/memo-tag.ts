@@ -1,6 +1,6 @@
 const TAG_LIMIT = 80
 
-export type MemoTagProblem = 'empty' | 'too-long'
+type MemoTagProblem = 'empty' | 'too-long'
 
 /** The one form in which tags are stored, compared and synced; the backend makes the same. */
 export function normalizeMemoTag(tag: string): string {

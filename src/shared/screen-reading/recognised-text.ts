@@ -10,7 +10,7 @@ export interface ScreenOcrWord extends Rectangle {
   index: number
 }
 
-export interface ScreenOcrLine extends Rectangle {
+interface ScreenOcrLine extends Rectangle {
   /** The index of its first word; the others follow it. */
   start: number
   count: number

@@ -1,6 +1,6 @@
 import type { ScreenOcrWord } from './recognised-text.ts'
 
-export interface SearchablePdfPage {
+interface SearchablePdfPage {
   imageDataUrl: string
   width: number
   height: number

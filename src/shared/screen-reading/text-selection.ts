@@ -78,7 +78,7 @@ export function allWords({ words }: ScreenOcrResult): number[] {
   return range(0, words.length)
 }
 
-export function isUnspacedScript(character: string): boolean {
+function isUnspacedScript(character: string): boolean {
   return UNSPACED.test(character)
 }
 

@@ -1,5 +1,5 @@
 /** The names that translation prompts use, by interface language. */
-export const LOCALE_LANGUAGE_NAMES: Readonly<Record<string, string>> = {
+const LOCALE_LANGUAGE_NAMES: Readonly<Record<string, string>> = {
   ko: 'Korean',
   en: 'English',
   ja: 'Japanese',
@@ -34,14 +34,14 @@ const LATIN: Script = [
 ]
 
 /** The share of the text's letters that pass the test; 0 without letters. */
-export function scriptShare(text: string, test: (codePoint: number) => boolean): number {
+function scriptShare(text: string, test: (codePoint: number) => boolean): number {
   const letters = text.match(/\p{L}/gu) ?? []
   if (letters.length === 0) return 0
   return letters.filter((letter) => test(letter.codePointAt(0) as number)).length / letters.length
 }
 
 /** Whether a text already looks written in the script of an interface language. */
-export function looksLikeLocale(text: string, locale: string): boolean {
+function looksLikeLocale(text: string, locale: string): boolean {
   const share = (script: Script) =>
     scriptShare(text, (codePoint) => script.some(([first, last]) => codePoint >= first && codePoint <= last))
   switch (locale) {

@@ -15,7 +15,7 @@ interface LocalCandidateEntry {
 }
 
 /** How much of the text's end the candidate begins with; one character is chance. */
-export function suffixPrefixOverlap(prefix: string, candidate: string): number {
+function suffixPrefixOverlap(prefix: string, candidate: string): number {
   const [before, after] = [prefix.toLowerCase(), candidate.toLowerCase()]
   for (let length = Math.min(before.length, after.length); length >= 2; length -= 1) {
     if (before.endsWith(after.slice(0, length))) return length

@@ -45,6 +45,6 @@ export function selectPhraseHints(
   return scored.slice(0, Math.max(0, Math.floor(limit))).map(({ entry }) => entry.phrase)
 }
 
-export function countSharedTerms(phrase: string, terms: ReadonlySet<string>): number {
+function countSharedTerms(phrase: string, terms: ReadonlySet<string>): number {
   return terms.size === 0 ? 0 : extractTerms(phrase, TERMS_COMPARED).filter((term) => terms.has(term)).length
 }

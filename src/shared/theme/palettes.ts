@@ -15,7 +15,7 @@ export interface BasePalette {
   elevation: Record<'overlay' | 'tooltip', string>
 }
 
-export type StatusColours = Record<
+type StatusColours = Record<
   'success' | 'successBg' | 'warning' | 'warningBg' | 'danger' | 'dangerBg' | 'info' | 'infoBg',
   string
 >

@@ -4,7 +4,7 @@ import { BASE, type BasePalette, THEME_KEYS, type ThemeKey } from './palettes.ts
  * The flat tokens of one theme. Keys of an earlier look with depth (chassis, glass, glow) stay, so that
  * styles written against them keep working, but they all paint flat.
  */
-export type RawTokens = ReturnType<typeof deriveRaw>
+type RawTokens = ReturnType<typeof deriveRaw>
 
 /** For properties that expect a gradient. */
 function solidFill(colour: string): string {

@@ -68,7 +68,7 @@ const TERMINAL_APPS: readonly string[] = [
 ]
 
 /** Nothing from these applications is learned, by whatever way it comes. */
-export const LEARNING_EXCLUDED_APPS: readonly string[] = [
+const LEARNING_EXCLUDED_APPS: readonly string[] = [
   ...TERMINAL_APPS,
   'Code',
   'Code - Insiders',
@@ -88,7 +88,7 @@ export const LEARNING_EXCLUDED_APPS: readonly string[] = [
 ]
 
 /** What is typed there is learned for that same application alone. */
-export const APP_SCOPED_LEARNING_APPS: readonly string[] = ['Loomhall Deck']
+const APP_SCOPED_LEARNING_APPS: readonly string[] = ['Loomhall Deck']
 
 /** Whole names, whatever their case, with or without ".exe". */
 export function isAppExcluded(appName: string | null, list: readonly string[]): boolean {

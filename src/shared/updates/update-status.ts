@@ -1,7 +1,7 @@
 import type { Reason } from '../errors.ts'
 import type { UpdateChannel } from './version-order.ts'
 
-export type UpdatePhase =
+type UpdatePhase =
   'idle' | 'checking' | 'up-to-date' | 'available' | 'downloading' | 'downloaded' | 'error' | 'disabled'
 
 export interface UpdateDownloadProgress {

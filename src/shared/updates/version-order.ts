@@ -1,5 +1,5 @@
 /** The precedence of Semantic Versioning 2.0.0, over a slightly wider grammar. */
-export interface ParsedVersion {
+interface ParsedVersion {
   major: number
   minor: number
   patch: number

@@ -4,7 +4,7 @@ import { getDatabase } from '../../data/database.ts'
 import { prepared } from '../../data/prepared.ts'
 import type { LocalVersion } from '../sync-types.ts'
 
-export type TableWithId = SQLiteTable & { id: SQLiteColumn }
+type TableWithId = SQLiteTable & { id: SQLiteColumn }
 
 const readings = new WeakMap<TableWithId, ReturnType<typeof readingOf>>()
 

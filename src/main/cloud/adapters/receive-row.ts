@@ -7,7 +7,7 @@ import type { ApplyAnswer } from '../sync-types.ts'
 import { changedFields, type LocalRow, meetFields, type SyncedRows } from './synced-rows.ts'
 import { isUuid, ms } from './values.ts'
 
-export interface ReceivingOptions<Row extends LocalRow> {
+interface ReceivingOptions<Row extends LocalRow> {
   /** A new row whole, and of one that is there already what is different. */
   put(values: Partial<Row> & LocalRow, stored: Row | undefined, isNews: boolean): void
   /** Answers nothing for a row that can be stored. */

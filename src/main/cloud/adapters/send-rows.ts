@@ -14,7 +14,7 @@ export const MISSING_PARENT = '23503'
 
 type Outcome = SyncRemoteError | null
 
-export interface SendingOptions<Row> {
+interface SendingOptions<Row> {
   /** Adds rows that the server lacks and answers the ids of those that it did lack. */
   add?(rows: readonly RemoteRow[]): Promise<readonly string[]>
   /** What goes with each row, also with one that is otherwise unchanged. */

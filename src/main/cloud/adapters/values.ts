@@ -1,5 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
-
 /** Readings of remote values, which any program of any version may have written. */
 
 const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
@@ -13,17 +11,9 @@ export function iso(milliseconds: number): string {
   return new Date(milliseconds).toISOString()
 }
 
-export function nullableIso(milliseconds: number | null): string | null {
-  return milliseconds === null ? null : iso(milliseconds)
-}
-
 export function ms<Fallback>(value: unknown, fallback: Fallback): number | Fallback {
   const time = typeof value === 'string' && DATE_TIME.test(value) ? Date.parse(value) : Number.NaN
   return Number.isNaN(time) ? fallback : time
-}
-
-export function nullableMs(value: unknown): number | null {
-  return ms(value, null)
 }
 
 export function str(value: unknown): string | null {
@@ -51,13 +41,4 @@ export function parseJsonOrNull(text: string | null): unknown {
   } catch {
     return null
   }
-}
-
-/** Whether two items of a list say the same, whenever that was written. */
-export function isSameItem<Item extends { createdAt: number; updatedAt: number }>(
-  one: Item | null,
-  other: Item,
-): boolean {
-  const { createdAt, updatedAt } = other
-  return one !== null && isDeepStrictEqual({ ...one, createdAt, updatedAt }, other)
 }

@@ -75,7 +75,7 @@ export async function readReply<Reply extends object>(response: Response): Promi
 }
 
 /** Where an answer holds what. `completeResult` checks it and fills the gaps. */
-export interface ProviderAnswer<Part> {
+interface ProviderAnswer<Part> {
   text: unknown
   language?: unknown
   duration?: unknown

@@ -20,7 +20,7 @@ const DURATION_LIMIT_SECONDS = 86_400
 
 const log = getLogger('VyraCloudDriver')
 
-export interface CloudSttGateway {
+interface CloudSttGateway {
   getAccessToken(): Promise<string | null>
   getSupabaseUrl(): string
   getAnonKey(): string

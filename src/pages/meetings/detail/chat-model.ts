@@ -105,16 +105,16 @@ export function stripThinkTags(text: string): string {
     .trim()
 }
 
-export function isForSession(event: unknown, sessionId: string): boolean {
+function isForSession(event: unknown, sessionId: string): boolean {
   const of = (event as { sessionId?: unknown }).sessionId
   return typeof of !== 'string' || of === sessionId
 }
 
-export function toPanelMessages(history: readonly MeetingChatTurn[]): MeetingChatMessage[] {
+function toPanelMessages(history: readonly MeetingChatTurn[]): MeetingChatMessage[] {
   return history.map(({ role, content }, index) => ({ role, content, timestamp: index + 1 }))
 }
 
-export function withRestoredHistory(
+function withRestoredHistory(
   current: readonly MeetingChatMessage[],
   history: readonly MeetingChatTurn[],
 ): MeetingChatMessage[] {

@@ -1,7 +1,7 @@
 import { Children, Fragment, type ReactNode } from 'react'
 import classes from '../../ui/markdown.module.css'
 
-export type CitationPart =
+type CitationPart =
   | { type: 'text'; value: string }
   /** The label is the token as written, brackets included. */
   | { type: 'citation'; label: string; timestampMs: number }

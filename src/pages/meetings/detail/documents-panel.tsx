@@ -10,7 +10,7 @@ import classes from './detail.module.css'
 import { DocumentTab } from './document-tab.tsx'
 import type { MeetingDocumentsStore } from './documents-store.ts'
 
-export function resolveSelectedDocumentId(
+function resolveSelectedDocumentId(
   pickedId: string | null,
   documents: readonly Pick<MeetingDocument, 'id'>[],
 ): string | null {

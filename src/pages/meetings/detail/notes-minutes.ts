@@ -9,7 +9,7 @@ export function pickNotesEnhanceTemplateId(templates: readonly MeetingDocTemplat
   return minutes?.id ?? MINUTES_TEMPLATE
 }
 
-export function buildNotesEnhancePrompt(notes: string): string {
+function buildNotesEnhancePrompt(notes: string): string {
   return [
     '당신은 회의록 작성 비서입니다. 사용자가 회의 중 직접 적은 메모의 맥락을 살려,',
     '함께 제공되는 회의 전사록과 참석자 메모를 근거로 핵심 요약, 결정 사항, 실행 과제를 체계적으로 확장 정리하세요.',

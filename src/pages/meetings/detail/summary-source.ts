@@ -13,7 +13,7 @@ export type SummarySource =
   | { kind: 'minutes'; minutes: MeetingMinutes }
   | { kind: 'none' }
 
-export interface SectionTitles {
+interface SectionTitles {
   decisions: string
   actionItems: string
 }

@@ -24,11 +24,11 @@ export function selectTranscript(view: TranscriptView, raw: Transcript, edited: 
   return view === 'edited' ? edited || raw : raw
 }
 
-export function transcriptSegmentId(index: number): string {
+function transcriptSegmentId(index: number): string {
   return `${SEGMENT_ID_PREFIX}${index}`
 }
 
-export function transcriptSegmentIndex(segmentId: string): number | null {
+function transcriptSegmentIndex(segmentId: string): number | null {
   const digits = /^seg-([0-9]+)$/.exec(segmentId)?.[1]
   return digits === undefined ? null : Number(digits)
 }

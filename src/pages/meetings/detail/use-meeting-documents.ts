@@ -9,7 +9,7 @@ import { AUTOSAVE_MS, type MeetingDocumentsPort, MeetingDocumentsStore } from '.
 
 type DocumentRequests = Pick<typeof desktopApi.meetingMode, 'updateDocument' | 'deleteDocument'>
 
-export function meetingDocumentsPortFromApi(meetingMode: DocumentRequests): MeetingDocumentsPort {
+function meetingDocumentsPortFromApi(meetingMode: DocumentRequests): MeetingDocumentsPort {
   return {
     saveContent: (documentId, content) => outcomeOf(meetingMode.updateDocument({ documentId, content })),
     remove: (documentId) => outcomeOf(meetingMode.deleteDocument({ documentId })),

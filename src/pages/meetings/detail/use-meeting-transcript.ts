@@ -14,13 +14,13 @@ import {
   type TranscriptView,
 } from './transcript-segments.ts'
 
-export interface TranscriptFailures {
+interface TranscriptFailures {
   onSaveFailed: (error: Failure, retry: () => void) => void
   onPolishFailed: () => void
   onDiarizeFailed: (error: Failure) => void
 }
 
-export function saveViaUpdateTranscript(
+function saveViaUpdateTranscript(
   updateTranscript: typeof desktopApi.meetingMode.updateTranscript,
   sessionId: string,
 ): SaveTranscript {

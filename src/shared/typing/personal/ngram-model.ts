@@ -1,7 +1,7 @@
 import { SENTENCE_BREAK } from '../text/characters.ts'
 import { stemTerm } from './terms.ts'
 
-export interface PersonalNgramPrediction {
+interface PersonalNgramPrediction {
   text: string
   /** "attach" ends the word at the caret; "separate" begins a new one. */
   joint: 'attach' | 'separate'

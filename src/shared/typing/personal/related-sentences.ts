@@ -15,14 +15,14 @@ export interface GraphEdge {
   weight: number
 }
 
-export interface ScoredGraphNode {
+interface ScoredGraphNode {
   text: string
   score: number
   sharedTerms: number
 }
 
 /** What is looked for, each term with its weight. */
-export type QueryTerms = ReadonlyMap<string, number>
+type QueryTerms = ReadonlyMap<string, number>
 type IsExcluded = (text: string) => boolean
 
 interface RelatedNodeQuery {

@@ -7,7 +7,7 @@ import { VIM_SHELL_LAUNCH_PATTERN, VIM_WINDOW_TITLE_PATTERN } from './screen-lin
 import { isLetterKey, vkToPrintableChar } from './typed-characters.ts'
 import { followNormalMode, isInsertLetter, isMotionOnly } from './vim-normal-mode.ts'
 
-export interface TerminalKeyInput extends HeldModifiers {
+interface TerminalKeyInput extends HeldModifiers {
   hwnd: number | null
   windowTitle: string | null
   vk: number | null

@@ -1,5 +1,5 @@
 /** The beginning of a change command that waits for its next key. */
-export type PendingChange = string
+type PendingChange = string
 
 /** Letters that begin to insert text, from Vim's normal mode. */
 const INSERT_LETTERS = 'iIaAoOsSCR'

@@ -33,7 +33,7 @@ export function learnableText(raw: string): string {
   return sanitizeSample(lines.join('\n'))
 }
 
-export function sanitizeSample(raw: string): string {
+function sanitizeSample(raw: string): string {
   const text = collapseBlanks(raw.replace(BROKEN, '').replace(CONTROL, ' '))
   return text.length < 2 ? '' : cutText(text, MAX_SAMPLE_CHARS)
 }
@@ -54,7 +54,7 @@ export function isUrlLike(line: string): boolean {
 }
 
 /** Without the beginnings of a syllable that was never finished; laughter stays. */
-export function stripTrailingJamo(line: string): string {
+function stripTrailingJamo(line: string): string {
   const run = JAMO_END.exec(line)?.[0]
   return !run || isExpressiveJamo(run) ? line : line.slice(0, -run.length).trimEnd()
 }

@@ -12,7 +12,7 @@ export interface InsertionSpan {
   text: string
 }
 
-export interface TypedDelta {
+interface TypedDelta {
   insertedChars: number
   insertedWords: number
   insertedSentences: number

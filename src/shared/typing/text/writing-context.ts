@@ -2,9 +2,9 @@ import { decomposeHangul, HANGUL_ANY, HANGUL_SYLLABLE } from '../../hangul/jamo.
 import { collapseBlanks, SENTENCE_TERMINATORS } from './characters.ts'
 
 export type WritingMode = 'complete-sentence' | 'next-sentence'
-export type WritingLanguage = 'ko' | 'en' | 'ja' | 'zh' | 'other'
+type WritingLanguage = 'ko' | 'en' | 'ja' | 'zh' | 'other'
 /** How formally a Korean sentence ends. */
-export type WritingRegister = 'formal' | 'polite' | 'plain' | 'casual'
+type WritingRegister = 'formal' | 'polite' | 'plain' | 'casual'
 
 /** What the user has written before the caret, sentence by sentence. */
 export interface WritingContext {
@@ -104,7 +104,7 @@ export function detectSentenceRegister(sentence: string): WritingRegister | null
 }
 
 /** By the last sentences, of which the newest counts twice. */
-export function detectWritingRegister(sentences: readonly string[]): WritingRegister | null {
+function detectWritingRegister(sentences: readonly string[]): WritingRegister | null {
   const votes = sentences
     .slice(-REGISTER_VOTERS)
     .map(detectSentenceRegister)
