@@ -16,7 +16,7 @@ import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { finishMeetingRemovals } from '../meetings/meeting-removal.ts'
 import { getMeetingSummaryService } from '../meetings/meeting-summary-service.ts'
 import { getMissingWords } from '../meetings/missing-words.ts'
-import { diarizeSession } from '../meetings/speaker-diarization.ts'
+import { markSpeakersByVoice } from '../meetings/speaker-diarization.ts'
 import { finishRemovals } from '../records/history-deletion.ts'
 import { initScreenOcr } from '../screen-reading/screen-ocr-wiring.ts'
 import { configGet, initConfigService } from '../settings/config-service.ts'
@@ -170,8 +170,8 @@ async function markSpeakers(sessionId: string): Promise<void> {
   if (!configGet('diarizationEnabled')) return
   try {
     await getMissingWords().write()
-    await diarizeSession(sessionId)
-    safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId })
+    const isMarked = await markSpeakersByVoice(sessionId)
+    if (isMarked) safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId })
   } catch (thrown) {
     log.warn('Speakers of a meeting could not be told apart:', thrown)
   }

@@ -45,6 +45,12 @@ export async function diarizeSession(
   log.info(`화자 구분 완료: sessionId=${sessionId}`)
 }
 
+/** Nobody asked for it at this moment, so that no language model may write the transcript anew. */
+export async function markSpeakersByVoice(sessionId: string): Promise<boolean> {
+  const base = readTranscript(sessionId)
+  return Boolean(base.raw) && diarizeByVoice({ sessionId, base, numSpeakers: undefined, sendProgress: () => {} })
+}
+
 async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Job): Promise<boolean> {
   const audioPath = meetingAudioFilePathSync(sessionId)
   if (!existsSync(audioPath)) return false
@@ -61,7 +67,7 @@ async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Jo
     log.info(`pyannote 화자 구분 완료: ${turns.num_speakers}명, sessionId=${sessionId}`)
     return true
   } catch (thrown) {
-    log.warn(`pyannote 실패, LLM 폴백: ${causeOf(thrown)}`)
+    log.warn(`음성으로 화자를 구분하지 못함: ${causeOf(thrown)}`)
     return false
   }
 }
