@@ -137,6 +137,7 @@ test.each([
   ['Slack에서 맡은 역활 ', 'Slack에서 맡은 역할 '],
   ['My brother Jiho and I moved here, adn ', 'My brother Jiho and I moved here, and '],
   ['Please change the enviroment ', 'Please change the environment '],
+  ['Please recomend ', 'Please recommend '],
   ['됬다 있읍니다 몇일 ', '됐다 있습니다 며칠 '],
   ['회ㅇ의는 ', '회의는 '],
   ['teh recieve ', 'the receive '],

@@ -18,7 +18,7 @@ import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
-import { textBeforeCaret } from './text-before-caret.ts'
+import { readTextAhead, textBeforeCaret } from './text-before-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
 const dictationText: DictationText = {
@@ -71,6 +71,9 @@ function createPorts(): DictationPorts {
 let service: ZaredModeService | undefined
 
 export function getZaredModeService(): ZaredModeService {
-  service ??= new ZaredModeService(createPorts())
+  if (!service) {
+    service = new ZaredModeService(createPorts())
+    service.on('phase', ({ phase }) => void (phase === 'thinking' && configGet('autoInsert') && readTextAhead()))
+  }
   return service
 }

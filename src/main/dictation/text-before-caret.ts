@@ -1,12 +1,31 @@
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 
-/** Longer than a field takes to answer, and too short to be noticed. */
+/** Longer than most fields take to answer, and too short to be noticed. */
 const PATIENCE_MS = 250
+
+let ahead: TypedContext | null = null
+
+/** Some fields are slow: they are asked while the speech is being recognised. */
+export async function readTextAhead(): Promise<void> {
+  ahead = null
+  ahead = await readField()
+}
 
 /** What a dictated text goes on from; empty where that can't be read, or isn't for sentences. */
 export async function textBeforeCaret(): Promise<string> {
   const tooLate = new Promise<null>((resolve) => void setTimeout(resolve, PATIENCE_MS, null).unref())
-  const field = await Promise.race([getInputTelemetryService().readField(), tooLate]).catch(() => null)
+  const field = (await Promise.race([readField(), tooLate])) ?? textReadAhead()
   if (!field?.isEditable || field.caretOffset === null) return ''
   return field.isPassword || field.isForCodes || field.terminalMode || field.hasSelection ? '' : field.prefix
+}
+
+const readField = () =>
+  getInputTelemetryService()
+    .readField()
+    .catch(() => null)
+
+/** Unless anything was typed or clicked since. */
+function textReadAhead(): TypedContext | null {
+  return ahead?.inputRevision === getInputTelemetryService().inputRevision ? ahead : null
 }

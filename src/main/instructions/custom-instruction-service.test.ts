@@ -1,5 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createBuiltinInstructions, inUserLanguage } from '../../shared/instructions/builtin-instructions.ts'
+import {
+  createBuiltinInstructions,
+  editedPrompt,
+  inUserLanguage,
+  promptToEdit,
+} from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { emitAccountScopeChanged } from '../data/account-scope.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
@@ -116,6 +121,17 @@ test('reorders what is named and lets the rest follow', () => {
     ['custom_instructions', 'B'],
     ['custom_instructions', 'A'],
   ])
+})
+
+test('a preset is edited in the program’s language, and stays as it was when nothing was changed', () => {
+  for (const { id, prompt } of createBuiltinInstructions(0)) {
+    for (const locale of ['ko', 'en', 'de']) {
+      const shown = promptToEdit({ id, prompt }, locale)
+      expect(/[가-힣]/.test(shown)).toBe(locale === 'ko' && id !== 'builtin-free-prompt')
+      expect(editedPrompt(id, shown, locale)).toBe(prompt)
+      expect(editedPrompt(id, `${shown} More.`, locale)).toBe(`${shown} More.`)
+    }
+  }
 })
 
 test('presets are shown in the user’s language, and keep their own texts', () => {

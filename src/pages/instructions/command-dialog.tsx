@@ -1,6 +1,7 @@
 import { Textarea, TextInput } from '@mantine/core'
 import { useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
+import { editedPrompt, promptToEdit } from '../../shared/instructions/builtin-instructions.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -15,11 +16,11 @@ interface CommandDialogProps {
 }
 
 export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const [draft, setDraft] = useState({
     name: instruction?.name ?? '',
     description: instruction?.description ?? '',
-    prompt: instruction?.prompt ?? t('commands.defaultPrompt'),
+    prompt: instruction ? promptToEdit(instruction, locale) : t('commands.defaultPrompt'),
   })
   const [error, setError] = useState<string | null>(null)
   const canSave = draft.name.trim() !== '' && draft.prompt.trim() !== ''
@@ -37,7 +38,11 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
     if (problem) return
     const answer = await answerOf(
       instruction
-        ? desktopApi.instruction.update({ id: instruction.id, ...trimmed })
+        ? desktopApi.instruction.update({
+            id: instruction.id,
+            ...trimmed,
+            prompt: editedPrompt(instruction.id, trimmed.prompt, locale),
+          })
         : desktopApi.instruction.create(trimmed),
     )
     if (answer.success) {

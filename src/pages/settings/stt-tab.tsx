@@ -39,6 +39,9 @@ const PROVIDER_DESC_KEYS: Record<string, TextKey> = {
 /** How the vendors' keys begin, so that a wrong one is noticed when it is pasted. */
 const KEY_PLACEHOLDERS: Record<string, string> = { openai: 'sk-…', groq: 'gsk_…' }
 
+/** It has no address but the one that the user enters. */
+const OWN_SERVER = 'custom'
+
 const LANGUAGES = ['auto', 'ko', 'en', 'ja', 'zh'] as const
 
 interface STTTabProps {
@@ -87,7 +90,10 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
         {provider.active === 'local' ? (
           <LocalEngineRows config={config} updateConfig={updateConfig} />
         ) : (
-          <CloudProviderRow key={provider.active} provider={provider} />
+          <>
+            {provider.active === OWN_SERVER && <AddressRow provider={provider} />}
+            <CloudProviderRow key={provider.active} provider={provider} />
+          </>
         )}
       </SettingsSection>
       <SettingsSection title={t('settings.stt.languageSection')}>
@@ -115,6 +121,8 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
   const [showsKey, setShowsKey] = useState(false)
   const { active, meta, config, edit, isTesting, test, testResult } = provider
   const usesAccount = active === 'vyra-cloud'
+  const keyDescription =
+    active === OWN_SERVER ? t('settings.stt.apiKey.own') : t('settings.stt.apiKey.desc', { name: meta?.name ?? active })
   const [hasService, setHasService] = useState(true)
   useEffect(() => {
     if (usesAccount) whenAnswered(desktopApi.cloudSync.getState(), ({ configured }) => setHasService(configured))
@@ -123,9 +131,7 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
     <SettingRow
       label={t(usesAccount ? 'settings.stt.account' : 'settings.stt.apiKey')}
       description={
-        usesAccount
-          ? t(hasService ? 'settings.stt.account.desc' : 'onboarding.auth.noServer')
-          : t('settings.stt.apiKey.desc', { name: meta?.name ?? active })
+        usesAccount ? t(hasService ? 'settings.stt.account.desc' : 'onboarding.auth.noServer') : keyDescription
       }
       control={(labelId) => (
         <>
@@ -155,6 +161,29 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
     >
       {testResult && <TestAnswer result={testResult} />}
     </SettingRow>
+  )
+}
+
+function AddressRow({ provider: { active, meta, config, edit } }: { provider: SpeechProvider }) {
+  const { t } = useI18n()
+  return (
+    <SettingRow
+      label={t('settings.stt.baseUrl')}
+      description={
+        active === OWN_SERVER
+          ? t('settings.stt.baseUrl.own', { address: meta?.defaultBaseUrl ?? '' })
+          : t('settings.stt.baseUrl.desc')
+      }
+      control={(labelId) => (
+        <RowText
+          labelId={labelId}
+          disabled={!config}
+          value={config?.baseUrl ?? ''}
+          placeholder={active === OWN_SERVER ? undefined : meta?.defaultBaseUrl}
+          onChange={(baseUrl) => edit({ baseUrl })}
+        />
+      )}
+    />
   )
 }
 
@@ -286,19 +315,7 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
                   />
                 )}
               />
-              <SettingRow
-                label={t('settings.stt.baseUrl')}
-                description={t('settings.stt.baseUrl.desc')}
-                control={(labelId) => (
-                  <RowText
-                    labelId={labelId}
-                    disabled={!record}
-                    value={record?.baseUrl ?? ''}
-                    placeholder={meta?.defaultBaseUrl}
-                    onChange={(baseUrl) => edit({ baseUrl })}
-                  />
-                )}
-              />
+              {active !== OWN_SERVER && <AddressRow provider={provider} />}
             </>
           )}
           <SwitchRow

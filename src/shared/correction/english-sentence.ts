@@ -55,14 +55,17 @@ export function fixInEnglish(prefix: string, token: WordToken, words: WordKnowle
   if (words.isEnglish(token.text) && (!RARE_WORDS.has(typed) || !before || BEFORE_RARE_WORDS.test(before.text)))
     return null
   const others = tokens.filter(({ text, start }) => start !== token.start && LATIN_LETTER.test(text))
-  if (others.length < LEAST_WORDS && !isAfterSubject) return null
+  const isClearlyEnglish = others.some(({ text }) => ENGLISH_ONLY.has(text.toLowerCase().replaceAll('\u2019', "'")))
+  const isWord = words.isWholeLatin(token.text)
+  // "Please recomend": what is no word of its own anywhere needs less to be a slip of English.
+  const leastWords = isWord || !isClearlyEnglish ? LEAST_WORDS : 1
+  if (others.length < leastWords && !isAfterSubject) return null
   const isEnglish = ({ text }: WordToken) => words.isEnglish(text) || fixKnownMisspelling(text) !== null
   // A name is of no language.
   const isName = ({ text, start }: WordToken) => /^[A-Z]/.test(text) && start > 0
   if (!others.every((other) => isEnglish(other) || isName(other))) return null
   const isTitle = others.filter(({ text }) => /^(?:[a-z]|I$)/.test(text)).length * 2 <= others.length
-  const isClearlyEnglish = others.some(({ text }) => ENGLISH_ONLY.has(text.toLowerCase().replaceAll('\u2019', "'")))
-  if (!isAfterSubject && words.isWholeLatin(token.text) && (isTitle || !isClearlyEnglish)) return null
+  if (!isAfterSubject && isWord && (isTitle || !isClearlyEnglish)) return null
   // An English title or quotation may stand in a text of another language.
   const earlier = tokenizeWords(prefix.slice(-EARLIER_CHARS)).filter(({ text }) => /^\p{Ll}+$/u.test(text))
   return earlier.filter(isEnglish).length >= LEAST_ENGLISH_SHARE * earlier.length ? meant : null

@@ -4,6 +4,8 @@ import type { CustomInstruction } from './instruction-policy.ts'
 
 type BuiltinInstruction = Omit<CustomInstruction, 'isBuiltin' | 'createdAt' | 'updatedAt'>
 
+const EXPLAIN_CODE = 'builtin-explain-code'
+
 /** The presets that every account has. Their ids never change: voice commands and the cloud name them. */
 const BUILTIN_INSTRUCTIONS: readonly BuiltinInstruction[] = [
   {
@@ -49,7 +51,7 @@ const BUILTIN_INSTRUCTIONS: readonly BuiltinInstruction[] = [
 다시 작성된 텍스트만 출력하세요.`,
   },
   {
-    id: 'builtin-explain-code',
+    id: EXPLAIN_CODE,
     name: '코드 설명',
     description: '코드를 한국어로 설명',
     icon: 'Code',
@@ -79,12 +81,27 @@ const PROMPTS_IN_ENGLISH: Readonly<Record<string, string>> = {
 }
 
 /** `locale` is the program's language: code has none in which it could be explained. */
+function englishPromptOf(id: string, locale: string): string | undefined {
+  if (id !== EXPLAIN_CODE) return PROMPTS_IN_ENGLISH[id]
+  return `Explain this code in ${languageName(locale)}. Say briefly what each part does.`
+}
+
 export function promptForText({ id, prompt }: CustomInstruction, text: string, locale: string): string {
-  const isUnchanged = prompt === getBuiltinInstructionDefaultPrompt(id)
-  if (id === 'builtin-explain-code' && isUnchanged && locale !== 'ko') {
-    return `Explain this code in ${languageName(locale)}. Say briefly what each part does.`
-  }
-  return (isUnchanged && textLanguageOf(text) !== 'ko' && PROMPTS_IN_ENGLISH[id]) || prompt
+  if (prompt !== getBuiltinInstructionDefaultPrompt(id)) return prompt
+  const isKorean = (id === EXPLAIN_CODE ? locale : textLanguageOf(text)) === 'ko'
+  return (isKorean ? undefined : englishPromptOf(id, locale)) ?? prompt
+}
+
+/** The prompt as the user reads and changes it: an unchanged preset speaks the program's language. */
+export function promptToEdit({ id, prompt }: Pick<CustomInstruction, 'id' | 'prompt'>, locale: string): string {
+  if (locale === 'ko' || prompt !== getBuiltinInstructionDefaultPrompt(id)) return prompt
+  return englishPromptOf(id, locale) ?? prompt
+}
+
+/** What to store for it: a preset that reads as it always did stays unchanged. */
+export function editedPrompt(id: string, text: string, locale: string): string {
+  const original = getBuiltinInstructionDefaultPrompt(id)
+  return original !== null && text === promptToEdit({ id, prompt: original }, locale) ? original : text
 }
 
 export function createBuiltinInstructions(now: number): CustomInstruction[] {
