@@ -36,3 +36,13 @@ test('sentences are understood in the language that they are spoken in, short on
     expect([language, text]).toEqual(['ko', expect.stringMatching(/^[가-힣 ,.!?]+$/)])
   }
 }, 120_000)
+
+test('no recording leaves anything behind for the next ones', async () => {
+  const short = read('ko-thanks.flac')
+  const certaintyOf = async () => (await hear(short, 'ko')).segments.map(({ avg_logprob }) => avg_logprob)
+  const [before = Number.NaN] = await certaintyOf()
+  // So long that Whisper listens to more at once than it does for short ones.
+  const long = Buffer.concat(Array(8).fill(read('meeting-point.wav')))
+  expect((await hear(long, 'en')).text).toMatch(/museum/)
+  expect(await certaintyOf()).toEqual([expect.closeTo(before, 2)])
+}, 120_000)
