@@ -18,6 +18,7 @@ const folder = dataFolderPerTest()
 const certificate = makeCertificate()
 let backend: Backend
 let service: CloudSyncService
+const started: CloudSyncService[] = []
 let told: unknown[]
 
 beforeAll(async () => {
@@ -34,11 +35,15 @@ beforeEach(async () => {
   await backend.database.query('truncate auth.users cascade')
   initInMemoryConfig()
 })
-afterEach(() => service.signOut())
+// One that is left signed in renews its tokens during a later test, and may then close that test's database.
+afterEach(async () => {
+  for (const each of started.splice(0)) await each.signOut()
+})
 
 /** As after a start of the program. */
 async function start(): Promise<void> {
   service = new CloudSyncService()
+  started.push(service)
   told = []
   service.on('auth-changed', ({ user }) => told.push(user?.email ?? null))
   service.on('sync-error', ({ error }) => told.push(error))
@@ -180,7 +185,6 @@ test('a session outlives the program, encrypted, and its changes wait for a dead
   expect(file.includes('"rt"')).toBe(false)
 
   // The program ends without a word to the server.
-  const first = service
   backend.fault = () => ({ status: 503 })
   await hurrying(async () => {
     await start()
@@ -192,7 +196,6 @@ test('a session outlives the program, encrypted, and its changes wait for a dead
   })
   await synced()
   expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'offline' }])
-  await first.signOut()
 })
 
 test('a session that the server ended is over here as well', async () => {
