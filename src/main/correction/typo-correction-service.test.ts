@@ -113,6 +113,26 @@ test('a finished word is mended at once, one that may still grow after a pause',
   expect(handle(reading('안녕 gktpdy', { idleMs: 700, windowHandle: 6 }))).toBe('checking')
 })
 
+test('words written while the dictionaries are being read are mended at the next pause, older ones are not', async () => {
+  const { ask } = access
+  const dictionaries = Promise.withResolvers<void>()
+  access.ask = async (...values) => {
+    await dictionaries.promise
+    return ask(...values)
+  }
+  try {
+    for (const text of ['I recieve teh ', 'I recieve teh mail today ']) handle(reading(text))
+    dictionaries.resolve()
+    await settle()
+    expect(typed).toEqual([])
+    handle(reading('I recieve teh mail today ', { idleMs: 700 }))
+    await settle()
+    expect(typed).toEqual([[15, 'the mail today ']])
+  } finally {
+    access.ask = ask
+  }
+})
+
 test('figures end no run of words in the wrong layout', async () => {
   handle(reading('wjssus eoql 12% wmdrkgks ', { idleMs: 700 }))
   await settle()

@@ -24,6 +24,7 @@ import {
   withinSpan,
 } from './correction-selection.ts'
 import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
+import { MissedWords } from './missed-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
 import { type ReplacementTyping, typeReplacement, untouchedSince } from './replacement-typing.ts'
 import { isNewField, RevertWatch } from './revert-watch.ts'
@@ -69,6 +70,7 @@ interface PendingTypoCheck {
   /** The newest reading of the same text. */
   context: TypedContext
   latestKeyAt: number
+  isExamined: boolean
 }
 
 const MAX_MODEL_DELETE_CHARS = 18
@@ -87,6 +89,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   readonly #rules: TypoRulesAccess
   readonly #reverts = new RevertWatch()
   readonly #corrected = new CorrectedWords()
+  readonly #missed = new MissedWords()
   #isApplying = false
   #check: PendingTypoCheck | null = null
   /** As it read when it was examined, and as it reads since it was corrected. */
@@ -122,11 +125,13 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const isEligible = this.#isEligible(context)
     if (this.#check) {
       if (isEligible && this.#joinCheck(this.#check, context)) return 'checking'
+      if (!this.#check.isExamined) this.#missed.note(this.#check.context)
       this.#cancelCheck()
     }
     if (!isEligible || !this.#isWorthChecking(context)) return 'pass'
     const { prefix } = context
-    const check = { abort: new AbortController(), prefix, context, latestKeyAt: this.#ports.lastKeyAt() }
+    const latestKeyAt = this.#ports.lastKeyAt()
+    const check = { abort: new AbortController(), prefix, context, latestKeyAt, isExamined: false }
     this.#check = check
     void this.#runCheck(check)
     return 'checking'
@@ -176,6 +181,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#rules.forget()
     this.#reverts.forget()
     this.#corrected.forget()
+    this.#missed.forget()
     this.#lastCheckedRegion = ''
     this.#lastPostRegion = ''
   }
@@ -282,10 +288,16 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const { prefix, abort, context } = check
     const { isComposing } = context
     const { corrections, isSuspicious, hints } = await this.#examine(context)
+    check.isExamined = true
     // The first words wait for the dictionaries, and have long been finished then.
     const idleMs = Math.max(context.idleMs, check.context.idleMs)
     const isThorough =
       !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
+    if (isThorough && idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS && !abort.signal.aborted) {
+      const limit = spanFor(idleMs)
+      const missed = withinSpan(prefix, this.#missed.takeFrom(corrections, context), limit)
+      if (missed.length > 0) return { corrections: missed, limit, isDeferred: false }
+    }
     const selection = selectTrailingCorrections(
       prefix,
       isThorough ? corrections : corrections.filter(({ source }) => source === 'layout'),
@@ -363,6 +375,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   #learnFromRevert(context: TypedContext): void {
     if (isNewField(context) || this.#reverts.isWrittenAnew(context)) {
       this.#reverts.forget()
+      this.#missed.forget()
       this.#lastCheckedRegion = ''
       this.#lastPostRegion = ''
     }
