@@ -159,6 +159,11 @@ test('what is dictated on a page of our own is offered, unless a field there tak
   await search.click()
   await dictation.speak()
   await until('the text', async () => (await search.inputValue()) === 'These words were spoken.')
+  await dictation.speak()
+  await until(
+    'both texts',
+    async () => (await search.inputValue()) === 'These words were spoken. These words were spoken.',
+  )
 })
 
 test('text goes to the window that has the focus when it is ready', async () => {

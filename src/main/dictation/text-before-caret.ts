@@ -1,8 +1,13 @@
+import { BrowserWindow } from 'electron'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 
 /** Longer than most fields take to answer, and too short to be noticed. */
 const PATIENCE_MS = 250
+
+/** Our pages can be asked themselves. They may have been open before the system's interface for it was. */
+const IN_OWN_FIELD = `(({ activeElement: field }) => field !== null && field.matches('textarea, input:not([type=password])') &&
+  field.selectionStart === field.selectionEnd ? (field.value ?? '').slice(0, field.selectionStart ?? 0) : '')(document)`
 
 let ahead: TypedContext | null = null
 
@@ -14,6 +19,8 @@ export async function readTextAhead(): Promise<void> {
 
 /** What a dictated text goes on from; empty where that can't be read, or isn't for sentences. */
 export async function textBeforeCaret(): Promise<string> {
+  const own = BrowserWindow.getFocusedWindow()
+  if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => '')
   const tooLate = new Promise<null>((resolve) => void setTimeout(resolve, PATIENCE_MS, null).unref())
   const field = (await Promise.race([readField(), tooLate])) ?? textReadAhead()
   if (!field?.isEditable || field.caretOffset === null) return ''

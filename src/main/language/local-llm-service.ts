@@ -276,6 +276,7 @@ export function getLocalLLMService(): LocalLLMService {
 /** Polls whatever became of the start: a server that the user starts later is found as well. */
 export async function startLocalLLMAvailability(): Promise<void> {
   const local = getLocalLLMService()
+  local.on('availability-changed', ({ available }) => void (available && local.checkConnection()))
   await local.ensureRunning()
   local.startPolling()
 }

@@ -13,6 +13,7 @@ import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
+import { settleForInstalledModel } from './installed-model.ts'
 import { ModelCalls } from './model-calls.ts'
 import { findOllamaProgram, startOllamaProgram } from './ollama-program.ts'
 import { pullOllamaModel } from './ollama-pull.ts'
@@ -121,6 +122,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
   async checkConnection(): Promise<LlmConnectionCheck> {
     await this.checkAvailability()
     const models = this.#available ? await this.getModels() : []
+    settleForInstalledModel(models)
     return { available: this.#available, version: this.#serverVersion, models }
   }
 

@@ -132,6 +132,9 @@ function CaptionToggle({ captionState, meetingRecording }: HomeData) {
   )
 }
 
+/** Less would read as no minute at all. */
+const LEAST_RECORDED_MS = 30_000
+
 function TodaySummary({ stats }: Pick<HomeData, 'stats'>) {
   const { t, locale } = useI18n()
   // Keeps the place, so that what stands below doesn't jump.
@@ -140,7 +143,9 @@ function TodaySummary({ stats }: Pick<HomeData, 'stats'>) {
   const texts = [
     t('home.summary.sessions', { count: number(stats.todaySessionCount) }),
     t('home.summary.words', { count: number(stats.todayWordCount) }),
-    t('home.summary.minutes', { time: formatDurationLong(stats.todayRecordingTimeMs, locale) }),
+    ...(stats.todayRecordingTimeMs >= LEAST_RECORDED_MS
+      ? [t('home.summary.minutes', { time: formatDurationLong(stats.todayRecordingTimeMs, locale) })]
+      : []),
     ...(stats.streakDays > 1 ? [t('home.summary.streak', { count: number(stats.streakDays) })] : []),
   ]
   return (

@@ -46,7 +46,7 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
       />
       {better && (
         <div className={classes.box}>
-          <SpeechModelDownload model={better} engine={engine} isImprovement />
+          <SpeechModelDownload model={better} engine={engine} hears />
         </div>
       )}
       <p>

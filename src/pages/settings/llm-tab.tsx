@@ -63,8 +63,11 @@ function resolveActiveOllamaModel(configured: string | undefined): string {
   return configured?.trim() ? configured : RECOMMENDED_OLLAMA_MODEL
 }
 
-function listUninstalledFallbackModels(installed: readonly Pick<LlmModelInfo, 'name'>[]): string[] {
-  return FALLBACK_OLLAMA_MODELS.filter((model) => !installed.some(({ name }) => name === model))
+/** The one that is set as well: it may have been deleted. */
+function listUninstalledModels(active: string, installed: readonly Pick<LlmModelInfo, 'name'>[]): string[] {
+  const offered =
+    installed.length === 0 ? [RECOMMENDED_OLLAMA_MODEL, ...FALLBACK_OLLAMA_MODELS] : FALLBACK_OLLAMA_MODELS
+  return [...new Set([active, ...offered])].filter((model) => !installed.some(({ name }) => name === model))
 }
 
 function formatModelSizeGb(bytes: number): number {
@@ -124,6 +127,7 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
     connected: () => t('settings.llm.ollamaConnected', { ...summary }),
     connectedVersion: () => t('settings.llm.ollamaConnectedVersion', { ...summary }),
   }[summary.kind]()
+  const activeModel = resolveActiveOllamaModel(config.llmModelId)
   const chooseModel = (modelId: string) => {
     onUpdateConfig('llmModelId', modelId)
     desktopApi.llm.setModel({ modelId }).catch(() => undefined)
@@ -168,23 +172,20 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
         control={(labelId) => (
           <RowSelect
             labelId={labelId}
-            value={resolveActiveOllamaModel(config.llmModelId)}
+            value={activeModel}
             data={[
               ...models.map(({ name, sizeBytes }) => ({
                 value: name,
                 label: `${name} · ${formatModelSizeGb(sizeBytes)} GB`,
               })),
-              ...(models.length === 0
-                ? [
-                    {
-                      value: RECOMMENDED_OLLAMA_MODEL,
-                      label: t('settings.llm.modelRecommended', { name: RECOMMENDED_OLLAMA_MODEL }),
-                    },
-                  ]
-                : []),
-              ...listUninstalledFallbackModels(models).map((name) => ({
+              ...listUninstalledModels(activeModel, models).map((name) => ({
                 value: name,
-                label: t('settings.llm.modelNotInstalled', { name }),
+                label: t(
+                  `settings.llm.${name === RECOMMENDED_OLLAMA_MODEL ? 'modelRecommended' : 'modelNotInstalled'}`,
+                  {
+                    name,
+                  },
+                ),
               })),
             ]}
             onChange={chooseModel}

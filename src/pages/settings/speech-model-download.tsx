@@ -5,6 +5,7 @@ import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton, type PhysicalButtonProps } from '../ui/physical-button.tsx'
 import { SettingNote } from './setting-rows.tsx'
+import { isImprovement } from './use-missing-speech-model.ts'
 import type { useSpeechEngine } from './use-speech-engine.ts'
 
 export const toMegabytes = (bytes: number) => Math.round(bytes / 1_000_000)
@@ -13,15 +14,17 @@ interface SpeechModelDownloadProps {
   model: WhisperModelInfo
   engine: ReturnType<typeof useSpeechEngine>
   tone?: PhysicalButtonProps['tone']
-  /** Another one listens meanwhile. */
-  isImprovement?: boolean
+  /** The one that comes with the program listens meanwhile. */
+  hears?: boolean
 }
 
 /** Says that a speech model is missing and fetches it. */
-export function SpeechModelDownload({ model, engine, tone, isImprovement }: SpeechModelDownloadProps) {
+export function SpeechModelDownload({ model, engine, tone, hears = false }: SpeechModelDownloadProps) {
   const { t } = useI18n()
   const button = useRef<HTMLButtonElement>(null)
   const { download, downloadError, downloadModel } = engine
+  const whileHearing = isImprovement(model) ? 'settings.stt.betterModel' : 'settings.stt.modelNotNeeded'
+  const noteKey = hears ? whileHearing : 'settings.stt.modelNeedsDownload'
   const running = download?.id === model.id ? download : null
   const cancel = () => {
     // This button goes with the download.
@@ -30,11 +33,8 @@ export function SpeechModelDownload({ model, engine, tone, isImprovement }: Spee
   }
   return (
     <>
-      <SettingNote tone={isImprovement ? undefined : 'warning'}>
-        {t(isImprovement ? 'settings.stt.betterModel' : 'settings.stt.modelNeedsDownload', {
-          name: model.name,
-          size: toMegabytes(model.sizeBytes),
-        })}
+      <SettingNote tone={hears ? undefined : 'warning'}>
+        {t(noteKey, { name: model.name, size: toMegabytes(model.sizeBytes) })}
       </SettingNote>
       <Group gap={8} mt={10}>
         <PhysicalButton

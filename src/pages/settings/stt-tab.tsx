@@ -21,7 +21,6 @@ import {
   SwitchRow,
 } from './setting-rows.tsx'
 import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
-import { isImprovement } from './use-missing-speech-model.ts'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
 import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
@@ -216,10 +215,7 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
         {engine.isMissing ? (
           <SettingNote tone="danger">{t('zared.error.engineMissing')}</SettingNote>
         ) : (
-          selected &&
-          !selected.downloaded && (
-            <SpeechModelDownload model={selected} engine={engine} isImprovement={hears && isImprovement(selected)} />
-          )
+          selected && !selected.downloaded && <SpeechModelDownload model={selected} engine={engine} hears={hears} />
         )}
       </SettingRow>
       <CaptionModelSelect
