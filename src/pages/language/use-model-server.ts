@@ -45,7 +45,7 @@ export function useModelServer() {
     const subscriptions = [
       desktopApi.llm.onStatusChanged((event) => {
         // Its models come with it: connected without any, it would offer a download of gigabytes.
-        if (event.status.connectionState === 'connected') void refresh()
+        if (event.status.connectionState !== 'disconnected') void refresh()
         else setStatus(event.status)
       }),
       // Whichever view has asked for the download.
@@ -82,7 +82,8 @@ export function useModelServer() {
 
   return {
     status,
-    isConnected: status?.connectionState === 'connected',
+    // One that is writing says "connecting".
+    isConnected: status !== null && status.connectionState !== 'disconnected',
     models,
     activeModel,
     isChecking,

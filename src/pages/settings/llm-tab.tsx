@@ -54,7 +54,7 @@ type OllamaStatusSummary =
 
 function resolveOllamaStatusSummary(status: LlmServerStatus | null, count: number): OllamaStatusSummary {
   if (!status) return { kind: 'checking' }
-  if (status.connectionState !== 'connected') return { kind: 'offline' }
+  if (status.connectionState === 'disconnected') return { kind: 'offline' }
   const version = status.serverVersion
   return version ? { kind: 'connectedVersion', version, count } : { kind: 'connected', count }
 }

@@ -191,6 +191,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
           <TranscriptTab
             segments={transcript.segments}
             view={transcript.view}
+            isEdited={transcript.isEdited}
             onViewChange={transcript.setView}
             editable={transcript.editable}
             memos={current.memos}

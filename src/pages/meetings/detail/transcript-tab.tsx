@@ -19,6 +19,8 @@ import { extractDistinctSpeakers, type TranscriptSegment, type TranscriptView } 
 interface TranscriptTabProps {
   segments: readonly TranscriptSegment[]
   view: TranscriptView
+  /** Whether there are two texts to choose from. */
+  isEdited: boolean
   onViewChange: (view: TranscriptView) => void
   editable: boolean
   memos: readonly MeetingMemo[]
@@ -62,12 +64,14 @@ export function TranscriptTab(props: TranscriptTabProps) {
   return (
     <>
       <div className={classes.bar}>
-        <Switch
-          withThumbIndicator={false}
-          checked={view === 'edited'}
-          label={t(view === 'edited' ? 'meeting.editedText' : 'meeting.originalText')}
-          onChange={(event) => props.onViewChange(event.currentTarget.checked ? 'edited' : 'raw')}
-        />
+        {props.isEdited && (
+          <Switch
+            withThumbIndicator={false}
+            checked={view === 'edited'}
+            label={t(view === 'edited' ? 'meeting.editedText' : 'meeting.originalText')}
+            onChange={(event) => props.onViewChange(event.currentTarget.checked ? 'edited' : 'raw')}
+          />
+        )}
         <span className={classes.barEnd}>
           {modelButton(IconSparkles, polishing ? 'meeting.polishing' : 'meeting.polish', props.onPolish)}
           {props.onDiarize &&

@@ -76,6 +76,7 @@ export function useMeetingTranscript(
 
   return {
     view,
+    isEdited: Boolean(edited) && edited !== raw,
     setView: (next: TranscriptView) => model.setView(next),
     segments,
     selectedText: selectTranscript(view, raw, edited) ?? '',
