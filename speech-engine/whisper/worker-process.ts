@@ -4,13 +4,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { utterancesOf } from '../utterances.ts'
 import { isDoubtful } from './doubt.ts'
-import {
-  chooseLanguage,
-  type LanguageFound,
-  type Likelihoods,
-  latelyHeard,
-  rememberLanguage,
-} from './language-choice.ts'
+import { findLanguage, type LanguageFound, type Likelihoods } from './language-choice.ts'
 import {
   giveWay,
   type Heard,
@@ -110,12 +104,9 @@ export async function startWorker(
     return heard
   }
 
-  async function findLanguage(job: Job): Promise<LanguageFound> {
+  async function languageOf(job: Job): Promise<LanguageFound> {
     const { languages } = (await send(job, 'auto', windowToFindLanguage(job.pcm))) as { languages: Likelihoods }
-    const own = [...job.languages, ...latelyHeard()]
-    const found = chooseLanguage(languages, own, job.pcm.length / SAMPLE_BYTES_PER_SECOND)
-    rememberLanguage(found, own)
-    return found
+    return findLanguage(languages, job.languages, job.pcm.length / SAMPLE_BYTES_PER_SECOND)
   }
 
   /** Several people may speak, each in another language, and Whisper writes down only one at a time. */
@@ -125,7 +116,7 @@ export async function startWorker(
       const last = parts.at(-1)
       // Who isn't clearly heard to speak another language goes on in the last one.
       const languages = last ? [last.language, ...job.languages] : job.languages
-      const found = await findLanguage({ ...job, pcm, languages })
+      const found = await languageOf({ ...job, pcm, languages })
       caller.throwIfAborted()
       if (last?.language === found.language) last.sound.push(pcm)
       else parts.push({ ...found, sound: [pcm] })
@@ -156,7 +147,7 @@ export async function startWorker(
     caller.addEventListener('abort', callOff)
     try {
       if (job.language === 'auto' && job.listensLonger) return await hearLanguages(job, caller)
-      const found = job.language === 'auto' ? await findLanguage(job) : { language: job.language }
+      const found = job.language === 'auto' ? await languageOf(job) : { language: job.language }
       caller.throwIfAborted()
       const hear = async (window: number) => ({ ...((await send(job, found.language, window)) as Heard), ...found })
       const window = job.listensLonger ? 0 : windowFor(job.pcm)
