@@ -26,8 +26,7 @@ const STEPS: [name: string, line: RegExp][] = [
   ['to the recogniser', /STTState: ready -> transcribing/],
   ['(the recogniser)', /STTState: transcribing -> ready/],
   ['the text is made, the recording saved', /Session completed/],
-  ['the record is written', /RecognitionState: completed → idle/],
-  [`the clipboard and its keys (${BEFORE_PASTE_MS} ms for the clipboard)`, /Paste keys sent/],
+  [`the clipboard and its keys (${BEFORE_PASTE_MS} ms for the clipboard, and the record)`, /Paste keys sent/],
 ]
 
 execFileSync(process.execPath, [fileURLToPath(new URL('../scripts/build.mjs', import.meta.url))])

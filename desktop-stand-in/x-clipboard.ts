@@ -2,7 +2,7 @@ import { execFile, execFileSync } from 'node:child_process'
 import { promisify } from 'node:util'
 import koffi from 'koffi'
 import type { ClipboardStore } from './clipboard.ts'
-import { hasNews } from './x-news.ts'
+import { hasNews, hasNewsWithin } from './x-news.ts'
 
 const library = koffi.load('libX11.so.6')
 const openDisplay = library.func('void *XOpenDisplay(const char *name)')
@@ -39,7 +39,9 @@ const QUIET_AFTER_MS = 5000
  * Chromium misses answers that come at once, before it waits for them. Timers know no less than a whole
  * millisecond, and a paste asks nearly twenty questions.
  */
-const ANSWER_AFTER_MS = 0.2
+const ANSWER_AFTER_MS = 0.05
+/** The next question of a paste comes in less, and nothing else is done until then: it would make each of them wait. */
+const NEXT_QUESTION_MS = 2
 const clock = new Int32Array(new SharedArrayBuffer(4))
 /**
  * Chromium may read an answer before it begins to wait for it, and then sleeps until the next event,
@@ -183,8 +185,10 @@ export class XClipboard implements ClipboardStore {
     this.#lastQuestion = performance.now()
     while (this.#own && performance.now() - this.#lastQuestion < QUESTIONS_APART_MS) {
       if (await hasNews(this.#display, WAKE_AFTER_MS)) {
-        Atomics.wait(clock, 0, 0, ANSWER_AFTER_MS)
-        this.#serve()
+        do {
+          Atomics.wait(clock, 0, 0, ANSWER_AFTER_MS)
+          this.#serve()
+        } while (this.#own && hasNewsWithin(this.#display, NEXT_QUESTION_MS))
       } else this.#wakeAsker()
     }
     this.#asker = undefined

@@ -17,15 +17,25 @@ openPipe(ends, CLOSED_IN_CHILDREN)
 const [readEnd = -1, writeEnd = -1] = ends
 process.once('exit', () => close(writeEnd))
 
-/** Waits on a thread of its own until the display sends something; false when the time is over. */
-export function hasNews(display: unknown, patienceMs: number): Promise<boolean> {
+function filesOf(display: unknown): Buffer {
   const files = Buffer.alloc(2 * FILE_SIZE)
   for (const [index, file] of [connectionNumber(display), readEnd].entries()) {
     files.writeInt32LE(file, index * FILE_SIZE)
     files.writeInt16LE(POLL_IN, index * FILE_SIZE + 4)
   }
+  return files
+}
+
+/** Waits on a thread of its own until the display sends something; false when the time is over. */
+export function hasNews(display: unknown, patienceMs: number): Promise<boolean> {
+  const files = filesOf(display)
   return new Promise((resolve) => {
     // The answer is read from the same memory, which has to live until then.
     poll.async(files, 2, patienceMs, () => resolve(files.readInt16LE(ANSWER_OFFSET) !== 0))
   })
+}
+
+/** The same for a moment in which nothing else matters. */
+export function hasNewsWithin(display: unknown, patienceMs: number): boolean {
+  return poll(filesOf(display), 1, patienceMs) > 0
 }

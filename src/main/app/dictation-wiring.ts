@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { ErrorCode, type VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
@@ -14,6 +15,9 @@ import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
+
+/** The pages ask for the new record at once, and would keep the text waiting. */
+const INSERTION_MS = 100
 
 /** Joins dictation to its keys, the recording tip, the sounds and the history. */
 export function initZaredMode(): void {
@@ -63,6 +67,7 @@ export function initZaredMode(): void {
     // A form has taken the text: the tip would wait for an insertion that never comes.
     if (isZaredSessionClaimed(session.id)) tip.onSessionEnded()
     await kept
+    if (willInsert) await pause(INSERTION_MS)
     safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
   })
   dictation.on('session-cancelled', ({ reason }) => {

@@ -1,3 +1,4 @@
+import { setImmediate as immediately } from 'node:timers/promises'
 import { app } from 'electron'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
@@ -37,6 +38,8 @@ export async function persistCompletedZaredSessionSafe(
 ): Promise<HistoryEntry | null> {
   try {
     routeCompletedZaredText(session.id, finalText)
+    // Its insertion begins first, and has to wait for a while in which there is time for this.
+    await immediately()
     return await persistCompletedZaredSession(session, finalText, audioPath)
   } catch (thrown) {
     const error = wrapError(thrown, ErrorCode.DBWriteFailed, 'Failed to save history')

@@ -125,6 +125,7 @@ test('the statistics count completed entries, by days of this machine', () => {
 test('a model names an entry, unless the user was faster or the entry is gone', async () => {
   const reply = (text: string) => generate.mockResolvedValueOnce({ text })
   const titleOf = async (text: string, meanwhile: (id: string) => void = () => {}) => {
+    generate.mockClear()
     const { id } = add(text)
     await vi.waitFor(() => expect(generate).toHaveBeenCalled())
     const title = service.generateTitle(id)

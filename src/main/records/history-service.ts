@@ -23,6 +23,7 @@ import { generateTitle } from './history-title.ts'
 
 const log = getLogger('HistoryService')
 const DEFAULT_PAGE_SIZE = 50
+const TITLE_AFTER_MS = 100
 
 /** The record of every finished dictation, caption run and file transcription of the open account. */
 export interface HistoryService {
@@ -73,8 +74,9 @@ function create(input: NewHistoryEntry): HistoryEntry {
   log.info(`History entry created: ${entry.id}`)
   syncQueue.pushOne('history', entry.id)
   if (entry.audioLocalPath) syncQueue.pushOne('history_audio', entry.id)
-  void generateTitle(entry.id).catch(() => {})
   learn(entry)
+  // Spoken words are on their way into a window just now, and come first.
+  setTimeout(() => void generateTitle(entry.id).catch(() => {}), TITLE_AFTER_MS)
   return entry
 }
 

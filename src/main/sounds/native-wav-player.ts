@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { causeOf } from '../../shared/errors.ts'
 import { loadForeignFunctions } from '../system/foreign-functions.ts'
 import { getLogger } from '../system/logger.ts'
+import { runAside } from '../system/run-aside.ts'
 
 const log = getLogger('NativeWavPlayer')
 
@@ -11,15 +12,9 @@ let playOnWindows: ((path: string, module: number, flags: number) => number) | u
 /** From a file, in the background, and no other sound in its place. */
 const WINDOWS_FLAGS = 0x20000 | 0x1 | 0x2
 
-/**
- * Starting a process holds this one up for some milliseconds. The recorder that a sound announces and
- * the paste that follows one come first.
- */
-const HEAD_START_MS = 8
-
-/** Hands a file to the operating system's player and never waits for it. */
+/** Hands a file to the operating system's player, once the recorder or the paste that it announces is on its way. */
 export function playWavNative(filePath: string): void {
-  setTimeout(startPlayer, HEAD_START_MS, filePath)
+  setImmediate(startPlayer, filePath)
 }
 
 function startPlayer(filePath: string): void {
@@ -31,17 +26,15 @@ function startPlayer(filePath: string): void {
         .func('int __stdcall PlaySoundW(str16 path, uintptr_t module, uint32_t flags)')
       if (!playOnWindows(filePath, 0, WINDOWS_FLAGS)) log.debug('Sound play failed')
     } else if (process.platform === 'darwin') {
-      run('/usr/bin/afplay', [filePath], 'afplay')
+      execFile('/usr/bin/afplay', [filePath], (failure) => {
+        if (failure) log.debug(`afplay failed: ${failure.message}`)
+      })
     } else {
-      run('aplay', ['-q', filePath], 'aplay')
+      runAside('aplay', ['-q', filePath], (status) => {
+        if (status !== 0) log.debug(`aplay failed: ${status}`)
+      })
     }
   } catch (thrown) {
     log.debug(`Sound play error: ${causeOf(thrown)}`)
   }
-}
-
-function run(program: string, args: string[], name: string): void {
-  execFile(program, args, (failure) => {
-    if (failure) log.debug(`${name} failed: ${failure.message}`)
-  })
 }

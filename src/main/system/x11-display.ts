@@ -10,9 +10,21 @@ const ROOT_EVENTS = (1 << 17) | (1 << 19)
 const POINTER_ROOT = 1
 const SETUP_RESOURCE_MASK = 16
 
-export type X11Display = NonNullable<ReturnType<typeof openX11Display>>
+type X11Display = NonNullable<ReturnType<typeof openX11Display>>
 type Library = ReturnType<typeof bind>
 let library: Library | undefined
+
+let kept: X11Display | null = null
+
+/** One connection for all quick questions: to open another takes longer than most answers. */
+export function askX11Display(): X11Display | null {
+  if (kept?.isBroken) {
+    kept.close()
+    kept = null
+  }
+  kept ??= openX11Display()
+  return kept
+}
 
 /** A connection for questions about other programs' windows; null where there is no X display. */
 export function openX11Display() {

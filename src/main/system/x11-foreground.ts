@@ -1,8 +1,6 @@
 import type { ForegroundWindowInfo } from './foreground-window-info.ts'
-import { openX11Display, type X11Display } from './x11-display.ts'
+import { askX11Display } from './x11-display.ts'
 
-/** Kept open: the question comes with every pause in typing. */
-let display: X11Display | null = null
 /** What is asked again for the same window only after a while: each answer takes a trip to the display. */
 let last: { focused: number; at: number; info: ForegroundWindowInfo } | undefined
 const DESCRIPTION_LASTS_MS = 1000
@@ -12,11 +10,7 @@ const DESCRIPTION_LASTS_MS = 1000
  * sandboxed programs and scripts have as well, where the process only names what runs them.
  */
 export function x11ForegroundWindow(): ForegroundWindowInfo | null {
-  if (display?.isBroken) {
-    display.close()
-    display = null
-  }
-  display ??= openX11Display()
+  const display = askX11Display()
   const focused = display?.focusedWindow()
   if (last && last.focused === focused && Date.now() - last.at < DESCRIPTION_LASTS_MS) return last.info
   const named = focused ? display?.nearestProperty(focused, 'WM_CLASS') : null

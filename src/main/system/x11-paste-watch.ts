@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
 import type { PasteSource } from './synthetic-keys.ts'
-import { openX11Display } from './x11-display.ts'
+import { askX11Display } from './x11-display.ts'
 
 const ALL_CLIENTS = 3
 const FROM_CLIENT = 1
@@ -40,7 +40,7 @@ let library: Library | undefined
  * X displays, and for windows of the program that owns the clipboard, which has no need to ask.
  */
 export function watchX11Paste(focused: number, source: PasteSource): PasteWatch | null {
-  const programOf = readProgramOf()
+  const programOf = askX11Display()?.programOf
   if (!programOf) return null
   try {
     library ??= bind(loadForeignFunctions())
@@ -128,13 +128,6 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
       x11.closeDisplay(control)
     },
   }
-}
-
-function readProgramOf(): ((window: number) => number) | null {
-  const display = openX11Display()
-  const programOf = display?.programOf ?? null
-  display?.close()
-  return programOf
 }
 
 function bind(foreign: ForeignFunctions) {
