@@ -44,9 +44,9 @@ test('documents of the user answer a question, with the passage that says so', a
   const letter = (text: string) =>
     Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph(text), new Paragraph('Kind regards')] }] }))
   await addFile('rent.md', '# 월세\n매달 다섯째 날까지 집주인의 계좌로 월세를 보냅니다.')
-  await main.getByText('MD · 1 chunk · Indexed').waitFor()
+  await main.getByText('MD · 1 passage · Indexed').waitFor()
   await addFile('plumber.docx', await letter('The plumber comes on Friday to mend the kitchen tap.'))
-  await main.getByText('DOCX · 1 chunk · Indexed').waitFor()
+  await main.getByText('DOCX · 1 passage · Indexed').waitFor()
   await addFile('fake.docx', Buffer.alloc(100_000))
   await main.getByText('No readable text was found in this file.').waitFor()
 

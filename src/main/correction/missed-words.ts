@@ -3,14 +3,15 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 
 const LAST_WORD = /\S*\s*$/
 
-/** Remembers where words were written faster than they could be examined, as while the dictionaries are being read. */
+/** Remembers where a correction came too late for someone who wrote on, as while the dictionaries are being read. */
 export class MissedWords {
   #before: string | null = null
   #windowHandle: number | null = null
 
-  note({ prefix, windowHandle }: TypedContext): void {
+  /** Of as many characters before the caret; by default the last word. */
+  note({ prefix, windowHandle }: TypedContext, length = LAST_WORD.exec(prefix)?.[0].length ?? 0): void {
     if (this.#before !== null && windowHandle === this.#windowHandle && prefix.startsWith(this.#before)) return
-    this.#before = prefix.replace(LAST_WORD, '')
+    this.#before = prefix.slice(0, prefix.length - length)
     this.#windowHandle = windowHandle
   }
 
@@ -18,10 +19,9 @@ export class MissedWords {
     this.#before = null
   }
 
-  /** What is wrong in them. From then on the user has seen them as they are. */
-  takeFrom(corrections: readonly TypoCorrection[], { prefix, windowHandle }: TypedContext): TypoCorrection[] {
+  /** Those of the corrections that they still need. */
+  among(corrections: readonly TypoCorrection[], { prefix, windowHandle }: TypedContext): TypoCorrection[] {
     const before = this.#before
-    this.#before = null
     if (before === null || windowHandle !== this.#windowHandle || !prefix.startsWith(before)) return []
     return corrections.filter(({ start }) => start >= before.length)
   }

@@ -133,6 +133,19 @@ test('words written while the dictionaries are being read are mended at the next
   }
 })
 
+test('a correction that came too late for someone who typed on is made at the next pause', async () => {
+  handle(reading('I recieve ', { idleMs: 700 }))
+  lastKeyAt += 1
+  await settle()
+  expect(typed).toEqual([])
+  ports.warmModel = () => 'small'
+  handle(reading('I recieve the mail today ', { idleMs: 400 }))
+  await settle()
+  handle(reading('I recieve the mail today ', { idleMs: 700 }))
+  await settle()
+  expect(typed).toEqual([[23, 'receive the mail today ']])
+})
+
 test('figures end no run of words in the wrong layout', async () => {
   handle(reading('wjssus eoql 12% wmdrkgks ', { idleMs: 700 }))
   await settle()

@@ -271,7 +271,10 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       if (!plan || abort.signal.aborted) return
       const { context, latestKeyAt } = check
       const rebased = rebaseTypoReplacementPlan(plan, prefix, context.prefix, selection.limit)
-      if (!rebased) return
+      if (!rebased) {
+        this.#missed.note({ ...context, prefix }, plan.deleteCount)
+        return
+      }
       this.#check = null
       await this.#apply(rebased, context, latestKeyAt)
     } catch (thrown) {
@@ -293,18 +296,23 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const idleMs = Math.max(context.idleMs, check.context.idleMs)
     const isThorough =
       !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
-    if (isThorough && idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS && !abort.signal.aborted) {
+    const isSettled = idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS
+    const missed = this.#missed.among(corrections, context)
+    if (isThorough && isSettled && !abort.signal.aborted) {
+      // From now on the user has seen them as they are.
+      this.#missed.forget()
       const limit = spanFor(idleMs)
-      const missed = withinSpan(prefix, this.#missed.takeFrom(corrections, context), limit)
-      if (missed.length > 0) return { corrections: missed, limit, isDeferred: false }
+      const near = withinSpan(prefix, missed, limit)
+      if (near.length > 0) return { corrections: near, limit, isDeferred: false }
     }
     const selection = selectTrailingCorrections(
       prefix,
       isThorough ? corrections : corrections.filter(({ source }) => source === 'layout'),
       spanFor(idleMs),
     )
-    if (selection.isDeferred && idleMs < LAYOUT_TRAILING_MIN_IDLE_MS) return null
+    if (selection.isDeferred && !isSettled) return null
     if (selection.corrections.length > 0 || !isThorough) return selection
+    if (missed.length > 0 && !isSettled) return null
 
     const region = regionOf(prefix)
     const model = isWorthModelCheck(region, isSuspicious) ? this.#warmModel() : null
@@ -331,6 +339,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const canApply = () => this.isEnabled() && isUntouched()
     const region = regionOf(context.prefix)
     if (!canApply()) {
+      this.#missed.note(context, plan.deleteCount)
       this.#forgetRegion(region)
       log.debug('오타 교정 취소: 입력 또는 포커스가 변경됐다')
       return

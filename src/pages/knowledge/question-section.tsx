@@ -98,10 +98,17 @@ function Sources({ passages }: { passages: RagQueryResult['results'] }) {
               <strong>{fileName}</strong>
               <span>{t('tools.knowledge.similarity', { percent: Math.round(similarity * 100) })}</span>
             </div>
-            <p>{content.length > PASSAGE_LENGTH ? `${content.slice(0, PASSAGE_LENGTH)}…` : content}</p>
+            <p>{excerptOf(content)}</p>
           </li>
         ))}
       </ol>
     </div>
   )
+}
+
+/** Passages are cut anywhere, so that the first word may be half of one. What marks a heading says nothing here. */
+function excerptOf(passage: string): string {
+  const text = passage.replace(/(?<!\S)#{1,6}\s+/g, '').trim()
+  const whole = text.replace(/^\p{Ll}\S*\s+/u, '… ')
+  return whole.length > PASSAGE_LENGTH ? `${whole.slice(0, PASSAGE_LENGTH)}…` : whole
 }
