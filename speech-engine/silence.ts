@@ -54,10 +54,9 @@ export function withoutLongSilences(pcm: Buffer): Condensed {
   // Sound that is overdriven throughout has one level, and may well be speech.
   if (kept.length === 0 && loud > MUTE_DECIBELS) return { pcm, timeOf: (moment) => moment }
   const isMute = (frame: number) => (loudness[frame] ?? 0) <= MUTE_DECIBELS
-  for (const range of kept) {
-    while (isMute(range.from)) range.from++
-    while (isMute(range.to - 1)) range.to--
-  }
+  const [first, last] = [kept[0], kept.at(-1)]
+  while (first && isMute(first.from)) first.from++
+  while (last && isMute(last.to - 1)) last.to--
   return {
     pcm: Buffer.concat(kept.map(({ from, to }) => pcm.subarray(from * FRAME_BYTES, to * FRAME_BYTES))),
     timeOf(moment) {

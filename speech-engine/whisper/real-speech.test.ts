@@ -37,6 +37,12 @@ test('sentences are understood in the language that they are spoken in, short on
   }
 }, 120_000)
 
+test('whoever changes the language between two sentences loses neither', async () => {
+  const pause = Buffer.alloc(20_000)
+  const { text } = await hear(Buffer.concat([read('meeting-point.wav'), pause, read('ko-report.flac')]))
+  expect(text).toMatch(/museum.*fountain.*금요일까지/i)
+}, 120_000)
+
 test('no recording leaves anything behind for the next ones', async () => {
   const short = read('ko-thanks.flac')
   const certaintyOf = async () => (await hear(short, 'ko')).segments.map(({ avg_logprob }) => avg_logprob)

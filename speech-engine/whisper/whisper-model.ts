@@ -7,7 +7,7 @@ import { hasFewWords, isMadeUp, lettersOf } from './doubt.ts'
 import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
 import { startWhisper } from './start-whisper.ts'
-import { type Heard, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
+import { type Heard, later, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
 const SAMPLE_BYTES_PER_SECOND = 32_000
 const THREADS = Math.max(1, Math.min(8, availableParallelism()))
@@ -69,16 +69,16 @@ export class WhisperModel implements Recogniser {
     const isPreview = options.isPartial && this.#hasPreviews
     if (isPreview && !this.#previews && !this.#fitsTwice()) return { text: '', segments: [] }
     this.#running++
-    const language = options.language === 'auto' ? (this.#languages.languageOf(pcm) ?? 'auto') : options.language
+    const known = options.language === 'auto' ? this.#languages.languageOf(pcm) : undefined
     const audible = amplified(speech.pcm)
-    const hearing = isPreview
-      ? this.#transcribe(audible, { ...options, language }, true)
-      : this.#hearAll(audible, { ...options, language })
+    const hearing = isPreview ? this.#transcribe(audible, options, true) : this.#hearAll(audible, options, known)
     const heard = await hearing.finally(() => {
       this.#running--
       if (this.#isClosed) this.#end()
     })
-    if (options.isPartial && heard.language) this.#languages.remember(pcm, heard.language, heard.certainty ?? 0)
+    if (options.isPartial) {
+      this.#languages.remember(pcm, heard.isMixed ? undefined : heard.language, heard.certainty ?? 0)
+    }
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
     // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
@@ -102,8 +102,8 @@ export class WhisperModel implements Recogniser {
    * Who changes the language in between loses what is in the other one, without a sign but the few words. Then
    * what is before and after the longest pause is heard by itself.
    */
-  async #hearAll(pcm: Buffer, options: HearingOptions): Promise<Heard> {
-    const heard = await this.#transcribe(pcm, options, false)
+  async #hearAll(pcm: Buffer, options: HearingOptions, language = options.language): Promise<Heard> {
+    const heard = await this.#transcribe(pcm, { ...options, language }, false)
     if (isMadeUp(heard) || !hasFewWords(heard, pcm.length / SAMPLE_BYTES_PER_SECOND)) return heard
     // Hints may be what has led it astray.
     const alone = { ...options, prompt: '' }
@@ -111,10 +111,8 @@ export class WhisperModel implements Recogniser {
     if (cut === undefined) return options.prompt ? richer(heard, await this.#transcribe(pcm, alone, false)) : heard
     const before = await this.#hearAll(pcm.subarray(0, cut), alone)
     const after = await this.#hearAll(pcm.subarray(cut), alone)
-    const from = (cut / SAMPLE_BYTES_PER_SECOND) * 1000
-    const later = after.segments.map((segment) => ({ ...segment, t0: segment.t0 + from, t1: segment.t1 + from }))
-    const segments = [...(isMadeUp(before) ? [] : before.segments), ...(isMadeUp(after) ? [] : later)]
-    return richer(heard, { ...heard, segments })
+    const parts = [before, later(after, (cut / SAMPLE_BYTES_PER_SECOND) * 1000)]
+    return richer(heard, { ...heard, segments: parts.flatMap((part) => (isMadeUp(part) ? [] : part.segments)) })
   }
 
   /** Words that are being heard are still heard to their end. */

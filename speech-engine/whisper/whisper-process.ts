@@ -27,9 +27,29 @@ export interface Heard {
   language?: string
   /** How sure Whisper is of a language that it found itself. */
   certainty?: number | null
+  /** Whether parts of it were in other languages. */
+  isMixed?: boolean
   /** How likely it is that nobody spoke, as far as Whisper can tell. */
   noSpeech?: number | null
   segments: HeardSegment[]
+}
+
+/** What was heard in a part of a recording, with the times of the whole. */
+export function later(heard: Heard, startMs: number): Heard {
+  const segments = heard.segments.map((segment) => ({ ...segment, t0: segment.t0 + startMs, t1: segment.t1 + startMs }))
+  return { ...heard, segments }
+}
+
+/** The parts of a recording as one, which is in the language that it begins with. */
+export function joined([first = { segments: [] }, ...others]: Heard[]): Heard {
+  if (others.length === 0) return first
+  const all = [first, ...others]
+  return {
+    ...first,
+    isMixed: true,
+    noSpeech: Math.min(...all.map(({ noSpeech }) => noSpeech ?? 0)),
+    segments: all.flatMap(({ segments }) => segments),
+  }
 }
 
 /** A process that holds one model, so that it can be ended at any time and a fault takes only itself along. */

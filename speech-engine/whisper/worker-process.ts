@@ -9,6 +9,8 @@ import {
   giveWay,
   type Heard,
   type Job,
+  joined,
+  later,
   listen,
   type StartOptions,
   UnreadableModel,
@@ -54,6 +56,10 @@ function windowFor(pcm: Uint8Array): number {
 /** The language is heard in less than the words. */
 const windowToFindLanguage = (pcm: Uint8Array) =>
   Math.min(WHOLE_WINDOW, Math.max(LEAST_WINDOW_FOR_LANGUAGE, framesOf(pcm) + ROOM_FOR_LANGUAGE))
+
+interface Part extends LanguageFound {
+  sound: Uint8Array[]
+}
 
 /** Whisper as our own build runs it: fast without a graphics card. */
 export async function startWorker(
@@ -109,9 +115,9 @@ export async function startWorker(
     return findLanguage(languages, job.languages, job.pcm.length / SAMPLE_BYTES_PER_SECOND)
   }
 
-  /** Several people may speak, each in another language, and Whisper writes down only one at a time. */
-  async function hearLanguages(job: Job, caller: AbortSignal): Promise<Heard> {
-    const parts: (LanguageFound & { sound: Uint8Array[] })[] = []
+  /** The language may change from one sentence to the next, and Whisper writes down only one at a time. */
+  async function partsOf(job: Job, caller: AbortSignal): Promise<Part[]> {
+    const parts: Part[] = []
     for (const pcm of utterancesOf(Buffer.from(job.pcm.buffer, job.pcm.byteOffset, job.pcm.length))) {
       const last = parts.at(-1)
       // Who isn't clearly heard to speak another language goes on in the last one.
@@ -121,19 +127,15 @@ export async function startWorker(
       if (last?.language === found.language) last.sound.push(pcm)
       else parts.push({ ...found, sound: [pcm] })
     }
-    const heard: Heard = { segments: [] }
-    let startMs = 0
-    for (const { language, certainty, sound } of parts) {
-      const pcm = Buffer.concat(sound)
-      const { segments, noSpeech } = (await send({ ...job, pcm }, language, 0)) as Heard
-      caller.throwIfAborted()
-      const moved = segments.map((segment) => ({ ...segment, t0: segment.t0 + startMs, t1: segment.t1 + startMs }))
-      heard.segments.push(...moved)
-      heard.noSpeech = Math.min(heard.noSpeech ?? 1, noSpeech ?? 0)
-      if (!heard.language) Object.assign(heard, { language, certainty })
-      startMs += (pcm.length / SAMPLE_BYTES_PER_SECOND) * 1000
-    }
-    return heard
+    return parts
+  }
+
+  async function hear(job: Job, language: string, caller: AbortSignal): Promise<Heard> {
+    const window = job.listensLonger ? 0 : windowFor(job.pcm)
+    const heard = (await send(job, language, window)) as Heard
+    caller.throwIfAborted()
+    const mayBeBetter = window !== 0 && !givesWay && isDoubtful(heard)
+    return mayBeBetter ? ((await send(job, language, 0)) as Heard) : heard
   }
 
   async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
@@ -146,15 +148,17 @@ export async function startWorker(
     }
     caller.addEventListener('abort', callOff)
     try {
-      if (job.language === 'auto' && job.listensLonger) return await hearLanguages(job, caller)
-      const found = job.language === 'auto' ? await languageOf(job) : { language: job.language }
-      caller.throwIfAborted()
-      const hear = async (window: number) => ({ ...((await send(job, found.language, window)) as Heard), ...found })
-      const window = job.listensLonger ? 0 : windowFor(job.pcm)
-      const heard = await hear(window)
-      caller.throwIfAborted()
-      const mayBeBetter = window !== 0 && !givesWay && isDoubtful(heard)
-      return mayBeBetter ? await hear(0) : heard
+      if (job.language !== 'auto') return { ...(await hear(job, job.language, caller)), language: job.language }
+      const heard: Heard[] = []
+      let startMs = 0
+      for (const { language, certainty, sound } of await partsOf(job, caller)) {
+        const pcm = Buffer.concat(sound)
+        const part = await hear({ ...job, pcm }, language, caller)
+        caller.throwIfAborted()
+        heard.push({ ...later(part, startMs), language, certainty })
+        startMs += (pcm.length / SAMPLE_BYTES_PER_SECOND) * 1000
+      }
+      return joined(heard)
     } finally {
       clearTimeout(patience)
       caller.removeEventListener('abort', callOff)
