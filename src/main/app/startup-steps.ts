@@ -1,3 +1,4 @@
+import { setImmediate as immediately } from 'node:timers/promises'
 import { disposeAudioHandlers } from '../audio/requests.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
@@ -24,9 +25,10 @@ import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
 import { disposeLocalSTTServiceIfStarted } from '../speech-engine/local-stt-service.ts'
 import { getLogger, initLoggerService } from '../system/logger.ts'
+import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { getUpdateService } from '../updates/update-service.ts'
-import { createMainWindow } from '../windows/main-window.ts'
+import { createMainWindow, firstWindowShown } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { connectCloudAccount } from './cloud-wiring.ts'
 import { tellOfDamagedDatabase } from './damaged-database.ts'
@@ -52,10 +54,10 @@ const step = (name: string, start: () => unknown): StartupStep => ({ name, criti
 const criticalStep = (name: string, start: () => unknown): StartupStep => ({ name, critical: true, start })
 
 /**
- * In this order. The main window's page loads from "create-windows" on and asks soon: nothing up to
- * "ipc-handlers" may wait for a timer, a file or a late import, or its first requests are refused.
+ * In this order. The main window's page loads from "create-windows" on and asks soon: none of these may wait for a
+ * timer, a file or a late import, or its first requests are refused.
  */
-export const STARTUP_STEPS: readonly StartupStep[] = [
+const UNTIL_REQUESTS_ARE_ANSWERED: readonly StartupStep[] = [
   step('logger', initLoggerService),
   step('config', initConfigService),
   criticalStep('database', openDatabase),
@@ -64,6 +66,9 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('tray', createTray),
   step('config-effects', initConfigEffects),
   criticalStep('ipc-handlers', registerAllIpcHandlers),
+]
+
+const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
   step('custom-instructions', () => getCustomInstructionService().initialize()),
   step('zared-commands', () => {
     getZaredCommandService().initialize()
@@ -106,6 +111,20 @@ export const STARTUP_STEPS: readonly StartupStep[] = [
   step('native-parts', () => tellOfMissingParts()),
 ]
 
+/** The shell opens the window in between, which else waits for all of them. */
+const lettingTheShellWork = ({ start, ...rest }: StartupStep): StartupStep => ({
+  ...rest,
+  async start() {
+    await start()
+    await immediately()
+  },
+})
+
+export const STARTUP_STEPS: readonly StartupStep[] = [
+  ...UNTIL_REQUESTS_ARE_ANSWERED,
+  ...WHILE_THE_WINDOW_OPENS.map(lettingTheShellWork),
+]
+
 /** Before any step, so that they are disposed last. They never create a service that the run didn't need. */
 export function registerCoreShutdownSteps(): void {
   // What was changed, and not only what was deleted, is readable there in its old form.
@@ -140,12 +159,9 @@ function warmUpSpeechEngine() {
     log.info(`[bootstrap] skipping local STT warmup (active provider: ${provider})`)
     return
   }
-  const warn = (failure: unknown) => log.warn('STT warmup scheduling failed:', failure)
-  try {
-    getSTTManager().warmUpLocal().catch(warn)
-  } catch (thrown) {
-    warn(thrown)
-  }
+  firstWindowShown()
+    .then(() => (getIsQuitting() ? undefined : getSTTManager().warmUpLocal()))
+    .catch((failure: unknown) => log.warn('STT warmup scheduling failed:', failure))
 }
 
 function summariseCaptionSessions() {

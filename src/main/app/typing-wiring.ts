@@ -21,10 +21,12 @@ import { getForegroundWindowInfo, getLastNativeInputTick } from '../system/foreg
 import { keysHeardUntil, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
+import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { isExcludedByUser } from '../typing/foreground-watch.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalGraphService } from '../typing/personal-graph-service.ts'
+import { firstWindowShown } from '../windows/main-window.ts'
 
 const WARM_UP_DELAY_MS = 5000
 const log = getLogger('bootstrap')
@@ -86,8 +88,8 @@ export function initInputIntelligence(): void {
   observer.start()
   // Else nothing would help with the first words. On Linux it can't read browsers that were started before it.
   if (process.platform !== 'darwin' && observer.isRunning) {
-    getLocalSTTService()
-      .ensureSidecar()
+    firstWindowShown()
+      .then(() => (getIsQuitting() ? undefined : getLocalSTTService().ensureSidecar()))
       .catch((failure: unknown) => log.warn('The reader of text fields does not start:', failure))
   }
 

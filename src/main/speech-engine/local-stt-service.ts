@@ -122,7 +122,12 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   /** Whether words can be heard while the chosen model isn't there yet. */
   get hearsWithoutModel(): boolean {
-    return this.#supervisor.hearsWithoutModel
+    return this.#supervisor.hearsWithoutModel === true
+  }
+
+  /** The same before the engine has told. */
+  get mayHearWithoutModel(): boolean {
+    return this.#supervisor.hearsWithoutModel ?? isSidecarLaunchAvailableOffline()
   }
 
   /** Finds out how to hear without the chosen model, where that needs no installation. */

@@ -14,6 +14,8 @@ import { pipeSidecarLogs, resolveSidecarLaunch, spawnFailureError } from './side
 export const SIDECAR_BASE_PORT = 18_765
 const PORT_PROBE_ATTEMPTS = 20
 const HEALTH_PROBE_TIMEOUT_MS = 2_000
+/** It usually listens after a moment; one that doesn't is asked less and less often. */
+const FIRST_HEALTH_INTERVAL_MS = 50
 /** For the request and the exit that follows it. */
 const SHUTDOWN_TIMEOUT_MS = 3_000
 const EXIT_NOTICE_MS = 500
@@ -82,7 +84,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   #restarts = 0
   #healthySince: number | null = null
   #gpu = false
-  #hearsWithoutModel = false
+  #hearsWithoutModel: boolean | undefined
   /** Set while the engine's files are being replaced. */
   #hold: PromiseWithResolvers<void> | null = null
 
@@ -108,8 +110,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     return this.#gpu
   }
 
-  /** Whether the engine has a recogniser of its own for the time without a model. */
-  get hearsWithoutModel(): boolean {
+  /** Whether the engine has a recogniser of its own for the time without a model; undefined until it has told. */
+  get hearsWithoutModel(): boolean | undefined {
     return this.#hearsWithoutModel
   }
 
@@ -271,7 +273,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     const child = this.#child
     const childExit = this.#childExit
     const began = now()
-    while (now() - began < healthTimeoutMs) {
+    for (let interval = FIRST_HEALTH_INTERVAL_MS; now() - began < healthTimeoutMs; interval *= 2) {
       this.#throwIfDisposed()
       if (this.#child !== child || !isAlive(child)) {
         throw new VyraError(
@@ -289,7 +291,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
         // Not listening yet.
       }
       // An exit ends the wait at once: the restart that follows it must not join this startup.
-      await Promise.race([sleep(healthIntervalMs), childExit])
+      await Promise.race([sleep(Math.min(interval, healthIntervalMs)), childExit])
     }
     throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, `Sidecar 헬스체크 타임아웃 (${healthTimeoutMs}ms)`)
   }

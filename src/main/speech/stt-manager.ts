@@ -142,10 +142,10 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     return this.getActiveProvider() === 'local' && isUnavailable('sidecar')
   }
 
-  /** The chosen local model while it still has to be downloaded. */
+  /** The chosen local model while it still has to be downloaded. What is said while the engine starts waits for it. */
   getMissingModel(): string | null {
     if (this.getActiveProvider() !== 'local') return null
-    if (this.#local.hearsWithoutModel) return null
+    if (this.#local.mayHearWithoutModel) return null
     const modelId = configGet('sttModelId')
     return this.#local.getModels().some(({ id, downloaded }) => id === modelId && !downloaded) ? modelId : null
   }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { app, BrowserWindow, Menu, screen } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
 import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
@@ -12,8 +13,19 @@ import { hardenWindowContents } from './web-contents-hardening.ts'
 /** A new window stays above all others this long, so that it isn't lost behind them. */
 const REVEAL_MS = 1000
 
+/** At first its page is empty: it draws what it has to ask for. */
+const FILLING_MS = 200
+/** A window that takes longer keeps nothing else waiting. */
+const LONGEST_OPENING_MS = 3000
+
 const log = getLogger('WindowManager')
 let createdOnce = false
+const shown = Promise.withResolvers<void>()
+
+/** For what keeps processors busy at the start, and is needed only later. */
+export function firstWindowShown(): Promise<unknown> {
+  return Promise.race([shown.promise, pause(LONGEST_OPENING_MS, undefined, { ref: false })])
+}
 
 export function createMainWindow(): BrowserWindow {
   const quiet = launchedAtLogin()
@@ -26,6 +38,7 @@ export function createMainWindow(): BrowserWindow {
 
   let revealTimer: NodeJS.Timeout | undefined
   window.once('ready-to-show', () => {
+    setTimeout(shown.resolve, FILLING_MS)
     if (quiet) {
       window.showInactive()
       log.info('Main window shown without focus (launched at login)')
