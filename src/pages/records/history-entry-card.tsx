@@ -24,6 +24,8 @@ export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEnt
   const { t } = useI18n()
   const { title, snippet } = recordPreview(entry)
   const name = title || recordFailure(entry, t) || ''
+  // The open record begins with the same words.
+  const isRepeated = expanded && title !== '' && !entry.title?.trim()
   const detailId = `record-detail-${entry.id}`
   return (
     <li className={classes.card} data-expanded={expanded || undefined}>
@@ -42,7 +44,7 @@ export const HistoryEntryCard = memo(function HistoryEntryCard(props: HistoryEnt
             {t(entry.status === 'error' ? 'records.status.error' : 'records.status.cancelled')}
           </span>
         )}
-        <span className={classes.preview} data-failure={!title || undefined}>
+        <span className={classes.preview} data-failure={!title || undefined} data-repeated={isRepeated || undefined}>
           {name}
           {snippet && <span className={classes.snippet}> {snippet}</span>}
         </span>
