@@ -25,7 +25,11 @@ const vector = () => Array.from({ length: DIMENSIONS }, () => Math.random() - 0.
 const question = vector()
 const service = new RAGService({
   notify() {},
-  embedder: { ensureModel: async () => EMBEDDING_MODELS[0], embed: async () => question },
+  embedder: {
+    ensureModel: async () => EMBEDDING_MODELS[0],
+    embed: async () => question,
+    embedAll: async (texts) => texts.map(vector),
+  },
   answerer: () => ({ generate: async () => ({ text: '' }) }),
 })
 

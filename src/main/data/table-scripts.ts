@@ -104,6 +104,10 @@ CREATE TABLE IF NOT EXISTS rag_vectors (
 );
 CREATE UNIQUE INDEX IF NOT EXISTS idx_rag_vectors_chunk_id ON rag_vectors (chunk_id);
 CREATE INDEX IF NOT EXISTS idx_rag_vectors_document_id ON rag_vectors (document_id);
+CREATE TABLE IF NOT EXISTS rag_models (
+  model TEXT PRIMARY KEY,
+  scale TEXT NOT NULL
+);
 CREATE VIRTUAL TABLE IF NOT EXISTS rag_words USING fts5(words, tokenize = 'porter unicode61');
 INSERT INTO rag_words (rag_words, rank) SELECT 'secure-delete', 1
   WHERE NOT EXISTS (SELECT 1 FROM rag_words_config WHERE k = 'secure-delete' AND v = 1);

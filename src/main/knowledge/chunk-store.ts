@@ -13,6 +13,7 @@ import {
 } from '../data/database.ts'
 import { ragChunks, ragDocuments } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
+import type { ModelScale } from './model-scale.ts'
 import { searchWords } from './search-words.ts'
 import { decodeFloat32Buffer, packVector } from './vectors.ts'
 
@@ -139,7 +140,9 @@ export class SqliteChunkStore {
 
   /** The passages in which a question's rarer words stand, the best first. */
   findByWords(question: string): string[] {
-    const words = this.#countWords(question).toSorted((one, other) => one.found - other.found)
+    const words = [...new Set(searchWords(question))]
+      .map((word) => ({ word, found: this.countPassages(word) }))
+      .toSorted((one, other) => one.found - other.found)
     // What stands in thousands of passages tells them apart no more than it is worth to weigh them all.
     let weighed = 0
     const telling = words.filter(({ found }) => {
@@ -156,20 +159,26 @@ export class SqliteChunkStore {
       .all(telling.map(({ word }) => `"${word}"`).join(' OR '), MOST_FOUND)
   }
 
-  /** How much each word of a question tells: the more, the fewer of all passages have it. */
-  weighWords(question: string, passages: number): Map<string, number> {
-    const weigh = (found: number) => Math.max(0, Math.log((passages + 1) / (found + 0.5)))
-    return new Map(this.#countWords(question).map(({ word, found }) => [word, weigh(found)]))
-  }
-
-  #countWords(question: string): { word: string; found: number }[] {
+  /** In how many passages a word stands. */
+  countPassages(word: string): number {
     const count = getDatabase()
       .$client.prepare('SELECT count(*) FROM (SELECT 1 FROM rag_words WHERE rag_words MATCH ? LIMIT ?)')
       .pluck()
-    return [...new Set(searchWords(question))].map((word) => ({
-      word,
-      found: Number(count.get(`"${word}"`, MOST_WEIGHED)),
-    }))
+    return Number(count.get(`"${word}"`, MOST_WEIGHED))
+  }
+
+  getScale(model: string): ModelScale | undefined {
+    const scale = getDatabase()
+      .$client.prepare<[string], string>('SELECT scale FROM rag_models WHERE model = ?')
+      .pluck()
+    const stored = scale.get(model)
+    return stored && JSON.parse(stored)
+  }
+
+  setScale(model: string, scale: ModelScale): void {
+    getDatabase()
+      .$client.prepare('INSERT OR REPLACE INTO rag_models (model, scale) VALUES (?, ?)')
+      .run(model, JSON.stringify(scale))
   }
 
   getContent(chunkId: string): string | undefined {

@@ -1,14 +1,10 @@
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
-import {
-  closestChunks,
-  isAboutWholeDocuments,
-  isRelevant,
-  joinByRank,
-  type RankedChunk,
-  similarityOf,
-} from './ranking.ts'
+import type { ModelScale } from './model-scale.ts'
+import { closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
+import { isRelevant, weighWords } from './relevance.ts'
+import type { ScaleKeeper } from './scale-keeper.ts'
 import { unitVector } from './vectors.ts'
 
 interface SearchOrder {
@@ -17,30 +13,32 @@ interface SearchOrder {
   topK: number
   store: SqliteChunkStore
   embedder: Pick<OllamaEmbeddingAdapter, 'embed'>
+  scales: ScaleKeeper
   /** Called after each wait: another account's passages are none of this one's. */
   requireSameAccount(): void
 }
 
 /** The passages that a question may be answered from, by their meaning and by their words, the best first. */
 export async function findPassages(order: SearchOrder): Promise<RagSearchResult[]> {
-  const { question, chunks, topK, store, embedder, requireSameAccount } = order
+  const { question, chunks, topK, store, embedder, scales, requireSameAccount } = order
   const vectors = await embedQuestion(question, new Set(chunks.map(({ model }) => model)), embedder)
   requireSameAccount()
   const fileNames = new Map(store.listDocuments().map(({ id, fileName }) => [id, fileName]))
   // What was removed in the meantime answers nothing any more.
   const present = chunks.filter(({ documentId }) => fileNames.has(documentId))
-  const closest = new Map<string, RankedChunk[]>()
+  const byMeaning: string[][] = []
+  const scaleOfModel = new Map<string, ModelScale | undefined>()
   for (const [model, vector] of vectors) {
     const comparable = present.filter((chunk) => chunk.model === model)
-    closest.set(model, await closestChunks(vector, comparable))
+    byMeaning.push((await closestChunks(vector, comparable)).map(({ chunk }) => chunk.id))
+    scaleOfModel.set(model, await scales.scaleOf(model))
   }
   requireSameAccount()
-  const byMeaning = [...closest.values()].map((list) => list.map(({ chunk }) => chunk.id))
   const ranked = joinByRank(byMeaning, store.findByWords(question))
   const wanted = new Set(ranked)
   const found = new Map(present.filter(({ id }) => wanted.has(id)).map((chunk) => [chunk.id, chunk]))
 
-  const asked = store.weighWords(question, present.length)
+  const words = weighWords(question, present.length, (word) => store.countPassages(word))
   const takesAll = isAboutWholeDocuments(question)
   const results: RagSearchResult[] = []
   let looked = 0
@@ -51,9 +49,12 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
     if (++looked > topK) break
     const { documentId, model } = chunk
     const vector = vectors.get(model)
+    const scale = scaleOfModel.get(model)
+    const passage = { text: content, vector: chunk.vector }
+    const canJudge = vector && scale && !takesAll
+    if (canJudge && !isRelevant({ text: question, vector, words }, passage, present.length, scale)) continue
     const similarity = vector ? similarityOf(vector, chunk.vector) : 0
-    const result = { documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity }
-    if (takesAll || isRelevant(result, asked, closest.get(model) ?? [])) results.push(result)
+    results.push({ documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity })
   }
   return results
 }

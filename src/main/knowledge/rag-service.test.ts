@@ -62,7 +62,7 @@ const notices = (name: string) => notify.mock.calls.filter(([channel]) => channe
 const remote = (chunks: string[], id: string = randomUUID()) =>
   ({ id, fileName: 'Elsewhere.md', fileType: 'md', addedAt: 5, chunks }) as const
 
-test('a question is answered from the passages closest to it', async () => {
+test('a question is answered from the passages that have to do with it', async () => {
   await add('garden.md', GARDEN)
   await add('trains.txt', `${TRAINS}\n${'Nothing of interest is said on this line. '.repeat(40)}`)
   await add('rent.txt', RENT)
@@ -77,8 +77,7 @@ test('a question is answered from the passages closest to it', async () => {
     ['월세는 언제까지 내야 하나요?', 'rent.txt'],
   ] as const) {
     const { results, answer } = await service.query(question)
-    expect(results[0]?.fileName).toBe(source)
-    expect(results).toHaveLength(5)
+    expect(new Set(results.map(({ fileName }) => fileName))).toEqual(new Set([source]))
     expect(answer).toBe('Done.')
     expect(generate.mock.lastCall?.[1]?.systemPrompt).toContain(`Documents:\n[1] (${source})\n${results[0]?.content}`)
   }
@@ -130,7 +129,7 @@ test('a removed document never comes back', async () => {
   first.resolve()
   await idle()
   expect(service.getDocuments()).toMatchObject([{ id, indexed: true, chunkCount: 1 }])
-  expect((await service.query('garden')).results.map(({ content }) => content)).toEqual([RENT])
+  expect((await service.query('월세')).results.map(({ content }) => content)).toEqual([RENT])
 
   models.plan('/api/embed', { after: rent.promise })
   const asking = service.query('rent')
@@ -277,9 +276,11 @@ test.each([
 })
 
 test('what no document is about is not answered from any, but a summary may use all', async () => {
-  for (const text of [GARDEN, TRAINS, RENT]) await add(`${text.slice(0, 5)}.txt`, `${text}\n`.repeat(20))
   generate.mockClear()
-  expect(await service.query('Kubernetes ingress?')).toMatchObject({ results: [], answer: '' })
+  for (const text of [GARDEN, TRAINS, RENT]) {
+    await add(`${text.slice(0, 5)}.txt`, `${text}\n`.repeat(20))
+    expect(await service.query('Kubernetes ingress?')).toMatchObject({ results: [], answer: '' })
+  }
   expect(generate).not.toHaveBeenCalled()
   expect((await service.query('Summarize everything')).results).toHaveLength(5)
   expect((await service.query('이 문서의 핵심을 요약해 줘')).results).toHaveLength(5)

@@ -26,6 +26,7 @@ import { extractText } from './extraction.ts'
 import { findPassages } from './passage-search.ts'
 import { buildAnswerSystemPrompt } from './ranking.ts'
 import { planRemoteDocument, type RemoteKnowledgeDocument } from './remote-document.ts'
+import { ScaleKeeper } from './scale-keeper.ts'
 
 const log = getLogger('RAGService')
 
@@ -36,7 +37,7 @@ const INDEX_YIELD_MS = 10
 
 interface RAGServiceDeps {
   store: SqliteChunkStore
-  embedder: Pick<OllamaEmbeddingAdapter, 'ensureModel' | 'embed'>
+  embedder: Pick<OllamaEmbeddingAdapter, 'ensureModel' | 'embed' | 'embedAll'>
   answerer: () => Pick<ReturnType<typeof getLlmGateway>, 'generate'>
   notify: typeof safeSendToRenderer
   extractText: (path: string, kind: KnowledgeFileType) => Promise<string>
@@ -59,6 +60,7 @@ type NamedDocument = Pick<RagDocument, 'id' | 'fileName'>
 /** Answers questions from the user's own documents, which it cuts into passages and embeds on this device. */
 export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure] }> {
   readonly #deps: RAGServiceDeps
+  readonly #scales: ScaleKeeper
   #activeIndexing = 0
   #activeQueries = 0
   /** The newest run of each document that is being embedded. No number is ever used twice. */
@@ -71,6 +73,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
   constructor(deps: Partial<RAGServiceDeps> = {}) {
     super()
     this.#deps = { ...defaultRAGServiceDeps(), ...deps }
+    this.#scales = new ScaleKeeper(this.#deps.store, this.#deps.embedder)
   }
 
   get state(): RagStateInfo['state'] {
@@ -170,7 +173,8 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
         throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(
           'knowledge.error.noDocuments',
         )
-      const results = await findPassages({ question: query, chunks, topK, store, embedder, requireSameAccount })
+      const scales = this.#scales
+      const results = await findPassages({ question: query, chunks, topK, store, embedder, scales, requireSameAccount })
       // A model would answer from what it knows itself.
       if (results.length === 0) return { query, results, answer: '' }
       const systemPrompt = buildAnswerSystemPrompt(results)
@@ -223,9 +227,9 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     try {
       const scope = currentAccountScope()
       const chunks = await this.#deps.store.listEmbeddedChunks()
+      if (chunks.length === 0) return
       const isOutdated = ({ model }: EmbeddedChunk) => model !== EMBEDDING_MODELS[0]
-      if (!chunks.some(isOutdated)) return
-      const model = await this.#deps.embedder.ensureModel()
+      const model = chunks.some(isOutdated) ? await this.#deps.embedder.ensureModel() : EMBEDDING_MODELS[0]
       const outdated = new Set(chunks.filter((chunk) => chunk.model !== model).map(({ documentId }) => documentId))
       for (const id of outdated) {
         const document = currentAccountScope() === scope ? this.#deps.store.getDocument(id) : undefined
@@ -234,6 +238,8 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
         this.#renewed.add(attempt)
         await this.#embedStoredChunks(document)
       }
+      // Before the first question, which would wait for it.
+      await this.#scales.scaleOf(model)
     } finally {
       this.#isRenewing = false
     }
@@ -322,6 +328,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     store.updateDocument(id, { indexed: true, indexedAt: Date.now(), chunkCount: totalChunks })
     this.#notifyEnd({ id, fileName })
     log.info(`RAG indexing complete: ${fileName} (${successes}/${totalChunks} chunks embedded)`)
+    await this.#scales.scaleOf(model)
     return true
   }
 

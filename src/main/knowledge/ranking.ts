@@ -1,7 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import type { EmbeddedChunk } from './chunk-store.ts'
-import { canShareWords, searchWords } from './search-words.ts'
 
 /** Comparing the vectors of a large collection in one go would hold up the hotkeys. */
 const COMPARED_AT_ONCE = 2000
@@ -10,17 +9,10 @@ const MOST_CANDIDATES = 50
 const RANK_OFFSET = 10
 /** A word may mean many things, and a Korean pair of letters stands in many words. */
 const WORDS_WEIGHT = 0.5
-/** Tried with questions that documents answer and others. */
-const LEAST_RELEVANCE = 0.75
-const LEAST_WITHOUT_WORDS = 0.6
-const SHARED_WORDS_WEIGHT = 5
-/** Of fewer passages none can stand out. */
-const LEAST_IN_CROWD = 10
-const MOST_IN_CROWD = 30
 const WHOLE_DOCUMENTS =
   /summar|main points|overview|deadlines|요약|요점|핵심|마감일|(?:무슨|어떤) 내용|zusammenfass|r[eé]sum|要約|总结|總結|摘要|обобщ|สรุป|tóm tắt/i
 
-export interface RankedChunk {
+interface RankedChunk {
   chunk: EmbeddedChunk
   similarity: number
 }
@@ -54,27 +46,6 @@ export function joinByRank(byMeaning: readonly (readonly string[])[], byWords: r
   for (const ids of byMeaning) add(ids, 1)
   add(byWords, WORDS_WEIGHT)
   return [...scores].toSorted(([, one], [, other]) => other - one).map(([id]) => id)
-}
-
-/**
- * Whether a passage has to do with the question: among the closest ones it stands out more than the best of so many
- * does by chance, or it has the question's telling words. What a similarity means differs from model to model.
- */
-export function isRelevant(
-  { similarity, content }: Pick<RagSearchResult, 'similarity' | 'content'>,
-  asked: ReadonlyMap<string, number>,
-  closest: readonly RankedChunk[],
-): boolean {
-  const crowd = closest.slice(0, MOST_IN_CROWD).map((other) => other.similarity)
-  if (crowd.length < LEAST_IN_CROWD) return true
-  const mean = sum(crowd) / crowd.length
-  const spread = Math.sqrt(sum(crowd.map((other) => (other - mean) ** 2)) / crowd.length)
-  if (spread === 0) return true
-  const words = new Set(searchWords(content))
-  const shared = sum([...asked].map(([word, weight]) => (words.has(word) ? weight : 0))) / (sum(asked.values()) || 1)
-  const byChance = Math.sqrt(2 * Math.log(crowd.length))
-  const least = canShareWords([...asked.keys()].join(' '), content) ? LEAST_RELEVANCE : LEAST_WITHOUT_WORDS
-  return (similarity - mean) / spread + SHARED_WORDS_WEIGHT * shared >= least * byChance
 }
 
 /** Such a question has no passage that stands out: any may belong to the answer. */
@@ -116,10 +87,4 @@ export function similarityOf(question: Float32Array, passage: Int8Array): number
     squares += last * last
   }
   return squares + otherSquares === 0 ? 0 : (product + otherProduct) / Math.sqrt(squares + otherSquares)
-}
-
-function sum(values: Iterable<number>): number {
-  let total = 0
-  for (const value of values) total += value
-  return total
 }

@@ -21,8 +21,8 @@ export function decodeFloat32Buffer(blob: Buffer | null, json: string): Float32A
 }
 
 /** Of the same direction and of length 1. */
-export function unitVector(vector: readonly number[]): Float32Array {
-  const length = Math.hypot(...vector)
+export function unitVector(vector: ArrayLike<number>): Float32Array {
+  const length = Math.hypot(...Array.from(vector))
   return Float32Array.from(vector, (value) => (length === 0 ? 0 : value / length))
 }
 

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { embed } from '../../../outside/model-server/answers.ts'
+import { measureScale } from './model-scale.ts'
+import { isRelevant, weighWords } from './relevance.ts'
+import { packVector, unitVector } from './vectors.ts'
+
+const GARDEN = 'Tomatoes want a warm and sunny bed in the garden. Water them early in the morning.'
+const RENT = '월세는 매달 다섯째 날까지 집주인의 계좌로 보내야 합니다. 늦으면 연체료가 붙습니다.'
+
+/** Models differ in what all their texts have in common, and in the languages that they know. */
+const MODELS: Record<string, (text: string) => number[]> = {
+  'whose similarities reach from 0 to 1': embed,
+  'that finds all texts alike': (text) => embed(text).map((value, index) => value + (index < 100 ? 0.3 : 0)),
+  'that knows no Korean': (text) => embed(text.replace(/\p{Script=Hangul}+/gu, 'unknown')),
+}
+
+test.each(Object.entries(MODELS))('passages are told apart with a model %s', async (_, model) => {
+  const scale = await measureScale(async (texts) => texts.map(model))
+  const judge = (question: string, text: string) => {
+    const words = weighWords(question, 1, (word) => Number(text.toLowerCase().includes(word)))
+    const asked = { text: question, vector: unitVector(model(question)), words }
+    return isRelevant(asked, { text, vector: packVector(model(text)) }, 1, scale)
+  }
+  expect(judge('When do I water the tomatoes?', GARDEN)).toBe(true)
+  expect(judge('월세는 언제까지 보내나요?', RENT)).toBe(true)
+  for (const question of ['Who scored twice yesterday?', '축구는 누가 이겼어?', 'How tall is the Eiffel Tower?']) {
+    expect([judge(question, GARDEN), judge(question, RENT)], question).toEqual([false, false])
+  }
+})
