@@ -4,8 +4,8 @@ import type { Heard, HeardSegment } from './whisper-process.ts'
 /** Whisper's own limits for a text that it isn't to be trusted with. */
 const LEAST_LOGPROB = -1
 const MOST_REPETITIVE = 2.4
-/** Speech in loud noise has 0.11 at most; knocks, keys and other people's talk have 0.3 or more. */
-const MOST_NO_SPEECH = 0.25
+/** Speech has 0.35 at most, and rarely more than 0.15; knocks, keys and other people's talk have 0.42 or more. */
+const MOST_NO_SPEECH = 0.4
 
 const isUnsure = ({ logprob }: HeardSegment) => (logprob ?? 0) < LEAST_LOGPROB
 

@@ -46,7 +46,7 @@ let latest: string | undefined
 /** Reckons with what was lately heard, and remembers what is heard now. */
 export function findLanguage(likelihoods: Likelihoods, languages: string[], seconds: number): LanguageFound {
   const own = [...languages, ...lately.filter((language) => !languages.includes(language))]
-  const found = chooseLanguage(likelihoods, own, seconds, latest)
+  const found = chooseLanguage(likelihoods, own, seconds, own.includes(latest ?? '') ? latest : undefined)
   const isOwn = own.includes(found.language)
   if (seconds < LEAST_SECONDS_FOR_LATEST || found.certainty < (isOwn ? LEAST_LIKELIHOOD : CERTAIN)) return found
   latest = found.language
