@@ -29,7 +29,14 @@ async function insert(method: string, ...texts: string[]): Promise<string> {
   await inserting.ended
   return inserting.output()
 }
-const holds = (text: string) => until(text.slice(-20), async () => (await machine.desk.text()) === text)
+async function holds(text: string): Promise<void> {
+  let held = ''
+  const look = async () => {
+    held = await machine.desk.text()
+    return held === text
+  }
+  await until(text.slice(-20), look).catch(() => expect(held).toBe(text))
+}
 
 test.each(['clipboard', 'keyboard'])('a text of several lines arrives whole by %s', async (method) => {
   await insert(method, '첫 줄 😀\n둘째', ' é')

@@ -5,6 +5,7 @@ const { followWindows } = await import('../../../desktop-stand-in/surrounding-wi
 await followWindows()
 const { TextInsertService } = await import('../../../src/main/insertion/text-insert-service.ts')
 const service = new TextInsertService()
+await service.warmUp()
 const [, , method, ...texts] = process.argv
 for (const text of texts) {
   const failed = (thrown: unknown) => `failed: ${thrown}`

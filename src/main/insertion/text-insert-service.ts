@@ -99,10 +99,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     return turn
   }
 
-  /** Loads the keyboard library ahead of the first insertion. */
+  /** Loads what writes and watches ahead of the first insertion. */
   async warmUp(): Promise<void> {
-    warmUpPasteOffers()
-    await this.#ports.keyboard.warmUp?.()
+    await Promise.all([warmUpPasteOffers(), this.#ports.keyboard.warmUp?.()])
   }
 
   saveClipboard(): Promise<ClipboardSnapshot> {

@@ -15,24 +15,33 @@ const LOOK_EVERY_MS = 10
 const THREAD = new URL(`./win32-paste-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
 const log = getLogger('win32-paste-offer')
 
-let thread: Worker | undefined
+interface PasteThread {
+  worker: Worker
+  ready: Promise<void>
+}
+let thread: PasteThread | undefined
 
-/** Ahead of the first paste. */
-export function warmUpPasteOffers(): void {
-  if (process.platform === 'win32') thread ??= startThread()
+/** Ahead of the first paste. Answers when the next one can be watched, or never will be. */
+export async function warmUpPasteOffers(): Promise<void> {
+  if (process.platform === 'win32') await runThread().ready
+}
+
+function runThread(): PasteThread {
+  thread ??= startThread()
+  return thread
 }
 
 /** Copies a text so that its fetching can be seen. Null off Windows, and when nothing was copied. */
 export async function offerOnWindows(text: string): Promise<PasteWatch | null> {
-  warmUpPasteOffers()
-  if (!thread) return null
+  if (process.platform !== 'win32') return null
+  const { worker } = runThread()
   const claim = new Int32Array(new SharedArrayBuffer(4))
   const { promise: offered, resolve } = Promise.withResolvers<void>()
   let wasSent = false
   let wasSeenBefore = false
   let isTaken = false
-  const worker = thread
   const listen = (news: PasteNews) => {
+    if (news.kind === 'ready') return
     if (news.kind === 'offered') resolve()
     else if (wasSent && news.isTarget) isTaken = true
     else wasSeenBefore = true
@@ -65,12 +74,17 @@ export async function offerOnWindows(text: string): Promise<PasteWatch | null> {
   }
 }
 
-function startThread(): Worker {
+function startThread(): PasteThread {
   const worker = new Worker(THREAD)
-  worker.unref()
+  const { promise: ready, resolve } = Promise.withResolvers<void>()
+  worker.once('message', () => {
+    worker.unref()
+    resolve()
+  })
   worker.on('error', (thrown) => log.warn(`Pastes can't be watched: ${causeOf(thrown)}`))
   worker.on('exit', () => {
     thread = undefined
+    resolve()
   })
-  return worker
+  return { worker, ready }
 }

@@ -9,7 +9,7 @@ export interface PasteOrder {
 }
 
 /** `isTarget` is false when some other program than the one in front has fetched the text. */
-export type PasteNews = { kind: 'offered' } | { kind: 'fetched'; isTarget: boolean }
+export type PasteNews = { kind: 'ready' } | { kind: 'offered' } | { kind: 'fetched'; isTarget: boolean }
 
 const MESSAGE_ONLY = -3n
 const WINDOW_PROCEDURE = -4
@@ -51,6 +51,7 @@ windows.setProcedure(window, WINDOW_PROCEDURE, (receiver, kind, first, second) =
 })
 
 parentPort?.on('message', (order: PasteOrder) => offer(order, TRIES))
+tell({ kind: 'ready' })
 
 /** Without content: Windows asks for that when a program fetches it. */
 function offer(order: PasteOrder, tries: number): void {
