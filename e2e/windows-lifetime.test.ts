@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { MeetingSessionDetail } from '../src/shared/meetings/meetings.ts'
 import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { until } from './support/display.ts'
+import { getMeeting } from './support/recorded-meetings.ts'
 import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
 
 const CAPTION_KEYS = 'ctrl+shift+Alt_R'
@@ -53,6 +53,7 @@ test('a meeting outlives a program that is killed', async () => {
   await program.kill()
   await session.restart()
   await until('the sound', () => existsSync(sound))
-  const meeting = await session.ask<MeetingSessionDetail>('meetingMode.getSession', { sessionId })
-  expect(meeting.rawTranscript).toContain('What the video says.')
+  // What wasn't written down before the end is written from the sound.
+  const words = async () => (await getMeeting(session.program, sessionId)).rawTranscript ?? undefined
+  expect(await until('its words', words)).toContain('What the video says.')
 })

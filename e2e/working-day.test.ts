@@ -11,6 +11,7 @@ import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { type ReleaseFeed, startReleaseFeed } from '../outside/release-feed/feed.ts'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
+import type { MeetingLiveSession } from '../src/shared/meetings/meetings.ts'
 import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
 import { signIn } from './support/account.ts'
 import { DICTATION_KEY, DICTATION_KEY_CODE } from './support/dictation.ts'
@@ -18,6 +19,7 @@ import { type Display, openDisplay, until } from './support/display.ts'
 import { pressTwice } from './support/double-press.ts'
 import { installProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { ask } from './support/recorded-meetings.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH, writeProgram } from './support/stand-ins.ts'
 import { isSuggested } from './support/suggestion.ts'
@@ -133,7 +135,12 @@ function processes(command = ''): number[] {
 }
 const microphones = () => processes('outside/recorder').length
 const microphoneIsClosed = () => until('the microphone to close', () => microphones() === 0)
-const isHeard = (text: string) => main.getByText(text, { exact: true }).first().waitFor()
+/** As a line that stays: what is only heard so far is recognised once more. */
+async function isHeard(text: string): Promise<void> {
+  const lines = async () => (await ask<MeetingLiveSession>({ main }, 'meetingMode.getLiveSession')).segments
+  await until(`the line "${text}"`, async () => (await lines()).some((line) => line.text === text))
+  await main.getByText(text, { exact: true }).first().waitFor()
+}
 const hasSynced = (text: string) =>
   until(`"${text}" in the cloud`, async () => (await stored()).some((row) => row.includes(text)))
 
@@ -246,18 +253,21 @@ test('a meeting outlives what dies around it, and stays with its account', async
   await hasSynced('From Bob.')
   await main.evaluate('desktopApi.cloudSync.signOut()')
   cloud.accounts.browserUser = 'ann@example.com'
+  // What no caption had yet is written now, from the meeting's sound.
+  engine({ text: 'After the nap.' })
   await signIn({ ...program, main }, cloud, inFolder('opened'))
   await hasSynced('After the nap.')
 
   const rows = await stored()
   expect(rows).toHaveLength(5)
+  // Before their first line may be what was said while the captions began, which the scripted engine makes something else of.
   expect(rows).toEqual(
     expect.arrayContaining([
       expect.stringMatching(/^ann@example.com caption completed: Over the letter\./),
       'ann@example.com dictation completed: Sent from the meeting.',
-      expect.stringMatching(/^ann@example.com meeting completed: \S+ We start on Monday\./),
+      expect.stringMatching(/^ann@example.com meeting completed: .*We start on Monday\./s),
       expect.stringMatching(
-        /^ann@example.com meeting completed: \S+ Before the crash\..* After the crash\..* After the nap\.$/s,
+        /^ann@example.com meeting completed: .*Before the crash\..* After the crash\..* After the nap\.$/s,
       ),
       'bob@example.com dictation completed: From Bob.',
     ]),

@@ -32,7 +32,11 @@ export function prepareMeetingRoom(folder: string, utterances: Iterable<Utteranc
   }
 }
 
-export async function ask<Answer>(program: Program, request: string, argument: unknown = undefined): Promise<Answer> {
+export async function ask<Answer>(
+  program: Pick<Program, 'main'>,
+  request: string,
+  argument: unknown = undefined,
+): Promise<Answer> {
   const { success, data, error } = (await program.main.evaluate(
     `desktopApi.${request}(${JSON.stringify(argument) ?? ''})`,
   )) as { success: boolean; data: Answer; error?: { message: string } }
