@@ -159,7 +159,7 @@ test('captions of the computer’s sound end with the reason where that can’t 
 
 test('whoever works with the keyboard starts captions and ends them at the same place', async () => {
   const { display, program, logged } = started
-  await display.run('xdotool', 'search', '--name', '^Vyra Zared$', 'windowactivate', '--sync')
+  await display.activate('^Vyra Zared$')
   await program.main.getByRole('button', { name: 'Start captions' }).focus()
   await display.press('Return')
   await logged(/CaptionState: starting -> active/)

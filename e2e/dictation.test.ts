@@ -150,8 +150,7 @@ test('when the engine dies, what was said is kept as a failed record, and the ne
 
 test('what is dictated on a page of our own is offered, unless a field there takes it', async () => {
   const { main, popup } = dictation.program
-  const show = 'xdotool windowactivate --sync $(xdotool search --onlyvisible --name "^Vyra Zared$" | head -n 1)'
-  await dictation.display.run('sh', '-c', show)
+  await dictation.display.activate('^Vyra Zared$')
   await dictation.speak()
   await (await popup('result-popup')).getByText('These words were spoken.').waitFor()
   await main.locator('nav').getByRole('button', { name: 'Records' }).click()

@@ -40,8 +40,7 @@ const setting = (key: string) =>
     const answer = await desktopApi.config.get({ key })
     return answer.success ? answer.data : undefined
   }, key)
-const focusMainWindow = () =>
-  dictation.display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vyra Zared$', 'windowfocus', '--sync')
+const focusMainWindow = () => dictation.display.activate('^Vyra Zared$')
 
 test('the first start leads past a dead server and a failed download to a first dictation', async () => {
   await button('Start online').click()

@@ -36,8 +36,7 @@ test('a start at login takes no key from whoever is typing', async () => {
   const program = await startProgram({ display, args: ['--autostart'], settings: { language: 'en' } })
   onTestFinished(async () => void (await program.stop()))
   await until('the main window', () => program.output().includes('shown without focus'))
-  const title = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vyra Zared$').catch(() => '')
-  await until('its window', title)
+  await display.findWindow('^Vyra Zared$')
   const enough = sent.length + 100
   await until('more typing', () => sent.length > enough)
   isTyping = false
@@ -67,6 +66,5 @@ test('a start while the program still ends gives a new one', async () => {
   void program.startAgain()
   await program.stop()
   await until('the new program', async () => (await running()).some((pid) => pid !== program.pid))
-  const title = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^Vyra Zared$').catch(() => '')
-  await until('its window', title)
+  await display.findWindow('^Vyra Zared$')
 })

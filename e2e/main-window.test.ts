@@ -180,7 +180,7 @@ test('another dictation key is recorded with the real key and works at once', as
   const { display, window } = dictation
   await button('Settings').click()
   await button('Remove Right Alt').first().click()
-  await display.run('xdotool', 'search', '--name', '^Vyra Zared$', 'windowactivate', '--sync')
+  await display.activate('^Vyra Zared$')
   const focused = (name: string) =>
     until(`the focus on "${name}"`, () => main.evaluate((text) => document.activeElement?.textContent === text, name))
   await button('Dictation — Add').focus()

@@ -139,17 +139,9 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   await desktop.open('LibreOffice Calc', OFFICE, '--calc', '--norestore', '--nologo')
   await display.type('1')
   await display.press('Return')
-  await display.run(
-    'sh',
-    '-c',
-    'xdotool windowactivate --sync $(xdotool search --onlyvisible --name letter- | tail -n 1)',
-  )
+  await display.activate('letter-')
   await display.type('and more ')
-  await display.run(
-    'sh',
-    '-c',
-    'xdotool windowactivate --sync $(xdotool search --onlyvisible --name "LibreOffice Calc")',
-  )
+  await display.activate('LibreOffice Calc')
   await hasField('libreoffice-calc')
   expect(await writeAll({ correctsItself: true })).toBe(WRITTEN)
   const memory = Number(await display.run('ps', '-o', 'rss=', '-p', String(office.pid))) / 1024

@@ -3,8 +3,6 @@ import { defineConfig } from 'vitest/config'
 /** Each file starts the real program on a display of its own, so that few run at a time. */
 export default defineConfig({
   test: {
-    // Other programs' windows now and then miss a key or come late.
-    retry: 1,
     dir: import.meta.dirname,
     include: ['**/*.test.ts'],
     maxWorkers: 3,

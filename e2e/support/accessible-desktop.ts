@@ -4,7 +4,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
-import { type Display, end, until } from './display.ts'
+import { type Display, end } from './display.ts'
 import { removeFolder } from './remove-folder.ts'
 import { openTextWindow, type TextWindow } from './text-window.ts'
 
@@ -46,12 +46,7 @@ export async function openAccessibleDesktop(display: Display): Promise<Accessibl
   const open: AccessibleDesktop['open'] = async (title, program, ...values) => {
     const child = spawn(program, values, { env: { ...process.env, ...environment }, stdio: 'ignore' })
     programs.push(child)
-    const search = ['search', '--onlyvisible', '--name', title]
-    const window = await until(
-      `the window "${title}"`,
-      async () => (await display.run('xdotool', ...search).catch(() => '')).split('\n')[0],
-    )
-    await display.run('xdotool', 'windowactivate', '--sync', window)
+    await display.activate(title)
     return child
   }
 

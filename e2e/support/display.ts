@@ -14,6 +14,10 @@ export interface Display {
   press(...keys: string[]): Promise<void>
   type(text: string): Promise<void>
   screenshot(path: string): Promise<void>
+  /** Waits for a visible window with this title, a regular expression, and answers its number. */
+  findWindow(title: string): Promise<string>
+  /** Gives that window the keyboard. */
+  activate(title: string): Promise<void>
   stop(): Promise<void>
 }
 
@@ -46,12 +50,18 @@ export async function openDisplay(size = '1400x900'): Promise<Display> {
     },
   )
 
+  // The search fails when some other window vanishes under it.
+  const search = (title: string) => answer('xdotool', 'search', '--onlyvisible', '--name', title).catch(() => '')
+  const findWindow = (title: string) => until(`the window "${title}"`, async () => (await search(title)).split('\n')[0])
+
   return {
     name,
     run: answer,
     press: async (...keys) => void (await answer('xdotool', 'key', '--delay', '30', ...keys)),
     type: async (text) => void (await answer('xdotool', 'type', '--delay', '10', text)),
     screenshot: async (path) => void (await answer('import', '-window', 'root', path)),
+    findWindow,
+    activate: async (title) => void (await answer('xdotool', 'windowactivate', '--sync', await findWindow(title))),
     stop,
   }
 }

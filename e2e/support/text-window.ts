@@ -49,12 +49,7 @@ export async function openTextWindow(
   const opened = await until('the text window', () => context.pages()[0])
   const field = opened.locator('textarea')
   await field.waitFor()
-  // The search fails when some other window vanishes under it.
-  const window = await until(
-    `the window "${title}"`,
-    async () =>
-      (await display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '')).split('\n')[0],
-  )
+  const window = await display.findWindow(`^${title}$`)
 
   return {
     async focus() {

@@ -98,18 +98,14 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
   })
   const desk = deskAt(`http://127.0.0.1:${port}`)
   const focus: WindowsMachine['focus'] = async (title) => {
-    const search = ['search', '--onlyvisible', '--name', title]
-    const found = async () => (await display.run('xdotool', ...search).catch(() => '')).split('\n')[0]
-    const window = await until(`the window "${title}"`, found)
-    const activate = () => display.run('xdotool', 'windowactivate', '--sync', window)
     const isInFront = async () => (await desk.front()).toLowerCase().includes(title.toLowerCase())
-    await activate()
+    await display.activate(title)
     await until('its focus', async () => {
       if (await isInFront()) return true
       // Windows hears of it later than the display, and a window that has only just appeared perhaps not at all.
       await delay(1000)
       if (await isInFront()) return true
-      await activate()
+      await display.activate(title)
     })
   }
 
