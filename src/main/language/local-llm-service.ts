@@ -235,6 +235,8 @@ export class LocalLLMService extends LocalModelServer {
       return new VyraError(ErrorCode.LLMProcessingTimeout, 'LLM generation timed out')
     }
     if (call.signal.aborted) return new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM generation cancelled')
+    // The next request may find another one.
+    if (thrown instanceof VyraError && thrown.code === ErrorCode.LLMModelNotFound) void this.checkConnection()
     if (thrown instanceof VyraError) return thrown
     // The HTTP client's own kind: the server is gone, and whoever asks next should know at once.
     if (!(thrown instanceof TypeError)) return errorFrom(thrown, ErrorCode.LLMProcessingFailed, prefix)
