@@ -6,19 +6,24 @@ import { configGet, configSet } from '../settings/config-service.ts'
 const WRITES_NOTHING = /embed|minilm|\bbge\b|\be5\b/i
 /** It would get the user's words, which are to stay on this machine. */
 const IS_ELSEWHERE = /[:-]cloud$/
+/** Ours has 9.6 GB. Every dictation would wait for a larger one. */
+const LARGEST_BYTES = 10e9
 
 /** Whoever has the model server already mostly has another model than the one that we would download. */
 export function settleForInstalledModel(installed: readonly LlmModelInfo[]): void {
-  const chosen = configGet('llmModelId') || CONFIG_DEFAULTS.llmModelId
-  const model = installedInstead(
-    chosen,
-    installed.map(({ name }) => name),
-  )
+  // An online server gets the same setting.
+  if (configGet('llmBackend') !== 'local') return
+  const model = installedInstead(configGet('llmModelId') || CONFIG_DEFAULTS.llmModelId, installed)
   if (model) configSet('llmModelId', model)
 }
 
 /** Nothing where the user has chosen a model, or has ours. The server names the newest first. */
-export function installedInstead(chosen: string, installed: readonly string[]): string | undefined {
-  if (chosen !== CONFIG_DEFAULTS.llmModelId || installed.includes(chosen)) return undefined
-  return installed.find((name) => !WRITES_NOTHING.test(name) && !IS_ELSEWHERE.test(name))
+export function installedInstead(
+  chosen: string,
+  installed: readonly Pick<LlmModelInfo, 'name' | 'sizeBytes'>[],
+): string | undefined {
+  if (chosen !== CONFIG_DEFAULTS.llmModelId || installed.some(({ name }) => name === chosen)) return undefined
+  const suits = ({ name, sizeBytes }: Pick<LlmModelInfo, 'name' | 'sizeBytes'>) =>
+    sizeBytes <= LARGEST_BYTES && !WRITES_NOTHING.test(name) && !IS_ELSEWHERE.test(name)
+  return installed.find(suits)?.name
 }
