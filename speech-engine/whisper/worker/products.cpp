@@ -9,49 +9,17 @@
 #undef llamafile_sgemm
 
 #if defined(__AVX2__) && defined(__FMA__) && defined(__F16C__)
+#include "lanes.h"
 #include <algorithm>
 #include <vector>
 
 namespace {
 
 #ifdef __AVX512F__
-typedef __m512 Floats;
-typedef __m512i Integers;
-const int LANES = 16, COLUMNS = 12, BYTE_COLUMNS = 6;
-#define BYTE_PRODUCTS "avx512vnni"
-inline Floats all(float value) { return _mm512_set1_ps(value); }
-inline Integers all(int32_t value) { return _mm512_set1_epi32(value); }
-inline Floats load(const float *from) { return _mm512_loadu_ps(from); }
-inline Integers load(const int32_t *from) { return _mm512_loadu_si512(from); }
-inline void store(float *to, Floats values) { _mm512_storeu_ps(to, values); }
-inline void store(int32_t *to, Integers values) { _mm512_storeu_si512(to, values); }
-inline Floats multiply(Floats one, Floats other) { return _mm512_mul_ps(one, other); }
-inline Floats addProduct(Floats sum, Floats one, Floats other) { return _mm512_fmadd_ps(one, other, sum); }
-inline Floats toFloats(Integers values) { return _mm512_cvtepi32_ps(values); }
-inline Floats widen(const ggml_fp16_t *from) { return _mm512_cvtph_ps(_mm256_loadu_si256((const __m256i *)from)); }
-__attribute__((target(BYTE_PRODUCTS))) inline Integers addByteProducts(Integers sum, Integers positive, Integers any) {
-  return _mm512_dpbusd_epi32(sum, positive, any);
-}
+const int COLUMNS = 12, BYTE_COLUMNS = 6;
 #else
-typedef __m256 Floats;
-typedef __m256i Integers;
-const int LANES = 8, COLUMNS = 6, BYTE_COLUMNS = 3;
-#define BYTE_PRODUCTS "avxvnni"
-inline Floats all(float value) { return _mm256_set1_ps(value); }
-inline Integers all(int32_t value) { return _mm256_set1_epi32(value); }
-inline Floats load(const float *from) { return _mm256_loadu_ps(from); }
-inline Integers load(const int32_t *from) { return _mm256_loadu_si256((const __m256i *)from); }
-inline void store(float *to, Floats values) { _mm256_storeu_ps(to, values); }
-inline void store(int32_t *to, Integers values) { _mm256_storeu_si256((__m256i *)to, values); }
-inline Floats multiply(Floats one, Floats other) { return _mm256_mul_ps(one, other); }
-inline Floats addProduct(Floats sum, Floats one, Floats other) { return _mm256_fmadd_ps(one, other, sum); }
-inline Floats toFloats(Integers values) { return _mm256_cvtepi32_ps(values); }
-inline Floats widen(const ggml_fp16_t *from) { return _mm256_cvtph_ps(_mm_loadu_si128((const __m128i *)from)); }
-__attribute__((target(BYTE_PRODUCTS))) inline Integers addByteProducts(Integers sum, Integers positive, Integers any) {
-  return _mm256_dpbusd_avx_epi32(sum, positive, any);
-}
+const int COLUMNS = 6, BYTE_COLUMNS = 3;
 #endif
-
 /** So many rows of the result are made at a time, for a few columns. */
 const int ROWS = 2 * LANES;
 const int BLOCK = QK8_0;
@@ -125,10 +93,16 @@ void multiplyFloats(const Share &share, int64_t k, const ggml_fp16_t *A, int64_t
   const int64_t stride = (k / LANES + 2) * LANES;
   float *const left = (float *)room<0>((bottom - top + ROWS) * k * sizeof(float));
   float *const right = (float *)room<1>(COLUMNS * stride * sizeof(float));
-  for (int64_t row = top; row < bottom; row++) {
-    widen(A + row * lda, k, right);
-    float *const to = left + (row - top) / ROWS * ROWS * k + (row - top) % ROWS;
-    for (int64_t step = 0; step < k; step++) to[step * ROWS] = right[step];
+  for (int64_t row = top; row < bottom; row += ROWS) {
+    for (int64_t step = 0; step < k; step += LANES) {
+      const int64_t steps = std::min<int64_t>(LANES, k - step);
+      float *const to = left + (row - top) * k + step * ROWS;
+      for (int64_t lane = 0; lane < std::min<int64_t>(ROWS, bottom - row); lane++) {
+        float values[LANES];
+        widen(A + (row + lane) * lda + step, steps, values);
+        for (int64_t index = 0; index < steps; index++) to[index * ROWS + lane] = values[index];
+      }
+    }
   }
   for (int64_t start = share.columns.start; start < share.columns.end; start += COLUMNS) {
     const int64_t columns = std::min<int64_t>(COLUMNS, share.columns.end - start);
@@ -188,17 +162,18 @@ void multiplyBytes(const Share &share, int64_t blocks, const block_q8_0 *A, int6
   const auto [top, bottom] = share.rows;
   Rows *const left = (Rows *)room<0>((bottom - top + ROWS) / ROWS * blocks * sizeof(Rows));
   Column *const right = (Column *)room<1>(BYTE_COLUMNS * blocks * sizeof(Column));
-  for (int64_t row = top; row < bottom; row++) {
-    const int lane = (row - top) % ROWS;
-    for (int64_t block = 0; block < blocks; block++) {
-      const block_q8_0 &from = A[row * lda + block];
-      Rows &to = left[(row - top) / ROWS * blocks + block];
-      int32_t groups[BLOCK / 4], sum = 0;
-      memcpy(groups, from.qs, BLOCK);
-      for (const int8_t byte : from.qs) sum += byte;
-      for (int group = 0; group < BLOCK / 4; group++) to.bytes[group][lane] = groups[group];
-      to.correction[lane] = -128 * sum;
-      to.scales[lane] = GGML_CPU_FP16_TO_FP32(from.d);
+  for (int64_t row = top; row < bottom; row += ROWS) {
+    Rows *to = left + (row - top) / ROWS * blocks;
+    for (int64_t block = 0; block < blocks; block++, to++) {
+      for (int64_t lane = 0; lane < std::min<int64_t>(ROWS, bottom - row); lane++) {
+        const block_q8_0 &from = A[(row + lane) * lda + block];
+        int32_t groups[BLOCK / 4], sum = 0;
+        memcpy(groups, from.qs, BLOCK);
+        for (const int8_t byte : from.qs) sum += byte;
+        for (int group = 0; group < BLOCK / 4; group++) to->bytes[group][lane] = groups[group];
+        to->correction[lane] = -128 * sum;
+        to->scales[lane] = GGML_CPU_FP16_TO_FP32(from.d);
+      }
     }
   }
   for (int64_t start = share.columns.start; start < share.columns.end; start += BYTE_COLUMNS) {
