@@ -23,7 +23,7 @@ type PathOf<Name, Channel> = Channel extends { bridge: { as: infer Path } }
     ? `${Area}.${Channel extends { kind: 'broadcast' } ? `on${Capitalize<Verb>}` : Verb}`
     : never
 
-/** Channels that only popups send or hear have no place here, nor have requests that no page makes. */
+/** Channels that only popups send or hear have no place here, nor have those that no page uses. */
 type Members = {
   [Name in keyof Channels as Channels[Name] extends { from: 'popup' } | { to: 'popup' } | { page: 'none' }
     ? never

@@ -45,7 +45,7 @@ export function request<Argument = void, Answer = void>(): RequestChannel<Argume
   return { kind: 'request' }
 }
 
-/** Marks a request that is served but that no page makes yet: whoever gives it a way in takes the mark off. */
+/** Marks what is served or sent, but no page asks for or hears yet: whoever gives it a way in takes the mark off. */
 export function withoutPage<Entry>(entry: Entry): Entry & { readonly page: 'none' } {
   return { ...entry, page: 'none' }
 }

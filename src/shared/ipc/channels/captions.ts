@@ -23,7 +23,7 @@ export const captionsChannels = {
     'caption:segmentUpdated': toMainWindowAndPopup<CaptionSegmentUpdate>(),
     'caption:delta': toMainWindowAndPopup<CaptionDelta>(),
     'caption:stateChanged': toMainWindowAndPopup<{ state: CaptionState; _i18n?: PopupI18nStrings }>(),
-    'caption:sessionSaved': toMainWindow<CaptionSessionSummary>(),
+    'caption:sessionSaved': withoutPage(toMainWindow<CaptionSessionSummary>()),
     'caption:startSystemAudio': toMainWindow<Empty>(),
     'caption:stopSystemAudio': toMainWindow<Empty>(),
     'caption:config': toPopup<CaptionOverlayConfig>(),

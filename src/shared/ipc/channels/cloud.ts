@@ -10,7 +10,7 @@ export const cloudChannels = {
     'cloudSync:pushAll': request<void, SyncRunSummary>(),
     'cloudSync:pullAll': request<void, SyncRunSummary>(),
     'cloudSync:authChanged': toAllWindows<{ user: CloudUser | null }>(),
-    'cloudSync:syncProgress': toAllWindows<{ current: number; total: number; table: string }>(),
+    'cloudSync:syncProgress': withoutPage(toAllWindows<{ current: number; total: number; table: string }>()),
     'cloudSync:syncComplete': toAllWindows<SyncRunSummary>(),
     'cloudSync:syncError': toAllWindows<SyncFailure>(),
   },

@@ -26,8 +26,12 @@ export const conversationChannels = {
     'zaredConversation:userMessage': toMainWindow<ConversationMessage>(),
     'zaredConversation:assistantDelta': toMainWindow<AssistantDelta>(),
     'zaredConversation:assistantMessage': toMainWindow<{ messageId: string; content: string }>(),
-    'zaredConversation:ttsStarted': bridged({ as: 'zaredConversation.onTTSStarted' }, toMainWindow<Empty>()),
-    'zaredConversation:ttsFinished': bridged({ as: 'zaredConversation.onTTSFinished' }, toMainWindow<Empty>()),
+    'zaredConversation:ttsStarted': withoutPage(
+      bridged({ as: 'zaredConversation.onTTSStarted' }, toMainWindow<Empty>()),
+    ),
+    'zaredConversation:ttsFinished': withoutPage(
+      bridged({ as: 'zaredConversation.onTTSFinished' }, toMainWindow<Empty>()),
+    ),
     'zaredConversation:error': toMainWindow<ConversationFailure>(),
     'zaredConversation:audioLevel': toMainWindow<{ level: number }>(),
   },

@@ -42,11 +42,11 @@ export const dictationChannels = {
   },
   CHAIN: {
     'chain:getAll': withoutPage(request<void, LlmChain[]>()),
-    'chain:create': request<{ name: string; steps: LlmChainStep[] }, LlmChain>(),
+    'chain:create': withoutPage(request<{ name: string; steps: LlmChainStep[] }, LlmChain>()),
     'chain:update': withoutPage(request<{ id: string; name?: string; steps?: LlmChainStep[] }, LlmChain>()),
     'chain:delete': withoutPage(request<{ id: string }>()),
     'chain:execute': withoutPage(request<{ chainId: string; text: string }, ChainResult>()),
-    'chain:progress': toMainWindow<ChainProgress>(),
+    'chain:progress': withoutPage(toMainWindow<ChainProgress>()),
   },
   DICTATION_TEMPLATE: {
     'dictationTemplate:getAll': request<void, DictationTemplate[]>(),
@@ -58,7 +58,7 @@ export const dictationChannels = {
     'dictationTemplate:getSessionState': request<void, TemplateSessionState | null>(),
     'dictationTemplate:setFieldValue': withoutPage(request<{ fieldId: string; value: string }>()),
     'dictationTemplate:sessionStateChanged': toMainWindow<TemplateSessionState | null>(),
-    'dictationTemplate:fieldCompleted': toMainWindow<TemplateFieldCompleted>(),
+    'dictationTemplate:fieldCompleted': withoutPage(toMainWindow<TemplateFieldCompleted>()),
     'dictationTemplate:sessionCompleted': toMainWindow<TemplateSessionCompleted>(),
   },
   ZARED_ACTION: {
@@ -68,9 +68,9 @@ export const dictationChannels = {
     'zaredAction:clearHistory': withoutPage(request()),
     'zaredAction:setEnabled': withoutPage(bridged({ takesOnly: 'enabled' }, request<{ enabled: boolean }>())),
     'zaredAction:isEnabled': withoutPage(request<void, boolean>()),
-    'zaredAction:actionPlanned': toMainWindow<{ plan: ZaredActionPlan; userText: string }>(),
-    'zaredAction:actionExecuted': toMainWindow<{ plan: ZaredActionPlan; success: true }>(),
-    'zaredAction:actionError': toMainWindow<{ message: string; userText: string }>(),
+    'zaredAction:actionPlanned': withoutPage(toMainWindow<{ plan: ZaredActionPlan; userText: string }>()),
+    'zaredAction:actionExecuted': withoutPage(toMainWindow<{ plan: ZaredActionPlan; success: true }>()),
+    'zaredAction:actionError': withoutPage(toMainWindow<{ message: string; userText: string }>()),
   },
   INSTRUCTION: {
     'instruction:getAll': request<void, CustomInstruction[]>(),

@@ -20,7 +20,7 @@ export const keysChannels = {
     /** While a page records a shortcut, pressing it must not fire the action that has it now. */
     'keybinding:beginCapture': request(),
     'keybinding:endCapture': request(),
-    'keybinding:triggered': toAllWindows<KeyBindingTriggerNotice>(),
+    'keybinding:triggered': withoutPage(toAllWindows<KeyBindingTriggerNotice>()),
     'keybinding:changed': toAllWindows<KeyBindingChangedEvent>(),
   },
 } as const

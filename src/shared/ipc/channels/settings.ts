@@ -10,7 +10,7 @@ export const settingsChannels = {
     'config:getTheme': request<void, string>(),
     'config:setTheme': withoutPage(request<{ theme: string }>()),
     'config:getLanguage': withoutPage(request<void, string>()),
-    'config:setLanguage': request<{ language: string }>(),
+    'config:setLanguage': withoutPage(request<{ language: string }>()),
     'config:changed': toAllWindows<ConfigChangedEvent>(),
   },
 } as const

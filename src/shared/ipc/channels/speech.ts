@@ -36,7 +36,7 @@ export const speechChannels = {
     'runtime:progress': toMainWindow<RuntimeProgressEvent>(),
   },
   STT: {
-    'stt:getStatus': request<void, STTStatus>(),
+    'stt:getStatus': withoutPage(request<void, STTStatus>()),
     'stt:getModels': request<void, WhisperModelInfo[]>(),
     'stt:getActiveModel': request<void, string>(),
     /** Whether words are heard while the chosen model isn't there. */
@@ -53,7 +53,7 @@ export const speechChannels = {
     'stt:setProviderConfig': request<{ provider: string; config: Partial<STTProviderConfig> }>(),
     'stt:listModels': request<STTConnectionTestRequest, string[]>(),
     'stt:testConnection': request<STTConnectionTestRequest, STTConnectionTestResult>(),
-    'stt:statusChanged': toMainWindow<{ status: STTStatus }>(),
+    'stt:statusChanged': withoutPage(toMainWindow<{ status: STTStatus }>()),
     'stt:downloadProgress': toMainWindow<ModelDownloadProgress>(),
   },
 } as const
