@@ -25,10 +25,6 @@ export class CaptionAudioSources {
     this.#deps = deps
   }
 
-  get holdsMic(): boolean {
-    return this.#microphone !== null
-  }
-
   get systemRequested(): boolean {
     return this.#systemRequested
   }
