@@ -4,15 +4,14 @@ import { countRunsOverBadLine } from './testing/bad-line.ts'
 import { tryManyCopies } from './testing/many-copies.ts'
 import { recordBesideRestarts } from './testing/meetings-beside.ts'
 
-/** `CLOUD_TRIALS=200 npm run bench -- cloud` tries more of them for longer. */
 test('copies of the program with wrong clocks agree after edits over a failing network, and lose none', async () => {
-  const seed = Number(process.env.CLOUD_SEED) || Date.now() % 1_000_000
-  expect(await tryManyCopies({ seed, copies: 2, steps: 80 }), `CLOUD_SEED=${seed} repeats it`).toEqual([])
+  const seed = Date.now() % 1_000_000
+  expect(await tryManyCopies({ seed, copies: 2, steps: 80 }), `seed ${seed}`).toEqual([])
 })
 
 test('a meeting keeps all its lines while another computer reads it, quits, is killed and starts again', async () => {
-  const seed = Number(process.env.CLOUD_SEED) || Date.now() % 1_000_000
-  expect(await recordBesideRestarts({ seed, meetings: 1 }), `CLOUD_SEED=${seed} repeats it`).toEqual([])
+  const seed = Date.now() % 1_000_000
+  expect(await recordBesideRestarts({ seed, meetings: 1 }), `seed ${seed}`).toEqual([])
 })
 
 test('years of records get through a line on which every 15th request is cut', async () => {
