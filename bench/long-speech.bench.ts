@@ -4,11 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Dictation, startDictation } from '../e2e/support/dictation.ts'
-import { ask, getMeeting } from '../e2e/support/recorded-meetings.ts'
+import { ask } from '../e2e/support/program.ts'
+import { getMeeting } from '../e2e/support/recorded-meetings.ts'
+import { newestRecord } from '../e2e/support/records.ts'
 import type { FileTranscriptionResult, MeetingLiveSession } from '../src/shared/meetings/meetings.ts'
 import { applySpeakerLabels } from '../src/shared/meetings/speaker-labels.ts'
 import { parseTranscriptLines } from '../src/shared/meetings/transcript-lines.ts'
-import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { report } from './support/figures.ts'
 import { compareWords, shareWithRightSpeaker } from './support/heard-words.ts'
 
@@ -133,8 +134,7 @@ async function showCaptions({ program, logged }: Dictation, name: string, said: 
   await logged(/The recording has been played/, 1_000_000)
   await delay(2000)
   await ask(program, 'caption.stop')
-  const { entries } = await ask<{ entries: HistoryEntry[] }>(program, 'history.getAll', { pageSize: 1 })
-  tell(name, said, entries[0]?.originalText ?? '')
+  tell(name, said, (await newestRecord(program))?.originalText ?? '')
 }
 
 function tell(name: string, said: Utterance[], heard: string) {

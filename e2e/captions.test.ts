@@ -1,18 +1,16 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
-import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { newestRecord } from './support/records.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 
 const CAPTION_KEYS = 'ctrl+shift+Alt_R'
-/** Set it to a folder to look at the pictures that this takes. */
-const pictures = process.env.PICTURES
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-captions-'))
 const scriptFile = join(folder, 'engine.json')
@@ -20,7 +18,6 @@ const engine = (script: EngineScript) => writeScript(scriptFile, script)
 
 let started: Dictation
 beforeAll(async () => {
-  if (pictures) mkdirSync(pictures, { recursive: true })
   engine({ text: 'These words were spoken.', faults: [{ path: '/transcribe', kind: 'crash' }] })
   started = await startDictation(SPEECH, {
     settings: { sttModelId: 'tiny', soundEnabled: false },
@@ -35,17 +32,11 @@ afterEach(({ task }) => {
   if (task.result?.state === 'fail') console.log(started.program.output().split('\n').slice(-40).join('\n'))
 })
 
-const picture = async (name: string) => {
-  if (pictures) await started.display.screenshot(join(pictures, `${name}.png`))
-}
-async function newestRecord(mode: string): Promise<HistoryEntry> {
-  return until(`a record of the mode ${mode}`, async () => {
-    const answer = (await started.program.main.evaluate('desktopApi.history.getAll({ pageSize: 1 })')) as {
-      data: { entries: HistoryEntry[] }
-    }
-    return answer.data.entries.find((entry) => entry.mode === mode)
+const recordOf = (mode: string) =>
+  until(`a record of the mode ${mode}`, async () => {
+    const record = await newestRecord(started.program)
+    return record?.mode === mode ? record : undefined
   })
-}
 
 test('speech appears over other windows and leaves them the keyboard, also when the engine dies meanwhile', async () => {
   const { display, program, window, logged } = started
@@ -57,12 +48,11 @@ test('speech appears over other windows and leaves them the keyboard, also when 
   await display.type('typed meanwhile')
 
   await until('the caption', async () => /words were spoken/.test((await overlay.textContent('#lines')) ?? ''))
-  await picture('captions')
   await until('the typed text', async () => (await window.text()) === 'typed meanwhile')
 
   await logged(/자막 확정/)
   await display.press(CAPTION_KEYS)
-  expect((await newestRecord('caption')).originalText).toMatch(/^These words were spoken/)
+  expect((await recordOf('caption')).originalText).toMatch(/^These words were spoken/)
 })
 
 test('the strip goes where its handle is dragged, lets clicks through, and goes back by a double click', async () => {
@@ -94,7 +84,6 @@ test('the strip goes where its handle is dragged, lets clicks through, and goes 
   await until('the end of the drag', async () => (await overlay.locator('#handle.is-dragging').count()) === 0)
 
   await until('a caption', async () => (await overlay.textContent('#lines'))?.includes('Over the letter.'))
-  await picture('dragged')
   const moved = await place()
   await moveTo(moved.x, moved.y + 100)
   await handRests()
@@ -132,8 +121,7 @@ test('a dropped file becomes a text and a record, also when its user looks at an
   await main.getByText('Converting...').first().waitFor()
   writeFileSync(goOn, '')
   await main.getByText('What the file says.').first().waitFor()
-  await picture('file')
-  expect(await newestRecord('file-transcription')).toMatchObject({
+  expect(await recordOf('file-transcription')).toMatchObject({
     originalText: 'What the file says.',
     audioLocalPath: SPEECH,
   })
@@ -144,7 +132,7 @@ test('a file in which nobody speaks says so, and leaves no record', async () => 
   engine({ text: '' })
   await main.evaluate(`desktopApi.fileTranscription.start({ filePath: ${JSON.stringify(SPEECH)} })`)
   await main.getByText('No speech was found in').first().waitFor()
-  expect((await newestRecord('file-transcription')).originalText).toBe('What the file says.')
+  expect((await recordOf('file-transcription')).originalText).toBe('What the file says.')
 })
 
 test('captions of the computer’s sound end with the reason where that can’t be heard', async () => {
@@ -154,7 +142,6 @@ test('captions of the computer’s sound end with the reason where that can’t 
   await logged(/CaptionState: stopping -> inactive/)
   const tip = await program.popup('recording-tip')
   await tip.getByText("Captions can't hear what this computer plays").waitFor()
-  await picture('no-system-sound')
 })
 
 test('whoever works with the keyboard starts captions and ends them at the same place', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -13,9 +13,6 @@ import { until } from './support/display.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH, writeProgram } from './support/stand-ins.ts'
 import { startVoiceService, type VoiceService } from './support/voice-service.ts'
-
-/** Set it to a folder to look at the pictures that this takes. */
-const pictures = process.env.PICTURES
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-conversation-'))
 const inFolder = (name: string) => join(folder, name)
@@ -32,7 +29,6 @@ let service: VoiceService | undefined
 let main: Page
 
 beforeAll(async () => {
-  if (pictures) mkdirSync(pictures, { recursive: true })
   // Machines that run tests have no loudspeaker.
   writeProgram(
     inFolder('espeak-ng'),
@@ -72,9 +68,6 @@ const button = (name: string) => main.getByRole('button', { name, exact: true })
 const inPage = (name: string) => main.getByRole('main').getByRole('button', { name, exact: true })
 /** Waits until a second of speech has been recorded. */
 const isRecorded = () => main.getByText(/^\d:(?!00)\d\d$/).waitFor()
-const picture = async (name: string) => {
-  if (pictures) await main.screenshot({ path: join(pictures, `${name}.png`) })
-}
 async function dictate(text: string) {
   engine({ text })
   await started.window.clear()
@@ -90,16 +83,13 @@ async function dictate(text: string) {
 test('a spoken question gets a spoken answer, and the next turn begins by itself', async () => {
   models.plan('/api/chat', { reply: 'It is three metres high. Not much!' })
   await button('AI chat').click()
-  await picture('empty')
   await button('Start conversation').click()
   await isRecorded()
-  await picture('listening')
   writeFileSync(breath, '')
   await button('Stop talking and send').click()
   await main.getByText('It is three metres high. Not much!').waitFor()
   await button('Stop the voice').waitFor()
   await until('the voice', spoken)
-  await picture('speaking')
   expect(await main.getByText('How high is the tower?').count()).toBe(1)
   expect(spoken()).toBe('It is three metres high.\n')
   rmSync(breath)
@@ -123,7 +113,6 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
   await button('Start conversation').click()
   await inPage('End').click()
   await logged(/Audio capture started[\s\S]*Audio capture stopped/)
-  await picture('ended')
 
   await main.getByRole('textbox').fill('Typed')
   await main.getByRole('textbox').press('Enter')
@@ -177,7 +166,6 @@ test('a realtime conversation runs in the page, and the local one takes over whe
   await until('the microphone', hears)
   await say({ type: 'response.created' }, { type: 'response.output_audio_transcript.delta', delta: 'Good day' })
   await main.getByText('Good day▋').waitFor()
-  await picture('realtime')
   await say({ type: 'response.done' })
   await main.getByText('Good day', { exact: true }).waitFor()
 
@@ -189,7 +177,6 @@ test('a realtime conversation runs in the page, and the local one takes over whe
   await main.getByRole('textbox').fill('Still there?')
   await main.getByRole('textbox').press('Enter')
   await main.getByText(/Live connection failed/).waitFor()
-  await picture('fallback')
   expect(await pageMicrophone()).toBe('ended')
   await until('the voice', () => spoken().includes('Still there?'))
   await button('Start conversation').waitFor()

@@ -1,20 +1,17 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { TIMING } from '../src/shared/constants.ts'
-import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { DICTATION_KEY, DICTATION_KEY_CODE, type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { pressTwice } from './support/double-press.ts'
+import { newestRecord } from './support/records.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { SPEECH } from './support/stand-ins.ts'
 import { openTextWindow } from './support/text-window.ts'
-
-/** Set it to a folder to look at the pictures that this takes. */
-const pictures = process.env.PICTURES
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-script-'))
 const scriptFile = join(folder, 'engine.json')
@@ -28,7 +25,6 @@ function engineHolds(text: string): void {
 
 let dictation: Dictation
 beforeAll(async () => {
-  if (pictures) mkdirSync(pictures, { recursive: true })
   engine({})
   dictation = await startDictation(SPEECH, { environment: { SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '3' } })
 })
@@ -51,15 +47,6 @@ afterEach(async ({ task }) => {
 const press = (...steps: string[]) => dictation.display.run('xdotool', ...steps)
 const tipState = async () => (await dictation.program.popup('recording-tip')).getAttribute('#tip', 'data-state')
 const tipIs = (state: string) => until(`the tip to be ${state}`, async () => (await tipState()) === state)
-const picture = async (name: string) => {
-  if (pictures) await dictation.display.screenshot(join(pictures, `${name}.png`))
-}
-async function newestRecord(): Promise<HistoryEntry> {
-  const answer = (await dictation.program.main.evaluate('desktopApi.history.getAll({ pageSize: 1 })')) as {
-    data: { entries: HistoryEntry[] }
-  }
-  return answer.data.entries[0] as HistoryEntry
-}
 
 test('speech becomes text where the cursor is, and a record with its recording', async () => {
   const { display, window } = dictation
@@ -67,18 +54,15 @@ test('speech becomes text where the cursor is, and a record with its recording',
   await press('keydown', DICTATION_KEY)
   await tipIs('recording')
   await dictation.logged(/The recording has been played/)
-  await picture('recording')
   await press('keyup', DICTATION_KEY)
   await tipIs('thinking')
-  await picture('thinking')
   const text = await until('the text', window.text)
   await tipIs('done')
-  await picture('done')
 
   expect(text).toBe('These words were spoken.')
-  const record = await newestRecord()
+  const record = await newestRecord(dictation.program)
   expect(record).toMatchObject({ originalText: text, status: 'completed', mode: 'dictation' })
-  expect(existsSync(record.audioLocalPath ?? '')).toBe(true)
+  expect(existsSync(record?.audioLocalPath ?? '')).toBe(true)
   await dictation.logged(/Text inserted/)
   expect(await display.run('xclip', '-selection', 'clipboard', '-o')).toBe('mine')
 })
@@ -104,7 +88,7 @@ test.each(['recording', 'thinking'])('Escape while %s ends it without a word', a
   writeFileSync(goOn, '')
   await pause(1000)
   expect(await dictation.window.text()).toBe('')
-  expect((await newestRecord()).originalText).not.toBe('Never')
+  expect((await newestRecord(dictation.program))?.originalText).not.toBe('Never')
 })
 
 test('Escape ends a dictation also while its key is held', async () => {
@@ -135,10 +119,9 @@ test('when the engine dies, what was said is kept as a failed record, and the ne
   engine({ text: 'Lost?', faults: [{ path: '/transcribe', kind: 'crash', stays: true }] })
   await dictation.speak()
   await tipIs('error')
-  await picture('error')
   const record = await until('the failed record', async () => {
-    const newest = await newestRecord()
-    return newest.status === 'error' ? newest : undefined
+    const newest = await newestRecord(dictation.program)
+    return newest?.status === 'error' ? newest : undefined
   })
   expect(existsSync(record.audioLocalPath ?? '')).toBe(true)
   expect(await dictation.window.text()).toBe('')

@@ -6,13 +6,9 @@ import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import { readNumbers } from '../speech-engine/spoken-numbers.ts'
 import type { MeetingLiveSession } from '../src/shared/meetings/meetings.ts'
 import { until } from './support/display.ts'
-import type { Program } from './support/program.ts'
-import { ask, getMeeting, numbersIn, prepareMeetingRoom } from './support/recorded-meetings.ts'
+import { ask, type Program } from './support/program.ts'
+import { getMeeting, numbersIn, prepareMeetingRoom } from './support/recorded-meetings.ts'
 import { removeFolder } from './support/remove-folder.ts'
-
-/** More of them make a trial of an hour. */
-const KILLS = Number(process.env.MEETING_KILLS) || 2
-const LONGEST_MS = Number(process.env.MEETING_LONGEST_MS) || 8000
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-losses-'))
 const room = prepareMeetingRoom(
@@ -27,14 +23,14 @@ beforeEach(async () => {
 afterEach(() => program?.stop())
 afterAll(() => removeFolder(folder))
 
-test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
-  'killed at any moment, a program has all that was said, corrected and noted at its next start (%i)',
-  async (kill) => {
+test.each(['while it records', 'while it stops'])(
+  'killed %s, a program has all that was said, corrected and noted at its next start',
+  async (moment) => {
     const { sessionId } = await ask<{ sessionId: string }>(program, 'meetingMode.startRecording')
     const recorded = join(room.dataFolder, 'meeting-audio', `${sessionId}.wav.part`)
     // A busy machine's microphone begins late.
     let microphoneBeganAt = Number.POSITIVE_INFINITY
-    const end = Date.now() + LONGEST_MS * (KILLS > 2 ? Math.random() : 1)
+    const end = Date.now() + 8000
     const notes: string[] = []
     const corrections = new Map<string, string>()
     while (Date.now() < end) {
@@ -51,7 +47,7 @@ test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
       microphoneBeganAt = Math.min(microphoneBeganAt, Date.now() - statSync(recorded).size / 32)
       await delay(300)
     }
-    const isStopped = kill % 2 === 1
+    const isStopped = moment === 'while it stops'
     if (isStopped) {
       ask(program, 'meetingMode.stopRecording').catch(() => {})
       await delay(200 * Math.random())
@@ -68,7 +64,7 @@ test.each(Array.from({ length: KILLS }, (_, kill) => kill))(
     const sound = room.soundOf(sessionId)
     const spoken = numbersIn(sound)
     const lostMs = killedAt - microphoneBeganAt - sound.length / 32
-    console.log(`kill ${kill}: ${spoken.length} words, ${corrections.size} corrected, ${lostMs} ms of sound lost`)
+    console.log(`killed ${moment}: ${spoken.length} words, ${corrections.size} corrected, ${lostMs} ms of sound lost`)
     expect(spoken).toEqual(Array.from(spoken, (_, index) => index + 1))
     const written = readNumbers(meeting.rawTranscript ?? '')
     expect(written).toEqual(spoken.slice(0, written.length))

@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { HistoryEntry } from '../src/shared/records/types.ts'
 import { until } from './support/display.ts'
 import { getMeeting } from './support/recorded-meetings.ts'
+import { newestRecord } from './support/records.ts'
 import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
 
 const CAPTION_KEYS = 'ctrl+shift+Alt_R'
@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => session?.stop())
 
 test('captions show what is said while somebody goes on typing', async () => {
-  const { engine, machine, program, logged, reads, ask } = session
+  const { engine, machine, program, logged, reads } = session
   engine({ text: 'What the video says.' })
   await machine.open('Notepad', 'notepad')
   await machine.display.press(CAPTION_KEYS)
@@ -27,8 +27,8 @@ test('captions show what is said while somebody goes on typing', async () => {
   await machine.display.press(CAPTION_KEYS)
   await logged(/CaptionState: stopping -> inactive/)
   await until('the record', async () => {
-    const { entries } = await ask<{ entries: HistoryEntry[] }>('history.getAll', { pageSize: 1 })
-    return entries[0]?.mode === 'caption' && entries[0].originalText.includes('What the video says.')
+    const record = await newestRecord(program)
+    return record?.mode === 'caption' && record.originalText.includes('What the video says.')
   })
 })
 

@@ -119,6 +119,19 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   }
 }
 
+/** Makes a request as the main window's pages do: `ask(program, 'config.set', { key, value })`. */
+export async function ask<Answer>(
+  program: Pick<Program, 'main'>,
+  request: string,
+  argument: unknown = undefined,
+): Promise<Answer> {
+  const { success, data, error } = (await program.main.evaluate(
+    `desktopApi.${request}(${JSON.stringify(argument) ?? ''})`,
+  )) as { success: boolean; data: Answer; error?: { message: string } }
+  if (!success) throw new Error(error?.message)
+  return data
+}
+
 /** By its log: the last service is there, or had to be spared. */
 export const hasStarted = (log: string) => /\[bootstrap\] auto-update (initialized|failed)/.test(log)
 

@@ -5,7 +5,7 @@ import { hearNumbers, readNumbers, speakNumbers, type Utterance } from '../../sp
 import { pcmToWav } from '../../src/main/audio/wav.ts'
 import type { MeetingSessionDetail } from '../../src/shared/meetings/meetings.ts'
 import { until } from './display.ts'
-import { type Program, startProgram } from './program.ts'
+import { ask, type Program, startProgram } from './program.ts'
 import { pretendSpeechModel } from './stand-ins.ts'
 
 /** A meeting room in which somebody counts aloud, so that each word that gets lost is missed. */
@@ -30,18 +30,6 @@ export function prepareMeetingRoom(folder: string, utterances: Iterable<Utteranc
     },
     soundOf: (sessionId: string) => readFileSync(join(dataFolder, 'meeting-audio', `${sessionId}.wav`)).subarray(44),
   }
-}
-
-export async function ask<Answer>(
-  program: Pick<Program, 'main'>,
-  request: string,
-  argument: unknown = undefined,
-): Promise<Answer> {
-  const { success, data, error } = (await program.main.evaluate(
-    `desktopApi.${request}(${JSON.stringify(argument) ?? ''})`,
-  )) as { success: boolean; data: Answer; error?: { message: string } }
-  if (!success) throw new Error(error?.message)
-  return data
 }
 
 export const getMeeting = (program: Program, sessionId: string) =>

@@ -1,5 +1,7 @@
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import type { HistoryEntry } from '../../src/shared/records/types.ts'
+import { ask, type Program } from './program.ts'
 
 interface SampleRecord {
   text: string
@@ -35,6 +37,11 @@ export function writeRecords(dataFolder: string, records: readonly SampleRecord[
     }
   })()
   database.close()
+}
+
+export async function newestRecord(program: Pick<Program, 'main'>): Promise<HistoryEntry | undefined> {
+  const { entries } = await ask<{ entries: HistoryEntry[] }>(program, 'history.getAll', { pageSize: 1 })
+  return entries[0]
 }
 
 const SENTENCES = [
