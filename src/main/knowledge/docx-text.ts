@@ -1,9 +1,13 @@
 import { SaxesParser, type SaxesTagPlain } from 'saxes'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { decodeText } from '../system/decode-text.ts'
 import { DocxExtractionError, readZipEntry } from './zip-entry.ts'
 
 const BODY = 'word/document.xml'
 const RELATIONS = '_rels/.rels'
+const NOTES = ['word/footnotes.xml', 'word/endnotes.xml']
+/** Word packs a document that has a password into a file of another kind. */
+const PASSWORD_MARK = Buffer.from('EncryptedPackage', 'utf16le')
 /** What a reader of the document doesn't see: settings, deleted and moved text, how characters are pronounced. */
 const UNSEEN = new Set(['pPr', 'rPr', 'sectPr', 'tblPr', 'del', 'moveFrom', 'rt'])
 const SIGNS = new Map([
@@ -15,10 +19,16 @@ const SIGNS = new Map([
 ])
 
 export function extractDocxText(file: Buffer): string {
+  if (file.includes(PASSWORD_MARK)) {
+    const message = 'The document is protected by a password'
+    throw new VyraError(ErrorCode.RAGUnsupportedFormat, message).because('knowledge.error.locked')
+  }
   const name = nameOfBody(file)
   const body = readZipEntry(file, name)
   if (!body) throw new DocxExtractionError(`${name} not found`)
-  const text = wordXmlToText(decodeText(body))
+  const parts = [body, ...NOTES.map((entry) => readZipEntry(file, entry))].filter((part) => part !== undefined)
+  const texts = parts.map((part) => wordXmlToText(decodeText(part)))
+  const text = texts.filter(Boolean).join('\n')
   if (!text.trim()) throw new DocxExtractionError('No text found in document')
   return text
 }

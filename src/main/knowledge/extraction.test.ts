@@ -2,6 +2,7 @@ import { appendFileSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { deflateRawSync, deflateSync } from 'node:zlib'
+import { Document, Packer, Paragraph } from 'docx'
 import { afterAll, expect, test } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
@@ -55,6 +56,7 @@ test.each([
   ['office.pdf', '원룸 임대차 계약서\n반려동물은 키울 수 없다. 월세는 다섯째 날까지 보낸다.'],
   ['browser.pdf', 'machine\nAVAILABLE to everyone. When the\nlight blinks'],
   ['browser.pdf', '원두는 매주 화요일에 새로 채웁니다.'],
+  ['form.pdf', 'Lake: Whinfell Tarn\nThe permit'],
   ['named-font.pdf', '친구가 내 차를 운전하다 난 사고는 임시 운전자 특약이 있어야 보상합니다.'],
 ])('%s, as another program made it, is read as it looks', async (file, text) => {
   expect(await made(file)).toContain(text)
@@ -72,6 +74,13 @@ test('Word files say things once, as they stand in the end', async () => {
   expect(await textOf('docx', archive(Buffer.from(xml)))).toBe(expected)
   const comment = 'x'.repeat(65_000)
   expect(await textOf('docx', archive(Buffer.from(xml), { method: 0, comment }))).toBe(expected)
+})
+
+test('the notes of a Word file follow its text', async () => {
+  const sections = [{ children: [new Paragraph('The stairs are cleaned weekly.')] }]
+  const footnotes = { 1: { children: [new Paragraph('In odd weeks by the ground floor.')] } }
+  const file = await Packer.toBuffer(new Document({ sections, footnotes }))
+  expect(await textOf('docx', file)).toMatch(/^The stairs are cleaned weekly\.\n.*by the ground floor\.$/)
 })
 
 test.each<[cause: RegExp, file: Buffer]>([
@@ -99,12 +108,14 @@ function pdf(content: Buffer): Buffer {
   return Buffer.from(`%PDF-1.4\n${body}trailer<</Root 1 0 R>>`, 'latin1')
 }
 
-test('a PDF that nobody can read says why', async () => {
+test('a document that nobody can read says why', async () => {
   const reasonFor = (reading: Promise<string>) => reading.catch(({ code, reason }) => [code, reason.key])
   const { RAGUnsupportedFormat: code } = ErrorCode
   const drawing = pdf(deflateSync('0 0 100 100 re f BT /F 12 Tf (nine char) Tj ET'))
   expect(await reasonFor(textOf('pdf', drawing))).toEqual([code, 'knowledge.error.scanned'])
   expect(await reasonFor(made('locked.pdf'))).toEqual([code, 'knowledge.error.locked'])
+  const lockedWord = Buffer.from('EncryptedPackage', 'utf16le')
+  expect(await reasonFor(textOf('docx', lockedWord))).toEqual([code, 'knowledge.error.locked'])
   expect(await reasonFor(textOf('pdf', 'no PDF at all'))).toEqual([code, 'knowledge.error.noText'])
 })
 
@@ -123,6 +134,7 @@ test.each([
   ],
   ['UTF-8 cut inside a letter', Buffer.from('계약서는 서랍에 있다').subarray(0, -1), '계약서는 서랍에 있\ufffd'],
   ['a few words of older Korean programs', Buffer.from('bec8b3e7c7cfbcbcbfe4', 'hex'), '안녕하세요'],
+  ['what only Korean Windows writes', Buffer.from('bec8b5c789e7bdc0b4cfb4d9', 'hex'), '안되됬습니다'],
   ['UTF-16', Buffer.from('\ufeff안녕', 'utf16le'), '안녕'],
   ['UTF-16 the other way round', Buffer.from('\ufeff안녕', 'utf16le').swap16(), '안녕'],
   ['UTF-16 without a mark', Buffer.from('안녕 Tom', 'utf16le'), '안녕 Tom'],

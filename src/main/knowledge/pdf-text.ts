@@ -1,4 +1,4 @@
-import { getDocument } from 'unpdf/pdfjs'
+import { getDocument, type PDFPageProxy } from 'unpdf/pdfjs'
 import { ErrorCode, errorFrom, type VyraError } from '../../shared/errors.ts'
 import { MAX_TEXT_LENGTH } from './chunking.ts'
 
@@ -24,8 +24,7 @@ export async function extractPdfText(file: Buffer, characterMaps: string): Promi
   let length = 0
   for (let number = 1; number <= document.numPages && length < MAX_TEXT_LENGTH; number++) {
     const page = await document.getPage(number)
-    const { items } = await page.getTextContent()
-    const text = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')
+    const text = await readPage(page)
     length += text.length
     pages.push(joinHyphenated(text.trim()))
     page.cleanup()
@@ -36,6 +35,22 @@ export async function extractPdfText(file: Buffer, characterMaps: string): Promi
     .join('\n')
     .replace(/[\p{Co}\p{Cn}\ufffd]+/gu, ' ')
     .trim()
+}
+
+/** With what was filled into a form or written onto the page, behind the words that ask for it. */
+async function readPage(page: PDFPageProxy): Promise<string> {
+  const { items } = await page.getTextContent()
+  const pieces = items.filter((item) => 'str' in item)
+  const others: string[] = []
+  for (const { textContent, rect } of await page.getAnnotations()) {
+    const written = textContent?.join('\n').trim()
+    if (!written) continue
+    const [left, bottom, , top] = rect
+    const label = pieces.findLast(({ transform: [, , , , x, y] }) => x < left && y >= bottom && y < top)
+    if (label) label.str += ` ${written}`
+    else others.push(written)
+  }
+  return [pieces.map(({ str, hasEOL }) => str + (hasEOL ? '\n' : '')).join(''), ...others].join('\n')
 }
 
 function lockedDocument(thrown: unknown): VyraError {

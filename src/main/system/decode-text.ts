@@ -1,10 +1,12 @@
 import { analyse } from 'chardet'
+import { decodeKorean } from './decode-korean.ts'
 
 /** Text has no zero bytes, but for UTF-16; a program or a picture has one among its first. */
 const BINARY_PROBE_BYTES = 8192
 const SURE = 90
 /** One that hardly leaves a byte without a letter. */
 const WESTERN = 'windows-1252'
+const KOREAN = 'EUC-KR'
 
 /**
  * The text of a file that doesn't say how it is written, in the encoding that fits best: a damaged or missing
@@ -42,13 +44,14 @@ function byZeros(bytes: Uint8Array): string | undefined {
 function guess(bytes: Uint8Array): string {
   const [best] = analyse(bytes)
   if (best && best.confidence >= SURE) return best.name
-  // A few Korean words are too little for a guess by frequency. By this name decoders know CP949.
-  const korean = decode(bytes, 'euc-kr')
-  if (count(korean, /[\uac00-\ud7a3]/g) > count(korean, /[^\0-\x7f\uac00-\ud7a3]/g)) return 'euc-kr'
+  // A few Korean words are too little for a guess by frequency.
+  const korean = decodeKorean(bytes)
+  if (count(korean, /[\uac00-\ud7a3]/g) > count(korean, /[^\0-\x7f\uac00-\ud7a3]/g)) return KOREAN
   return best?.name ?? WESTERN
 }
 
 function decode(bytes: Uint8Array, encoding: string): string {
+  if (encoding === KOREAN) return decodeKorean(bytes)
   try {
     return new TextDecoder(encoding).decode(bytes)
   } catch {
