@@ -8,11 +8,15 @@ import type { ExtractionOrder } from './extraction.ts'
 
 const MAX_FILE_BYTES = 128 * 1024 * 1024
 const MIN_PDF_TEXT_LENGTH = 10
+/** No encoding takes more for what counts as one letter. */
+const MAX_TEXT_BYTES = MAX_TEXT_LENGTH * 4
 
 /** As much of a file's text as is indexed. */
 export async function readDocumentText({ path, kind, characterMaps }: ExtractionOrder): Promise<string> {
   const file = readWholeFile(path)
-  const text = isPlainTextType(kind) ? decodeText(file) : await extractBinaryDocumentText(file, kind, characterMaps)
+  const text = isPlainTextType(kind)
+    ? decodeText(file.subarray(0, MAX_TEXT_BYTES))
+    : await extractBinaryDocumentText(file, kind, characterMaps)
   // The account's database takes no zero bytes.
   return text.slice(0, MAX_TEXT_LENGTH).replaceAll('\0', ' ')
 }

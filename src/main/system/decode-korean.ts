@@ -8,7 +8,7 @@ const FIRST_SHARED_LEAD = 0xa1
 
 /**
  * Text as Korean Windows writes it. Node's own decoder knows only the older half of it and lacks 8,822 syllables,
- * "됬" among them.
+ * "됬" among them, and two signs.
  */
 export function decodeKorean(bytes: Uint8Array): string {
   const decoder = new TextDecoder(KOREAN)
@@ -37,7 +37,10 @@ function addedSyllables(): Map<number, string> {
   for (let lead = 0xb0; lead <= 0xc8; lead++) {
     for (let trail = 0xa1; trail <= 0xfe; trail++) known.add(decoder.decode(Uint8Array.of(lead, trail)))
   }
-  added = new Map()
+  added = new Map([
+    [0xa2e6, '€'],
+    [0xa2e7, '®'],
+  ])
   let code = FIRST_SYLLABLE
   for (let lead = FIRST_LEAD; lead <= LAST_LEAD; lead++) {
     for (let trail = 0x41; trail <= (lead < FIRST_SHARED_LEAD ? 0xfe : 0xa0); trail++) {
