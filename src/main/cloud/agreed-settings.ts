@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/is-record.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
 import { type LocalSettings, SYNCED_CONFIG_KEYS } from './settings-policy.ts'
 
 type SettingKey = keyof LocalSettings

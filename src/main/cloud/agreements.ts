@@ -1,9 +1,9 @@
 import { hash } from 'node:crypto'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { getDatabase } from '../data/database.ts'
 import { prepared } from '../data/prepared.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
 
 /** What this device and the server last agreed on for one row. Only what differs from it was changed here. */
 export interface Agreement {

@@ -1,5 +1,5 @@
 import { isRecord } from '../../shared/is-record.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import type { RemotePageRequest, RemoteRow, SyncCursor, SyncRemote } from './remote-port.ts'
 
 export const MIN_UUID = '00000000-0000-0000-0000-000000000000'

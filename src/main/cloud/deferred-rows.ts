@@ -1,7 +1,7 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { isRecord } from '../../shared/is-record.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
 
 const MOST_KEPT = 500
 

@@ -1,6 +1,6 @@
 import { causeOf } from '../../shared/errors.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
 import { cloudBackend } from './backend-config.ts'
 
 export interface FunctionOptions {

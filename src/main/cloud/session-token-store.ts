@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { app, safeStorage } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
 
 const log = getLogger('CloudSyncService')
 

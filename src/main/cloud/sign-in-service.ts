@@ -1,6 +1,6 @@
 import type { CloudUser } from '../../shared/cloud/cloud-account.ts'
 import { isRecord } from '../../shared/is-record.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { cloudBackend } from './backend-config.ts'
 
 /** What the sign-in service answers, as far as it counts here. */

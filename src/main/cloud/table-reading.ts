@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/is-record.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
-import { parseJsonOrNull } from './adapters/values.ts'
 import { isAfter, parseCursor, readPages, rewind, rowCursor } from './cursor.ts'
 import type { RemotePageRequest, RemoteRow, SyncCursor } from './remote-port.ts'
 import type { SyncRun } from './sync-run.ts'

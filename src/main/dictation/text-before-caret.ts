@@ -1,5 +1,6 @@
 import { BrowserWindow } from 'electron'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 
 /** Longer than most fields take to answer, and too short to be noticed. */
@@ -21,8 +22,7 @@ export async function readTextAhead(): Promise<void> {
 export async function textBeforeCaret(): Promise<string> {
   const own = BrowserWindow.getFocusedWindow()
   if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => '')
-  const tooLate = new Promise<null>((resolve) => void setTimeout(resolve, PATIENCE_MS, null).unref())
-  const field = (await Promise.race([readField(), tooLate])) ?? textReadAhead()
+  const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
   if (!field?.isEditable || field.caretOffset === null) return ''
   return field.isPassword || field.isForCodes || field.terminalMode || field.hasSelection ? '' : field.prefix
 }

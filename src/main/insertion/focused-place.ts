@@ -1,5 +1,6 @@
 import { BrowserWindow } from 'electron'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 
 /**
  * What a text would come into: a field, a spreadsheet's cell that is chosen but not open, a page without a field,
@@ -23,11 +24,10 @@ export function setFieldReader(reader: FieldReader): void {
 
 export async function focusedPlace(): Promise<FocusedPlace> {
   const own = BrowserWindow.getFocusedWindow()
-  const tooLate = new Promise<'unknown'>((resolve) => void setTimeout(resolve, PATIENCE_MS, 'unknown').unref())
   const place = own
     ? own.webContents.executeJavaScript(IS_IN_OWN_FIELD).then((isField) => (isField ? 'field' : 'nowhere'))
     : readField().then((field) => (field ? placeOf(field) : 'unknown'))
-  return Promise.race([place, tooLate]).catch(() => 'unknown')
+  return withTimeLimit<FocusedPlace, FocusedPlace>(place, PATIENCE_MS, () => 'unknown').catch(() => 'unknown')
 }
 
 export function placeOf({

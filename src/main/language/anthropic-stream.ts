@@ -1,3 +1,4 @@
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { type ByteReader, readLines } from './byte-lines.ts'
 
 /** The reply ended before its end, or the provider reported an error in the middle of it. */
@@ -40,7 +41,7 @@ function interpretLine(line: string): Interpretation {
   const payload = trimmed.slice('data:'.length).trimStart()
   if (payload === '[DONE]') return END
 
-  const event = parseEvent(payload)
+  const event = parseJsonOrNull(payload) as StreamEvent | null
   if (event?.type === 'message_stop') return END
   if (event?.type === 'error') {
     const type = event.error?.type ?? 'unknown_error'
@@ -49,12 +50,4 @@ function interpretLine(line: string): Interpretation {
   }
   const delta = event?.type === 'content_block_delta' ? event.delta : undefined
   return delta?.type === 'text_delta' && delta.text ? { kind: 'piece', text: delta.text } : SKIP
-}
-
-function parseEvent(payload: string): StreamEvent | null {
-  try {
-    return JSON.parse(payload) as StreamEvent | null
-  } catch {
-    return null
-  }
 }

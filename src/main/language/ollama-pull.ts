@@ -1,5 +1,6 @@
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { reasonOfOllama } from './ollama-refusal.ts'
 import { readNdjsonLines } from './ollama-stream.ts'
@@ -34,7 +35,7 @@ export async function pullOllamaModel(
     try {
       for await (const line of readNdjsonLines(reader)) {
         signal.throwIfAborted()
-        const progress = parseLine(line)
+        const progress = parseJsonOrNull(line) as PullLine | null
         if (progress?.error) throw refusedPull(progress.error)
         isModelServer ||= progress !== null
         if (progress) onProgress(describeProgress(modelId, progress))
@@ -54,14 +55,6 @@ export async function pullOllamaModel(
 
 function refusedPull(message: string, words = message): VyraError {
   return new VyraError(ErrorCode.LLMServerUnreachable, message).because(reasonOfOllama(words) ?? 'error.download')
-}
-
-function parseLine(line: string): PullLine | null {
-  try {
-    return JSON.parse(line) as PullLine | null
-  } catch {
-    return null
-  }
 }
 
 function describeProgress(modelId: string, { status = '', digest, total = 0, completed = 0 }: PullLine) {

@@ -1,4 +1,5 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { type ByteReader, readLines } from './byte-lines.ts'
 
 export interface OllamaFrame {
@@ -23,12 +24,7 @@ export async function* readNdjsonLines(reader: ByteReader): AsyncGenerator<strin
 }
 
 export function parseOllamaFrame(line: string): OllamaFrame {
-  let frame: unknown
-  try {
-    frame = JSON.parse(line)
-  } catch {
-    // Reported below, as everything else that is no object.
-  }
+  const frame = parseJsonOrNull(line)
   if (typeof frame === 'object' && frame !== null) return frame
   throw new VyraError(ErrorCode.LLMProcessingFailed, 'Ollama returned malformed NDJSON')
 }

@@ -1,3 +1,4 @@
+import { escapeHtml } from '../../shared/escape-html.ts'
 import { type MarkdownBlock, parseInlineRuns, parseMarkdownBlocks } from './markdown-blocks.ts'
 
 interface MeetingPdfPageInput {
@@ -9,8 +10,6 @@ interface MeetingPdfPageInput {
   emptyMessage?: string
   lang?: string
 }
-
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
 const STYLE = `
 body { margin: 40px; color: #222; font-family: "Malgun Gothic", "Apple SD Gothic Neo", "Noto Sans CJK KR", "Noto Sans KR", system-ui, sans-serif; word-break: keep-all; overflow-wrap: anywhere; }
@@ -25,10 +24,6 @@ th, td { overflow-wrap: break-word; padding: 6px 8px; border: 1px solid #ccc; fo
 th { background: #f2f3f5; font-weight: bold; }
 hr { height: 0; border: 0; border-top: 1px solid #ddd; }
 `
-
-export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? character)
-}
 
 function renderInline(text: string): string {
   return parseInlineRuns(text)

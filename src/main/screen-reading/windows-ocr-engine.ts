@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
+import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { parseOcrEngineOutput } from '../../shared/screen-reading/recognised-text.ts'
 import { powershellPath } from '../system/powershell.ts'
 import { OCR_SCRIPT } from './ocr-script.ts'
@@ -107,13 +108,7 @@ function recognitionFailure(message: string): VyraError {
 
 /** PowerShell may print warnings around the object. */
 function parseJsonOutput(printed: string): unknown {
-  const start = printed.indexOf('{')
-  if (start < 0) return undefined
-  try {
-    return JSON.parse(printed.slice(start, printed.lastIndexOf('}') + 1))
-  } catch {
-    return undefined
-  }
+  return parseJsonOrNull(printed.slice(printed.indexOf('{'), printed.lastIndexOf('}') + 1))
 }
 
 const asList = (value: unknown) => (isRecord(value) ? [value] : value)

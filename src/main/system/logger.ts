@@ -2,6 +2,7 @@ import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from
 import { join } from 'node:path'
 import { inspect } from 'node:util'
 import { app } from 'electron'
+import { localDayKey } from '../../shared/time/day-key.ts'
 
 const FILE_SIZE_LIMIT = 5_242_880
 /** Links, servers and other programs have their say in the log, but not at any length. */
@@ -39,10 +40,9 @@ export function writeLogLine(level: LogLevel, text: string, values: unknown[] = 
   try {
     const now = new Date()
     const two = (number: number) => String(number).padStart(2, '0')
-    const date = `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`
     const time = `${two(now.getHours())}:${two(now.getMinutes())}:${two(now.getSeconds())}.${String(now.getMilliseconds()).padStart(3, '0')}`
     const line = asOneEntry([text, ...values.map(asText)].join(' '))
-    const fileLine = `[${date} ${time}] [${level}] ${line}\n`
+    const fileLine = `[${localDayKey(now)} ${time}] [${level}] ${line}\n`
     if (!early) writeToFile(fileLine)
     else if (early.length < 1000) early.push(fileLine)
     process[level === 'error' || level === 'warn' ? 'stderr' : 'stdout'].write(`[${time}] [${level}] ${line}\n`)

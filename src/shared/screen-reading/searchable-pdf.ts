@@ -1,3 +1,4 @@
+import { escapeHtml } from '../escape-html.ts'
 import type { ScreenOcrWord } from './recognised-text.ts'
 
 interface SearchablePdfPage {
@@ -47,8 +48,4 @@ function placeWord({ text, x, y, width, height }: ScreenOcrWord): string {
   }
   const written = Object.entries(attributes).map(([name, value]) => `${name}="${value}"`)
   return `<text ${written.join(' ')}>${escapeHtml(text)}</text>`
-}
-
-export function escapeHtml(text: string): string {
-  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }

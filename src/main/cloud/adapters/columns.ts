@@ -1,4 +1,5 @@
-import { int, iso, ms, num, oneOf, parseJsonOrNull, str } from './values.ts'
+import { parseJsonOrNull } from '../../../shared/parse-json.ts'
+import { int, iso, ms, num, oneOf, str } from './values.ts'
 
 /** What one field of the rows on this device is on the server. */
 export interface Column<Value> {

@@ -33,12 +33,3 @@ export function int(value: unknown): number | null {
 export function oneOf<Value extends string>(value: unknown, allowed: readonly Value[]): Value | null {
   return allowed.find((known) => known === value) ?? null
 }
-
-/** Null for a text that is no JSON. */
-export function parseJsonOrNull(text: string | null): unknown {
-  try {
-    return text === null ? null : JSON.parse(text)
-  } catch {
-    return null
-  }
-}

@@ -1,6 +1,7 @@
 import type { FormData, Response } from 'undici'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import { normalizeLoopbackUrl, withProtocol } from '../../../shared/loopback.ts'
+import { parseJsonOrNull } from '../../../shared/parse-json.ts'
 import type {
   STTConnectionTestResult,
   STTProviderConfig,
@@ -229,12 +230,8 @@ export class CustomDriver extends OpenAICompatibleDriver {
 
 /** What a service says in the common form; anything else may be any server's. */
 function wordsOf(text: string): string {
-  try {
-    const words = messageInsideError(JSON.parse(text))
-    return typeof words === 'string' ? words : ''
-  } catch {
-    return ''
-  }
+  const words = messageInsideError(parseJsonOrNull(text))
+  return typeof words === 'string' ? words : ''
 }
 
 /** A line break in a text that is typed would send it off in many a program. */
