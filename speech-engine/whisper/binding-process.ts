@@ -3,11 +3,25 @@ import { once } from 'node:events'
 import { createRequire } from 'node:module'
 import { devNull } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { Report } from './binding-worker.ts'
-import { giveWay, type Heard, listen, type StartOptions, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
+import { findLanguage } from './language-choice.ts'
+import {
+  giveWay,
+  type Heard,
+  type Job,
+  listen,
+  type StartOptions,
+  WhisperEnded,
+  type WhisperProcess,
+} from './whisper-process.ts'
 
 const WORKER = join(import.meta.dirname, 'binding-worker.ts')
 const NAME = `@fugood/node-whisper-${process.platform}-${process.arch}`
+
+const BYTES_PER_SECOND = 32_000
+/** These builds tell how sure they are of a language only there. */
+const LANGUAGE = /auto-detected language: (\w+) \(p = ([\d.]+)\)/g
 
 /** Ready builds of Whisper from npm: with Metal on a Mac, with Vulkan elsewhere, and slow ones without a graphics card. */
 export function bindings(): { plain?: string; vulkan?: string } {
@@ -78,6 +92,20 @@ export const startBinding =
     }
     child.on('error', ({ message }) => onEnd(message))
     child.on('exit', (code, signal) => onEnd(`Whisper ended (${signal ?? code}): ${said.lastFault()}`))
+    const send = (job: Job) =>
+      new Promise<Heard>((resolve, reject) => {
+        if (hasEnded) throw new WhisperEnded('Whisper has ended')
+        const id = ++last
+        waiting.set(id, { resolve, reject })
+        child.send({ ...job, id })
+      })
+    const languageOf = async (job: Job) => {
+      const { language: likeliest = 'en' } = await send(job)
+      // What it has told before the answer may be read behind it.
+      await setImmediate()
+      const likelihood = [...said.text().matchAll(LANGUAGE)].findLast(([, language]) => language === likeliest)?.[2]
+      return findLanguage({ [likeliest]: Number(likelihood ?? 0) }, job.languages, job.pcm.length / BYTES_PER_SECOND)
+    }
     await loaded.promise
     usesGraphicsCard = /using (?!CPU|BLAS)\S+ backend/.test(said.text())
 
@@ -91,15 +119,12 @@ export const startBinding =
       usesGraphicsCard,
       async transcribe(job, caller) {
         caller.throwIfAborted()
-        if (hasEnded) throw new WhisperEnded('Whisper has ended')
         // Nothing else stops it.
         caller.addEventListener('abort', end)
         try {
-          return await new Promise((resolve, reject) => {
-            const id = ++last
-            waiting.set(id, { resolve, reject })
-            child.send({ ...job, id })
-          })
+          if (job.language !== 'auto') return await send(job)
+          const found = await languageOf(job)
+          return { ...(await send({ ...job, language: found.language })), ...found }
         } finally {
           caller.removeEventListener('abort', end)
         }

@@ -39,7 +39,15 @@ function transcribe(context: WhisperContext, { pcm, language, prompt, threads }:
     const samples = new Uint8Array(pcm.subarray(0, pcm.length & ~1)).buffer
     const own: number[] = []
     starting = own
-    const { promise } = context.transcribeData(samples, { language, prompt, maxThreads: threads })
+    const { promise } = context.transcribeData(samples, {
+      language,
+      prompt,
+      maxThreads: threads,
+      // What was just said misleads it, and without a limit it is told that.
+      maxContext: prompt ? undefined : 0,
+      // With so little to write down it only finds the language.
+      duration: language === 'auto' ? 1 : undefined,
+    })
     starting = null
     for (const id of own) running.set(id, () => reject(new Error('The transcription failed')))
     promise.then(resolve, reject)
