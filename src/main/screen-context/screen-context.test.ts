@@ -104,6 +104,8 @@ test('the focused field is read in one request, and left in peace after failures
   }
   expect(await textOf({ ...other, controlId: 'compass passenger' })).toBe('secret')
   expect(await textOf({ ...other, controlName: 'Password rules', textSource: 'text' })).toBe('secret')
+  // Web editors keep blanks at the end by writing them so.
+  expect(await textOf({ ...other, text: 'Ça va\u00a0? Oui.\u00a0\nI see.\u00a0' })).toBe('Ça va\u00a0? Oui. \nI see. ')
 
   requests = 6
   answer = { available: false, reason: 'uiautomation-missing' }

@@ -12,6 +12,8 @@ const REQUEST_TIMEOUT_MS = 1500
 /** Short at first: the engine has mostly just not opened its port yet. */
 const BACKOFF_MS = [300, 600, 1200, 2500]
 const MISSING_BRIDGE_BACKOFF_MS = 300_000
+/** As web editors write a blank at a line's end or before another one. */
+const WEB_BLANK = /\u00a0(?=\s|$)/gm
 
 /** Reads the text field that has the focus, through the speech engine's accessibility bridge. */
 export class UiaContextService {
@@ -112,7 +114,7 @@ function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapsh
     ...(typeof controlId === 'string' && { controlId }),
     ...(typeof className === 'string' && { className }),
     textSource: isPassword ? 'none' : textSource(answer.textSource),
-    text: isPassword ? '' : text(answer.text),
+    text: isPassword ? '' : text(answer.text).replace(WEB_BLANK, ' '),
     caretOffset: isPassword ? null : number(answer.caretOffset),
     caretRect: rectangle(answer.caretRect),
     elementRect: rectangle(answer.elementRect),

@@ -265,7 +265,7 @@ function ComponentRow({ status, engine }: { status: InstalledComponent; engine: 
 function Diarization({ config, updateConfig }: STTTabProps) {
   const { t } = useI18n()
   return (
-    <SettingsSection title={t('settings.diarization')}>
+    <SettingsSection title={t('nav.meetings')}>
       <SwitchRow
         label={t('settings.diarization')}
         description={t('settings.diarizationHint')}

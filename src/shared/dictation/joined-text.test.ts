@@ -14,6 +14,11 @@ test.each([
   ['서울', '에서', '에서'],
   ['行きます。', '明日', '明日'],
   ['docs/', 'readme', 'readme'],
+  ['', 'agenda for Thursday.', 'Agenda for Thursday.'],
+  ['See you.', 'a new one is here.', ' A new one is here.'],
+  ['Liebe Anna,\n\n', 'vielen Dank.', 'vielen Dank.'],
+  ['Bring the', 'blue folder.', ' blue folder.'],
+  ['', 'iPhone is charged.', 'iPhone is charged.'],
 ])('after "%s" a dictated "%s" is written "%s"', (before, text, written) => {
   expect(joinedTo(before, text)).toBe(written)
 })
