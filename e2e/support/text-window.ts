@@ -13,6 +13,7 @@ export interface TextWindow {
   text(): Promise<string>
   /** When the text last changed and the right Alt key was last released, in milliseconds since the epoch. */
   times(): Promise<{ changed: number; released: number }>
+  /** With real keys, so that the program knows that its user went on. */
   clear(): Promise<void>
   fill(text: string): Promise<void>
   close(): Promise<void>
@@ -50,15 +51,20 @@ export async function openTextWindow(
   const field = opened.locator('textarea')
   await field.waitFor()
   const window = await display.findWindow(`^${title}$`)
+  const focus = async () => {
+    await display.run('xdotool', 'windowactivate', '--sync', window)
+    await field.focus()
+  }
 
   return {
-    async focus() {
-      await display.run('xdotool', 'windowactivate', '--sync', window)
-      await field.focus()
-    },
+    focus,
     text: () => field.inputValue(),
     times: () => opened.evaluate('times'),
-    clear: () => field.fill(''),
+    async clear() {
+      await focus()
+      await display.press('ctrl+a', 'Delete')
+      await until('the field to be empty', async () => (await field.inputValue()) === '')
+    },
     fill: (text) => field.fill(text),
     async close() {
       await context.close()

@@ -11,6 +11,7 @@ const IN_OWN_FIELD = `(({ activeElement: field }) => field !== null && field.mat
   field.selectionStart === field.selectionEnd ? (field.value ?? '').slice(0, field.selectionStart ?? 0) : '')(document)`
 
 let ahead: TypedContext | null = null
+let written = { text: '', inputRevision: -1 }
 
 /** Some fields are slow: they are asked while the speech is being recognised. */
 export async function readTextAhead(): Promise<void> {
@@ -18,19 +19,30 @@ export async function readTextAhead(): Promise<void> {
   ahead = await readField()
 }
 
-/** What a dictated text goes on from; empty where that can't be read, or isn't for sentences. */
+/** The next dictation may go on from it where no field can be read. */
+export function noteWritten(text: string): void {
+  written = { text, inputRevision: getInputTelemetryService().inputRevision }
+}
+
+/** What a dictated text goes on from; empty where that isn't known, or isn't for sentences. */
 export async function textBeforeCaret(): Promise<string> {
   const own = BrowserWindow.getFocusedWindow()
   if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => '')
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
-  if (!field?.isEditable || field.caretOffset === null) return ''
-  return field.isPassword || field.isForCodes || field.terminalMode || field.hasSelection ? '' : field.prefix
+  if (field?.isPassword || field?.isForCodes || field?.hasSelection) return ''
+  const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
+  return isReadable ? field.prefix : writtenJustNow()
 }
 
 const readField = () =>
   getInputTelemetryService()
     .readField()
     .catch(() => null)
+
+function writtenJustNow(): string {
+  const { isRunning, inputRevision } = getInputTelemetryService()
+  return isRunning && written.inputRevision === inputRevision ? written.text : ''
+}
 
 /** Unless anything was typed or clicked since. */
 function textReadAhead(): TypedContext | null {

@@ -21,6 +21,7 @@ import {
   SwitchRow,
 } from './setting-rows.tsx'
 import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
+import { isImprovement } from './use-missing-speech-model.ts'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
 import { type SpeechProvider, useSpeechProvider } from './use-speech-provider.ts'
@@ -109,7 +110,7 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
         />
       </SettingsSection>
       <Diarization config={config} updateConfig={updateConfig} />
-      <Advanced config={config} updateConfig={updateConfig} provider={provider} />
+      {provider.active !== 'local' && <Advanced config={config} updateConfig={updateConfig} provider={provider} />}
       <CodexOAuthGuideModal open={isGuideOpen} onClose={() => setIsGuideOpen(false)} />
     </>
   )
@@ -193,6 +194,7 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
   useEffect(() => whenAnswered(desktopApi.stt.hearsWithoutModel(), setHears), [])
   const selectedId = config.sttModelId
   const selected = engine.models.find(({ id }) => id === selectedId)
+  const isMissing = selected?.downloaded === false
   const chooseModel = (modelId: string) => {
     updateConfig('sttModelId', modelId)
     desktopApi.stt.setModel({ modelId }).catch(() => undefined)
@@ -203,6 +205,7 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
     <>
       <SettingRow
         label={t('settings.whisperModel')}
+        description={hears && isMissing && isImprovement(selected) && t('settings.stt.modelNotNeeded')}
         control={(labelId) => (
           <RowSelect
             labelId={labelId}
@@ -215,7 +218,7 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
         {engine.isMissing ? (
           <SettingNote tone="danger">{t('zared.error.engineMissing')}</SettingNote>
         ) : (
-          selected && !selected.downloaded && <SpeechModelDownload model={selected} engine={engine} hears={hears} />
+          isMissing && <SpeechModelDownload model={selected} engine={engine} hears={hears} />
         )}
       </SettingRow>
       <CaptionModelSelect
@@ -292,28 +295,24 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
     >
       {isOpen && (
         <>
-          {active !== 'local' && (
-            <>
-              <SettingRow
-                label={t('settings.stt.modelId')}
-                description={t('settings.stt.modelId.desc', {
-                  model: meta?.defaultModel || t('settings.stt.modelId.auto'),
-                })}
-                control={(labelId) => (
-                  <RowSuggestions
-                    labelId={labelId}
-                    disabled={!record}
-                    value={record?.modelId ?? ''}
-                    data={provider.models}
-                    onDropdownOpen={provider.askForModels}
-                    placeholder={meta?.defaultModel}
-                    onChange={(modelId) => edit({ modelId })}
-                  />
-                )}
+          <SettingRow
+            label={t('settings.stt.modelId')}
+            description={t('settings.stt.modelId.desc', {
+              model: meta?.defaultModel || t('settings.stt.modelId.auto'),
+            })}
+            control={(labelId) => (
+              <RowSuggestions
+                labelId={labelId}
+                disabled={!record}
+                value={record?.modelId ?? ''}
+                data={provider.models}
+                onDropdownOpen={provider.askForModels}
+                placeholder={meta?.defaultModel}
+                onChange={(modelId) => edit({ modelId })}
               />
-              {active !== OWN_SERVER && <AddressRow provider={provider} />}
-            </>
-          )}
+            )}
+          />
+          {active !== OWN_SERVER && <AddressRow provider={provider} />}
           <SwitchRow
             label={t('settings.sttFallbackToLocal')}
             description={t('settings.sttFallbackToLocalHint')}
