@@ -76,6 +76,11 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
   }
 }
 
+/** Else what the model finds closest to a text is there by chance. */
+export function knowsLanguage({ ranges }: ModelScale, text: string): boolean {
+  return ranges[isUnspaced(text) ? 2 : 0].canTell
+}
+
 /** About 0 for texts that have nothing to do with each other, about 1 for a question and its answer. */
 export function closenessOf(scale: ModelScale, question: ComparedText, passage: ComparedText): number | undefined {
   const { questionCentre, passageCentre, ranges } = scale

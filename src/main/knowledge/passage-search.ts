@@ -1,7 +1,7 @@
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
-import type { ModelScale } from './model-scale.ts'
+import { knowsLanguage, type ModelScale } from './model-scale.ts'
 import { closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
 import { isRelevant, weighWords } from './relevance.ts'
 import type { ScaleKeeper } from './scale-keeper.ts'
@@ -26,33 +26,37 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const fileNames = new Map(store.listDocuments().map(({ id, fileName }) => [id, fileName]))
   // What was removed in the meantime answers nothing any more.
   const present = chunks.filter(({ documentId }) => fileNames.has(documentId))
-  const byMeaning: string[][] = []
+  const takesAll = isAboutWholeDocuments(question)
+  const lists = [store.findByWords(question)]
   const scaleOfModel = new Map<string, ModelScale | undefined>()
   for (const [model, vector] of vectors) {
+    const scale = await scales.scaleOf(model)
+    scaleOfModel.set(model, scale)
+    if (scale && !takesAll && !knowsLanguage(scale, question)) continue
     const comparable = present.filter((chunk) => chunk.model === model)
-    byMeaning.push((await closestChunks(vector, comparable)).map(({ chunk }) => chunk.id))
-    scaleOfModel.set(model, await scales.scaleOf(model))
+    lists.push((await closestChunks(vector, comparable)).map(({ chunk }) => chunk.id))
   }
   requireSameAccount()
-  const ranked = joinByRank(byMeaning, store.findByWords(question))
+  const ranked = joinByRank(lists)
   const wanted = new Set(ranked)
   const found = new Map(present.filter(({ id }) => wanted.has(id)).map((chunk) => [chunk.id, chunk]))
 
   const words = weighWords(question, present.length, (word) => store.countPassages(word))
-  const takesAll = isAboutWholeDocuments(question)
   const results: RagSearchResult[] = []
-  let looked = 0
+  // The same file may have been added twice.
+  const seen = new Set<string>()
   for (const id of ranked) {
     const chunk = found.get(id)
     const content = chunk && store.getContent(id)
-    if (!content) continue
-    if (++looked > topK) break
+    if (!content || seen.has(content)) continue
+    if (seen.size === topK) break
+    seen.add(content)
     const { documentId, model } = chunk
     const vector = vectors.get(model)
     const scale = scaleOfModel.get(model)
     const passage = { text: content, vector: chunk.vector }
     const canJudge = vector && scale && !takesAll
-    if (canJudge && !isRelevant({ text: question, vector, words }, passage, present.length, scale)) continue
+    if (canJudge && !isRelevant({ text: question, vector, words }, passage, scale)) continue
     const similarity = vector ? similarityOf(vector, chunk.vector) : 0
     results.push({ documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity })
   }

@@ -66,9 +66,11 @@ test('a question is answered from the passages that have to do with it', async (
   await add('garden.md', GARDEN)
   await add('trains.txt', `${TRAINS}\n${'Nothing of interest is said on this line. '.repeat(40)}`)
   await add('rent.txt', RENT)
+  await add('rent again.txt', RENT)
   expect(service.getDocuments().map(({ indexed, chunkCount }) => [indexed, chunkCount])).toEqual([
     [true, 1],
     [true, 4],
+    [true, 1],
     [true, 1],
   ])
   for (const [question, source] of [

@@ -7,8 +7,6 @@ const COMPARED_AT_ONCE = 2000
 const MOST_CANDIDATES = 50
 /** How much less the tenth of a list counts than its first: half as much. */
 const RANK_OFFSET = 10
-/** A word may mean many things, and a Korean pair of letters stands in many words. */
-const WORDS_WEIGHT = 0.5
 const WHOLE_DOCUMENTS =
   /summar|main points|overview|deadlines|요약|요점|핵심|마감일|(?:무슨|어떤) 내용|zusammenfass|r[eé]sum|要約|总结|總結|摘要|обобщ|สรุป|tóm tắt/i
 
@@ -38,13 +36,11 @@ export async function closestChunks(
 }
 
 /** Ids that several searches have found, the best first: by their places, because what they score can't be compared. */
-export function joinByRank(byMeaning: readonly (readonly string[])[], byWords: readonly string[]): string[] {
+export function joinByRank(lists: readonly (readonly string[])[]): string[] {
   const scores = new Map<string, number>()
-  const add = (ids: readonly string[], weight: number) => {
-    for (const [place, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + weight / (RANK_OFFSET + place))
+  for (const ids of lists) {
+    for (const [place, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + 1 / (RANK_OFFSET + place))
   }
-  for (const ids of byMeaning) add(ids, 1)
-  add(byWords, WORDS_WEIGHT)
   return [...scores].toSorted(([, one], [, other]) => other - one).map(([id]) => id)
 }
 

@@ -19,7 +19,7 @@ test.each(Object.entries(MODELS))('passages are told apart with a model %s', asy
   const judge = (question: string, text: string) => {
     const words = weighWords(question, 1, (word) => Number(text.toLowerCase().includes(word)))
     const asked = { text: question, vector: unitVector(model(question)), words }
-    return isRelevant(asked, { text, vector: packVector(model(text)) }, 1, scale)
+    return isRelevant(asked, { text, vector: packVector(model(text)) }, scale)
   }
   expect(judge('When do I water the tomatoes?', GARDEN)).toBe(true)
   expect(judge('월세는 언제까지 보내나요?', RENT)).toBe(true)

@@ -1,16 +1,12 @@
 import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
 import { closenessOf, type ModelScale } from './model-scale.ts'
-import { isUnspaced, searchWords, tellingWords } from './search-words.ts'
+import { searchWords, tellingWords } from './search-words.ts'
 
 /** All tried with questions that documents answer and others, and with models that have little in common. */
-const LEAST_RELEVANCE = 0.42
-/** The more passages there are, the closer comes the best that has nothing to do with the question. */
-const MORE_FOR_TEN_TIMES = 0.075
+const LEAST_RELEVANCE = 0.6
 const RARE_WORD_WEIGHT = 0.25
-/** An answer in another language lacks the words that it would share. */
-const TRANSLATED_WORDS = 0.3
 /** Where a model can't tell, rare words must do. */
-const UNKNOWN_CLOSENESS = 0.35
+const UNKNOWN_CLOSENESS = 0.4
 
 interface Question {
   text: string
@@ -19,21 +15,25 @@ interface Question {
   words: ReadonlyMap<string, number>
 }
 
-/** Whether one of so many passages has to do with a question: by what both mean, and by the rare words they share. */
+/**
+ * Whether a passage has to do with a question: by what both mean and the rare words they share, or because it has all
+ * of the question's words, as one that is asked for by a single word.
+ */
 export function isRelevant(
   question: Question,
   passage: { text: string; vector: Int8Array },
-  passages: number,
   scale: ModelScale,
 ): boolean {
   const found = new Set(searchWords(passage.text))
   let shared = 0
-  for (const [word, weight] of question.words) if (found.has(word)) shared += weight
-  const closeness = closenessOf(scale, question, passage)
-  const isTranslated = isUnspaced(question.text) !== isUnspaced(passage.text)
-  if (isTranslated && closeness !== undefined) shared = Math.max(shared, TRANSLATED_WORDS)
-  const relevance = (closeness ?? UNKNOWN_CLOSENESS) + RARE_WORD_WEIGHT * shared
-  return relevance >= LEAST_RELEVANCE + MORE_FOR_TEN_TIMES * Math.log10(passages)
+  let wanted = 0
+  for (const [word, weight] of question.words) {
+    wanted += weight
+    if (found.has(word)) shared += weight
+  }
+  if (shared > 0 && shared === wanted) return true
+  const closeness = closenessOf(scale, question, passage) ?? UNKNOWN_CLOSENESS
+  return closeness + RARE_WORD_WEIGHT * shared >= LEAST_RELEVANCE
 }
 
 let wordsOfExamples: ReadonlySet<string>[] | undefined
