@@ -54,8 +54,17 @@ async function faultsOf(page: Page, options: RunOptions): Promise<string[]> {
   )
 }
 
+/** What goes from one colour to another is fainter on its way. */
+const isStill = (page: Page) =>
+  page.evaluate(async () => {
+    // What a new theme changes is drawn by the second picture.
+    for (let pictures = 0; pictures < 2; pictures++) await new Promise(requestAnimationFrame)
+    const moving = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity)
+    await Promise.allSettled(moving.map(({ finished }) => finished))
+  })
+
 async function check(name: string, page: Page = main): Promise<string[]> {
-  // What fades in is fainter on its way.
+  // What was just opened fetches what it shows, and fades in.
   await page.waitForTimeout(300)
   const faults = await faultsOf(page, { rules: Object.fromEntries(LEFT_OUT.map((rule) => [rule, { enabled: false }])) })
   const found = faults.map((fault) => `${name}, light: ${fault}`)
@@ -72,7 +81,7 @@ async function wear(theme: ThemeKey, page: Page): Promise<void> {
   await main.evaluate(`desktopApi.config.setTheme({ theme: '${theme}' })`)
   const background = 'getComputedStyle(document.body).getPropertyValue("--vy-bg-app")'
   await until(theme, async () => (await page.evaluate(background)) === BASE[theme].bg.app)
-  await page.waitForTimeout(200)
+  await isStill(page)
 }
 
 test('every page, dialog and menu can be read and heard, in every theme', async () => {

@@ -1,11 +1,14 @@
+import { availableParallelism } from 'node:os'
 import { defineConfig } from 'vitest/config'
+import { longestFirst } from '../scripts/longest-first.ts'
 
 /** Each file starts the real program on a display of its own, so that few run at a time. */
 export default defineConfig({
   test: {
     dir: import.meta.dirname,
     include: ['**/*.test.ts'],
-    maxWorkers: 3,
+    maxWorkers: Math.ceil(availableParallelism() / 2),
+    sequence: { sequencer: longestFirst(['installed', 'meeting-losses', 'windows-insertion', 'accessibility']) },
     // A busy machine isn't a fault: each wait has its own end.
     testTimeout: 900_000,
     hookTimeout: 900_000,

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
-import { availableParallelism, constants, devNull, setPriority } from 'node:os'
+import { availableParallelism, constants, devNull, getPriority, setPriority } from 'node:os'
 import { basename, join } from 'node:path'
 import { prepareSystem, root } from './setup.mjs'
 
@@ -79,7 +79,8 @@ async function buildInto(folder, system) {
       rmSync(build, { recursive: true, force: true })
       return prepare()
     })
-    const jobs = String(Math.ceil(availableParallelism() / 2))
+    // In the background somebody is working.
+    const jobs = String(Math.ceil(availableParallelism() / (getPriority() > 0 ? 2 : 1)))
     await run('cmake', ['--build', build, '--target', 'whisper-worker', '--parallel', jobs])
     for (const file of globSync(join(build, 'bin/*'))) {
       copyFileSync(file, join(folder, basename(file).replace(/ggml-cpu(?=\.)/, `ggml-cpu-${processor}`)))
