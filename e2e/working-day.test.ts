@@ -14,7 +14,7 @@ import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import type { MeetingLiveSession } from '../src/shared/meetings/meetings.ts'
 import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
 import { signIn } from './support/account.ts'
-import { DICTATION_KEY, DICTATION_KEY_CODE } from './support/dictation.ts'
+import { DICTATION_KEY, DICTATION_KEY_CODE, followDictations } from './support/dictation.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
 import { pressTwice } from './support/double-press.ts'
 import { installProgram } from './support/installed.ts'
@@ -134,6 +134,13 @@ function processes(command = ''): number[] {
 }
 const microphones = () => processes('outside/recorder').length
 const microphoneIsClosed = () => until('the microphone to close', () => microphones() === 0)
+/** A busy machine's microphone begins late. */
+async function speakOnceHeard(begin: () => unknown): Promise<void> {
+  const { logged } = followDictations(program)
+  await begin()
+  await logged(/The recording begins/)
+  await pause(1000)
+}
 /** As a line that stays: what is only heard so far is recognised once more. */
 async function isHeard(text: string): Promise<void> {
   const lines = async () => (await ask<MeetingLiveSession>({ main }, 'meetingMode.getLiveSession')).segments
@@ -161,9 +168,7 @@ test('a day with everything at once', async () => {
   // A dictation that is still going when the meeting begins.
   await goTo('Meeting')
   await letter.focus()
-  pressTwice(display.name, DICTATION_KEY_CODE)
-  await until('the microphone', microphones)
-  await pause(1000)
+  await speakOnceHeard(() => pressTwice(display.name, DICTATION_KEY_CODE))
   await button('New meeting').click()
   await isHeard('We start on Monday.')
   expect(microphones()).toBe(1)
@@ -244,9 +249,7 @@ test('a meeting outlives what dies around it, and stays with its account', async
   engine({ text: 'From Bob.' })
   await letter.clear()
   await letter.focus()
-  await display.run('xdotool', 'keydown', DICTATION_KEY)
-  await until('the microphone', microphones)
-  await pause(1000)
+  await speakOnceHeard(() => display.run('xdotool', 'keydown', DICTATION_KEY))
   await display.run('xdotool', 'keyup', DICTATION_KEY)
   await until('the dictated text', async () => (await letter.text()) === 'From Bob.')
   await hasSynced('From Bob.')

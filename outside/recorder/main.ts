@@ -1,6 +1,7 @@
 /**
  * Records a file in the microphone's place: writes its audio to standard output at the pace of
- * speech, then silence, until it is killed, and says when the silence begins. It takes the recorder's arguments and needs none of them.
+ * speech, then silence, until it is killed, and says when each begins. It takes the recorder's arguments and needs
+ * none of them.
  * Removing the file unplugs the microphone.
  */
 import { execFileSync } from 'node:child_process'
@@ -30,6 +31,7 @@ setInterval(() => {
   }
   // Counted from the start of this process: a real recorder listens at once.
   const due = (performance.now() / 1000) * BYTES_PER_SECOND * speed
+  if (written === 0) process.stderr.write('The recording begins\n')
   for (; written + CHUNK_BYTES <= due; written += CHUNK_BYTES) process.stdout.write(chunkAt(written))
   if (isSilent || written < audio.length) return
   isSilent = true
