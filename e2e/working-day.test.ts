@@ -98,6 +98,8 @@ beforeAll(async () => {
     },
   })
   main = program.main
+  // Chromium looks only at its start whether somebody reads fields.
+  await until('the speech engine', () => program.output().includes('SidecarState: starting -> healthy'))
   letter = await desktop.openTextWindow()
 })
 afterEach(({ task }) => {
