@@ -20,7 +20,7 @@ import { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { type EngineOptions, readTranscription, requestTranscription } from './speech-engine-client.ts'
 import { SpeechModelDownloads } from './speech-model-download.ts'
 import { isModelOnDisk, MODEL_CATALOG } from './speech-models.ts'
-import { standInFor } from './stand-in.ts'
+import { BUILT_IN_SIZE, standInFor } from './stand-in.ts'
 
 interface LocalSTTEvents {
   'model-loaded': [{ model: WhisperModelInfo; loadTimeMs: number }]
@@ -164,7 +164,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   }
 
   isModelInstalled(modelId: string): boolean {
-    return Boolean(modelId) && (modelId === this.currentModelId || isModelOnDisk(modelId))
+    return this.#isLoadable(modelId) || (modelId === BUILT_IN_SIZE && this.mayHearWithoutModel)
   }
 
   getModels(): WhisperModelInfo[] {
@@ -221,9 +221,13 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     log.info('LocalSTTService dispose 완료')
   }
 
+  #isLoadable(modelId: string): boolean {
+    return Boolean(modelId) && (modelId === this.currentModelId || isModelOnDisk(modelId))
+  }
+
   /** The engine would fetch a missing model, for longer than anybody waits for words, and without a sign of it. */
   async #findLoadable(modelId: string): Promise<string> {
-    if (this.isModelInstalled(modelId)) return modelId
+    if (this.#isLoadable(modelId)) return modelId
     if (!this.#supervisor.isHealthy) await this.prepareStandIn()
     const standIn = standInFor(modelId, this.hearsWithoutModel)
     if (standIn === modelId) throw notInstalled(modelId)

@@ -2,8 +2,9 @@ const ENDS_WORD = /[\p{L}\p{N}%)\]”’]$/u
 const ENDS_PHRASE = /[.,!?;:…]$/u
 const BEGINS_WORD = /^[\p{L}\p{N}"'(“‘]/u
 const WRITTEN_WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u
-/** What follows may be the word's ending. */
-const ENDS_KOREAN_WORD = /\p{sc=Hangul}$/u
+/** Of the word before. "이" and "가" are missing: they begin sentences as well. */
+const KOREAN_ENDING =
+  /^(?:[은는을를에의와과도만로께]|으로|에서|에게|한테|께서|부터|까지|마다|처럼|보다|하고|이?랑|이?라고|입니다|이에요|예요|합니다|했습니다|해요|했어요)(?!\p{sc=Hangul})/u
 
 /** After a greeting's comma some languages go on small in the next line. */
 const MAY_BEGIN_SENTENCE = /(?:^|[.!?…]["”’)]?|[^\s,]\s*\n)\s*$/u
@@ -17,6 +18,6 @@ export function joinedTo(before: string, dictated: string): string {
     : dictated
   const isApart = !BEGINS_WORD.test(text) || !(ENDS_PHRASE.test(before) || ENDS_WORD.test(before))
   const neighbours = before.slice(-1) + text.slice(0, 1)
-  if (isApart || WRITTEN_WITHOUT_BLANKS.test(neighbours) || ENDS_KOREAN_WORD.test(before)) return text
+  if (isApart || WRITTEN_WITHOUT_BLANKS.test(neighbours) || KOREAN_ENDING.test(text)) return text
   return ` ${text}`
 }
