@@ -334,7 +334,9 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   /** Answers a pause before it is long enough to ask the model, when that is about to happen. */
   #showPresence(step: SuggestionStep, context: TypedContext, config: SuggestionPolicyConfig, now: number): void {
     if (step.action === 'generate') {
-      this.#board.clearPending(false)
+      // A correction may have moved the caret since, and what is on the screen stays where it is.
+      const before = this.#board.place?.anchor
+      this.#board.clearPending(before?.x !== context.anchor?.x || before?.y !== context.anchor?.y)
       return
     }
     const isWaiting = step.action === 'settle' && (step.reason === 'debounce' || step.reason === 'composing')
