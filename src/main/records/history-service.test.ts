@@ -137,7 +137,9 @@ test('a model names an entry, unless the user was faster or the entry is gone', 
   expect(await titleOf('a text of some length')).toEqual(['Weekly plan', 'Weekly plan'])
 
   const cut = 'word '.repeat(16).trim()
-  for (const [answer, title] of [
+  const long = 'a text of some length '.repeat(9)
+  for (const [answer, title, text = long] of [
+    ['A list: 10, 20, 30, 40, 50', undefined, 'See you at nine.'],
     ['**Title:** Weekly plan', 'Weekly plan'],
     ["Sure! Here's a short title:\n\n**Weekly plan**", 'Weekly plan'],
     [`Title: **${'word '.repeat(20)}**`, cut],
@@ -146,7 +148,7 @@ test('a model names an entry, unless the user was faster or the entry is gone', 
   ]) {
     generate.mockRejectedValueOnce(new Error('busy'))
     reply(answer as string)
-    expect((await titleOf('a text of some length'))[0]).toBe(title)
+    expect((await titleOf(text))[0]).toBe(title)
   }
 
   generate.mockRejectedValueOnce(new Error('busy'))

@@ -29,7 +29,8 @@ export async function generateTitle(id: string): Promise<string | undefined> {
     const systemPrompt = SYSTEM_PROMPT[textLanguageOf(text) === 'ko' ? 'ko' : 'en']
     const options = { systemPrompt, temperature: 0.3, maxTokens: 50, isBackground: true }
     const title = titleFrom((await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)).text)
-    return title && storeTitle(id, title) ? title : undefined
+    // A weak model may ramble on about a few words: they say more themselves.
+    return title && title.length < text.length && storeTitle(id, title) ? title : undefined
   } catch (thrown) {
     log.warn(`Auto title generation failed: ${causeOf(thrown)}`)
     return undefined
