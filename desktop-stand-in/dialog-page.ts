@@ -76,7 +76,8 @@ export function presentQuestion(question: Question): Promise<Answer> {
       if (isFile && button !== question.cancelId) {
         const { problem } = await look(path.value, true)
         find('problem').textContent = problem ?? ''
-        if (problem) return
+        // A folder that was typed shows what lies in it.
+        if (problem) return browse(path.value)
       }
       resolve({ button, isChecked: checkbox.checked, path: path.value })
     }
