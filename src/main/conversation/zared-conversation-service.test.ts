@@ -302,9 +302,10 @@ test('listening ends with the sight of the window', async () => {
 })
 
 test('ten turns are remembered', async () => {
-  reply = () => pieces('')
+  voice.isAvailable = false
+  reply = () => pieces('Yes')
   for (let turns = 0; turns < 11; turns++) await service.sendTextMessage(`${turns}`)
-  expect(contents().filter(Boolean)).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
+  expect(contents().filter((content) => content !== 'Yes')).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
   expect(service.getHistory()).toHaveLength(20)
 })
 

@@ -262,6 +262,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     if (signal.aborted) return []
     // Its first answer tells that a model thinks aloud.
     const content = withoutThinking(accumulated)
+    if (!content.trim()) throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model answered nothing')
     const cutter = new SentenceCutter()
     for (const word of content.match(/\s*\S+/g) ?? []) cutter.add(word)
     cutter.finish()
