@@ -137,8 +137,9 @@ test.each([
   ['what only Korean Windows writes', Buffer.from('bec8b5c789e7bdc0b4cfb4d9', 'hex'), '안되됬습니다'],
   ['UTF-16', Buffer.from('\ufeff안녕', 'utf16le'), '안녕'],
   ['UTF-16 the other way round', Buffer.from('\ufeff안녕', 'utf16le').swap16(), '안녕'],
-  ['UTF-16 without a mark', Buffer.from('안녕 Tom', 'utf16le'), '안녕 Tom'],
-  ['an older western encoding', Buffer.from('Schlüssel und Größe', 'latin1'), 'Schlüssel und Größe'],
+  ['UTF-16 without a mark', Buffer.from('가격표 Tom', 'utf16le').swap16(), '가격표 Tom'],
+  ['a few words of older Japanese programs', Buffer.from('8cae82cd8ef39574', 'hex'), '鍵は受付'],
+  ['an older western encoding', Buffer.from('Äpfel und Nüsse', 'latin1'), 'Äpfel und Nüsse'],
   ['a program', Buffer.from('\x7fELF\x02\x01\x01\0\0'), ''],
 ])('%s is read as such', async (_, file, text) => {
   expect(await textOf('txt', file)).toBe(text)

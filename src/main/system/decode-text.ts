@@ -7,6 +7,7 @@ const SURE = 90
 /** One that hardly leaves a byte without a letter. */
 const WESTERN = 'windows-1252'
 const KOREAN = 'EUC-KR'
+const JAPANESE = 'Shift_JIS'
 
 /**
  * The text of a file that doesn't say how it is written, in the encoding that fits best: a damaged or missing
@@ -28,7 +29,7 @@ function byMark([first, second]: Uint8Array): string | undefined {
   return first === 0xfe && second === 0xff ? 'utf-16be' : undefined
 }
 
-/** Without a mark, blanks and line ends still tell UTF-16: they are where every other byte is zero. */
+/** Without a mark, blanks and line ends still tell UTF-16: of each, the same byte is zero. Of a "가" it is the other. */
 function byZeros(bytes: Uint8Array): string | undefined {
   const zeros = [0, 0]
   for (const [index, byte] of bytes.subarray(0, BINARY_PROBE_BYTES).entries()) {
@@ -36,18 +37,22 @@ function byZeros(bytes: Uint8Array): string | undefined {
   }
   const [even = 0, odd = 0] = zeros
   if (even + odd === 0) return undefined
-  const encoding = even === 0 ? 'utf-16le' : odd === 0 ? 'utf-16be' : ''
+  const encoding = even < odd ? 'utf-16le' : 'utf-16be'
   // biome-ignore lint/suspicious/noControlCharactersInRegex: text has none but these
-  return encoding && /[\0-\x08\x0e-\x1f\ufffd]/.test(decode(bytes, encoding)) ? '' : encoding
+  return /[\0-\x08\x0e-\x1f\ufffd]/.test(decode(bytes, encoding)) ? '' : encoding
 }
 
 function guess(bytes: Uint8Array): string {
-  const [best] = analyse(bytes)
+  const likely = analyse(bytes)
+  const [best] = likely
   if (best && best.confidence >= SURE) return best.name
-  // A few Korean words are too little for a guess by frequency.
-  const korean = decodeKorean(bytes)
+  // A few words are too little for a guess by frequency.
+  const japanese = decode(bytes, JAPANESE)
+  if (/[\u3041-\u30ff]/.test(japanese) && !japanese.includes('\ufffd')) return JAPANESE
+  // "Äpfel" has a single Korean syllable.
+  const korean = decodeKorean(bytes).replace(/(?<![\uac00-\ud7a3])[\uac00-\ud7a3](?![\uac00-\ud7a3])/g, '\ufffd')
   if (count(korean, /[\uac00-\ud7a3]/g) > count(korean, /[^\0-\x7f\uac00-\ud7a3]/g)) return KOREAN
-  return best?.name ?? WESTERN
+  return likely.find(({ name }) => !/[\ufffd\p{Co}]/u.test(decode(bytes, name)))?.name ?? WESTERN
 }
 
 function decode(bytes: Uint8Array, encoding: string): string {
