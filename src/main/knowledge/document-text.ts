@@ -17,8 +17,8 @@ export async function readDocumentText({ path, kind, characterMaps }: Extraction
   const text = isPlainTextType(kind)
     ? decodeText(file.subarray(0, MAX_TEXT_BYTES))
     : await extractBinaryDocumentText(file, kind, characterMaps)
-  // The account's database takes no zero bytes.
-  return text.slice(0, MAX_TEXT_LENGTH).replaceAll('\0', ' ')
+  // The account's database takes no zero bytes, and no search finds a word with places in it where a line may end.
+  return text.slice(0, MAX_TEXT_LENGTH).replaceAll('\0', ' ').replaceAll('\u00ad', '')
 }
 
 async function extractBinaryDocumentText(file: Buffer, kind: 'pdf' | 'docx', characterMaps: string): Promise<string> {

@@ -5,7 +5,9 @@ import { DocxExtractionError, readZipEntry } from './zip-entry.ts'
 
 const BODY = 'word/document.xml'
 const RELATIONS = '_rels/.rels'
-const NOTES = ['word/footnotes.xml', 'word/endnotes.xml']
+/** For the first, the odd and the even pages. */
+const HEADERS = ['word/header1.xml', 'word/header2.xml', 'word/header3.xml']
+const NOTES = ['word/footnotes.xml', 'word/endnotes.xml', 'word/footer1.xml', 'word/footer2.xml', 'word/footer3.xml']
 /** Word packs a document that has a password into a file of another kind. */
 const PASSWORD_MARK = Buffer.from('EncryptedPackage', 'utf16le')
 /** What a reader of the document doesn't see: settings, deleted and moved text, how characters are pronounced. */
@@ -26,9 +28,10 @@ export function extractDocxText(file: Buffer): string {
   const name = nameOfBody(file)
   const body = readZipEntry(file, name)
   if (!body) throw new DocxExtractionError(`${name} not found`)
-  const parts = [body, ...NOTES.map((entry) => readZipEntry(file, entry))].filter((part) => part !== undefined)
-  const texts = parts.map((part) => wordXmlToText(decodeText(part)))
-  const text = texts.filter(Boolean).join('\n')
+  const read = (entry: string) => readZipEntry(file, entry)
+  const parts = [...HEADERS.map(read), body, ...NOTES.map(read)].filter((part) => part !== undefined)
+  const texts = new Set(parts.map((part) => wordXmlToText(decodeText(part))))
+  const text = [...texts].filter(Boolean).join('\n')
   if (!text.trim()) throw new DocxExtractionError('No text found in document')
   return text
 }

@@ -2,7 +2,7 @@ import { appendFileSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { deflateRawSync, deflateSync } from 'node:zlib'
-import { Document, Packer, Paragraph } from 'docx'
+import { Document, Header, Packer, Paragraph } from 'docx'
 import { afterAll, expect, test } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
@@ -76,11 +76,12 @@ test('Word files say things once, as they stand in the end', async () => {
   expect(await textOf('docx', archive(Buffer.from(xml), { method: 0, comment }))).toBe(expected)
 })
 
-test('the notes of a Word file follow its text', async () => {
-  const sections = [{ children: [new Paragraph('The stairs are cleaned weekly.')] }]
+test('the letterhead and the notes of a Word file stand around its text', async () => {
+  const headers = { default: new Header({ children: [new Paragraph('Hill House, phone 496 0021')] }) }
+  const sections = [{ headers, children: [new Paragraph('The stairs are cleaned weekly.')] }]
   const footnotes = { 1: { children: [new Paragraph('In odd weeks by the ground floor.')] } }
   const file = await Packer.toBuffer(new Document({ sections, footnotes }))
-  expect(await textOf('docx', file)).toMatch(/^The stairs are cleaned weekly\.\n.*by the ground floor\.$/)
+  expect(await textOf('docx', file)).toMatch(/^Hill.* 0021\nThe stairs are cleaned weekly\.\n.*by the ground floor\.$/)
 })
 
 test.each<[cause: RegExp, file: Buffer]>([
@@ -95,14 +96,17 @@ test.each<[cause: RegExp, file: Buffer]>([
   expect(await failureOf(textOf('docx', file))).toMatch(cause)
 })
 
-/** One page that shows what `content` says, which is packed. */
-function pdf(content: Buffer): Buffer {
+/** Pages that show what `content` says, which is packed. */
+function pdf(content: Buffer, pages = 1): Buffer {
+  const kids = Array.from({ length: pages }, (_, index) => `${index + 5} 0 R`)
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>',
+    `<</Type/Pages/Kids[${kids.join(' ')}]/Count ${pages}>>`,
     `<</Length ${content.length}/Filter/FlateDecode>>stream\n${content.toString('latin1')}\nendstream`,
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+    ...kids.map(
+      () => '<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 3 0 R/Resources<</Font<</F 4 0 R>>>>>>',
+    ),
   ]
   const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join('')
   return Buffer.from(`%PDF-1.4\n${body}trailer<</Root 1 0 R>>`, 'latin1')
@@ -111,8 +115,11 @@ function pdf(content: Buffer): Buffer {
 test('a document that nobody can read says why', async () => {
   const reasonFor = (reading: Promise<string>) => reading.catch(({ code, reason }) => [code, reason.key])
   const { RAGUnsupportedFormat: code } = ErrorCode
-  const drawing = pdf(deflateSync('0 0 100 100 re f BT /F 12 Tf (nine char) Tj ET'))
-  expect(await reasonFor(textOf('pdf', drawing))).toEqual([code, 'knowledge.error.scanned'])
+  const showing = (text: string, pages?: number) => pdf(deflateSync(`BT /F 12 Tf (${text}) Tj ET`), pages)
+  const shapeNumbers = '\\001\\002\\003\\004\\005 \\006\\007\\016\\017\\020\\021'.repeat(9)
+  for (const file of [showing('nine char'), showing('Scanned with a phone', 2), showing(shapeNumbers)]) {
+    expect(await reasonFor(textOf('pdf', file))).toEqual([code, 'knowledge.error.scanned'])
+  }
   expect(await reasonFor(made('locked.pdf'))).toEqual([code, 'knowledge.error.locked'])
   const lockedWord = Buffer.from('EncryptedPackage', 'utf16le')
   expect(await reasonFor(textOf('docx', lockedWord))).toEqual([code, 'knowledge.error.locked'])

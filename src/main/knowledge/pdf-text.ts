@@ -2,6 +2,8 @@ import { getDocument, type PDFPageProxy } from 'unpdf/pdfjs'
 import { ErrorCode, errorFrom, type VyraError } from '../../shared/errors.ts'
 import { MAX_TEXT_LENGTH } from './chunking.ts'
 
+/** Phones print as much onto each page that they scan. */
+const LONGEST_STAMP = 40
 /** Only errors: what a damaged file makes the library say isn't ours to print. */
 const VERBOSITY = 0
 
@@ -26,9 +28,11 @@ export async function extractPdfText(file: Buffer, characterMaps: string): Promi
     const page = await document.getPage(number)
     const text = await readPage(page)
     length += text.length
-    pages.push(joinHyphenated(text.trim()))
+    if (isReadable(text)) pages.push(joinHyphenated(text.trim()))
     page.cleanup()
   }
+  const [first = ''] = pages
+  if (pages.length > 1 && first.length < LONGEST_STAMP && pages.every((text) => text === first)) return ''
   // Letters of a font that doesn't say what they mean.
   return pages
     .filter(Boolean)
@@ -51,6 +55,11 @@ async function readPage(page: PDFPageProxy): Promise<string> {
     else others.push(written)
   }
   return [pieces.map(({ str, hasEOL }) => str + (hasEOL ? '\n' : '')).join(''), ...others].join('\n')
+}
+
+/** Where a font doesn't say which letters it shows, there are the numbers of their shapes, from 1 on. */
+function isReadable(text: string): boolean {
+  return (text.match(/(?!\s)\p{Cc}/gu)?.length ?? 0) <= text.length / 10
 }
 
 function lockedDocument(thrown: unknown): VyraError {
