@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { type Dictation, startDictation } from '../e2e/support/dictation.ts'
 import { ask } from '../e2e/support/program.ts'
@@ -10,18 +10,21 @@ import { newestRecord } from '../e2e/support/records.ts'
 import type { FileTranscriptionResult, MeetingLiveSession } from '../src/shared/meetings/meetings.ts'
 import { applySpeakerLabels } from '../src/shared/meetings/speaker-labels.ts'
 import { parseTranscriptLines } from '../src/shared/meetings/transcript-lines.ts'
-import { report } from './support/figures.ts'
+import { median, report } from './support/figures.ts'
 import { compareWords, shareWithRightSpeaker } from './support/heard-words.ts'
+import { processTree } from './support/processes.ts'
 
 /**
  * Two recorded meetings, heard by the real program with the model that it brings: as a file, and in real time as captions
- * and as a meeting, half an hour altogether. LONG_SPEECH names some of it: LONG_SPEECH="file meeting ko".
+ * and as a meeting, half an hour altogether. LONG_SPEECH names some of it, or a folder with others:
+ * LONG_SPEECH="file meeting ko /home/me/meetings".
  */
 const WAYS = ['file', 'hour', 'captions', 'both', 'meeting'] as const
-const recordings = ['../..', '../../..']
-  .map((parent) => join(import.meta.dirname, parent, 'shared/speech/meetings'))
-  .find((path) => existsSync(path))
 const wanted = process.env.LONG_SPEECH?.split(' ') ?? []
+const recordings = [
+  ...wanted.filter(isAbsolute),
+  ...['../..', '../../..'].map((parent) => join(import.meta.dirname, parent, 'shared/speech/meetings')),
+].find((path) => existsSync(path))
 const pick = <Name extends string>(names: readonly Name[]) =>
   names.some((name) => wanted.includes(name)) ? names.filter((name) => wanted.includes(name)) : names
 
@@ -64,14 +67,15 @@ async function hear(recordings: string, language: string, way: (typeof WAYS)[num
     if (way === 'file' || way === 'hour') {
       const times = way === 'hour' ? Math.round(3600 / (said.at(-1)?.end ?? 3600)) : 1
       const filePath = times > 1 ? sound(language, times) : microphone
+      const endWatch = watchMemory(running.program.pid)
       const { fullText, segments, processingTimeMs } = await ask<FileTranscriptionResult>(
         running.program,
         'fileTranscription.start',
         { filePath },
-      )
+      ).finally(endWatch)
       console.log(`${name}: ${Math.round(processingTimeMs / 1000)} s`)
+      tell(name, Array(times).fill(said).flat(), fullText)
       if (times > 1) return
-      tell(name, said, fullText)
       const lines = segments.map(({ start, text }) => ({
         timestampMs: 1000 * Math.floor(start),
         timed: true,
@@ -83,6 +87,25 @@ async function hear(recordings: string, language: string, way: (typeof WAYS)[num
     else await showCaptions(running, name, said, way === 'both' ? sound(`${language}-pc`) : undefined)
   } finally {
     await running.stop()
+  }
+}
+
+/** Answers how to end it, and tell how much it was early and late. */
+function watchMemory(program: number): () => void {
+  const seen = new Map<string, number[]>()
+  const timer = setInterval(() => {
+    processTree(program).forEach(({ name, megabytes }, index) => {
+      const part = index === 0 ? 'main process' : name === 'whisper-worker' ? name : undefined
+      if (part) seen.set(part, [...(seen.get(part) ?? []), megabytes])
+    })
+  }, 2000)
+  return () => {
+    clearInterval(timer)
+    for (const [part, megabytes] of seen) {
+      const tenth = Math.ceil(megabytes.length / 10)
+      const [early, late] = [megabytes.slice(tenth, 2 * tenth), megabytes.slice(-tenth)].map(median)
+      console.log(`${part}: ${early?.toFixed()} MB early, ${late?.toFixed()} MB late`)
+    }
   }
 }
 

@@ -14,7 +14,7 @@ export function calculateRMS(pcm: Uint8Array): number {
 }
 
 /** Below it, nobody speaks, not even at the far end of a quiet room. */
-export const VOICE_RMS = 0.001
+export const VOICE_RMS = 0.0003
 
 /** A tenth of a second of 16 kHz samples. */
 const WINDOW_BYTES = 3200
