@@ -98,14 +98,16 @@ test.each<[cause: RegExp, file: Buffer]>([
 
 /** Pages that show what `content` says, which is packed. */
 function pdf(content: Buffer, pages = 1): Buffer {
-  const kids = Array.from({ length: pages }, (_, index) => `${index + 5} 0 R`)
+  const kids = Array.from({ length: pages }, (_, index) => `${index + 6} 0 R`)
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
     `<</Type/Pages/Kids[${kids.join(' ')}]/Count ${pages}>>`,
     `<</Length ${content.length}/Filter/FlateDecode>>stream\n${content.toString('latin1')}\nendstream`,
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+    // Doesn't say which letters it shows.
+    '<</Type/Font/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2/BaseFont/A/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>]>>',
     ...kids.map(
-      () => '<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 3 0 R/Resources<</Font<</F 4 0 R>>>>>>',
+      () => '<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 3 0 R/Resources<</Font<</F 4 0 R/G 5 0 R>>>>>>',
     ),
   ]
   const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join('')
@@ -115,9 +117,9 @@ function pdf(content: Buffer, pages = 1): Buffer {
 test('a document that nobody can read says why', async () => {
   const reasonFor = (reading: Promise<string>) => reading.catch(({ code, reason }) => [code, reason.key])
   const { RAGUnsupportedFormat: code } = ErrorCode
-  const showing = (text: string, pages?: number) => pdf(deflateSync(`BT /F 12 Tf (${text}) Tj ET`), pages)
-  const shapeNumbers = '\\001\\002\\003\\004\\005 \\006\\007\\016\\017\\020\\021'.repeat(9)
-  for (const file of [showing('nine char'), showing('Scanned with a phone', 2), showing(shapeNumbers)]) {
+  const showing = (text: string, pages?: number) => pdf(deflateSync(`BT ${text} Tj ET`), pages)
+  const unnamedLetters = showing(`/G 12 Tf <${'000100020003000400050021'.repeat(3)}>`)
+  for (const file of [showing('/F 12 Tf (nine char)'), showing('/F 12 Tf (Scanned with a phone)', 2), unnamedLetters]) {
     expect(await reasonFor(textOf('pdf', file))).toEqual([code, 'knowledge.error.scanned'])
   }
   expect(await reasonFor(made('locked.pdf'))).toEqual([code, 'knowledge.error.locked'])
