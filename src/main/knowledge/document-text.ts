@@ -37,7 +37,9 @@ function readWholeFile(path: string): Buffer {
   try {
     const before = fstatSync(descriptor)
     if (!before.isFile()) throw new Error('This is not a file')
-    if (before.size > MAX_FILE_BYTES) throw new Error('The file is too large')
+    if (before.size > MAX_FILE_BYTES) {
+      throw new VyraError(ErrorCode.RAGIndexingFailed, 'The file is too large').because('error.fileTooLarge')
+    }
     const bytes = Buffer.allocUnsafeSlow(before.size)
     let filled = 0
     while (filled < bytes.length) {
