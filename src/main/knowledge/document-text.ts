@@ -10,12 +10,14 @@ const MAX_FILE_BYTES = 128 * 1024 * 1024
 const MIN_PDF_TEXT_LENGTH = 10
 /** No encoding takes more for what counts as one letter. */
 const MAX_TEXT_BYTES = MAX_TEXT_LENGTH * 4
+/** A picture within a text, as programs write it that save notes as Markdown. */
+const PICTURE = /data:[\w.+/-]+;base64,[\w+/=]+/g
 
 /** As much of a file's text as is indexed. */
 export async function readDocumentText({ path, kind, characterMaps }: ExtractionOrder): Promise<string> {
   const file = readWholeFile(path)
   const text = isPlainTextType(kind)
-    ? decodeText(file.subarray(0, MAX_TEXT_BYTES))
+    ? decodeText(file.subarray(0, MAX_TEXT_BYTES)).replace(PICTURE, '')
     : await extractBinaryDocumentText(file, kind, characterMaps)
   // The account's database takes no zero bytes, and no search finds a word with places in it where a line may end.
   return text.slice(0, MAX_TEXT_LENGTH).replaceAll('\0', ' ').replaceAll('\u00ad', '')

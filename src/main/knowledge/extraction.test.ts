@@ -136,6 +136,7 @@ test('a file made to fill the memory is given up in time', async () => {
 
 test.each([
   ['UTF-8', Buffer.from('\ufeff# 제목\n*text*'), '# 제목\n*text*'],
+  ['Markdown with a picture in it', Buffer.from('[sun]: <data:image/png;base64,iVBORw0/Kg+o=>'), '[sun]: <>'],
   [
     'UTF-8 with a bad byte',
     Buffer.concat([Buffer.from('계약서는 서랍에 있다'), Buffer.of(0xff)]),
