@@ -59,7 +59,10 @@ const isStill = (page: Page) =>
   page.evaluate(async () => {
     // What a new theme changes is drawn by the second picture.
     for (let pictures = 0; pictures < 2; pictures++) await new Promise(requestAnimationFrame)
-    const moving = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity)
+    const moving = document.getAnimations().filter(
+      // Scroll bars move with what is scrolled, and some things for ever.
+      ({ timeline, effect }) => timeline === document.timeline && effect?.getComputedTiming().endTime !== Infinity,
+    )
     await Promise.allSettled(moving.map(({ finished }) => finished))
   })
 
