@@ -15,6 +15,7 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({ content, onCita
       li: ({ children, className }) => (
         <li className={className}>{renderChildrenWithCitations(children, onCitationClick)}</li>
       ),
+      td: ({ children, style }) => <td style={style}>{renderChildrenWithCitations(children, onCitationClick)}</td>,
     }),
     [onCitationClick],
   )
