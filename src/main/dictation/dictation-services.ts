@@ -18,7 +18,7 @@ import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
-import { noteWritten, readTextAhead, textBeforeCaret } from './text-before-caret.ts'
+import { noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
 const dictationText: DictationText = {
@@ -53,7 +53,7 @@ function createPorts(): DictationPorts {
     output: {
       isAutomatic: () => configGet('autoInsert'),
       async insert(text) {
-        const joined = joinedTo(await textBeforeCaret(), text)
+        const joined = joinedTo(await textAroundCaret(), text)
         await getTextInsertService().insertText(joined, configGet('insertMethod'), { longestHoldMs: LONGEST_HOLD_MS })
         noteWritten(joined)
       },

@@ -21,5 +21,15 @@ test.each([
   ['Bring the', 'blue folder.', ' blue folder.'],
   ['', 'iPhone is charged.', 'iPhone is charged.'],
 ])('after "%s" a dictated "%s" is written "%s"', (before, text, written) => {
-  expect(joinedTo(before, text)).toBe(written)
+  expect(joinedTo({ before, after: '' }, text)).toBe(written)
+})
+
+test.each([
+  ['The invoice is due.', 'Call me. '],
+  [' The invoice is due.', 'Call me.'],
+  ['\nYours', 'Call me.'],
+  ['에서 만나요.', 'Call me.'],
+  ['', 'Call me.'],
+])('before "%s" it is written "%s"', (after, written) => {
+  expect(joinedTo({ before: '', after }, 'Call me.')).toBe(written)
 })

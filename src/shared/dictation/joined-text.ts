@@ -11,13 +11,21 @@ const MAY_BEGIN_SENTENCE = /(?:^|[.!?…]["”’)]?|[^\s,]\s*\n)\s*$/u
 /** Recognisers begin short ones small now and then: "agenda for Thursday." Names such as "iPhone" stay. */
 const SMALL_SENTENCE = /^[\p{sc=Latin}\p{sc=Cyrillic}](?=\p{Ll}*[\s,].*[.!?…]$)/su
 
-/** A dictated text as it goes on from the text before the caret: with a blank, unless there is one. */
-export function joinedTo(before: string, dictated: string): string {
+export interface TextAround {
+  before: string
+  after: string
+}
+
+/** A dictated text as it is written between what stands around the caret: with blanks, unless there are some. */
+export function joinedTo({ before, after }: TextAround, dictated: string): string {
   const text = MAY_BEGIN_SENTENCE.test(before)
     ? dictated.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
     : dictated
-  const isApart = !BEGINS_WORD.test(text) || !(ENDS_PHRASE.test(before) || ENDS_WORD.test(before))
-  const neighbours = before.slice(-1) + text.slice(0, 1)
-  if (isApart || WRITTEN_WITHOUT_BLANKS.test(neighbours) || KOREAN_ENDING.test(text)) return text
-  return ` ${text}`
+  return `${blankBetween(before, text)}${text}${blankBetween(text, after)}`
+}
+
+function blankBetween(left: string, right: string): string {
+  const isApart = !BEGINS_WORD.test(right) || !(ENDS_PHRASE.test(left) || ENDS_WORD.test(left))
+  const neighbours = left.slice(-1) + right.slice(0, 1)
+  return isApart || WRITTEN_WITHOUT_BLANKS.test(neighbours) || KOREAN_ENDING.test(right) ? '' : ' '
 }

@@ -1,4 +1,5 @@
 import { BrowserWindow } from 'electron'
+import type { TextAround } from '../../shared/dictation/joined-text.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
@@ -7,8 +8,13 @@ import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 const PATIENCE_MS = 250
 
 /** Our pages can be asked themselves. They may have been open before the system's interface for it was. */
-const IN_OWN_FIELD = `(({ activeElement: field }) => field !== null && field.matches('textarea, input:not([type=password])') &&
-  field.selectionStart === field.selectionEnd ? (field.value ?? '').slice(0, field.selectionStart ?? 0) : '')(document)`
+const IN_OWN_FIELD = `(({ activeElement: field }) => {
+  const isText = field?.matches('textarea, input:not([type=password])') && field.selectionStart === field.selectionEnd
+  const [text, caret] = isText ? [field.value ?? '', field.selectionStart ?? 0] : ['', 0]
+  return { before: text.slice(0, caret), after: text.slice(caret) }
+})(document)`
+
+const UNKNOWN: TextAround = { before: '', after: '' }
 
 let ahead: TypedContext | null = null
 let written = { text: '', inputRevision: -1 }
@@ -24,14 +30,15 @@ export function noteWritten(text: string): void {
   written = { text, inputRevision: getInputTelemetryService().inputRevision }
 }
 
-/** What a dictated text goes on from; empty where that isn't known, or isn't for sentences. */
-export async function textBeforeCaret(): Promise<string> {
+/** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
+export async function textAroundCaret(): Promise<TextAround> {
   const own = BrowserWindow.getFocusedWindow()
-  if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => '')
+  if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => UNKNOWN)
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
-  if (field?.isPassword || field?.isForCodes || field?.hasSelection) return ''
+  if (field?.isPassword || field?.isForCodes || field?.hasSelection) return UNKNOWN
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
-  return isReadable ? field.prefix : writtenJustNow()
+  if (!isReadable) return { before: writtenJustNow(), after: '' }
+  return { before: field.prefix, after: field.fullText.slice(field.prefix.length) }
 }
 
 const readField = () =>

@@ -1,31 +1,34 @@
 import { expect, test, vi } from 'vitest'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { noteWritten, readTextAhead, textBeforeCaret } from './text-before-caret.ts'
+import { noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 
 const service = vi.hoisted(() => ({ isRunning: true, inputRevision: 1, readField: vi.fn<() => Promise<unknown>>() }))
 vi.mock('../typing/input-telemetry-service.ts', () => ({ getInputTelemetryService: () => service }))
 
+const before = async () => (await textAroundCaret()).before
+
 test('a slow field is known from the time of the recognition, unless its user went on', async () => {
-  const field: Partial<TypedContext> = { isEditable: true, caretOffset: 6, prefix: 'Hello.', inputRevision: 1 }
+  const text = { caretOffset: 6, prefix: 'Hello.', fullText: 'Hello. Bye.' }
+  const field: Partial<TypedContext> = { isEditable: true, inputRevision: 1, ...text }
   service.readField.mockResolvedValueOnce(field)
   await readTextAhead()
   service.readField.mockReturnValue(new Promise(() => {}))
-  expect(await textBeforeCaret()).toBe('Hello.')
+  expect(await textAroundCaret()).toEqual({ before: 'Hello.', after: ' Bye.' })
   service.inputRevision += 1
-  expect(await textBeforeCaret()).toBe('')
+  expect(await before()).toBe('')
 })
 
 test('a field that nobody can read holds what was dictated last, until its user goes on', async () => {
   const field: Partial<TypedContext> = { available: true, isEditable: false, caretOffset: null }
   service.readField.mockResolvedValue(field)
   noteWritten('See you at four.')
-  expect(await textBeforeCaret()).toBe('See you at four.')
+  expect(await before()).toBe('See you at four.')
   service.readField.mockResolvedValue({ ...field, isPassword: true })
-  expect(await textBeforeCaret()).toBe('')
+  expect(await before()).toBe('')
   service.readField.mockResolvedValue(field)
   service.isRunning = false
-  expect(await textBeforeCaret()).toBe('')
+  expect(await before()).toBe('')
   service.isRunning = true
   service.inputRevision += 1
-  expect(await textBeforeCaret()).toBe('')
+  expect(await before()).toBe('')
 })
