@@ -14,7 +14,10 @@ interface DictationHintProps {
 /** Which key dictates, and how. */
 export function DictationHint({ text = 'home.dictationHint', onSetShortcut }: DictationHintProps) {
   const { t } = useI18n()
-  const binding = useKeyBindingMap()?.dictation?.[0]
+  const bindings = useKeyBindingMap()
+  // Keeps the place, so that what stands below doesn't jump.
+  if (!bindings) return <div className={classes.hint}>&nbsp;</div>
+  const binding = bindings.dictation?.[0]
   return (
     <div className={classes.hint}>
       {binding ? (
