@@ -1,7 +1,7 @@
 import { type TypoCorrectionDeps, TypoCorrectionService } from '../../src/main/correction/typo-correction-service.ts'
 import type { TypoRulesAccess } from '../../src/main/correction/typo-rules-client.ts'
 import type { TypoCorrection } from '../../src/shared/correction/typo-correction.ts'
-import type { TypedContext } from '../../src/shared/typing/typed-context.ts'
+import { typedContext } from '../../src/shared/typing/test-context.ts'
 
 /** After a word, and once somebody stops. */
 const AFTER_WORD_MS = 140
@@ -48,7 +48,9 @@ export class Typist {
   async rest(hasStopped = true): Promise<readonly TypoCorrection[]> {
     this.#corrections = []
     const startedAt = performance.now()
-    const handling = this.#service.handleTypingContext(this.#read(hasStopped ? STOPPED_MS : AFTER_WORD_MS))
+    const handling = this.#service.handleTypingContext(
+      typedContext(this.text, { windowHandle: this.#field, idleMs: hasStopped ? STOPPED_MS : AFTER_WORD_MS }),
+    )
     if (handling === 'checking') {
       await new Promise<void>((resolve) => {
         const done = () => {
@@ -60,29 +62,5 @@ export class Typist {
     }
     this.decisions.push(performance.now() - startedAt)
     return this.#corrections
-  }
-
-  #read(idleMs: number): TypedContext {
-    const prefix = this.text
-    return {
-      prefix,
-      fullText: prefix,
-      caretOffset: prefix.length,
-      anchor: null,
-      anchorKind: null,
-      isPassword: false,
-      isEditable: true,
-      isComposing: false,
-      hasSelection: false,
-      available: true,
-      appName: 'editor',
-      windowTitle: null,
-      windowHandle: this.#field,
-      idleMs,
-      capturedAt: 0,
-      inputRevision: 1,
-      editedSinceFocus: true,
-      typedRecently: true,
-    }
   }
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createWordKnowledge } from '../../shared/correction/word-knowledge.ts'
+import { typedContext } from '../../shared/typing/test-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { getDictionaryFolder } from '../system/paths.ts'
@@ -74,27 +75,8 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-const reading = (prefix: string, rest: Partial<TypedContext> = {}): TypedContext => ({
-  prefix,
-  fullText: `before ${prefix}`,
-  caretOffset: prefix.length,
-  anchor: null,
-  anchorKind: null,
-  isPassword: false,
-  isEditable: true,
-  isComposing: false,
-  hasSelection: false,
-  available: true,
-  appName: 'mousepad',
-  windowTitle: null,
-  windowHandle: 5,
-  idleMs: 30,
-  capturedAt: Date.now(),
-  inputRevision: 7,
-  editedSinceFocus: true,
-  typedRecently: true,
-  ...rest,
-})
+const reading = (prefix: string, rest: Partial<TypedContext> = {}) =>
+  typedContext(prefix, { fullText: `before ${prefix}`, windowHandle: 5, idleMs: 30, inputRevision: 7, ...rest })
 const handle = (context: TypedContext) => service.handleTypingContext(context)
 const settle = () => vi.advanceTimersByTimeAsync(0)
 

@@ -1,6 +1,7 @@
 import { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { TypoReplacementPlan } from '../../shared/correction/replacement-plan.ts'
+import { typedContext } from '../../shared/typing/test-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getDatabase, openLocal } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
@@ -77,30 +78,15 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-function contextOf(prefix: string, more: Partial<TypedContext> = {}): TypedContext {
-  return {
-    prefix,
-    fullText: prefix,
+const contextOf = (prefix: string, more: Partial<TypedContext> = {}) =>
+  typedContext(prefix, {
     documentBefore: prefix,
-    caretOffset: prefix.length,
     anchor: { x: 10, y: 10, width: 1, height: 20 },
     anchorKind: 'caret',
-    isPassword: false,
-    isEditable: true,
-    isComposing: false,
-    hasSelection: false,
-    available: true,
-    appName: 'mousepad',
     windowTitle: 'Letter',
-    windowHandle: 1,
     idleMs: 780,
-    capturedAt: Date.now(),
-    inputRevision: 1,
-    editedSinceFocus: true,
-    typedRecently: true,
     ...more,
-  }
-}
+  })
 const read = (prefix: string, more?: Partial<TypedContext>) => suggestions.handleTypingContext(contextOf(prefix, more))
 /** Keys that no reading has told of yet. */
 function typeOn(prefix: string, more?: Partial<TypedContext>): void {

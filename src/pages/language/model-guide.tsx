@@ -33,7 +33,6 @@ export function OllamaGuideModal({ onClose }: { onClose: () => void }) {
     <Modal
       opened
       onClose={onClose}
-      centered
       size="lg"
       title={t('ollamaGuide.title')}
       closeButtonProps={{ 'aria-label': t('common.close') }}

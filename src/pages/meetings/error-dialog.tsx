@@ -50,7 +50,6 @@ export function MeetingErrorDialog({ failure, onClose, onForceRestart }: Meeting
     <Modal
       opened
       onClose={onClose}
-      centered
       size="lg"
       withCloseButton={false}
       title={

@@ -35,7 +35,6 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
     <Modal
       opened
       onClose={close}
-      centered
       size="sm"
       withCloseButton={false}
       closeOnClickOutside={!isBusy}

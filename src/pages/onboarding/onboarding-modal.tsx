@@ -59,7 +59,6 @@ export function OnboardingModal({ onClose }: { onClose: () => void }) {
     <Modal
       opened
       onClose={onClose}
-      centered
       size={720}
       withCloseButton={false}
       closeOnEscape={phase === 'success'}

@@ -60,7 +60,6 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
       onClose={onClose}
       // Until something is recorded, Escape is a key like any other.
       closeOnEscape={mode === 'list' || recorder.recorded !== null}
-      centered
       size="md"
       title={t('keybinding.ui.pickerTitle')}
       closeButtonProps={{ 'aria-label': t('common.close') }}

@@ -37,7 +37,6 @@ export function CodexOAuthGuideModal({ open, onClose }: KeyGuideProps) {
     <Modal
       opened={open}
       onClose={onClose}
-      centered
       size="lg"
       title={t('codexGuide.title')}
       closeButtonProps={{ 'aria-label': t('common.close') }}

@@ -29,7 +29,6 @@ export function SupportModal({ onClose }: { onClose: () => void }) {
     <Modal
       opened
       onClose={onClose}
-      centered
       size="lg"
       title={t('support.title')}
       closeButtonProps={{ 'aria-label': t('common.close') }}

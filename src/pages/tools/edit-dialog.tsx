@@ -27,14 +27,7 @@ export function EditDialog({ title, size, canSave, error, save, onClose, childre
     if (canSave) void exclusively(save)
   }
   return (
-    <Modal
-      opened
-      onClose={onClose}
-      centered
-      size={size}
-      title={title}
-      closeButtonProps={{ 'aria-label': t('common.close') }}
-    >
+    <Modal opened onClose={onClose} size={size} title={title} closeButtonProps={{ 'aria-label': t('common.close') }}>
       <form onSubmit={onSubmit} className={classes.dialogFields}>
         {children}
         {error && (

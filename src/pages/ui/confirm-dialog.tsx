@@ -32,7 +32,6 @@ export function ConfirmDialog({
       opened={open}
       onClose={onClose}
       size="sm"
-      centered
       withCloseButton={false}
       closeOnClickOutside={!busy}
       closeOnEscape={!busy}

@@ -30,7 +30,7 @@ const theme = createTheme({
     // Opened with the keyboard, it begins at its first entry and not before it.
     Menu: Menu.extend({ defaultProps: { withInitialFocusPlaceholder: false } }),
     Modal: Modal.extend({
-      defaultProps: { overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
+      defaultProps: { centered: true, overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
     }),
     Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: false, position: 'bottom' } }),
   },

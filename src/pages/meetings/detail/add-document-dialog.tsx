@@ -43,7 +43,7 @@ export function AddDocumentDialog(props: AddDocumentDialogProps) {
     })
   }
   return (
-    <Modal opened={open} onClose={close} centered withCloseButton={false} title={t('meeting.selectTemplate')}>
+    <Modal opened={open} onClose={close} withCloseButton={false} title={t('meeting.selectTemplate')}>
       {generating && (
         <div role="status" className={classes.generating}>
           <Progress value={100} striped animated size={3} aria-label={t('meeting.generating')} />
