@@ -15,7 +15,6 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({ content, onCita
       li: ({ children, className }) => (
         <li className={className}>{renderChildrenWithCitations(children, onCitationClick)}</li>
       ),
-      td: ({ children, style }) => <td style={style}>{renderChildrenWithCitations(children, onCitationClick)}</td>,
     }),
     [onCitationClick],
   )
