@@ -5,7 +5,6 @@ import {
   rebaseTypoReplacementPlan,
   type TypoReplacementPlan,
 } from '../../shared/correction/replacement-plan.ts'
-import { typoRegionStart } from '../../shared/correction/text-surroundings.ts'
 import { mergeTypoCorrections, type TypoCorrection } from '../../shared/correction/typo-correction.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { HANGUL_SYLLABLE } from '../../shared/hangul/jamo.ts'
@@ -13,6 +12,7 @@ import { isEchoed } from '../../shared/suggestions/terminal-line.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { CheckedRegion, regionOf } from './checked-region.ts'
 import { CorrectedWords } from './corrected-words.ts'
 import {
   type CorrectionSelection,
@@ -81,7 +81,6 @@ const OWN_WORDS_TTL_MS = 60_000
 const LAST_CHARS = 10
 
 const log = getLogger('TypoCorrectionService')
-const regionOf = (prefix: string) => prefix.slice(typoRegionStart(prefix))
 
 /** Mends the last words before the caret while the user types, in whatever application. */
 export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> implements TypoProposer {
@@ -90,12 +89,9 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   readonly #reverts = new RevertWatch()
   readonly #corrected = new CorrectedWords()
   readonly #missed = new MissedWords()
+  readonly #checked = new CheckedRegion()
   #isApplying = false
   #check: PendingTypoCheck | null = null
-  /** As it read when it was examined, and as it reads since it was corrected. */
-  #lastCheckedRegion = ''
-  #lastPostRegion = ''
-  #lastWindow: number | null = null
   #hasWrittenKorean = false
   #ownWordsAt = 0
 
@@ -146,14 +142,15 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const region = regionOf(prefix)
     if (!this.isEnabled() || !isReadable(context) || isTerminal(context) || !region.trim()) return null
     const { corrections, isSuspicious, hints } = await this.#examine(context)
-    const isAsked = !this.#isChecked(region) && (isSuspicious || (thorough && isWorthModelCheck(region, isSuspicious)))
+    const isAsked =
+      !this.#checked.has(region) && (isSuspicious || (thorough && isWorthModelCheck(region, isSuspicious)))
     const model = isAsked ? this.#warmModel() : null
     let fromModel: TypoCorrection[] = []
     if (model) {
       const either = AbortSignal.any([signal, AbortSignal.timeout(PROPOSAL_CHECK_TIMEOUT_MS)])
       try {
         fromModel = await this.#askModel(model, prefix, hints, either)
-        if (fromModel.length === 0 && !either.aborted) this.#lastCheckedRegion = region
+        if (fromModel.length === 0 && !either.aborted) this.#checked.noteExamined(region)
       } catch (thrown) {
         if (!either.aborted) log.debug(`제안용 오타 검사 실패: ${causeOf(thrown)}`)
       }
@@ -182,8 +179,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#reverts.forget()
     this.#corrected.forget()
     this.#missed.forget()
-    this.#lastCheckedRegion = ''
-    this.#lastPostRegion = ''
+    this.#checked.forget()
   }
 
   dispose(): void {
@@ -224,15 +220,10 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   #isWorthChecking(context: TypedContext): boolean {
     const { prefix, idleMs } = context
     const region = regionOf(prefix)
-    // The same words in another window are other words.
-    if (!this.#isChecked(region) || context.windowHandle !== this.#lastWindow) {
-      this.#lastCheckedRegion = ''
-      this.#lastPostRegion = ''
-    }
-    this.#lastWindow = context.windowHandle
+    this.#checked.follow(region, context.windowHandle)
     const isBoundary = endsWithBoundary(prefix)
     const isVimCommand = context.vimMode === 'command' || prefix.trimStart().startsWith(':')
-    if (idleMs < leastIdle(isBoundary, isVimCommand) || !region.trim() || this.#isChecked(region)) return false
+    if (idleMs < leastIdle(isBoundary, isVimCommand) || !region.trim() || this.#checked.has(region)) return false
     return !isTerminal(context) || isBoundary || isVimCommand || !/[가-힣]$/.test(prefix)
   }
 
@@ -317,7 +308,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const region = regionOf(prefix)
     const model = isWorthModelCheck(region, isSuspicious) ? this.#warmModel() : null
     if (!model || abort.signal.aborted) return null
-    this.#lastCheckedRegion = region
+    this.#checked.noteExamined(region)
     const timer = setTimeout(() => abort.abort(), MODEL_CHECK_TIMEOUT_MS).unref()
     try {
       const found = await this.#askModel(model, prefix, hints, abort.signal)
@@ -337,10 +328,9 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   async #apply(plan: TypoReplacementPlan, context: TypedContext, keyAtDecision: number): Promise<void> {
     const isUntouched = untouchedSince(this.#ports, context, keyAtDecision)
     const canApply = () => this.isEnabled() && isUntouched()
-    const region = regionOf(context.prefix)
     if (!canApply()) {
       this.#missed.note(context, plan.deleteCount)
-      this.#forgetRegion(region)
+      this.#checked.forget()
       log.debug('오타 교정 취소: 입력 또는 포커스가 변경됐다')
       return
     }
@@ -350,14 +340,13 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
         this.#remember(plan, context)
         return
       }
-      this.#forgetRegion(region)
       log.warn('오타 교정 삽입 실패')
     } catch (thrown) {
-      this.#lastCheckedRegion = ''
       log.warn(`오타 교정 예외: ${causeOf(thrown)}`)
     } finally {
       this.#isApplying = false
     }
+    this.#checked.forget()
   }
 
   #remember(plan: TypoReplacementPlan, context: TypedContext): void {
@@ -365,8 +354,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const { corrections, insertText, deleteCount } = plan
     const prefixBefore = prefix.slice(0, prefix.length - deleteCount)
     const corrected = prefixBefore + insertText
-    this.#lastCheckedRegion = regionOf(prefix)
-    this.#lastPostRegion = regionOf(corrected)
+    this.#checked.noteCorrected(regionOf(prefix), regionOf(corrected))
     this.#corrected.note(plan, context)
     this.#reverts.follow({
       corrections,
@@ -385,23 +373,13 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     if (isNewField(context) || this.#reverts.isWrittenAnew(context)) {
       this.#reverts.forget()
       this.#missed.forget()
-      this.#lastCheckedRegion = ''
-      this.#lastPostRegion = ''
+      this.#checked.forget()
     }
     const word = this.#reverts.findRevertedWord(context)
     if (word === null) return
     ignoreWord(word)
     log.info('오타 교정을 사용자가 되돌림 — 그 단어는 앞으로 고치지 않는다')
     this.emit('reverted', { word })
-  }
-
-  #isChecked(region: string): boolean {
-    return region === this.#lastCheckedRegion || (this.#lastPostRegion !== '' && region === this.#lastPostRegion)
-  }
-
-  #forgetRegion(region: string): void {
-    if (this.#lastCheckedRegion === region) this.#lastCheckedRegion = ''
-    if (this.#lastPostRegion === region) this.#lastPostRegion = ''
   }
 
   #warmModel(): string | null {
