@@ -17,9 +17,9 @@ import { report } from './support/figures.ts'
 
 const RECORDS = 10_000
 const HEARTBEATS_AN_HOUR = 12
-const TRIALS = Number(process.env.CLOUD_TRIALS ?? 5)
+const TRIALS = 5
 const STEPS = 120
-const MEETINGS = Math.min(TRIALS, 20)
+const MEETINGS = 5
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
 app.setPath('userData', folder)
@@ -69,11 +69,9 @@ try {
 const { up, down } = await countRunsOverBadLine({ records: RECORDS, cutEvery: 15 })
 console.log(`${RECORDS} records with every 15th request cut: sent after ${up} run(s), received after ${down}`)
 
-if (MEETINGS > 0) {
-  const losses = await recordBesideRestarts({ seed: Date.now() % 1_000_000, meetings: MEETINGS })
-  console.log(`${MEETINGS} meetings beside a copy that restarts: ${losses.length === 0 ? 'nothing lost' : losses}`)
-  if (losses.length > 0) process.exitCode = 1
-}
+const losses = await recordBesideRestarts({ seed: Date.now() % 1_000_000, meetings: MEETINGS })
+console.log(`${MEETINGS} meetings beside a copy that restarts: ${losses.length === 0 ? 'nothing lost' : losses}`)
+if (losses.length > 0) process.exitCode = 1
 
 for (let trial = 0; trial < TRIALS; trial++) {
   const seed = Date.now() % 1_000_000

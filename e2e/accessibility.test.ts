@@ -44,6 +44,12 @@ afterAll(async () => {
 const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true })
 const goTo = (page: string) => () => main.locator('nav').getByRole('button', { name: page, exact: true }).click()
 const openTab = (name: string) => () => main.getByRole('tab', { name }).click()
+const pressEscape = () => main.keyboard.press('Escape')
+const inTurn =
+  (...steps: (() => Promise<unknown>)[]) =>
+  async () => {
+    for (const step of steps) await step()
+  }
 
 /** What the checker finds, with the element that it means. */
 async function faultsOf(page: Page, options: RunOptions): Promise<string[]> {
@@ -94,18 +100,18 @@ test('every page, dialog and menu can be read and heard, in every theme', async 
     ['records', goTo('Records')],
     ['a record', () => main.locator('[data-record-id]', { hasText: 'Release' }).click()],
     ['the menu of records', () => button('More').click()],
-    ['meetings', async () => (await main.keyboard.press('Escape'), await goTo('Meeting')())],
+    ['meetings', inTurn(pressEscape, goTo('Meeting'))],
     ['a meeting', () => main.getByRole('button', { name: /^Budget/ }).click()],
     ...['Transcript', 'Documents', 'Notes'].map((name) => [name, openTab(name)] as [string, () => Promise<unknown>]),
     ['the questions', () => button('Ask').click()],
     [
       'deleting a meeting',
-      async () => (
-        await button('Close questions').click(),
-        await main.getByRole('toolbar').getByRole('button', { name: 'Delete' }).click()
+      inTurn(
+        () => button('Close questions').click(),
+        () => main.getByRole('toolbar').getByRole('button', { name: 'Delete' }).click(),
       ),
     ],
-    ['talking', async () => (await main.keyboard.press('Escape'), await goTo('AI chat')())],
+    ['talking', inTurn(pressEscape, goTo('AI chat'))],
     ['commands', goTo('Commands')],
     ['dictionary', goTo('Dictionary')],
     ['knowledge', goTo('Knowledge')],
