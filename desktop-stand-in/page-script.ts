@@ -184,8 +184,9 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
     isDragging &&= event.buttons === 1
     if (isDragging) drag(event)
   })
+  // The outer size would still be the one before.
   addEventListener('resize', () =>
-    post({ kind: 'resize', bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight } }),
+    post({ kind: 'resize', bounds: { x: screenX, y: screenY, width: innerWidth, height: innerHeight } }),
   )
 
   const module = { exports: {} }

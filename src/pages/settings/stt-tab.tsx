@@ -188,7 +188,7 @@ function AddressRow({ provider: { active, meta, config, edit } }: { provider: Sp
 }
 
 function LocalEngineRows({ config, updateConfig }: STTTabProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const engine = useSpeechEngine()
   const [hears, setHears] = useState(false)
   useEffect(() => whenAnswered(desktopApi.stt.hearsWithoutModel(), setHears), [])
@@ -199,8 +199,9 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
     updateConfig('sttModelId', modelId)
     desktopApi.stt.setModel({ modelId }).catch(() => undefined)
   }
+  const size = new Intl.NumberFormat(locale, { style: 'unit', unit: 'megabyte', useGrouping: false })
   const describe = ({ name, sizeBytes, downloaded }: WhisperModelInfo) =>
-    `${name} · ${toMegabytes(sizeBytes)} MB · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
+    `${name} · ${size.format(toMegabytes(sizeBytes))} · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
   return (
     <>
       <SettingRow
