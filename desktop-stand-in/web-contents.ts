@@ -213,9 +213,9 @@ export class WebContents extends EventEmitter {
   }
 
   /** The page's process ended by itself. */
-  loseProcess(reason: Electron.RenderProcessGoneDetails['reason'], exitCode = 1): void {
+  loseProcess(reason: Electron.RenderProcessGoneDetails['reason']): void {
     this.#isCrashed = true
-    this.emit('render-process-gone', {}, { reason, exitCode })
+    this.emit('render-process-gone', {}, { reason, exitCode: 1 })
   }
 
   destroy(): void {

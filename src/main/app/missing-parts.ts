@@ -19,11 +19,11 @@ const NATIVE_PARTS: [feature: TextKey, load: () => unknown][] = [
 ]
 
 /** Virus scanners take such files away, and each feature would fail only when it is needed. */
-export function tellOfMissingParts(parts = NATIVE_PARTS): void {
+export function tellOfMissingParts(): void {
   // A development run gets them with its dependencies.
   if (!app.isPackaged) return
   const { t } = getI18n(configGet('language'))
-  const missing = parts.filter(([feature, load]) => {
+  const missing = NATIVE_PARTS.filter(([feature, load]) => {
     try {
       load()
       return false

@@ -108,7 +108,7 @@ const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
     updates.initialize()
     disposeAtQuit('auto-update', () => updates.dispose())
   }),
-  step('native-parts', () => tellOfMissingParts()),
+  step('native-parts', tellOfMissingParts),
 ]
 
 /** The shell opens the window in between, which else waits for all of them. */

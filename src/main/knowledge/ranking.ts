@@ -16,19 +16,15 @@ interface RankedChunk {
 }
 
 /** What is closest to a question, best first; of equal ones the earlier. Vectors of another length score 0. */
-export async function closestChunks(
-  question: Float32Array,
-  chunks: readonly EmbeddedChunk[],
-  count = MOST_CANDIDATES,
-): Promise<RankedChunk[]> {
+export async function closestChunks(question: Float32Array, chunks: readonly EmbeddedChunk[]): Promise<RankedChunk[]> {
   const best: RankedChunk[] = []
   for (let start = 0; start < chunks.length; start += COMPARED_AT_ONCE) {
     for (const chunk of chunks.slice(start, start + COMPARED_AT_ONCE)) {
       const similarity = similarityOf(question, chunk.vector)
-      if (best.length >= count && similarity <= (best.at(-1)?.similarity ?? 0)) continue
+      if (best.length >= MOST_CANDIDATES && similarity <= (best.at(-1)?.similarity ?? 0)) continue
       const place = best.findIndex((other) => similarity > other.similarity)
       best.splice(place === -1 ? best.length : place, 0, { chunk, similarity })
-      if (best.length > count) best.pop()
+      if (best.length > MOST_CANDIDATES) best.pop()
     }
     await nextTurn()
   }

@@ -15,8 +15,8 @@ export function getFocusedWindow(): number | null {
 }
 
 /** Whether the focused window's program gets to its input while it can be waited for; null where it can't be asked. */
-export function focusedWindowCaughtUp(patienceMs = PATIENCE_MS): Promise<boolean | null> {
-  return process.platform === 'win32' ? foregroundWindowAnswers(patienceMs) : x11FocusCaughtUp(patienceMs)
+export function focusedWindowCaughtUp(): Promise<boolean | null> {
+  return process.platform === 'win32' ? foregroundWindowAnswers(PATIENCE_MS) : x11FocusCaughtUp(PATIENCE_MS)
 }
 
 /** Null where the system doesn't tell who fetches the clipboard. */

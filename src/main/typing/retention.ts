@@ -19,7 +19,7 @@ const EDGES_CHECKED = 1000
 const log = getLogger('InputTelemetryService')
 
 /** Deletes what is too old, or wouldn't be learned today, in steps that hold nothing else up. */
-export async function pruneInputData(now = Date.now()): Promise<void> {
+export async function pruneInputData(): Promise<void> {
   if (!isDatabaseOpen()) return
   const database = getDatabase()
   try {
@@ -33,8 +33,9 @@ export async function pruneInputData(now = Date.now()): Promise<void> {
   await setImmediate()
   if (!database.$client.open) return
   try {
-    deleteOld(database, now - RETENTION_DAYS * DAY_MS)
-    deleteOldInClosedDatabases(now - RETENTION_DAYS * DAY_MS)
+    const before = Date.now() - RETENTION_DAYS * DAY_MS
+    deleteOld(database, before)
+    deleteOldInClosedDatabases(before)
     log.info(`입력 데이터 보존 정리 완료 (${RETENTION_DAYS}일 초과)`)
   } catch (thrown) {
     log.warn(`보존 정리 실패: ${causeOf(thrown)}`)
