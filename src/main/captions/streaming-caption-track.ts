@@ -70,6 +70,7 @@ export class StreamingCaptionTrack {
   #firstVoiceAt = 0
   #lastPartialAt = 0
   #previousWords: string[] = []
+  #lastLine = ''
   /** Ends the preview that is being made. */
   #preview: AbortController | null = null
   /** Raised when audio leaves the front, which outdates previews that are still being made. */
@@ -269,7 +270,8 @@ export class StreamingCaptionTrack {
 
   #commit({ text, segments }: CaptionTranscript, lineBeganAt: number, audioBeganAt: number): void {
     this.#previousWords = []
-    const lines = joinSentences(segments)
+    const lines = joinSentences(segments, this.#lastLine)
+    this.#lastLine = lines.at(-1)?.text ?? text
     if (lines.length === 0 && text.trim()) this.#deps.onFinal(text.trim(), lineBeganAt)
     for (const { text, start } of lines) this.#deps.onFinal(text.trim(), audioBeganAt + start * 1000)
   }

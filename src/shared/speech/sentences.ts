@@ -10,17 +10,24 @@ const SENTENCE_END = /[.?!…。？！]["'”’»」』)]*$/
 const LONGEST_PAUSE = 1.5
 /** Some recognisers write no signs at all. */
 const LONGEST_TEXT = 240
-/** Whisper marks a change of speakers with it now and then, as in a written dialogue. */
-const DASH = /(^|[.?!]\s+)[-–]\s+/g
+const DASH = /(^|[.?!]\s+)[-–]\s*(?=\p{L})/gu
+/** "iPhone" stays so. */
+const SMALL_LETTER = /^[a-zà-öø-ÿа-я](?!\p{Lu})/u
 const NEEDS_NO_BLANK = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}、，]$/u
 
 export const endsSentence = (text: string) => SENTENCE_END.test(text.trim())
 
-/** Recognisers part their text where they like: makes each part one that ends where a sentence does. */
-export function joinSentences<Segment extends Timed>(segments: readonly Segment[]): Segment[] {
+/** Whisper marks a change of speakers with one now and then, as in a written dialogue. */
+export const withoutDashes = (text: string) => text.replace(DASH, '$1')
+
+/**
+ * Recognisers part their text where they like: makes each part one that ends where a sentence does. One that follows a
+ * whole sentence, as `before` tells of the first, begins with a capital.
+ */
+export function joinSentences<Segment extends Timed>(segments: readonly Segment[], before = ''): Segment[] {
   const joined: Segment[] = []
   for (const part of segments) {
-    const segment = { ...part, text: part.text.trim().replace(DASH, '$1') }
+    const segment = { ...part, text: withoutDashes(part.text.trim()) }
     const last = joined.at(-1)
     const goesOn =
       last &&
@@ -30,7 +37,13 @@ export function joinSentences<Segment extends Timed>(segments: readonly Segment[
     if (goesOn) {
       last.text += (NEEDS_NO_BLANK.test(last.text) ? '' : ' ') + segment.text
       last.end = segment.end
-    } else joined.push(segment)
+    } else {
+      const previous = last?.text ?? before
+      if (!previous || endsSentence(previous)) {
+        segment.text = segment.text.replace(SMALL_LETTER, (letter) => letter.toUpperCase())
+      }
+      joined.push(segment)
+    }
   }
   return joined
 }
