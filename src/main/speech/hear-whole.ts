@@ -1,4 +1,4 @@
-import { findCut, spokenSeconds } from '../audio/speech-pauses.ts'
+import { findCut, findVoiceAfter, spokenSeconds } from '../audio/speech-pauses.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 
 interface Heard {
@@ -24,7 +24,7 @@ export async function hearWhole<Result extends Heard>(
   pcm: Uint8Array,
   hear: (pcm: Uint8Array) => Promise<Result>,
 ): Promise<Result> {
-  const heard = await hear(pcm)
+  const heard = await hearToEnd(pcm, hear)
   const seconds = spokenSeconds(pcm)
   if (!heard.text.trim() || seconds < LEAST_SPOKEN_SECONDS || lettersIn(heard.text) >= FEWEST_LETTERS * seconds) {
     return heard
@@ -39,15 +39,36 @@ export async function hearWhole<Result extends Heard>(
   const [first, second] = again
   // The same words twice were made up.
   if (!first || !second || first.text === second.text) return heard
-  const text = `${first.text.trim()} ${second.text.trim()}`.trim()
-  if (lettersIn(text) < GAIN * lettersIn(heard.text)) return heard
+  const both = joined(first, second, cut)
+  return lettersIn(both.text) < GAIN * lettersIn(heard.text) ? heard : both
+}
+
+/** What one person says after another has ended is left out at times: it is heard by itself. */
+async function hearToEnd<Result extends Heard>(
+  pcm: Uint8Array,
+  hear: (pcm: Uint8Array) => Promise<Result>,
+): Promise<Result> {
+  const heard = await hear(pcm)
+  const last = heard.segments.at(-1)
+  // Some services tell no times.
+  const rest = last && last.end > last.start && findVoiceAfter(pcm, last.end)
+  if (!rest) return heard
+  const more = await hear(pcm.subarray(rest)).catch(() => null)
+  if (!more?.text.trim() || wordsOf(heard.text).endsWith(wordsOf(more.text))) return heard
+  return joined(heard, more, rest)
+}
+
+const wordsOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+
+function joined<Result extends Heard>(first: Result, second: Result, cut: number): Result {
   const later = cut / PCM16_MONO_16K_BYTES_PER_SECOND
   const moved = second.segments.map((segment) => ({
     ...segment,
     start: segment.start + later,
     end: segment.end + later,
   }))
-  return { ...heard, text, segments: [...first.segments, ...moved] }
+  const text = `${first.text.trim()} ${second.text.trim()}`.trim()
+  return { ...first, text, segments: [...first.segments, ...moved] }
 }
 
 function lettersIn(text: string): number {
