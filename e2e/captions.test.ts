@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type EngineScript, writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
@@ -27,9 +27,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await started?.stop()
   removeFolder(folder)
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(started.program.output().split('\n').slice(-40).join('\n'))
 })
 
 const recordOf = (mode: string) =>

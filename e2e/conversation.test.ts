@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Backend, startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
@@ -52,9 +52,6 @@ while [ -e ${breath} ]; do sleep 0.05; done`,
     },
   })
   main = started.program.main
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(started.program.output().split('\n').slice(-40).join('\n'))
 })
 afterAll(async () => {
   await started?.stop()

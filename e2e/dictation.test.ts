@@ -39,9 +39,8 @@ beforeEach(async () => {
   await dictation.window.focus()
   await dictation.window.clear()
 })
-afterEach(async ({ task }) => {
+afterEach(async () => {
   await press('keyup', DICTATION_KEY)
-  if (task.result?.state === 'fail') console.log(dictation.program.output().split('\n').slice(-40).join('\n'))
 })
 
 const press = (...steps: string[]) => dictation.display.run('xdotool', ...steps)

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { writeScript } from '../speech-engine/script.ts'
 import { followDictations } from './support/dictation.ts'
@@ -41,9 +41,6 @@ beforeAll(async () => {
   )
   pretendSpeechModel(typing.program.dataFolder)
   ;({ speak } = followDictations(typing.program))
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(typing.program.output().split('\n').slice(-40).join('\n'))
 })
 afterAll(async () => {
   await typing?.stop()

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFil
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
@@ -52,9 +52,6 @@ beforeAll(async () => {
   // On a busy machine this picture is older than the letter.
   await display.press('Escape')
   await uncovered()
-})
-afterEach(async ({ task }) => {
-  if (task.result?.state === 'fail') console.log(program.output().split('\n').slice(-30).join('\n'))
 })
 afterAll(async () => {
   await letter?.close()

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import type { AccessibleDesktop } from './support/accessible-desktop.ts'
 import { type Display, until } from './support/display.ts'
@@ -27,9 +27,6 @@ beforeAll(async () => {
     ollamaServerUrl: models.url,
   })
   ;({ display, desktop, program } = typing)
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(program.output().split('\n').slice(-40).join('\n'))
 })
 afterAll(async () => {
   await typing?.stop()

@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os'
+import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
 import { longestFirst } from '../scripts/longest-first.ts'
 
@@ -6,6 +7,7 @@ import { longestFirst } from '../scripts/longest-first.ts'
 export default defineConfig({
   test: {
     dir: import.meta.dirname,
+    setupFiles: [join(import.meta.dirname, 'support/print-logs.ts')],
     include: ['**/*.test.ts'],
     maxWorkers: Math.ceil(availableParallelism() / 2),
     sequence: { sequencer: longestFirst(['installed', 'meeting-losses', 'windows-insertion', 'accessibility']) },

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
 
@@ -49,9 +49,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await session?.stop()
   await models?.close()
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(session.program.output().split('\n').slice(-40).join('\n'))
 })
 
 /** What the model makes of the next dictations. */

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { globSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, test } from 'vitest'
+import { afterAll, beforeAll, test } from 'vitest'
 import { until } from './support/display.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { installWindowsProgram } from './support/windows/installed.ts'
@@ -22,9 +22,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await session?.stop()
   removeFolder(folder)
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(session.program.output().split('\n').slice(-60).join('\n'))
 })
 
 test('what is in the installer alone understands a sentence, writes it, and corrects what is typed', async () => {

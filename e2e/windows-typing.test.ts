@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, test } from 'vitest'
+import { afterAll, beforeAll, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { kb, MouseButton, VK } from '../src/shared/keys/binding.ts'
 import { DICTATION_KEY, DICTATION_KEY_CODE } from './support/dictation.ts'
@@ -33,9 +33,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await session?.stop()
   await models?.close()
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(session.program.output().split('\n').slice(-40).join('\n'))
 })
 
 test('slips and the wrong layout are mended under fast hands, and what is put back stays', async () => {

@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Backend, startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
@@ -101,9 +101,6 @@ beforeAll(async () => {
   // Chromium looks only at its start whether somebody reads fields.
   await until('the speech engine', () => program.output().includes('SidecarState: starting -> healthy'))
   letter = await desktop.openTextWindow()
-})
-afterEach(({ task }) => {
-  if (task.result?.state === 'fail') console.log(program?.output().split('\n').slice(-80).join('\n'))
 })
 afterAll(async () => {
   await program?.stop()

@@ -77,8 +77,10 @@ export async function end(child: ChildProcess): Promise<number | null> {
   return child.exitCode
 }
 
-/** What the running programs printed last, for the message of a wait that was in vain. */
+/** What each running program has printed. */
 export const logs = new Set<() => string>()
+
+export const lastPrinted = () => [...logs].map((log) => log().split('\n').slice(-40).join('\n')).join('\n\n')
 
 /** Waits until `look` finds something. */
 export async function until<Found>(
@@ -91,8 +93,7 @@ export async function until<Found>(
     const found = await look()
     if (found) return found
     if (Date.now() > deadline) {
-      const printed = [...logs].map((log) => log().split('\n').slice(-30).join('\n'))
-      throw new Error([`Waited ${patience / 1000} s in vain for ${what}`, ...printed].join('\n\n'))
+      throw new Error(`Waited ${patience / 1000} s in vain for ${what}\n\n${lastPrinted()}`)
     }
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
