@@ -11,7 +11,8 @@ import type { OverlayPort } from './screen-ocr-ports.ts'
 
 const log = getLogger('ScreenOcrAdapters')
 
-const OVERLAY_READY_TIMEOUT_MS = 500
+/** A busy computer loads the page meanwhile, which would cover the screen in white. */
+const OVERLAY_READY_TIMEOUT_MS = 2000
 
 interface PendingReveal {
   sessionId: string

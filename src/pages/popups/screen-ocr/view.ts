@@ -131,8 +131,6 @@ function placeActions(): void {
   hint.style.visibility = isCovered ? 'hidden' : ''
 }
 
-/** Longer languages don't fit on small screens, and most mice scroll up and down only. */
-actions.addEventListener('wheel', ({ deltaY }) => actions.scrollBy({ left: deltaY }), { passive: true })
 // Its texts and the theme come after the first drawing.
 new ResizeObserver(placeActions).observe(actions)
 
