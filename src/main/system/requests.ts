@@ -1,11 +1,16 @@
 import { app, systemPreferences } from 'electron'
 import { handle } from '../ipc/handle.ts'
+import { getDevelopmentRecogniserPath } from './paths.ts'
 import { getHasTray } from './run-state.ts'
 
 export function registerSystemHandlers(): void {
   handle('system:getPlatform', () => process.platform)
   handle('system:getVersion', () => app.getVersion())
   handle('system:hasTray', getHasTray)
+  handle('system:canReadScreen', () => {
+    if (process.platform === 'linux') return getDevelopmentRecogniserPath() !== undefined
+    return process.platform === 'win32'
+  })
   handle('system:checkMicPermission', () => {
     // Elsewhere the system asks nobody, or only when the microphone is opened.
     if (process.platform !== 'darwin') return 'granted'

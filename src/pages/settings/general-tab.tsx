@@ -9,7 +9,6 @@ import type { ConfigValues } from '../../shared/settings/config.ts'
 import { LOCALE_META, type LocaleCode } from '../../shared/texts/lookup.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { auditKeyBindingMap, type KeyBindingIssue } from '../keys/audit.ts'
-import { canLaunchAtLogin, hasAction } from '../navigation/availability.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { KeyBindingField } from './key-binding-field.tsx'
@@ -35,11 +34,15 @@ const THEMES = {
 
 const GROUPS_AT_FIRST = 2
 
+/** Desktops on Linux keep their own lists of what starts at login, which the shell doesn't write. */
+const canLaunchAtLogin = window.desktopApi?.platform !== 'linux'
+
 interface GeneralSettingsTabProps {
   config: ConfigValues
   /** Null until the map has arrived. */
   bindings: KeyBindingMap | null
   hasTray: boolean
+  canReadScreen: boolean
   keybindingEnabled: boolean
   onToggleKeybinding: (enabled: boolean) => void
   onLanguageChange: (locale: LocaleCode) => void
@@ -47,7 +50,8 @@ interface GeneralSettingsTabProps {
 }
 
 export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
-  const { config, bindings, hasTray, keybindingEnabled, onToggleKeybinding, onLanguageChange, onUpdateConfig } = props
+  const { config, bindings, hasTray, canReadScreen, keybindingEnabled } = props
+  const { onToggleKeybinding, onLanguageChange, onUpdateConfig } = props
   const { t, locale } = useI18n()
   const switchLabelId = useId()
   const issues = useMemo(() => (bindings ? auditKeyBindingMap(bindings) : []), [bindings])
@@ -69,7 +73,9 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
         }
       >
         {groups.map(([group, label]) => {
-          const actions = KEYBINDING_ACTIONS.filter((action) => action.group === group && hasAction(action.id))
+          const actions = KEYBINDING_ACTIONS.filter(
+            (action) => action.group === group && (action.id !== 'screen-ocr' || canReadScreen),
+          )
           if (actions.length === 0) return null
           return (
             <div key={group} className={classes.shortcuts}>
@@ -116,7 +122,7 @@ export function GeneralSettingsTab(props: GeneralSettingsTabProps) {
               checked={config.closeToTray}
               onChange={(value) => onUpdateConfig('closeToTray', value)}
             />
-            {canLaunchAtLogin() && (
+            {canLaunchAtLogin && (
               <SwitchRow
                 label={t('settings.autoLaunch')}
                 description={t('settings.autoLaunch.desc')}

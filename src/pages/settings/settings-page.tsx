@@ -61,6 +61,7 @@ export function SettingsModal({ open, initialTab = 'general', onClose }: Setting
         config={config}
         bindings={bindings ?? null}
         hasTray={settings.hasTray}
+        canReadScreen={settings.canReadScreen}
         keybindingEnabled={settings.keybindingEnabled}
         onToggleKeybinding={settings.toggleKeybinding}
         onLanguageChange={(language) => {

@@ -14,6 +14,7 @@ export function useSettingsData() {
   const [config, setConfig] = useState<ConfigValues>(CONFIG_DEFAULTS)
   const [keybindingEnabled, setKeybindingEnabled] = useState(true)
   const [hasTray, setHasTray] = useState(true)
+  const [canReadScreen, setCanReadScreen] = useState(true)
   const [appVersion, setAppVersion] = useState<string | null>(null)
   const [audioDevices, setAudioDevices] = useState<readonly AudioDeviceInfo[]>([])
   const [selectedDeviceId, setSelectedDeviceId] = useState('default')
@@ -34,6 +35,7 @@ export function useSettingsData() {
     )
     whenAnswered(desktopApi.system.getVersion(), setAppVersion)
     whenAnswered(desktopApi.system.hasTray(), setHasTray)
+    whenAnswered(desktopApi.system.canReadScreen(), setCanReadScreen)
   }, [])
 
   /** The guide opens over this page. Nothing else is followed: an echo would replace what has been typed since. */
@@ -81,6 +83,7 @@ export function useSettingsData() {
       )
     },
     hasTray,
+    canReadScreen,
     appVersion,
     audioDevices,
     selectedDeviceId,

@@ -27,6 +27,7 @@ export const appChannels = {
     'system:getPlatform': request<void, string>(),
     'system:getVersion': request<void, string>(),
     'system:hasTray': request<void, boolean>(),
+    'system:canReadScreen': request<void, boolean>(),
     'system:checkMicPermission': withoutPage(request<void, 'granted' | 'denied' | 'unknown'>()),
     'system:openExternal': request<{ url: string }>(),
   },
