@@ -33,3 +33,12 @@ test.each([
 ])('before "%s" it is written "%s"', (after, written) => {
   expect(joinedTo({ before: '', after }, 'Call me.')).toBe(written)
 })
+
+test.each([
+  ['Ask ', ' about it', 'Martin Weber'],
+  ['Ask ', ', please', 'Martin Weber'],
+  ['Ask ', ' Anna knows.', 'Martin Weber.'],
+  ['Ask. ', ' about it', 'Martin Weber.'],
+])('between "%s" and "%s" a full stop is written only at a sentence’s end', (before, after, written) => {
+  expect(joinedTo({ before, after }, 'Martin Weber.')).toBe(written)
+})

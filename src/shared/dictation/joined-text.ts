@@ -11,6 +11,10 @@ const MAY_BEGIN_SENTENCE = /(?:^|[.!?…]["”’)]?|[^\s,]\s*\n)\s*$/u
 /** Recognisers begin short ones small now and then: "agenda for Thursday." Names such as "iPhone" stay. */
 const SMALL_SENTENCE = /^[\p{sc=Latin}\p{sc=Cyrillic}](?=\p{Ll}*[\s,].*[.!?…]$)/su
 
+/** The rest of a sentence. Names such as "iPhone" may begin one. */
+const GOES_ON = /^[^\S\n]*(?:\p{Ll}+(?!\p{L})|[,;:.!?…)])/u
+const FULL_STOP = /(?<!\.)\.$/
+
 export interface TextAround {
   before: string
   after: string
@@ -18,9 +22,9 @@ export interface TextAround {
 
 /** A dictated text as it is written between what stands around the caret: with blanks, unless there are some. */
 export function joinedTo({ before, after }: TextAround, dictated: string): string {
-  const text = MAY_BEGIN_SENTENCE.test(before)
-    ? dictated.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
-    : dictated
+  let text = dictated
+  if (MAY_BEGIN_SENTENCE.test(before)) text = text.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
+  else if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
   return `${blankBetween(before, text)}${text}${blankBetween(text, after)}`
 }
 
