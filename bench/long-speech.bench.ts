@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -13,6 +13,7 @@ import { parseTranscriptLines } from '../src/shared/meetings/transcript-lines.ts
 import { median, report } from './support/figures.ts'
 import { compareWords, shareWithRightSpeaker } from './support/heard-words.ts'
 import { processTree } from './support/processes.ts'
+import { findRecordings } from './support/recordings.ts'
 
 /**
  * Two recorded meetings, heard by the real program with the model that it brings: as a file, and in real time as captions
@@ -21,10 +22,7 @@ import { processTree } from './support/processes.ts'
  */
 const WAYS = ['file', 'hour', 'captions', 'both', 'meeting'] as const
 const wanted = process.env.LONG_SPEECH?.split(' ') ?? []
-const recordings = [
-  ...wanted.filter(isAbsolute),
-  ...['../..', '../../..'].map((parent) => join(import.meta.dirname, parent, 'shared/speech/meetings')),
-].find((path) => existsSync(path))
+const recordings = wanted.find(isAbsolute) ?? findRecordings('meetings')
 const pick = <Name extends string>(names: readonly Name[]) =>
   names.some((name) => wanted.includes(name)) ? names.filter((name) => wanted.includes(name)) : names
 
@@ -36,7 +34,7 @@ interface Utterance {
 }
 
 if (!recordings) {
-  console.log('Not measured: the recorded meetings are not here')
+  console.log('Not measured: LONG_SPEECH names no folder with recorded meetings')
   process.exit()
 }
 execFileSync(process.execPath, ['scripts/build.mjs'])

@@ -4,10 +4,11 @@ import { basename, join } from 'node:path'
 import { modelFile } from '../speech-engine/models/model-files.ts'
 import { WhisperModel } from '../speech-engine/whisper/whisper-model.ts'
 import { report } from './support/figures.ts'
+import { findRecordings } from './support/recordings.ts'
 
 /** How right and how fast the model that comes with the program is, with spoken sentences beside the project. */
-const folder = process.env.SPOKEN_SENTENCES ?? join(import.meta.dirname, '../../shared/speech')
-if (!existsSync(join(folder, 'sentences'))) {
+const folder = process.env.SPOKEN_SENTENCES ?? findRecordings('')
+if (!folder || !existsSync(join(folder, 'sentences'))) {
   console.log('Not measured: SPOKEN_SENTENCES names no folder with sentences/LANGUAGE/texts.tsv')
   process.exit()
 }
