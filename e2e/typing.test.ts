@@ -49,6 +49,7 @@ function keptText(): string {
 test('sentences typed elsewhere are learned and shown, secrets leave no trace, and what is deleted is gone', async () => {
   const { main } = program
   await desktop.openEditor()
+  await hasField('mousepad')
   await isRead('len=44 .*app=mousepad', () => display.type('Today the garden needs water in the evening.'))
   await desktop.openPage('Form', '<title>Form</title><textarea autofocus></textarea><input type=password>')
   await hasField('chrom\\S*')
