@@ -11,8 +11,7 @@ import type { OverlayPort } from './screen-ocr-ports.ts'
 
 const log = getLogger('ScreenOcrAdapters')
 
-/** A busy computer loads the page meanwhile, which would cover the screen in white. */
-const OVERLAY_READY_TIMEOUT_MS = 2000
+const OVERLAY_READY_TIMEOUT_MS = 500
 
 interface PendingReveal {
   sessionId: string

@@ -35,12 +35,12 @@ export function RecordingView({ live }: { live: LiveRecording }) {
   return (
     <div className={classes.page}>
       <PageHeader
-        title={t('nav.meeting')}
+        title={t('meetings.live.title')}
         count={
           <span className={classes.state} data-saving={isSaving || undefined}>
             <Led color={isSaving ? 'orange' : 'red'} pulse={!isSaving} size={12} />
             <span role="status">{t(isSaving ? 'meetings.status.processing' : 'meetings.status.recording')}</span>
-            {!isSaving && <Clock since={state.clockStart} />}
+            <Clock since={state.clockStart} />
           </span>
         }
         action={
