@@ -42,9 +42,9 @@ export function hearNumbers(pcm: Uint8Array): Segment[] {
   return segments
 }
 
-/** The numbers in a text, as they were written down. */
+/** The numbers in a text, as they were written down; lines begin with a capital. */
 export function readNumbers(text: string): number[] {
-  return [...text.matchAll(/n(\d+)-(\d+)/g)].map(([, hundreds, rest]) => Number(hundreds) * 100 + Number(rest))
+  return [...text.matchAll(/n(\d+)-(\d+)/gi)].map(([, hundreds, rest]) => Number(hundreds) * 100 + Number(rest))
 }
 
 /** Never the same sign three times in a row, which would pass for a recogniser that repeats itself. */
