@@ -4,8 +4,10 @@ import type { Heard, HeardSegment } from './whisper-process.ts'
 /** Whisper's own limits for a text that it isn't to be trusted with. */
 const LEAST_LOGPROB = -1
 const MOST_REPETITIVE = 2.4
-/** Speech has 0.35 at most, and rarely more than 0.15; knocks, keys and other people's talk have 0.42 or more. */
+/** Short answers have 0.35 at most; knocks, keys and other people's talk mostly have 0.42 or more. */
 const MOST_NO_SPEECH = 0.4
+/** Whole sentences have 0.1 at most, even those of a faint voice. */
+const MOST_NO_SPEECH_IN_SENTENCES = 0.15
 
 const isUnsure = ({ logprob }: HeardSegment) => (logprob ?? 0) < LEAST_LOGPROB
 
@@ -15,11 +17,13 @@ export function isDoubtful({ segments }: Heard): boolean {
   return text.length === 0 || text.length / deflateSync(text).length > MOST_REPETITIVE || segments.some(isUnsure)
 }
 
-/** Whether a text was made up for a sound that isn't speech, as Whisper does. */
-export const isMadeUp = ({ noSpeech }: Heard) => (noSpeech ?? 0) > MOST_NO_SPEECH
-
 /** Shorter recordings are in one language, and may well be a slow word. */
 const LEAST_SECONDS = 4
+
+/** Whether a text was made up for a sound that isn't speech, as Whisper does. How long it is counts without silence. */
+export const isMadeUp = ({ noSpeech }: Heard, seconds = 0) =>
+  (noSpeech ?? 0) > (seconds < LEAST_SECONDS ? MOST_NO_SPEECH : MOST_NO_SPEECH_IN_SENTENCES)
+
 /** Letters in a second, of the slowest who speak without a break; syllables stand for several. */
 const LEAST_LETTERS = 6.5
 const LEAST_SYLLABLES = 3.3

@@ -82,7 +82,8 @@ export class WhisperModel implements Recogniser {
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
     // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
-    const spoken = isMadeUp(heard) ? [] : heard.segments.filter(isSpoken)
+    const withoutSilence = options.leavesOutSilence ? speech.pcm.length / SAMPLE_BYTES_PER_SECOND : undefined
+    const spoken = isMadeUp(heard, withoutSilence) ? [] : heard.segments.filter(isSpoken)
     return {
       text: spoken
         .map(({ text }) => text)

@@ -170,7 +170,10 @@ static std::vector<whisper_token> foreignTokens(whisper_context *model, const st
 }
 
 static whisper_full_params optionsFor(whisper_context *model, Job &job) {
-  auto options = whisper_full_default_params(WHISPER_SAMPLING_GREEDY);
+  // The likeliest word may lead to an unlikely sentence. More than two texts take longer, and are hardly better.
+  auto options = whisper_full_default_params(WHISPER_SAMPLING_BEAM_SEARCH);
+  options.beam_search.beam_size = 2;
+  options.greedy.best_of = 5;
   options.n_threads = job.threads;
   options.audio_ctx = job.context;
   options.language = job.language.c_str();
