@@ -14,8 +14,6 @@ export interface HomeData {
   records: readonly HistoryEntry[] | null
   meetings: readonly MeetingSessionListItem[] | null
   llmConnected: boolean | null
-  /** Whether dictations are to be polished at all. */
-  polishes: boolean
   captionState: CaptionState
   meetingRecording: boolean
 }
@@ -25,7 +23,6 @@ const NOTHING_YET: HomeData = {
   records: null,
   meetings: null,
   llmConnected: null,
-  polishes: false,
   captionState: 'inactive',
   meetingRecording: false,
 }
@@ -65,9 +62,6 @@ export function useHomeData(): HomeData {
     }))
     apply(desktopApi.llm.getStatus(), (answer) =>
       answer.success && current.llm === llm ? { llmConnected: answer.data.connectionState !== 'disconnected' } : null,
-    )
-    apply(desktopApi.config.get({ key: 'defaultLLMAction' }), (answer) =>
-      answer.success ? { polishes: answer.data !== 'none' } : null,
     )
     apply(desktopApi.caption.getState(), (answer) =>
       answer.success && current.caption === caption ? { captionState: answer.data } : null,

@@ -151,7 +151,7 @@ function drawProgress(first: number, last: number, count: number) {
     String(targetTotal || count),
   )
   element('progress').replaceChildren(
-    count > 1 ? `${first}–${last} / ${count}` : '',
+    `${first}–${last} / ${count}`,
     ...(generating ? [make('span', 'more'), make('span', '', more)] : []),
   )
   const source = provenance?.mode === 'local-memory' ? texts.suggestionSourceMemory : texts.suggestionSourceModel
