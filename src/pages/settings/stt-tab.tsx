@@ -110,7 +110,7 @@ export function STTTab({ config, updateConfig }: STTTabProps) {
         />
       </SettingsSection>
       <Diarization config={config} updateConfig={updateConfig} />
-      {provider.active !== 'local' && <Advanced config={config} updateConfig={updateConfig} provider={provider} />}
+      <Advanced config={config} updateConfig={updateConfig} provider={provider} />
       <CodexOAuthGuideModal open={isGuideOpen} onClose={() => setIsGuideOpen(false)} />
     </>
   )
@@ -188,7 +188,7 @@ function AddressRow({ provider: { active, meta, config, edit } }: { provider: Sp
 }
 
 function LocalEngineRows({ config, updateConfig }: STTTabProps) {
-  const { t, locale } = useI18n()
+  const { t } = useI18n()
   const engine = useSpeechEngine()
   const [hears, setHears] = useState(false)
   useEffect(() => whenAnswered(desktopApi.stt.hearsWithoutModel(), setHears), [])
@@ -199,9 +199,8 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
     updateConfig('sttModelId', modelId)
     desktopApi.stt.setModel({ modelId }).catch(() => undefined)
   }
-  const size = new Intl.NumberFormat(locale, { style: 'unit', unit: 'megabyte', useGrouping: false })
   const describe = ({ name, sizeBytes, downloaded }: WhisperModelInfo) =>
-    `${name} · ${size.format(toMegabytes(sizeBytes))} · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
+    `${name} · ${toMegabytes(sizeBytes)} MB · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
   return (
     <>
       <SettingRow
@@ -269,7 +268,7 @@ function ComponentRow({ status, engine }: { status: InstalledComponent; engine: 
 function Diarization({ config, updateConfig }: STTTabProps) {
   const { t } = useI18n()
   return (
-    <SettingsSection title={t('nav.meetings')}>
+    <SettingsSection title={t('settings.diarization')}>
       <SwitchRow
         label={t('settings.diarization')}
         description={t('settings.diarizationHint')}
@@ -296,24 +295,28 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
     >
       {isOpen && (
         <>
-          <SettingRow
-            label={t('settings.stt.modelId')}
-            description={t('settings.stt.modelId.desc', {
-              model: meta?.defaultModel || t('settings.stt.modelId.auto'),
-            })}
-            control={(labelId) => (
-              <RowSuggestions
-                labelId={labelId}
-                disabled={!record}
-                value={record?.modelId ?? ''}
-                data={provider.models}
-                onDropdownOpen={provider.askForModels}
-                placeholder={meta?.defaultModel}
-                onChange={(modelId) => edit({ modelId })}
+          {active !== 'local' && (
+            <>
+              <SettingRow
+                label={t('settings.stt.modelId')}
+                description={t('settings.stt.modelId.desc', {
+                  model: meta?.defaultModel || t('settings.stt.modelId.auto'),
+                })}
+                control={(labelId) => (
+                  <RowSuggestions
+                    labelId={labelId}
+                    disabled={!record}
+                    value={record?.modelId ?? ''}
+                    data={provider.models}
+                    onDropdownOpen={provider.askForModels}
+                    placeholder={meta?.defaultModel}
+                    onChange={(modelId) => edit({ modelId })}
+                  />
+                )}
               />
-            )}
-          />
-          {active !== OWN_SERVER && <AddressRow provider={provider} />}
+              {active !== OWN_SERVER && <AddressRow provider={provider} />}
+            </>
+          )}
           <SwitchRow
             label={t('settings.sttFallbackToLocal')}
             description={t('settings.sttFallbackToLocalHint')}
