@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { app } from './app.ts'
-import { chromiumPath } from './chromium-path.ts'
+import { launchChromium } from './launch-chromium.ts'
 import type { PageOwner } from './page.ts'
 
 type Display = typeof import('./x-display.ts')
@@ -87,18 +87,14 @@ async function launchBrowser(): Promise<BrowserContext> {
   const profile = isAlone ? join(app.getPath('userData'), 'Chromium') : mkdtempSync(join(tmpdir(), 'chromium-'))
   if (!isAlone) process.once('exit', () => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }))
   setPreferences(profile)
-  return chromium.launchPersistentContext(profile, {
-    executablePath: chromiumPath(),
+  return launchChromium(profile, {
     headless: !display,
-    viewport: null,
     colorScheme: null,
     // Without Chromium's own "controlled by software" bar and frame.
     ignoreDefaultArgs: ['--enable-automation', '--hide-scrollbars'],
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
-    // Chromium refuses to start as root with its sandbox.
-    chromiumSandbox: process.getuid?.() !== 0,
     args: [
       // Windows that an app window opens have no address bar and leave their frame to the window manager.
       ...(display

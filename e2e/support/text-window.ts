@@ -1,8 +1,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
-import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
+import { launchChromium } from '../../desktop-stand-in/launch-chromium.ts'
 import { type Display, PATIENCE_MS, until } from './display.ts'
 import { removeFolder } from './remove-folder.ts'
 
@@ -32,12 +31,9 @@ export async function openTextWindow(
   environment: Record<string, string> = {},
 ): Promise<TextWindow> {
   const profile = mkdtempSync(join(tmpdir(), 'text-window-'))
-  const context = await chromium.launchPersistentContext(profile, {
-    executablePath: chromiumPath(),
+  const context = await launchChromium(profile, {
     headless: false,
-    viewport: null,
     ignoreDefaultArgs: ['--enable-automation'],
-    chromiumSandbox: process.getuid?.() !== 0,
     args: [
       `--app=data:text/html,${encodeURIComponent(page(title))}`,
       '--ozone-platform=x11',

@@ -1,8 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
-import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
+import { launchChromium } from '../../../desktop-stand-in/launch-chromium.ts'
 import { logs, PATIENCE_MS, until } from '../display.ts'
 import { hasStarted, type Options, type Program } from '../program.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -34,10 +33,7 @@ export async function startWindowsProgram(
 
   // Chromium stays a program of this system, as the machine has none for Windows.
   const profile = mkdtempSync(join(tmpdir(), 'windows-pages-'))
-  const context = await chromium.launchPersistentContext(profile, {
-    executablePath: chromiumPath(),
-    chromiumSandbox: process.getuid?.() !== 0,
-    viewport: null,
+  const context = await launchChromium(profile, {
     ignoreDefaultArgs: ['--hide-scrollbars'],
     args: ['--remote-debugging-port=0', '--allow-file-access-from-files', '--autoplay-policy=no-user-gesture-required'],
   })
