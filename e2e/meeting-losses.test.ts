@@ -66,10 +66,7 @@ test.each(['while it records', 'while it stops'])(
     const lostMs = killedAt - microphoneBeganAt - sound.length / 32
     console.log(`killed ${moment}: ${spoken.length} words, ${corrections.size} corrected, ${lostMs} ms of sound lost`)
     expect(spoken).toEqual(Array.from(spoken, (_, index) => index + 1))
-    const written = readNumbers(meeting.rawTranscript ?? '')
-    expect(written).toEqual(spoken.slice(0, written.length))
-    // Captions leave out what is shorter than 0.8 s at their end.
-    expect(spoken.length - written.length).toBeLessThanOrEqual(isStopped ? 2 : 0)
+    isWritten(meeting.rawTranscript, spoken, isStopped)
     expect(meeting.memos.map(({ content }) => content)).toEqual(notes)
     const edited = (meeting.editedTranscript ?? '').split('\n').filter((line) => line.endsWith('(corrected)'))
     expect(edited.map((line) => line.replace(/^\[\d+:\d+\] /, ''))).toEqual([...corrections.values()])
@@ -97,7 +94,7 @@ test.each(['before', 'during', 'at the stop of'] as const)(
     })
     console.log(`hung ${moment}: saved after ${stoppedMs} ms, complete after ${Date.now() - began} ms`)
     expect(meeting.status).toBe('completed')
-    expect(readNumbers(meeting.rawTranscript ?? '')).toEqual(numbersIn(room.soundOf(sessionId)))
+    isWritten(meeting.rawTranscript, numbersIn(room.soundOf(sessionId)), true)
 
     const engine = engineOf(program)
     stopEngine()
@@ -105,6 +102,13 @@ test.each(['before', 'during', 'at the stop of'] as const)(
     await until('the end of the engine', () => !existsSync(`/proc/${engine}`) || isDefunct(engine))
   },
 )
+
+/** Captions leave out what is shorter than 0.8 s when they are stopped. */
+function isWritten(transcript: string | null, spoken: number[], isStopped: boolean): void {
+  const written = readNumbers(transcript ?? '')
+  expect(written).toEqual(spoken.slice(0, written.length))
+  expect(spoken.length - written.length).toBeLessThanOrEqual(isStopped ? 2 : 0)
+}
 
 function engineOf({ pid }: Program): number {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ')
