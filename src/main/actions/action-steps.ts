@@ -1,4 +1,4 @@
-import { type ExecFileOptions, execFile, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { shell } from 'electron'
 import type { ZaredActionName } from '../../shared/actions/voice-actions.ts'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
@@ -16,8 +16,7 @@ const failure = (message: string) => new VyraError(ErrorCode.ZaredActionExecutio
 export const ACTION_STEPS: Record<ZaredActionName, (target: string) => Promise<void>> = {
   async open_app(name) {
     if (!isSafeAppName(name)) throw failure(`Unsupported app name: ${name}`)
-    // The command interpreter has quoting rules of its own, which the usual quoting would break.
-    await run('cmd.exe', ['/d', '/s', '/c', `"start "" "${name}""`], { windowsVerbatimArguments: true })
+    await runVerbatim('cmd.exe', ['/d', '/s', '/c', `"start "" "${name}""`])
   },
 
   async open_url(url) {
@@ -33,8 +32,7 @@ export const ACTION_STEPS: Record<ZaredActionName, (target: string) => Promise<v
     const sequence = VOLUME_KEYS.get(combination.toLowerCase()) ?? toSendKeys(combination)
     if (sequence === null) throw failure(`Unsupported key combo: ${combination}`)
     const script = '(New-Object -ComObject WScript.Shell).SendKeys([string]$env:VYRA_SEND_KEYS)'
-    const env = { ...process.env, VYRA_SEND_KEYS: sequence }
-    await run(powershellPath(), ['-NoProfile', '-NonInteractive', '-Command', script], { env })
+    await run(powershellPath(), ['-NoProfile', '-NonInteractive', '-Command', script], { VYRA_SEND_KEYS: sequence })
   },
 
   async type_text(text) {
@@ -70,8 +68,19 @@ const VOLUME_KEYS = new Map([
   ['volumemute', String.fromCharCode(173)],
 ])
 
-function run(program: string, args: string[], options: ExecFileOptions): Promise<void> {
+function run(program: string, args: string[], extraEnv: Record<string, string>): Promise<void> {
   return new Promise((resolve, reject) => {
-    execFile(program, args, { windowsHide: true, ...options }, (error) => (error ? reject(error) : resolve()))
+    execFile(program, args, { windowsHide: true, env: { ...process.env, ...extraEnv } }, (error) =>
+      error ? reject(error) : resolve(),
+    )
+  })
+}
+
+/** For the command interpreter, whose own quoting rules the usual argument quoting would break. */
+function runVerbatim(program: string, args: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    execFile(program, args, { windowsHide: true, windowsVerbatimArguments: true }, (error) =>
+      error ? reject(error) : resolve(),
+    )
   })
 }

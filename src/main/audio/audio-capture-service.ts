@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AUDIO_FORMAT, TIMING } from '../../shared/constants.ts'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
-import type { AudioDeviceInfo } from '../../shared/speech/types.ts'
+import type { AudioDeviceInfo, AudioTestAnswer } from '../../shared/speech/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSoxPath } from '../system/paths.ts'
@@ -51,6 +51,7 @@ const log = getLogger('AudioCaptureService')
  */
 export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   #state: CaptureState = 'idle'
+  #device: AudioDeviceInfo | null = null
   #references = 0
   #devices: Promise<AudioDeviceInfo[]> | null = null
   #recorder: Recorder | null = null
@@ -72,6 +73,10 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
 
   get state(): CaptureState {
     return this.#state
+  }
+
+  get currentDevice(): AudioDeviceInfo | null {
+    return this.#device
   }
 
   async acquire(deviceId?: string): Promise<CaptureLease> {
@@ -120,7 +125,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     }
     this.#state = 'starting'
     try {
-      this.#startRecorder((deviceId ?? configGet('selectedDeviceId')) || 'default')
+      this.#startRecorder(deviceId ?? configGet('selectedDeviceId') ?? undefined)
     } catch (thrown) {
       this.#release()
       this.#state = 'error'
@@ -161,6 +166,10 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     return this.#devices
   }
 
+  getCurrentDevice(): AudioDeviceInfo | null {
+    return this.#device
+  }
+
   dispose(): void {
     this.#pendingStop = 0
     this.#endTailWait?.()
@@ -172,12 +181,45 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     log.info('AudioCaptureService disposed')
   }
 
-  #startRecorder(device: string): void {
+  /** Records on its own for a moment, beside the shared capture and its users. */
+  testCapture(durationMs: number): Promise<AudioTestAnswer> {
+    return new Promise((resolve, reject) => {
+      const device = configGet('selectedDeviceId') || 'default'
+      const { program, args, env } = recorderCommand(this.#recorderPath(), device)
+      const child = spawn(program, args, {
+        stdio: ['ignore', 'pipe', 'ignore'],
+        env,
+        windowsHide: true,
+      })
+      const chunks: Buffer[] = []
+      let peak = 0
+      child.stdout.on('data', (chunk: Buffer) => {
+        chunks.push(chunk)
+        peak = Math.max(peak, calculateRMS(chunk))
+      })
+      const end = setTimeout(() => child.kill(), durationMs)
+      child.on('error', (error) => {
+        clearTimeout(end)
+        reject(new VyraError(ErrorCode.AudioCaptureStartFailed, `SoX 실행 실패: ${error.message}`))
+      })
+      child.on('close', () => {
+        clearTimeout(end)
+        const average = calculateRMS(Buffer.concat(chunks))
+        resolve({
+          averageLevel: displayLevel(average),
+          peakLevel: displayLevel(peak),
+          hasAudio: average > 0.001,
+        })
+      })
+    })
+  }
+
+  #startRecorder(deviceId: string | undefined): void {
     const format = `${AUDIO_FORMAT.SAMPLE_RATE}Hz ${AUDIO_FORMAT.CHANNELS}ch ${AUDIO_FORMAT.BIT_DEPTH}bit`
-    log.info(`Starting audio capture (device: ${device}, format: ${format})`)
+    log.info(`Starting audio capture (device: ${deviceId || 'default'}, format: ${format})`)
     const path = this.#recorderPath()
     if (path !== 'sox' && !existsSync(path)) throw new Error(`SoX 실행 파일을 찾을 수 없습니다: ${path}`)
-    const { program, args, env } = recorderCommand(path, device)
+    const { program, args, env } = recorderCommand(path, deviceId || 'default')
     log.info(`Using SoX: ${program}`)
     log.info(`SoX args: ${args.join(' ')}`)
     const child = spawn(program, args, { stdio: ['pipe', 'pipe', 'pipe'], env, windowsHide: true })
@@ -204,10 +246,15 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
       if (this.#recorder === child) this.#onSpawnError(error)
     })
 
+    this.#device = {
+      deviceId: deviceId || 'default',
+      label: 'Default Microphone',
+      isDefault: !deviceId || deviceId === 'default',
+    }
     this.#state = 'capturing'
     this.#references = 1
     this.#startLevels()
-    this.emit('started', { deviceId: device })
+    this.emit('started', { deviceId: this.#device.deviceId })
     log.info('Audio capture started')
   }
 
@@ -289,6 +336,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     this.#recorderExited = false
     const child = this.#recorder
     this.#recorder = null
+    this.#device = null
     if (child) {
       child.removeAllListeners()
       child.on('error', ignore)

@@ -25,6 +25,10 @@ export class CaptionAudioSources {
     this.#deps = deps
   }
 
+  get holdsMic(): boolean {
+    return this.#microphone !== null
+  }
+
   get systemRequested(): boolean {
     return this.#systemRequested
   }

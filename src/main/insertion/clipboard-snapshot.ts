@@ -25,7 +25,7 @@ export interface ClipboardPort {
 }
 
 /** What the clipboard held before the program touched it. */
-interface ClipboardSnapshot {
+export interface ClipboardSnapshot {
   /** In listing order. */
   formats: string[]
   payloads: ReadonlyMap<string, ClipboardPayload>

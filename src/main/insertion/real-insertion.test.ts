@@ -98,6 +98,7 @@ describe('into a text field', () => {
   })
 
   test('leaves alone what the user copies meanwhile', async () => {
+    await service.saveClipboard()
     const insertion = service.insertText('ours')
     await until('the paste', async () => (await value()) || undefined)
     await run('sh', ['-c', 'printf theirs | xclip -selection clipboard >/dev/null 2>&1'])

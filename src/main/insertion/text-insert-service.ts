@@ -5,6 +5,12 @@ import { getLogger } from '../system/logger.ts'
 import { warmUpPasteOffers } from '../system/win32-paste-offer.ts'
 import { UserIsTyping } from '../system/x11-keys.ts'
 import { BEFORE_PASTE_MS, type MakeRoom, notTaken, pasteText } from './clipboard-paste.ts'
+import {
+  applyClipboardRestore,
+  type ClipboardSnapshot,
+  captureClipboard,
+  planClipboardRestore,
+} from './clipboard-snapshot.ts'
 import { hasFocus, realInsertPorts, requireFocus, type TextInsertPorts } from './insert-ports.ts'
 
 export type InsertMethod = 'clipboard' | 'keyboard'
@@ -96,6 +102,14 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   /** Loads what writes and watches ahead of the first insertion. */
   async warmUp(): Promise<void> {
     await Promise.all([warmUpPasteOffers(), this.#ports.keyboard.warmUp?.()])
+  }
+
+  saveClipboard(): Promise<ClipboardSnapshot> {
+    return captureClipboard(this.#ports.clipboard('clipboard'))
+  }
+
+  restoreClipboard(snapshot: ClipboardSnapshot): Promise<boolean> {
+    return applyClipboardRestore(this.#ports.clipboard('clipboard'), planClipboardRestore(snapshot))
   }
 
   dispose(): void {

@@ -110,6 +110,11 @@ export class ChainService {
     return result
   }
 
+  cancelExecution(): void {
+    this.#run?.abort()
+    log.info('Chain execution cancel requested')
+  }
+
   dispose(): void {
     this.#run?.abort()
     log.info('ChainService disposed')

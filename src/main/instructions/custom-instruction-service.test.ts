@@ -107,6 +107,8 @@ test('of a preset only the prompt changes, and it stays', () => {
   expect(service.delete('builtin-formal')).toBe(false)
   service.applyRemote({ ...own('builtin-formal', 0) })
   expect(service.getById('builtin-formal')?.prompt).toBe('new')
+  service.resetBuiltins()
+  expect(service.getById('builtin-formal')?.prompt).toMatch(/^다음 텍스트를 격식/)
 })
 
 test('reorders what is named and lets the rest follow', () => {

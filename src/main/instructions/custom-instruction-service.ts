@@ -104,6 +104,14 @@ export class CustomInstructionService {
     for (const { id, isBuiltin } of changed) if (!isBuiltin) syncQueue.pushOne(OWN, id)
   }
 
+  resetBuiltins(): void {
+    this.initialize()
+    const presets = createBuiltinInstructions(Date.now())
+    this.#list?.replace([...presets, ...this.#items.filter(({ isBuiltin }) => !isBuiltin)])
+    for (const { id } of presets) syncQueue.pushOne(BUILTIN, id)
+    log.info('Builtin instructions reset')
+  }
+
   /** Changes that came from another device are stored, but not sent back. */
   applyRemote(instruction: CustomInstruction): void {
     this.initialize()

@@ -231,6 +231,10 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     return this.#recentWrites.listFor(surface, Date.now(), limit)
   }
 
+  flushPendingLearning(): void {
+    this.#learner.flush()
+  }
+
   /** Learns a text that didn't come from the keyboard: dictated, or accepted as a suggestion. */
   recordExternalText(text: string, { appName = null, windowTitle = null, source }: ExternalTextMeta): void {
     if (mayLearn() && configGet('inputTelemetryPaused') !== true) learnText(text, { appName, windowTitle, source })

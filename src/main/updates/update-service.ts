@@ -89,6 +89,14 @@ export class UpdateService extends EventEmitter<UpdateEvents> {
     return { ...this.#status, currentVersion: this.#deps.currentVersion(), channel: this.#channel }
   }
 
+  getChannel(): UpdateChannel {
+    return this.#channel
+  }
+
+  getPolicy(): UpdatePolicy {
+    return this.#policy
+  }
+
   setChannel(channel: UpdateChannel): void {
     configSet('updateChannel', channel)
     this.#applyChannel(channel)
