@@ -59,9 +59,7 @@ test('the clipboard holds what it held', async () => {
   const { machine, speak, reads, engine, logged } = session
   engine({ text: 'These words were spoken. 안녕' })
   for (const [name, held] of Object.entries(clipboards)) {
-    // WordPad, which was opened first, may take the keyboard late.
-    await machine.focus('Notepad')
-    await machine.desk.fill(`${name}: `)
+    await machine.fill('Notepad', `${name}: `)
     await machine.desk.setClipboard(held)
     await speak()
     await reads(`${name}: These words were spoken. 안녕`)
@@ -76,8 +74,7 @@ test.each(['clipboard', 'keyboard'])('lines and scripts of all kinds arrive by t
   engine({ text: 'Two things.' })
   modelAnswers(() => 'Zwölf Boxkämpfer: 안녕하세요 😀\n- 하나\n- "two" \\ %TEMP%')
   for (const title of ['WordPad', 'Notepad']) {
-    await machine.focus(title)
-    await machine.desk.fill('')
+    await machine.fill(title, '')
     await speak()
     await reads('Zwölf Boxkämpfer: 안녕하세요 😀\r\n- 하나\r\n- "two" \\ %TEMP%')
   }

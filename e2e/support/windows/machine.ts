@@ -35,6 +35,8 @@ export interface WindowsMachine {
   open(title: string, program: string, ...values: string[]): Promise<WindowsProcess>
   /** Gives a window the keyboard, found by a part of its title. */
   focus(title: string): Promise<void>
+  /** Gives a window the keyboard, and its field this text of one line. */
+  fill(title: string, text: string): Promise<void>
   /** What is in the focused field and on the clipboard. */
   desk: Desk
   /** The command lines of all that runs on it, Windows' own programs too. */
@@ -97,14 +99,14 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
     return existsSync(portFile) && readFileSync(portFile, 'utf8')
   })
   const desk = deskAt(`http://127.0.0.1:${port}`)
+  const isInFront = async (title: string) => (await desk.front()).toLowerCase().includes(title.toLowerCase())
   const focus: WindowsMachine['focus'] = async (title) => {
-    const isInFront = async () => (await desk.front()).toLowerCase().includes(title.toLowerCase())
     await display.activate(title)
     await until('its focus', async () => {
-      if (await isInFront()) return true
+      if (await isInFront(title)) return true
       // Windows hears of it later than the display, and a window that has only just appeared perhaps not at all.
       await delay(1000)
-      if (await isInFront()) return true
+      if (await isInFront(title)) return true
       await display.activate(title)
     })
   }
@@ -122,6 +124,15 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
       return opened
     },
     focus,
+    async fill(title, text) {
+      await until(`"${text}" in ${title}`, async () => {
+        await focus(title)
+        await desk.fill(text)
+        // A window that was opened before may take the keyboard late.
+        await delay(300)
+        return (await isInFront(title)) && (await desk.text()) === text
+      })
+    },
     desk,
     running() {
       const read = (id: string, file: string) => {
