@@ -21,11 +21,14 @@ const SYSTEMS = {
   'win32-x64': ['-DGGML_OPENMP=OFF', `-DCMAKE_TOOLCHAIN_FILE=${worker}/windows.cmake`],
 }
 
-/** What a processor must know; the best that the machine can run is chosen when Whisper starts. */
+/**
+ * What a processor must know; the best that the machine can run is chosen when Whisper starts. The first is what
+ * nearly all know: somebody may be waiting for it.
+ */
 const PROCESSORS = {
-  sse42: ['SSE42'],
   avx2: ['SSE42', 'AVX', 'F16C', 'FMA', 'BMI2', 'AVX2'],
   avx512: ['SSE42', 'AVX', 'F16C', 'FMA', 'BMI2', 'AVX2', 'AVX512'],
+  sse42: ['SSE42'],
 }
 const ABILITIES = PROCESSORS.avx512
 
@@ -59,32 +62,37 @@ export async function buildWhisper(system) {
     const fresh = `${folder}.new`
     rmSync(fresh, { recursive: true, force: true })
     mkdirSync(fresh, { recursive: true })
-    await buildInto(fresh, system)
-    writeFileSync(stampIn(fresh), fingerprint)
-    renameSync(fresh, folder)
+    for (const processor of Object.keys(PROCESSORS)) {
+      await buildInto(fresh, system, processor)
+      // From the first one on it can be used.
+      if (!existsSync(folder)) renameSync(fresh, folder)
+      else for (const file of globSync(join(fresh, '*'))) renameSync(file, join(folder, basename(file)))
+      mkdirSync(fresh, { recursive: true })
+    }
+    rmSync(fresh, { recursive: true })
+    writeFileSync(stampIn(folder), fingerprint)
   } finally {
     release()
   }
 }
 
-async function buildInto(folder, system) {
+async function buildInto(folder, system, processor) {
   const build = join(root, 'dist/whisper', `build-${system}`)
+  const known = PROCESSORS[processor]
+  const abilities = ABILITIES.map((ability) => `-DGGML_${ability}=${known.includes(ability) ? 'ON' : 'OFF'}`)
+  const settings = [`-DWHISPER_SOURCE=${source}`, `-DPROJECT_ROOT=${root}`, ...SYSTEMS[system], ...abilities]
   // One after the other in the same folder: only what depends on the processor is built again.
-  for (const [processor, known] of Object.entries(PROCESSORS)) {
-    const abilities = ABILITIES.map((ability) => `-DGGML_${ability}=${known.includes(ability) ? 'ON' : 'OFF'}`)
-    const settings = [`-DWHISPER_SOURCE=${source}`, `-DPROJECT_ROOT=${root}`, ...SYSTEMS[system], ...abilities]
-    const prepare = () => run('cmake', ['-G', 'Ninja', '-S', worker, '-B', build, ...settings])
-    await prepare().catch(() => {
-      // What an earlier build left is of no use once the project was moved.
-      rmSync(build, { recursive: true, force: true })
-      return prepare()
-    })
-    // In the background somebody is working.
-    const jobs = String(Math.ceil(availableParallelism() / (getPriority() > 0 ? 2 : 1)))
-    await run('cmake', ['--build', build, '--target', 'whisper-worker', '--parallel', jobs])
-    for (const file of globSync(join(build, 'bin/*'))) {
-      copyFileSync(file, join(folder, basename(file).replace(/ggml-cpu(?=\.)/, `ggml-cpu-${processor}`)))
-    }
+  const prepare = () => run('cmake', ['-G', 'Ninja', '-S', worker, '-B', build, ...settings])
+  await prepare().catch(() => {
+    // What an earlier build left is of no use once the project was moved.
+    rmSync(build, { recursive: true, force: true })
+    return prepare()
+  })
+  // In the background somebody is working.
+  const jobs = String(Math.ceil(availableParallelism() / (getPriority() > 0 ? 2 : 1)))
+  await run('cmake', ['--build', build, '--target', 'whisper-worker', '--parallel', jobs])
+  for (const file of globSync(join(build, 'bin/*'))) {
+    copyFileSync(file, join(folder, basename(file).replace(/ggml-cpu(?=\.)/, `ggml-cpu-${processor}`)))
   }
   if (system === 'linux-x64') {
     const openMp = (await run('g++', ['-print-file-name=libgomp.so.1'])).trim()
