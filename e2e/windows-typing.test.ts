@@ -70,13 +70,13 @@ test('a suggestion goes in whole or word by word', async () => {
 test('a key, a chord, a double press and a mouse button start what they are set to', async () => {
   const { ask, engine, machine, logged, program, reads } = session
   engine({ text: 'Spoken.' })
-  await machine.desk.fill('')
+  await machine.fill('Notepad', '')
   // Typing with AltGr isn't dictating.
   await machine.desk.altGr(300, VK.A)
   await logged(/AltGr .*released/)
   await machine.desk.altGr(2500)
   await reads('Spoken.')
-  await machine.desk.fill('')
+  await machine.fill('Notepad', '')
 
   pressTwice(display.name, DICTATION_KEY_CODE)
   await logged(/mode: hands-free/)
@@ -96,7 +96,7 @@ test('a key, a chord, a double press and a mouse button start what they are set 
     ['keydown', 'ctrl+shift+F8'],
     ['mousedown', '8'],
   ] as const) {
-    await machine.desk.fill('')
+    await machine.fill('Notepad', '')
     await display.run('xdotool', down, key)
     await logged(/The recording has been played/)
     await display.run('xdotool', holds[down], key)

@@ -128,6 +128,8 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
       await until(`"${text}" in ${title}`, async () => {
         await focus(title)
         await desk.fill(text)
+        // What goes without a key still counts as written, and the next dictation would begin with a space.
+        await display.press('End')
         // A window that was opened before may take the keyboard late.
         await delay(300)
         return (await isInFront(title)) && (await desk.text()) === text
