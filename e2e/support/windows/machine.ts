@@ -99,7 +99,12 @@ export async function openWindowsMachine(display: Display): Promise<WindowsMachi
     return existsSync(portFile) && readFileSync(portFile, 'utf8')
   })
   const desk = deskAt(`http://127.0.0.1:${port}`)
-  const isInFront = async (title: string) => (await desk.front()).toLowerCase().includes(title.toLowerCase())
+  const isInFront = async (title: string) => {
+    // Windows may think so before the display does, whose keys would then go nowhere.
+    const hasKeyboard = display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '')
+    const names = await Promise.all([desk.front(), hasKeyboard])
+    return names.every((name) => name.toLowerCase().includes(title.toLowerCase()))
+  }
   const focus: WindowsMachine['focus'] = async (title) => {
     await display.activate(title)
     await until('its focus', async () => {
