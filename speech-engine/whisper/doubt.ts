@@ -1,28 +1,43 @@
 import { deflateSync } from 'node:zlib'
+import { prominence, SAMPLE_RATE } from '../loudness.ts'
 import type { Heard, HeardSegment } from './whisper-process.ts'
+
+const BYTES_PER_SECOND = SAMPLE_RATE * 2
 
 /** Whisper's own limits for a text that it isn't to be trusted with. */
 const LEAST_LOGPROB = -1
 const MOST_REPETITIVE = 2.4
-/** Short answers have 0.35 at most; knocks, keys and other people's talk mostly have 0.42 or more. */
+/** Short answers have 0.35 at most, knocks and keys 0.42 or more; but so do some talks of several people. */
 const MOST_NO_SPEECH = 0.4
-/** Whole sentences have 0.1 at most, even those of a faint voice. */
+/** In bytes: what Whisper makes up for a noise is shorter. */
+const FEW_WORDS = 100
+/** Whole sentences of one person have 0.1 at most, even those of a faint voice. */
 const MOST_NO_SPEECH_IN_SENTENCES = 0.15
+/** In decibels: the many voices of a full room stand out less, and whoever speaks near the microphone by 21 or more. */
+const MURMUR = 20
 
 const isUnsure = ({ logprob }: HeardSegment) => (logprob ?? 0) < LEAST_LOGPROB
 
+const bytesOf = (segments: HeardSegment[]) => Buffer.from(segments.map(({ text }) => text).join(''))
+
 /** Whether Whisper may have lost words or its way. */
 export function isDoubtful({ segments }: Heard): boolean {
-  const text = Buffer.from(segments.map((segment) => segment.text).join(''))
+  const text = bytesOf(segments)
   return text.length === 0 || text.length / deflateSync(text).length > MOST_REPETITIVE || segments.some(isUnsure)
 }
 
 /** Shorter recordings are in one language, and may well be a slow word. */
 const LEAST_SECONDS = 4
 
-/** Whether a text was made up for a sound that isn't speech, as Whisper does. How long it is counts without silence. */
-export const isMadeUp = ({ noSpeech }: Heard, seconds = 0) =>
-  (noSpeech ?? 0) > (seconds < LEAST_SECONDS ? MOST_NO_SPEECH : MOST_NO_SPEECH_IN_SENTENCES)
+/** Whether a text was made up for a sound that isn't speech, as Whisper does. */
+export const isMadeUp = (heard: Heard) =>
+  (heard.noSpeech ?? 0) > MOST_NO_SPEECH && (bytesOf(heard.segments).length < FEW_WORDS || isDoubtful(heard))
+
+/** Whether only other people were heard, who talk in the background. */
+export const isMurmur = ({ noSpeech }: Heard, pcm: Buffer) =>
+  (noSpeech ?? 0) > MOST_NO_SPEECH_IN_SENTENCES &&
+  pcm.length / BYTES_PER_SECOND >= LEAST_SECONDS &&
+  prominence(pcm) < MURMUR
 
 /** Letters in a second, of the slowest who speak without a break; syllables stand for several. */
 const LEAST_LETTERS = 6.5

@@ -3,7 +3,7 @@ import { availableParallelism, freemem } from 'node:os'
 import { amplified, prominence } from '../loudness.ts'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
 import { findPause, withoutLongSilences } from '../silence.ts'
-import { hasFewWords, isMadeUp, lettersOf } from './doubt.ts'
+import { hasFewWords, isMadeUp, isMurmur, lettersOf } from './doubt.ts'
 import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
 import { startWhisper } from './start-whisper.ts'
@@ -82,8 +82,8 @@ export class WhisperModel implements Recogniser {
     const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
     // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
-    const withoutSilence = options.leavesOutSilence ? speech.pcm.length / SAMPLE_BYTES_PER_SECOND : undefined
-    const spoken = isMadeUp(heard, withoutSilence) ? [] : heard.segments.filter(isSpoken)
+    const isNobodys = isMadeUp(heard) || (options.leavesOutSilence && isMurmur(heard, speech.pcm))
+    const spoken = isNobodys ? [] : heard.segments.filter(isSpoken)
     return {
       text: spoken
         .map(({ text }) => text)
