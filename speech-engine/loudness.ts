@@ -1,4 +1,5 @@
 export const SAMPLE_RATE = 16_000
+export const BYTES_PER_SECOND = SAMPLE_RATE * 2
 export const FRAME_SECONDS = 0.02
 export const FRAME_BYTES = SAMPLE_RATE * FRAME_SECONDS * 2
 

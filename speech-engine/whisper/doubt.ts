@@ -1,16 +1,14 @@
 import { deflateSync } from 'node:zlib'
-import { prominence, SAMPLE_RATE } from '../loudness.ts'
+import { BYTES_PER_SECOND, prominence } from '../loudness.ts'
 import type { Heard, HeardSegment } from './whisper-process.ts'
-
-const BYTES_PER_SECOND = SAMPLE_RATE * 2
 
 /** Whisper's own limits for a text that it isn't to be trusted with. */
 const LEAST_LOGPROB = -1
 const MOST_REPETITIVE = 2.4
 /** Short answers have 0.35 at most, knocks and keys 0.42 or more; but so do some talks of several people. */
 const MOST_NO_SPEECH = 0.4
-/** In bytes: what Whisper makes up for a noise is shorter. */
-const FEW_WORDS = 100
+/** What Whisper makes up for a noise is shorter. */
+const FEW_BYTES = 100
 /** Whole sentences of one person have 0.1 at most, even those of a faint voice. */
 const MOST_NO_SPEECH_IN_SENTENCES = 0.15
 /** In decibels: the many voices of a full room stand out less, and whoever speaks near the microphone by 21 or more. */
@@ -31,7 +29,7 @@ const LEAST_SECONDS = 4
 
 /** Whether a text was made up for a sound that isn't speech, as Whisper does. */
 export const isMadeUp = (heard: Heard) =>
-  (heard.noSpeech ?? 0) > MOST_NO_SPEECH && (bytesOf(heard.segments).length < FEW_WORDS || isDoubtful(heard))
+  (heard.noSpeech ?? 0) > MOST_NO_SPEECH && (bytesOf(heard.segments).length < FEW_BYTES || isDoubtful(heard))
 
 /** Whether only other people were heard, who talk in the background. */
 export const isMurmur = ({ noSpeech }: Heard, pcm: Buffer) =>

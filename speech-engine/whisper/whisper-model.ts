@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { availableParallelism, freemem } from 'node:os'
-import { amplified, prominence } from '../loudness.ts'
+import { amplified, BYTES_PER_SECOND, prominence } from '../loudness.ts'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
 import { findPause, withoutLongSilences } from '../silence.ts'
 import { hasFewWords, isMadeUp, isMurmur, lettersOf } from './doubt.ts'
@@ -9,7 +9,6 @@ import { HeardLanguages } from './heard-languages.ts'
 import { startWhisper } from './start-whisper.ts'
 import { type Heard, later, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
-const SAMPLE_BYTES_PER_SECOND = 32_000
 const THREADS = Math.max(1, Math.min(8, availableParallelism()))
 /** What the model needs beside its own size. */
 const WORKSPACE = 1.3
@@ -79,7 +78,7 @@ export class WhisperModel implements Recogniser {
     if (options.isPartial) {
       this.#languages.remember(pcm, heard.isMixed ? undefined : heard.language, heard.certainty ?? 0)
     }
-    const duration = pcm.length / SAMPLE_BYTES_PER_SECOND
+    const duration = pcm.length / BYTES_PER_SECOND
     // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
     const isNobodys = isMadeUp(heard) || (options.leavesOutSilence && isMurmur(heard, speech.pcm))
@@ -105,14 +104,14 @@ export class WhisperModel implements Recogniser {
    */
   async #hearAll(pcm: Buffer, options: HearingOptions, language = options.language): Promise<Heard> {
     const heard = await this.#transcribe(pcm, { ...options, language }, false)
-    if (isMadeUp(heard) || !hasFewWords(heard, pcm.length / SAMPLE_BYTES_PER_SECOND)) return heard
+    if (isMadeUp(heard) || !hasFewWords(heard, pcm.length / BYTES_PER_SECOND)) return heard
     // Hints may be what has led it astray.
     const alone = { ...options, prompt: '' }
     const cut = findPause(pcm)
     if (cut === undefined) return options.prompt ? richer(heard, await this.#transcribe(pcm, alone, false)) : heard
     const before = await this.#hearAll(pcm.subarray(0, cut), alone)
     const after = await this.#hearAll(pcm.subarray(cut), alone)
-    const parts = [before, later(after, (cut / SAMPLE_BYTES_PER_SECOND) * 1000)]
+    const parts = [before, later(after, (cut / BYTES_PER_SECOND) * 1000)]
     return richer(heard, { ...heard, segments: parts.flatMap((part) => (isMadeUp(part) ? [] : part.segments)) })
   }
 
