@@ -67,6 +67,8 @@ export default {
     files: filesFor('linux'),
     extraResources: componentsFor('linux'),
     target: 'AppImage',
+    // The desktop finds the window's entry by it.
+    syncDesktopName: true,
     category: 'Utility',
   },
 }

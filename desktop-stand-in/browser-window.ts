@@ -187,7 +187,10 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   restore(): void {
     this.#ask('restore')
-    if (!this.#isMinimized) return
+    if (!this.#isMinimized) {
+      if (this.isMaximized()) this.#setMaximized(false)
+      return
+    }
     this.#isMinimized = false
     this.#page?.show(true)
     this.emit('restore')
@@ -327,7 +330,8 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   setIgnoreMouseEvents(isIgnoring: boolean, options?: Electron.IgnoreMouseEventsOptions): void {
     this.#ask('setIgnoreMouseEvents', ...(options === undefined ? [isIgnoring] : [isIgnoring, options]))
-    this.#page?.letMouseThrough(isIgnoring, options?.forward ?? false)
+    // On Linux Electron forwards no moves.
+    this.#page?.letMouseThrough(isIgnoring)
   }
 
   setSkipTaskbar(isSkipped: boolean): void {

@@ -46,7 +46,6 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
   /** Where in the window the person holds it while moving it. */
   let grip = { x: 0, y: 0 }
   let stopCutting = () => {}
-  let stopForwarding = () => {}
   /** A navigation that the main process asked for; all others are the page's own. */
   let isAsked = false
   let steps: Promise<unknown> = Promise.resolve()
@@ -326,45 +325,20 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
       then(({ page, window }) => (window ? display?.placeWindow(window, bounds) : fitPage(page, bounds))),
     raise: () => then(({ window }) => window && isShown && raiseInOrder(window)),
     keepOnTop: (isOnTop) => then(({ window }) => window && isShown && display?.keepAbove(window, isOnTop)),
-    letMouseThrough(isThrough, isForwarding) {
-      stopForwarding()
-      then((opened) => {
-        if (!opened.window || !display) return
-        display.letMouseThrough(opened.window, isThrough)
-        stopForwarding()
-        if (isThrough && isForwarding) stopForwarding = forwardMouse(opened, owner)
-      })
-    },
+    letMouseThrough: (isThrough) => then(({ window }) => window && display?.letMouseThrough(window, isThrough)),
+    moveMouse: (x, y) =>
+      then(({ session }) =>
+        session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y }).catch(() => {
+          // The page has gone, as it may at any time.
+        }),
+      ),
     close() {
       isClosed = true
       stopCutting()
-      stopForwarding()
       nativeTheme.removeListener('updated', repaintTheme)
       current?.page.close().catch(() => {})
     },
   }
-}
-
-/** Tells a page that lets clicks through where the pointer goes over it, and when it leaves. */
-function forwardMouse({ session }: Body, owner: PageOwner): () => void {
-  let last = ''
-  const look = () => {
-    const pointer = display?.pointerPosition()
-    if (!pointer || !owner.isVisible()) return
-    const { x, y, width, height } = owner.getBounds()
-    const place = { x: pointer.x - x, y: pointer.y - y }
-    const isInside = place.x >= 0 && place.y >= 0 && place.x < width && place.y < height
-    const now = isInside ? `${place.x},${place.y}` : ''
-    if (now === last) return
-    last = now
-    session
-      .send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...(isInside ? place : { x: -1, y: -1 }) })
-      .catch(() => {
-        // The page has gone, as it may at any time.
-      })
-  }
-  const timer = setInterval(look, 16).unref()
-  return () => clearInterval(timer)
 }
 
 interface PausedRequest {

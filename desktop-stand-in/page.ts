@@ -17,8 +17,8 @@ export interface Page {
   setBounds(bounds: Rectangle): void
   raise(): void
   keepOnTop(isOnTop: boolean): void
-  /** With forwarding the page still hears the mouse move, so that it can take it back. */
-  letMouseThrough(isThrough: boolean, isForwarding: boolean): void
+  letMouseThrough(isThrough: boolean): void
+  moveMouse(x: number, y: number): void
   close(): void
 }
 

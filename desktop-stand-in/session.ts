@@ -20,6 +20,10 @@ class Session extends EventEmitter {
     record('Session.setPermissionCheckHandler', [handler], this)
   }
 
+  setSpellCheckerLanguages(languages: string[]): void {
+    record('Session.setSpellCheckerLanguages', [languages], this)
+  }
+
   async clearCache(): Promise<void> {
     record('Session.clearCache', [], this)
   }

@@ -54,6 +54,12 @@ export class WebContents extends EventEmitter {
     return { url: this.#url } as Electron.WebFrameMain
   }
 
+  sendInputEvent({ type, ...place }: Electron.MouseInputEvent): void {
+    if (type === 'mouseMove') this.page?.moveMouse(place.x, place.y)
+    else if (type === 'mouseLeave') this.page?.moveMouse(-1, -1)
+    else throw new Error(`The stand-in has no ${type}`)
+  }
+
   loadFile(path: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
     const url = pathToFileURL(resolve(path))
     if (query) url.search = new URLSearchParams(query).toString()

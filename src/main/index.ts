@@ -1,8 +1,9 @@
 import { resolve } from 'node:path'
-import { app } from 'electron'
+import { app, session } from 'electron'
 import { causeOf } from '../shared/errors.ts'
 import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
+import { writeDesktopEntry } from './app/desktop-entry.ts'
 import { applyAppIdentity } from './app/identity.ts'
 import { closeDataFolder } from './system/data-folder.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
@@ -19,6 +20,8 @@ app.disableHardwareAcceleration()
 app.commandLine.appendSwitch('disable-gpu')
 // A recording that another device made and that was played here would stay in it after its deletion.
 app.commandLine.appendSwitch('disable-http-cache')
+// Without it captions of what the computer plays get a live track of pure silence.
+if (process.platform === 'linux') app.commandLine.appendSwitch('enable-features', 'PulseaudioLoopbackForScreenShare')
 
 const log = getLogger('deep-link')
 const isPreview = isUpdateDialogPreviewRequested()
@@ -46,6 +49,7 @@ function keepRunningAfterExceptions() {
 
 /** An unpackaged program is started by the shell's own runner, which needs to be told the folder. */
 function registerProtocol() {
+  writeDesktopEntry()
   if (!process.defaultApp) {
     app.setAsDefaultProtocolClient(PROTOCOL)
     return
@@ -72,7 +76,11 @@ function followShell() {
   app.on('activate', () => showMainWindow())
   // Without a listener the shell would quit: the program lives on in the tray.
   app.on('window-all-closed', () => {})
-  void app.whenReady().then(isPreview ? previewUpdateDialogs : () => bootstrap())
+  void app.whenReady().then(() => {
+    // Electron would fetch its spelling dictionary from Google, and no window offers its corrections.
+    session.defaultSession.setSpellCheckerLanguages([])
+    return isPreview ? previewUpdateDialogs() : bootstrap()
+  })
 }
 
 function raise(window: ReturnType<typeof showMainWindow>) {

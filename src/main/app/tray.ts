@@ -1,8 +1,11 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
 import { app, Menu, nativeImage, Tray } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
 import { setHasTray, setIsQuitting } from '../system/run-state.ts'
+import { askX11Display } from '../system/x11-display.ts'
 import { showMainWindow } from '../windows/main-window.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 
@@ -10,7 +13,7 @@ const log = getLogger('TrayManager')
 /** Held here, because a tray that nothing refers to is collected and its icon vanishes. */
 let tray: Tray | undefined
 
-export function createTray(): void {
+export async function createTray(): Promise<void> {
   const iconPath = getAppIconPath()
   const icon = iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty()
   // The menu bar of macOS shows an image in its full size.
@@ -23,8 +26,22 @@ export function createTray(): void {
   }
   tray.setToolTip('Vyra Zared')
   labelTray()
-  tray.on('double-click', () => showMainWindow())
+  // Linux tells of no double clicks.
+  tray.on(process.platform === 'linux' ? 'click' : 'double-click', () => showMainWindow())
+  setHasTray(await isTrayShown())
   log.info('Tray created')
+}
+
+const run = promisify(execFile)
+const TRAY_SERVICE = ['/', 'org.freedesktop.DBus.NameHasOwner', 'string:org.kde.StatusNotifierWatcher']
+
+/** On Linux an icon is made also where the desktop has no place for it, as GNOME without its extension. */
+async function isTrayShown(): Promise<boolean> {
+  if (process.platform !== 'linux' || askX11Display()?.hasOwner('_NET_SYSTEM_TRAY_S0')) return true
+  return run('dbus-send', ['--session', '--print-reply', '--dest=org.freedesktop.DBus', ...TRAY_SERVICE]).then(
+    ({ stdout }) => stdout.includes('true'),
+    () => false,
+  )
 }
 
 /** Again after each change of the language. */

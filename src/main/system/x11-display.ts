@@ -78,6 +78,12 @@ export function openX11Display() {
       return focus && focus > POINTER_ROOT ? focus : null
     },
 
+    /** Whether some program plays the part that this selection stands for. */
+    hasOwner(selection: string): boolean {
+      const cookie = xcb.getSelectionOwner(connection, atom(selection))
+      return Boolean(read(xcb.getSelectionOwnerReply(connection, cookie, null))?.readUInt32LE(8))
+    },
+
     /** Of the nearest window around this one that has it: the focus may be in a part of the program's window. */
     nearestProperty(window: number, name: string): { window: number; value: Buffer } | null {
       const property = atom(name)
@@ -141,7 +147,8 @@ function bind(foreign: ForeignFunctions) {
   const reply = (name: string) => xcb.func(name, 'void *', ['void *', cookie, 'void *'])
   return {
     foreign,
-    free: foreign.load('libc.so.6').func('void free(void *pointer)'),
+    // The process's own: Electron has replaced the C library's, which would end it over memory that isn't from there.
+    free: foreign.load(null).func('void free(void *pointer)'),
     connect: xcb.func('void *xcb_connect(const char *name, void *screen)'),
     hasError: xcb.func('int xcb_connection_has_error(void *connection)'),
     getSetup: xcb.func('void *xcb_get_setup(void *connection)'),
@@ -152,6 +159,8 @@ function bind(foreign: ForeignFunctions) {
     internAtomReply: reply('xcb_intern_atom_reply'),
     getInputFocus: ask('xcb_get_input_focus'),
     getInputFocusReply: reply('xcb_get_input_focus_reply'),
+    getSelectionOwner: ask('xcb_get_selection_owner', 'uint32_t'),
+    getSelectionOwnerReply: reply('xcb_get_selection_owner_reply'),
     queryTree: ask('xcb_query_tree', 'uint32_t'),
     queryTreeReply: reply('xcb_query_tree_reply'),
     getProperty: ask('xcb_get_property', 'uint8_t', 'uint32_t', 'uint32_t', 'uint32_t', 'uint32_t', 'uint32_t'),

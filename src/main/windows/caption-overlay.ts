@@ -4,6 +4,7 @@ import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
 import type { Point, Rectangle } from '../../shared/popups/placement.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { letClicksThrough, takeClicks } from './click-through.ts'
 import { definePopup, setPopupBounds } from './popup.ts'
 import { getPopupI18nStrings } from './popup-texts.ts'
 import { presentPopup } from './popup-window-factory.ts'
@@ -24,7 +25,7 @@ const overlay = definePopup(
     name: 'caption-overlay',
     bounds: initialCaptionOverlayBounds(),
     backgroundThrottling: true,
-    beforeLoad: letClicksThrough,
+    beforeLoad: ignorePointer,
   }),
   { onCreated: () => log.info('CaptionOverlay window created') },
 )
@@ -61,7 +62,10 @@ export function initialCaptionOverlayBounds(): Rectangle {
 }
 
 export function showCaptionOverlay(): void {
-  presentPopup(overlay.open())
+  const window = overlay.open()
+  // Its monitor may have gone since.
+  if (!window.isVisible()) setPopupBounds(window, initialCaptionOverlayBounds())
+  presentPopup(window)
 }
 
 export function hideCaptionOverlay(): void {
@@ -69,7 +73,7 @@ export function hideCaptionOverlay(): void {
   const window = overlay.peek()
   if (!window) return
   overlay.send('caption:hide', {})
-  letClicksThrough(window)
+  ignorePointer(window)
   window.hide()
 }
 
@@ -83,8 +87,8 @@ export function setCaptionOverlayInteractive(interactive: boolean): void {
   const window = overlay.peek()
   if (!window) return
   isHandleUnderPointer = interactive
-  if (interactive) window.setIgnoreMouseEvents(false)
-  else if (!drag) letClicksThrough(window)
+  if (interactive) takeClicks(window)
+  else if (!drag) ignorePointer(window)
 }
 
 export function startCaptionOverlayDrag(): void {
@@ -119,7 +123,7 @@ export function endCaptionOverlayDrag(): void {
   const [x = 0, y = 0] = window.getPosition()
   configSet('captionOverlayPosition', { x, y })
   // The second press of a double click may come before the page could ask for the mouse again.
-  if (!isHandleUnderPointer) letClicksThrough(window)
+  if (!isHandleUnderPointer) ignorePointer(window)
 }
 
 export function resetCaptionOverlayPosition(): void {
@@ -130,7 +134,7 @@ export function resetCaptionOverlayPosition(): void {
 }
 
 /** The page still sees the pointer move, so that its handle can show up. */
-function letClicksThrough(window: BrowserWindow): void {
+function ignorePointer(window: BrowserWindow): void {
   isHandleUnderPointer = false
-  window.setIgnoreMouseEvents(true, { forward: true })
+  letClicksThrough(window)
 }

@@ -5,6 +5,7 @@ import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { getAppIconPath } from '../system/paths.ts'
 import { getHasTray, getIsQuitting, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
@@ -110,6 +111,8 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
     ...(process.platform === 'darwin'
       ? { titleBarStyle: 'hiddenInset', trafficLightPosition: { x: 16, y: 13 } }
       : { frame: false }),
+    // Elsewhere the executable's own.
+    ...(process.platform === 'linux' && { icon: getAppIconPath() }),
     roundedCorners: true,
     backgroundColor: '#0a0e1c',
     autoHideMenuBar: true,
@@ -145,7 +148,8 @@ function rememberSize(window: BrowserWindow) {
 
 function bringForward(window: BrowserWindow) {
   window.show()
-  window.restore()
+  // It would end a maximised state too.
+  if (window.isMinimized()) window.restore()
   window.focus()
 }
 
