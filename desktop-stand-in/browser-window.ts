@@ -359,6 +359,13 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     return this.#isFocusable
   }
 
+  getNativeWindowHandle(): Buffer {
+    return Buffer.alloc(8)
+  }
+
+  /** Its windows get every press. */
+  hookWindowMessage(): void {}
+
   setResizable(isResizable: boolean): void {
     this.#ask('setResizable', isResizable)
     this.#isResizable = isResizable

@@ -6,22 +6,27 @@ import { AUTOSTART_ARG } from '../system/run-state.ts'
 
 const log = getLogger('AutoLaunchService')
 
-/** Windows reports a registration only when it is asked with the arguments that it was made with. */
-function loginItemArgs(): string[] {
-  if (app.isPackaged) return [AUTOSTART_ARG]
-  // They are joined to one command line as they are.
-  const folder = process.platform === 'win32' ? `"${app.getAppPath()}"` : app.getAppPath()
-  return [folder, AUTOSTART_ARG]
+/**
+ * Windows joins them to one command line as they are, which a space in a path would cut, and reports a registration only
+ * when it is asked with the same.
+ */
+function loginItem() {
+  const isWindows = process.platform === 'win32'
+  const folder = isWindows ? `"${app.getAppPath()}"` : app.getAppPath()
+  return {
+    ...(isWindows && { path: `"${process.execPath}"` }),
+    args: app.isPackaged ? [AUTOSTART_ARG] : [folder, AUTOSTART_ARG],
+  }
 }
 
 class AutoLaunchService {
   isEnabled(): boolean {
-    return app.getLoginItemSettings({ args: loginItemArgs() }).openAtLogin
+    return app.getLoginItemSettings(loginItem()).openAtLogin
   }
 
   setEnabled(enabled: boolean): void {
     try {
-      app.setLoginItemSettings({ openAtLogin: enabled, args: loginItemArgs() })
+      app.setLoginItemSettings({ openAtLogin: enabled, ...loginItem() })
       configSet('autoLaunch', enabled)
       log.info(`Auto launch ${enabled ? 'enabled' : 'disabled'}`)
     } catch (thrown) {

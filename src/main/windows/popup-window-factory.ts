@@ -5,6 +5,7 @@ import { canSendToWindow } from '../ipc/broadcast.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { acceptMousePresses } from '../system/win32-mouse-presses.ts'
 import { flushPopupMessages, holdPopupMessages } from './popup-messages.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
 
@@ -29,6 +30,11 @@ type PopupName =
   | 'screen-ocr'
 
 type TopmostLevel = Parameters<BrowserWindow['setAlwaysOnTop']>[1]
+
+/**
+ * The default puts a window right behind the taskbar of Windows, which is on top only while no program fills the screen.
+ */
+const ABOVE_TASKBAR: TopmostLevel = 'pop-up-menu'
 
 /** A page that crashes again within this time would only go on crashing. */
 const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000
@@ -68,6 +74,7 @@ function buildPopupWindowOptions(
 export function createPopupWindow(spec: PopupWindowSpec): BrowserWindow {
   const window = new BrowserWindow(buildPopupWindowOptions(spec, bridgeScriptPath('popup')))
   livePopups.add(window)
+  if (!spec.focusable) acceptMousePresses(window)
   // Else a Mac hides it while another program fills the screen.
   if (isMac) window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
   window.once('closed', () => {
@@ -145,7 +152,8 @@ export function reapplyThemeToAllPopups(): void {
 export function presentPopup(window: BrowserWindow, level?: TopmostLevel): void {
   if (!window.isVisible()) window.showInactive()
   try {
-    if (level) window.setAlwaysOnTop(true, level)
+    const raised = level ?? (process.platform === 'win32' ? ABOVE_TASKBAR : undefined)
+    if (raised) window.setAlwaysOnTop(true, raised)
     else window.setAlwaysOnTop(true)
     window.moveTop()
     window.webContents.invalidate()
