@@ -48,7 +48,13 @@ export default {
   protocols: { name: 'Vyra Zared', schemes: ['vyra-voice'] },
   // Without this the installed program has no cache for its updates.
   publish: updateFeed ? { provider: 'generic', url: updateFeed } : null,
-  win: { files: filesFor('win32'), extraResources: componentsFor('win32'), target: 'nsis' },
+  win: {
+    files: filesFor('win32'),
+    extraResources: componentsFor('win32'),
+    target: 'nsis',
+    // By default only programs are signed, and some machines load no library without a signature.
+    signExts: ['.exe', '.dll', '.node'],
+  },
   nsis: { oneClick: false, allowToChangeInstallationDirectory: true },
   mac: {
     files: filesFor('darwin'),

@@ -18,6 +18,8 @@ const IMC_GETCONVERSIONMODE = 1
 const IME_CMODE_NATIVE = 1
 const SMTO_NORMAL = 0
 const SMTO_ABORTIFHUNG = 2
+/** Programs of the Microsoft Store draw into it, in a frame that belongs to a program of Windows. */
+const STORE_CONTENT = 'Windows.UI.Core.CoreWindow'
 const TITLE_LENGTH = 512
 const PATH_LENGTH = 1024
 const IME_TIMEOUT_MS = 8
@@ -41,8 +43,9 @@ export function getForegroundWindowInfo(): ForegroundWindowInfo | null {
   try {
     const hwnd = windows.getForegroundWindow()
     if (!hwnd) return null
+    const content = windows.findWindowEx(hwnd, 0, STORE_CONTENT, null)
     const processId = [0]
-    windows.getWindowThreadProcessId(hwnd, processId)
+    windows.getWindowThreadProcessId(content || hwnd, processId)
     const id = processId[0] ?? 0
     const appPath = id > 0 ? imagePathOf(windows, id) : null
     return {
@@ -250,6 +253,9 @@ function bind(foreign: ForeignFunctions) {
   return {
     guiThreadInfoSize: foreign.sizeof(guiThreadInfo),
     getForegroundWindow: user32.func('uintptr_t __stdcall GetForegroundWindow()') as () => Handle,
+    findWindowEx: user32.func(
+      'uintptr_t __stdcall FindWindowExW(uintptr_t parent, uintptr_t after, str16 kind, str16 title)',
+    ) as (parent: Handle, after: Handle, kind: string, title: string | null) => Handle,
     getWindowText: user32.func('int __stdcall GetWindowTextW(uintptr_t window, void *text, int length)'),
     getWindowThreadProcessId: user32.func(
       'uint32_t __stdcall GetWindowThreadProcessId(uintptr_t window, _Out_ uint32_t *processId)',

@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module'
 import { powerMonitor, systemPreferences } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
+import { getLastNativeInputTick } from './foreground-window.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
 import { virtualKeysOf } from './key-codes.ts'
 import { Listeners } from './listeners.ts'
@@ -54,6 +55,10 @@ const BUTTON_VKS: ReadonlyMap<unknown, readonly number[]> = new Map([
   [5, [6]],
 ])
 
+const DEAFNESS_LOOK_MS = 1000
+/** What the hook has heard may still be on its way here. */
+const DEAF_LOOKS = 2
+
 const log = getLogger('GlobalInputHook')
 const require = createRequire(import.meta.url)
 
@@ -70,6 +75,7 @@ let references = 0
 let running = false
 let hasAskedForAccess = false
 let lastKeyHeardAt: number | undefined
+let hasHeard = false
 
 /**
  * Hears every key and button of the desktop, in order, while someone holds a reference to the hook.
@@ -140,15 +146,40 @@ function loadLibrary(): HookLibrary {
   powerMonitor.on('suspend', () => modifiers.doubtAll())
   for (const name of Object.keys(listeners) as HookEventName[]) {
     uIOhook.on(name, (event) => {
+      hasHeard = true
       if (name === 'keydown' || name === 'keyup') lastKeyHeardAt = performance.now()
       const pressed = name === 'keydown' ? (event as HookKeyEvent).keycode : undefined
       listeners[name].tell(modifiers.correct(event, pressed) as never)
     })
   }
-  if (process.platform === 'win32') findLostReleases(modifiers)
+  if (process.platform === 'win32') {
+    findLostReleases(modifiers)
+    renewWhenDeaf(uIOhook)
+  }
   // Its thread reads the next key with what an ending process has already freed, and crashes.
   process.once('exit', () => running && stopHook())
   return uIOhook
+}
+
+/**
+ * Windows takes a hook away that has answered late, as on a busy machine or after sleep, and tells nobody. Then
+ * there is input that it hasn't heard; so there is in a program with higher rights, where a new one does no harm.
+ */
+function renewWhenDeaf(hook: HookLibrary): void {
+  let lastInput = getLastNativeInputTick()
+  let deafLooks = 0
+  setInterval(() => {
+    const input = getLastNativeInputTick()
+    if (hasHeard || !running) deafLooks = 0
+    else if (deafLooks > 0 || input !== lastInput) deafLooks += 1
+    lastInput = input
+    hasHeard = false
+    if (deafLooks < DEAF_LOOKS) return
+    deafLooks = 0
+    hook.stop()
+    hook.start()
+    log.debug('The hook heard nothing of the last input, and was renewed')
+  }, DEAFNESS_LOOK_MS).unref()
 }
 
 /** Tells of them as if the hook had. */
