@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { readFocusedField } from './focus/focused-field.ts'
-import { listenToLinuxDesktop } from './focus/linux-field.ts'
+import { editLinuxField, listenToLinuxDesktop } from './focus/linux-field.ts'
 import { startWindowsReader } from './focus/windows-field.ts'
 import { readForm } from './form.ts'
 import { isModelBuiltIn } from './models/model-files.ts'
@@ -64,6 +64,7 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     const { focus } = readScript()
     return { body: focus ? { available: true, capturedAt: Date.now(), ...focus } : await readFocusedField() }
   },
+  'POST /uia/edit': async (request) => ({ body: { answer: await editLinuxField(request.json()).catch(() => false) } }),
   'POST /diarize': diarize,
 }
 

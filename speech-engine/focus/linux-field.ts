@@ -1,5 +1,6 @@
 import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus.ts'
 import { caretRectangle, positionsIn, rectangleOf } from './caret-rectangle.ts'
+import { FieldEditing } from './field-editing.ts'
 import { readText } from './field-text.ts'
 import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
 import { NO_READER, type Reading } from './reading.ts'
@@ -9,6 +10,7 @@ const DOCUMENTS = /^(terminal|document)/
 interface Desktop {
   bus: AccessibilityBus
   tracker: FocusTracker
+  editing: FieldEditing
 }
 
 let opening: Promise<Desktop | null> | null = null
@@ -29,12 +31,22 @@ export async function readLinuxField(): Promise<Reading> {
   return focus ? describe(desktop.bus, focus) : { available: true, isEditable: false }
 }
 
+/** One step of a replacement before the caret; false when it can't be taken here. */
+export async function editLinuxField({ step, from = '', to = '' }: Record<string, string>): Promise<unknown> {
+  const editing = (await listenToLinuxDesktop())?.editing
+  if (step === 'replace') return (await editing?.replace(from, to)) ?? 'refused'
+  if (step === 'select') return (await editing?.select(from)) ?? false
+  if (step === 'await') return (await editing?.awaits(to)) ?? false
+  await editing?.unselect()
+  return true
+}
+
 async function openDesktop(): Promise<Desktop | null> {
   const bus = await openAccessibilityBus()
   if (!bus) return null
   const tracker = new FocusTracker(bus)
   await tracker.start()
-  return { bus, tracker }
+  return { bus, tracker, editing: new FieldEditing(bus, tracker) }
 }
 
 async function describe(bus: AccessibilityBus, { element, states, role, window }: Focus): Promise<Reading> {

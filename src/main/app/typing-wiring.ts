@@ -3,6 +3,7 @@ import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { setWordCheck } from '../dictionary/transcript-glossary-service.ts'
+import { type FieldEditor, setFieldEditor } from '../insertion/field-editor.ts'
 import { setFieldReader } from '../insertion/focused-place.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -84,7 +85,10 @@ export function initInputIntelligence(): void {
     log.info('[bootstrap] accessibility tree enabled for UIA context capture')
   }
   // On Windows some editors describe their text as if nothing could be written there.
-  if (process.platform === 'linux') setFieldReader(readForInsertion)
+  if (process.platform === 'linux') {
+    setFieldReader(readForInsertion)
+    setFieldEditor(fieldEditor)
+  }
   observer.start()
   // Else nothing would help with the first words. On Linux it can't read browsers that were started before it.
   if (process.platform !== 'darwin' && observer.isRunning) {
@@ -97,6 +101,17 @@ export function initInputIntelligence(): void {
   shutdown.register({ name: 'typo-correction', dispose: () => typoCorrection.dispose() })
   shutdown.register({ name: 'suggestion', dispose: () => suggestions.dispose() })
   shutdown.register({ name: 'input-telemetry', dispose: () => observer.dispose() })
+}
+
+const editField = (step: Record<string, string>) => getUiaContextService().editField(step)
+const fieldEditor: FieldEditor = {
+  async replace(from, to) {
+    const answer = await editField({ step: 'replace', from, to })
+    return answer === 'done' || answer === 'paste' ? answer : 'refused'
+  },
+  select: async (from) => (await editField({ step: 'select', from })) === true,
+  awaits: async (to) => (await editField({ step: 'await', to })) === true,
+  unselect: async () => void (await editField({ step: 'unselect' })),
 }
 
 async function readForInsertion(): Promise<FocusSnapshot | null> {
@@ -163,11 +178,12 @@ function typoCorrectionPorts(): TypoCorrectionDeps {
         {
           ...options,
           keysKnownUntil: keysHeardUntil,
-          beforeApply() {
-            options.beforeApply?.()
+          beforeApply(how) {
+            options.beforeApply?.(how)
             // Keys typed since the replacement was asked for count as well.
             baseLength = observer.currentTerminalPrefixLength()
-            if (usesKeyboard) observer.expectProgrammaticKeys(deleteCount + (options.commitComposition ? 2 : 0))
+            if (usesKeyboard && !how?.withoutKeys)
+              observer.expectProgrammaticKeys(deleteCount + (options.commitComposition ? 2 : 0))
           },
         },
       )

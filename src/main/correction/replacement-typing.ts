@@ -6,7 +6,9 @@ interface ReplaceBeforeCaretOptions {
   canApply?: () => boolean
   requireAtomic?: boolean
   unlessTyping?: boolean
-  beforeApply?: () => void
+  beforeApply?: (how?: { withoutKeys: boolean }) => void
+  /** What is to be deleted, where it can be told. */
+  replaced?: string
 }
 
 /** What it takes to change the text of another program under the user's hands. */
@@ -34,8 +36,8 @@ export function untouchedSince(ports: ReplacementTyping, context: TypedContext, 
 /** False when nothing was typed. The keys and the text are announced first, so that nobody takes them for the user's. */
 export async function typeReplacement(
   ports: ReplacementTyping,
-  { deleteCount, insertText }: TypoReplacementPlan,
-  { isComposing, prefix }: TypedContext,
+  { deleteCount, insertText, originalText }: TypoReplacementPlan,
+  { isComposing, prefix, terminalMode }: TypedContext,
   canApply: () => boolean,
 ): Promise<boolean> {
   const commitComposition = isComposing && /[가-힣]$/.test(prefix)
@@ -47,9 +49,10 @@ export async function typeReplacement(
       canApply,
       requireAtomic: process.platform === 'win32',
       unlessTyping: true,
-      beforeApply() {
+      replaced: terminalMode ? undefined : originalText,
+      beforeApply({ withoutKeys } = { withoutKeys: false }) {
         withdrawInsert()
-        ports.expectProgrammaticKeys(deleteCount + (commitComposition ? 2 : 0) + 2)
+        ports.expectProgrammaticKeys(withoutKeys ? 0 : deleteCount + (commitComposition ? 2 : 0) + 2)
         withdrawInsert = ports.expectProgrammaticInsert(insertText)
       },
     })

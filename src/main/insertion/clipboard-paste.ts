@@ -26,7 +26,13 @@ const PASTE_PATIENCE_MS = 5000
 const PAGE_PATIENCE_MS = 1000
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */
-export type MakeRoom = () => Promise<{ deleteCount: number } & PressOptions>
+export type MakeRoom = () => Promise<Room>
+
+interface Room extends PressOptions {
+  deleteCount: number
+  /** What is to go is selected, and the user's keys wait until this is over. */
+  arrival?: () => Promise<unknown>
+}
 
 interface Paste {
   target: number | null
@@ -73,13 +79,16 @@ export async function pasteText(
     watch = offer ?? ports.watchPaste(target, source)
     await waiting
     requireFocus(ports, target)
-    const { deleteCount, ...options } = await makeRoom()
+    const { deleteCount, arrival, ...options } = await makeRoom()
     const letUserType = () => {
       if (options.keepsUserWaiting) void wait(AFTER_FETCH_MS).then(() => keyboard.letUserType?.())
     }
     watch?.keysSent(letUserType)
     // With the deletion: a key that the user types between the two would land in front of the text.
-    await keyboard.paste(source, deleteCount, options)
+    if (arrival) {
+      keyboard.handOverPaste?.()
+      await arrival().finally(() => keyboard.letUserType?.())
+    } else await keyboard.paste(source, deleteCount, options)
     log.debug('Paste keys sent')
     if (!watch) letUserType()
     const outcome = await outcomeOf(watch, { isOffer: offer !== null, place }, ports)

@@ -7,6 +7,7 @@ import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/
 import { offerOnWindows } from '../system/win32-paste-offer.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import { type ClipboardPort, shellClipboardPort } from './clipboard-snapshot.ts'
+import { type FieldEditor, getFieldEditor } from './field-editor.ts'
 import { type FocusedPlace, focusedPlace } from './focused-place.ts'
 
 /** What an insertion needs of the system and of the application that has the focus. */
@@ -16,6 +17,8 @@ export interface TextInsertPorts {
   wait(milliseconds: number): Promise<void>
   focusedWindow(): number | null
   focusedPlace(): Promise<FocusedPlace>
+  /** Null where other programs' text can't be reached. */
+  fieldEditor(): FieldEditor | null
   /** False when the focused application doesn't get to the keys sent so far; null when it can't be asked. */
   caughtUp(): Promise<boolean | null>
   /** Whether the system keeps keys from the focused application. */
@@ -36,6 +39,7 @@ export function realInsertPorts(): TextInsertPorts {
     wait: (milliseconds) => pause(milliseconds),
     focusedWindow: getFocusedWindow,
     focusedPlace,
+    fieldEditor: getFieldEditor,
     caughtUp: () => focusedWindowCaughtUp(),
     isOutOfReach: isForegroundOutOfReach,
     closeMenu: closeForegroundMenu,

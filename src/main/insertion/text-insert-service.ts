@@ -11,6 +11,7 @@ import {
   captureClipboard,
   planClipboardRestore,
 } from './clipboard-snapshot.ts'
+import type { FieldEditor } from './field-editor.ts'
 import { hasFocus, realInsertPorts, requireFocus, type TextInsertPorts } from './insert-ports.ts'
 
 export type InsertMethod = 'clipboard' | 'keyboard'
@@ -28,8 +29,10 @@ export interface InsertResult {
 interface ReplaceOptions {
   /** Asked right before keys are sent, which may be twice. */
   canApply?(): boolean
-  /** Told right before keys are sent, which may be twice. */
-  beforeApply?(): void
+  /** Told right before keys are sent, which may be twice, or before the text is changed without any. */
+  beforeApply?(how?: { withoutKeys: boolean }): void
+  /** What is to be deleted; where it is known, many programs need no keys. */
+  replaced?: string
   /** Skip the replacement if the user touches a key meanwhile, where the system tells. */
   unlessTyping?: boolean
   /** Until when `canApply` knows of all keys, by `performance.now()`; by default until now. */
@@ -143,7 +146,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   async #put(
     text: string,
     method: InsertMethod,
-    { meantFor, makeRoom = async () => ({ deleteCount: 0 }), longestHoldMs = PASTE_RELEASE_WAIT_MS }: Place,
+    {
+      meantFor,
+      makeRoom = async () => ({ deleteCount: 0, keepsUserWaiting: this.#ports.keyboard.letUserType !== undefined }),
+      longestHoldMs = PASTE_RELEASE_WAIT_MS,
+    }: Place,
   ): Promise<InsertMethod> {
     // A shortcut still held would make another one of the paste, which then pastes nothing.
     if (!(await this.#ports.modifiersReleased(longestHoldMs))) {
@@ -197,6 +204,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     if (!(await this.#ports.modifiersReleased(PASTE_RELEASE_WAIT_MS))) return skipped
     const unlessTypedSince = options.unlessTyping ? (options.keysKnownUntil?.() ?? performance.now()) : undefined
     if (!mayApply()) return skipped
+    const editor = options.replaced === undefined ? null : this.#ports.fieldEditor()
+    // A word whose last syllable is still open isn't known. Whoever accepts a suggestion there gets it by keys.
+    if (editor && commitComposition && options.unlessTyping) return skipped
+    if (editor && !commitComposition)
+      return this.#replaceInField(text, options, { editor, target, mayApply, unlessTypedSince, skipped })
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()
       options.beforeApply?.()
@@ -233,6 +245,45 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     return this.#insert(text, method, { meantFor: target })
   }
 
+  /** While it lasts, what the user types waits. So nothing can come between, whatever the input method does. */
+  async #replaceInField(
+    text: string,
+    { replaced = '', beforeApply }: ReplaceOptions,
+    { editor, target, mayApply, unlessTypedSince, skipped }: FieldReplacement,
+  ): Promise<InsertResult> {
+    const startedAt = performance.now()
+    const { keyboard } = this.#ports
+    const begin = () => {
+      if (!mayApply()) throw new UserIsTyping()
+      keyboard.keepUserWaiting?.({ unlessTypedSince })
+    }
+    const makeRoom: MakeRoom = async () => {
+      begin()
+      beforeApply?.({ withoutKeys: true })
+      if (!(await editor.select(replaced))) throw new UserIsTyping()
+      const arrival = async () => {
+        if (!(await editor.awaits(text))) await editor.unselect()
+      }
+      return { deleteCount: 0, arrival }
+    }
+    try {
+      begin()
+      beforeApply?.({ withoutKeys: true })
+      const edit = await editor.replace(replaced, text)
+      keyboard.letUserType?.()
+      if (edit === 'refused') return skipped
+      if (edit === 'paste') return await this.#insert(text, 'clipboard', { meantFor: target, makeRoom })
+      return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
+        log.info(`Text replaced in its field (+${text.length} chars, ${milliseconds}ms)`)
+      })
+    } catch (thrown) {
+      if (thrown instanceof UserIsTyping) return skipped
+      throw thrown
+    } finally {
+      keyboard.letUserType?.()
+    }
+  }
+
   #complete(
     text: string,
     method: InsertMethod,
@@ -244,6 +295,14 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     announce(Math.round(result.durationMs))
     return result
   }
+}
+
+interface FieldReplacement {
+  editor: FieldEditor
+  target: number | null
+  mayApply: () => boolean
+  unlessTypedSince: number | undefined
+  skipped: InsertResult
 }
 
 interface Place {

@@ -10,7 +10,7 @@ import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { sendWin32IdleKey } from '../system/send-input.ts'
-import { pressIdleKeyOnX11 } from '../system/x11-keys.ts'
+import { pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11-keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
@@ -50,6 +50,8 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #captures = 0
   /** Keys that went down before the shortcuts were recorded or changed: their repeats afterwards are no presses. */
   readonly #spentKeys = new Set<number>()
+  /** Since its last release, with its repeats: in a Korean layout the input method hears each. */
+  #rightAltPresses = 0
 
   get isRunning(): boolean {
     return this.#running
@@ -200,6 +202,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
 
   #onKeyDown(event: HookKeyEvent): void {
     const vk = uiohookCodeToVk(event.keycode)
+    if (vk === VK.AltRight) this.#rightAltPresses += 1
     // Every platform's presses pass the detector, but only Windows makes up a Left Ctrl.
     const altGr = this.#altGr.keyDown(vk, event.time) && process.platform === 'win32'
     if (this.#captures > 0) {
@@ -220,6 +223,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#altGr.keyUp(vk)
     if (vk !== null) this.#spentKeys.delete(vk)
     this.#machine.keyUp(vk === null ? null : keyOf('keyboard', vk, event), vk)
+    if (vk === VK.AltRight) this.#rightAltPresses = 0
   }
 
   /** The system swallows the releases from now on. */
@@ -236,11 +240,22 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#spentKeys.clear()
   }
 
+  /** A Korean input method takes the held key for its own, and would write the next words in the other script. */
+  #giveTypingModeBack({ binding: { device, code }, durationMs }: KeyBindingTriggerEvent): void {
+    const isMeant = device === 'keyboard' && code === VK.AltRight && durationMs >= LEAST_HOLD_MS
+    if (process.platform !== 'linux' || !isMeant || this.#rightAltPresses % 2 === 0) return
+    try {
+      pressKoreanModeKeyOnX11(() => this.#spentKeys.add(code))
+    } catch (thrown) {
+      log.warn(`The typing mode may have changed: ${causeOf(thrown)}`)
+    }
+  }
+
   #publish(event: KeyBindingTriggerEvent): void {
     if (event.type === 'pressed') {
       this.#accelerators.notePressed(event.actionId)
       keepMenuClosed(event.binding)
-    }
+    } else this.#giveTypingModeBack(event)
     for (const listener of this.rawListeners('triggered')) {
       try {
         listener.call(this, event)
@@ -251,6 +266,9 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     }
   }
 }
+
+/** A shorter press is meant for the input method. */
+const LEAST_HOLD_MS = 300
 
 function readBindings(): ChordBinding[] {
   const map = loadKeyBindings()

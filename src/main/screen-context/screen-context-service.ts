@@ -21,6 +21,7 @@ import { getLogger } from '../system/logger.ts'
 import { sendWin32CopyChord } from '../system/send-input.ts'
 import { loadLibrary, prepareAutomation } from '../system/synthetic-keys.ts'
 import { isX11TerminalFocused } from '../system/x11-focus.ts'
+import { pressOnX11 } from '../system/x11-keys.ts'
 
 const log = getLogger('ScreenContextService')
 
@@ -158,6 +159,8 @@ let automation: ReturnType<typeof prepareAutomation> | undefined
 
 async function sendCopyChord(): Promise<void> {
   if (process.platform === 'win32' && sendWin32CopyChord()) return
+  // The library takes the key of the first layout, which in the one in use may be another shortcut.
+  if (process.platform === 'linux' && pressOnX11([['Control', 'c']])) return
   const { keyboard, Key } = loadAutomation()
   const chord = [process.platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.C]
   await keyboard.pressKey(...chord)

@@ -56,6 +56,21 @@ export class UiaContextService {
     return this.#inFlight
   }
 
+  /** One step of a change to that field; null when nobody could take it. */
+  async editField(step: Record<string, string>): Promise<unknown> {
+    try {
+      const response = await fetch(new URL('/uia/edit', await this.#engineAddress()), {
+        method: 'POST',
+        headers: { 'X-Engine-Key': ENGINE_KEY, 'Content-Type': 'application/json' },
+        body: JSON.stringify(step),
+        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      })
+      return response.ok ? asRecord(await response.json()).answer : null
+    } catch {
+      return null
+    }
+  }
+
   reset(): void {
     this.#backoffUntil = 0
     this.#failureStreak = 0

@@ -209,7 +209,9 @@ export class SuggestionAcceptance {
   async #whatIsLeft(prefix: string, text: string): Promise<{ text: string; reason?: SuggestionSkipReason }> {
     const { latest, readField } = this.#parts
     const { lastKeyAt, lastClickAt } = getInputTelemetryService()
-    if (!latest.context || Math.max(lastKeyAt, lastClickAt) <= latest.context.capturedAt) return { text }
+    if (!latest.context) return { text }
+    // The syllable that was being composed has joined the text by now.
+    if (!latest.context.isComposing && Math.max(lastKeyAt, lastClickAt) <= latest.context.capturedAt) return { text }
     const deadline = Date.now() + READING_PATIENCE_MS
     while (Date.now() < deadline) {
       const context = await readField()
@@ -257,7 +259,7 @@ export class SuggestionAcceptance {
 
   /** Null when there is nothing to correct, or no longer. */
   async #replace(
-    { replacement, isComposing, mayReplace }: Insertion,
+    { replacement, isComposing, isTerminal, mayReplace }: Insertion,
     method: InsertMethod,
   ): Promise<InsertResult | null> {
     if (!replacement || !mayReplace()) return null
@@ -269,7 +271,8 @@ export class SuggestionAcceptance {
       getTextInsertService().replaceBeforeCaret(deletions, text, method, {
         commitComposition: isComposing,
         canApply: mayReplace,
-        beforeApply: () => observer.expectProgrammaticKeys(keys),
+        replaced: isTerminal ? undefined : correction.from,
+        beforeApply: (how) => observer.expectProgrammaticKeys(how?.withoutKeys ? 0 : keys),
       }),
     )
     return result.success || mayReplace() ? result : null

@@ -13,7 +13,7 @@ import {
 } from './send-input.ts'
 import { typeOnWindows } from './win32-typing.ts'
 import { isX11TerminalFocused } from './x11-focus.ts'
-import { letUserTypeOnX11, type PressOptions, pressOnX11, UserIsTyping } from './x11-keys.ts'
+import { handPasteOnX11, letUserTypeOnX11, type PressOptions, pressOnX11, UserIsTyping } from './x11-keys.ts'
 import { typeOnX11 } from './x11-typing.ts'
 
 /** Which clipboard the focused application pastes from. */
@@ -26,8 +26,14 @@ export interface KeyboardPort {
    * while a modifier is held.
    */
   paste(source?: PasteSource, deleteCount?: number, options?: PressOptions): Promise<void>
-  /** Ends what the paste's `keepsUserWaiting` began. */
+  /**
+   * What the user types waits from here on, until `letUserType` or for a second. Throws `UserIsTyping` as a paste does;
+   * false where keys can't be kept back.
+   */
+  keepUserWaiting?(options?: PressOptions): boolean
   letUserType?(): void
+  /** Gives the focused program its Ctrl+V past the keys that wait. */
+  handOverPaste?(): void
   type(text: string): Promise<void>
   backspace(count: number, options?: PressOptions): Promise<void>
   /** Takes away what a spreadsheet adds to a text from the cells above. */
@@ -69,6 +75,14 @@ export class NutKeyboardPort implements KeyboardPort {
     const { keyboard, Key } = await this.#library()
     if (source === 'selection') await keyboard.click(Key.LeftShift, Key.Insert)
     else await keyboard.click(this.#platform === 'darwin' ? Key.LeftSuper : Key.LeftControl, Key.V)
+  }
+
+  keepUserWaiting(options?: PressOptions): boolean {
+    return this.#platform === 'linux' && pressOnX11([], { ...options, keepsUserWaiting: true })
+  }
+
+  handOverPaste(): void {
+    if (this.#platform === 'linux') handPasteOnX11()
   }
 
   letUserType(): void {

@@ -3,6 +3,8 @@ import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions
 
 const ANY_TYPE = 0
 const CLIENT_MESSAGE = 33
+/** Down and up. */
+const KEY_EVENTS = [2, 3]
 const EVENT_MASK_ATTRIBUTE = 1 << 11
 /** Of the root window's own events and of its children's: programs answer to either. */
 const ROOT_EVENTS = (1 << 17) | (1 << 19)
@@ -129,6 +131,22 @@ export function openX11Display() {
         await pause(2)
       }
       return false
+    },
+
+    /** Hands a key stroke to this window alone, past those that the display keeps back. */
+    sendKey(window: number, code: number, state: number): void {
+      const { root } = treeOf(window)
+      for (const [index, type] of KEY_EVENTS.entries()) {
+        const event = Buffer.alloc(32)
+        event.writeUInt8(type, 0)
+        event.writeUInt8(code, 1)
+        event.writeUInt32LE(root, 8)
+        event.writeUInt32LE(window, 12)
+        event.writeUInt16LE(state, 28)
+        event.writeUInt8(1, 30)
+        xcb.sendEvent(connection, 1, window, 1 << index, event)
+      }
+      xcb.flush(connection)
     },
 
     get isBroken(): boolean {

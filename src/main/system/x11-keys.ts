@@ -1,4 +1,5 @@
 import type { ForeignFunctions } from './foreign-functions.ts'
+import { askX11Display } from './x11-display.ts'
 import { openX11Keyboard } from './x11-keyboard.ts'
 
 const KEYSYMS = {
@@ -7,13 +8,20 @@ const KEYSYMS = {
   Control: 0xffe3,
   Shift: 0xffe1,
   Insert: 0xff63,
+  c: 0x63,
   v: 0x76,
   space: 0x20,
 }
+/** Where Korean layouts have the key that changes between Korean and English, and others the right Alt key. */
+const [RIGHT_ALT, HANGUL] = [108, 0xff31]
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
+/** `XkbStateRec`, whose first byte is the layout in use, and "the keyboard that everybody means". */
+const [XKB_STATE_SIZE, XKB_CORE_KEYBOARD] = [32, 0x100]
 /** Only a program that is slow itself needs as long. */
 const LONGEST_WAIT_MS = 1000
+/** As a key event has them. */
+const [CONTROL_HELD, LAYOUT_PLACE] = [4, 13]
 type X11Key = keyof typeof KEYSYMS
 
 export interface PressOptions {
@@ -39,6 +47,15 @@ export function pressOnX11(shortcuts: readonly (readonly X11Key[])[], options: P
   return keyboard?.press(shortcuts, options) ?? false
 }
 
+/**
+ * Hands Ctrl+V to the focused window itself, while the user's keys wait. Browsers take it; GTK's own fields don't.
+ * The input hook doesn't hear it.
+ */
+export function handPasteOnX11(): void {
+  keyboard ??= open()
+  keyboard?.handPaste()
+}
+
 export function letUserTypeOnX11(): void {
   keyboard?.letUserType()
 }
@@ -47,6 +64,12 @@ export function letUserTypeOnX11(): void {
 export function pressIdleKeyOnX11(): void {
   keyboard ??= open()
   keyboard?.pressIdleKey()
+}
+
+/** Changes between Korean and English once more if the right Alt key does so in the layout in use. */
+export function pressKoreanModeKeyOnX11(beforePress: () => void): void {
+  keyboard ??= open()
+  keyboard?.pressKoreanModeKey(beforePress)
 }
 
 /** Null when there is no such display. */
@@ -60,10 +83,27 @@ function open() {
   if (!keys) return undefined
   const { foreign, display, firstKey } = keys
 
-  /** Read each time: the user may have changed to another layout. */
+  const state = Buffer.alloc(XKB_STATE_SIZE)
+  const getState = keys.x11.func('int XkbGetState(void *display, unsigned int device, _Out_ uint8_t *state)')
+  const signOf = keys.x11.func(
+    'unsigned long XkbKeycodeToKeysym(void *display, unsigned char key, unsigned int group, unsigned int level)',
+  )
+
+  /**
+   * Read each time: the user may have changed to another layout. With several layouts a sign stands on several keys,
+   * and only that of the layout in use writes it: Ctrl+V of the other one may be this one's Ctrl+W.
+   */
   const readKeys = () => {
     const { width, signs } = keys.readMapping()
+    getState(display, XKB_CORE_KEYBOARD, state)
+    const layout = state[0] ?? 0
     return (key: X11Key) => {
+      const isSign = (sign: number | bigint) => BigInt(sign) === BigInt(KEYSYMS[key])
+      for (let index = 0; index < signs.length / width; index += 1) {
+        const isHere = signs.subarray(index * width, (index + 1) * width).some(isSign)
+        if (isHere && isSign(signOf(display, firstKey + index, layout, 0))) return firstKey + index
+      }
+      // A layout without Latin letters: programs take the key's sign in another one.
       const place = signs.indexOf(BigInt(KEYSYMS[key]))
       return place < 0 ? 0 : firstKey + Math.floor(place / width)
     }
@@ -87,6 +127,19 @@ function open() {
   return {
     isModifierDown: keys.isModifierDown,
     letUserType,
+    handPaste(): void {
+      const code = readKeys()('v')
+      const display = askX11Display()
+      const window = display?.focusedWindow()
+      if (code && window) display?.sendKey(window, code, CONTROL_HELD | ((state[0] ?? 0) << LAYOUT_PLACE))
+    },
+    pressKoreanModeKey(beforePress: () => void): void {
+      getState(display, XKB_CORE_KEYBOARD, state)
+      if (Number(signOf(display, RIGHT_ALT, state[0] ?? 0, 0)) !== HANGUL) return
+      beforePress()
+      keys.undisturbed(() => keys.press(RIGHT_ALT))
+      keys.synchronise({ discardsEvents: true })
+    },
     pressIdleKey(): void {
       keys.undisturbed(() => {
         const { count, width, signs } = keys.readMapping()
@@ -113,7 +166,7 @@ function open() {
           throw new UserIsTyping()
         }
         for (const shortcut of codes) keys.press(...shortcut)
-        if (keepsUserWaiting) keys.keepUserWaiting()
+        if (keepsUserWaiting && !keys.keepUserWaiting() && codes.length === 0) throw new UserIsTyping()
       })
       if (keepsUserWaiting) {
         clearTimeout(waiting)

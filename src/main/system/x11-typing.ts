@@ -16,6 +16,9 @@ const READING_TIME_MS = 120
 const PATIENCE_MS = 30_000
 /** So many keys go out before the program is waited for and the focus is looked at again. */
 const KEYS_AT_ONCE = 200
+/** Marks a character that follows itself: it gets a key of its own. */
+const TWIN = '\u0000'
+const HAS_INPUT_METHOD = /@im=(?!none|local)./.test(process.env.XMODIFIERS ?? '')
 
 /**
  * Types any text on an X display, whatever the keyboard layout: keys that the layout leaves free get
@@ -30,10 +33,11 @@ export async function typeOnX11(text: string): Promise<void> {
     keyboard.flush()
     const hasCaughtUp = target === null ? null : await display?.hasCaughtUp(target, PATIENCE_MS)
     if (hasCaughtUp === false) throw new Error('the focused program does not read its keys')
-    if (!hasCaughtUp) await pause(READING_TIME_MS)
+    // An input method answers each key some time after the program has read it.
+    if (!hasCaughtUp || HAS_INPUT_METHOD) await pause(READING_TIME_MS)
   }
   try {
-    const characters = [...text.replace(/\r\n?/g, '\n')]
+    const characters = markTwins([...text.replace(/\r\n?/g, '\n')])
     for (const group of groupByDistinct(characters, keyboard.freeKeys.length)) {
       const keys = new Map([...new Set(group)].map((character, index) => [character, keyboard.freeKeys[index] ?? 0]))
       keyboard.assign(new Map([...keys].map(([character, key]) => [key, keysymOf(character)])))
@@ -59,6 +63,15 @@ export async function typeOnX11(text: string): Promise<void> {
   }
 }
 
+/** With an input method Firefox takes a key that follows itself at once for the same stroke. */
+function markTwins(characters: readonly string[]): string[] {
+  let isTwin = false
+  return characters.map((character, index) => {
+    isTwin = HAS_INPUT_METHOD && !isTwin && character >= ' ' && character === characters[index - 1]
+    return isTwin ? character + TWIN : character
+  })
+}
+
 function groupByDistinct(characters: readonly string[], limit: number): string[][] {
   if (limit === 0) throw new Error('The keyboard layout has no free key')
   const groups: string[][] = []
@@ -78,7 +91,8 @@ function keysymOf(character: string): number {
   if (character === '\n') return RETURN_KEYSYM
   if (character === '\t') return TAB_KEYSYM
   const codePoint = character.codePointAt(0) ?? 0
-  return codePoint < 0x100 ? codePoint : 0x1000000 + codePoint
+  // A Korean input method makes syllables of plain Latin letters, but lets their Unicode signs pass.
+  return codePoint < 0x100 && !/[a-z]/i.test(character) ? codePoint : 0x1000000 + codePoint
 }
 
 /** Whether `keysymOf` may have answered it. */

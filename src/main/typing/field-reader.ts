@@ -213,6 +213,8 @@ export class FieldReader {
     }
 
     const mayCompose = endsInHangul(prefix)
+    // GTK and Qt don't show it in the text, and a correction's Backspaces would go to it.
+    const isComposingUnseen = hands.mayBeComposing && /[^\p{L}]$/u.test(prefix)
     const context: TypedContext = {
       ...base,
       ...anchorOf(snapshot),
@@ -223,7 +225,7 @@ export class FieldReader {
       editedSinceFocus: isEdited,
       typedRecently: hasTypedRecently(hands, now),
       isComposing: mayCompose && (snapshot.isComposing || (hands.mayBeComposing && isEdited)),
-      caretReliable: isCaretKnown || isEditedAtEnd,
+      caretReliable: (isCaretKnown || isEditedAtEnd) && !isComposingUnseen,
     }
     const hasLines = text.includes('\n')
     const isScreen = (isTerminal && (isDocument || hasLines)) || (hasLines && VIM_BUFFER.test(text))
