@@ -5,7 +5,7 @@ import { devNull } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Report } from './binding-worker.ts'
-import { findLanguage } from './language-choice.ts'
+import { findLanguages } from './language-choice.ts'
 import {
   giveWay,
   type Heard,
@@ -104,7 +104,10 @@ export const startBinding =
       // What it has told before the answer may be read behind it.
       await setImmediate()
       const likelihood = [...said.text().matchAll(LANGUAGE)].findLast(([, language]) => language === likeliest)?.[2]
-      return findLanguage({ [likeliest]: Number(likelihood ?? 0) }, job.languages, job.pcm.length / BYTES_PER_SECOND)
+      const likelihoods = { [likeliest]: Number(likelihood ?? 0) }
+      const seconds = job.pcm.length / BYTES_PER_SECOND
+      const [found] = findLanguages([{ likelihoods, seconds }], job.languages, job.isPartial)
+      return { language: found?.language ?? likeliest, certainty: found?.certainty }
     }
     await loaded.promise
     usesGraphicsCard = /using (?!CPU|BLAS)\S+ backend/.test(said.text())

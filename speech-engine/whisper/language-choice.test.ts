@@ -1,30 +1,37 @@
 import { expect, test } from 'vitest'
-import { chooseLanguage, findLanguage } from './language-choice.ts'
+import { chooseLanguage, findLanguages, type Likelihoods } from './language-choice.ts'
 
-test("the person's own language holds unless the sound speaks clearly for another one", () => {
-  const table: [expected: string, likelihoods: Record<string, number>, seconds: number][] = [
-    ['ko', { ja: 0.9, ko: 0.05, en: 0.01 }, 3.5],
-    ['ko', { en: 0.45, ko: 0.2, ja: 0.3 }, 1],
-    ['en', { en: 0.6, ko: 0.3 }, 1],
-    ['fr', { fr: 0.99, ko: 0.001 }, 3.5],
-    ['ko', { fr: 0.99, ko: 0.001 }, 1],
+test('a language wins that is likely both by its sound and for the person', () => {
+  const table: [expected: string, likelihoods: Likelihoods, seconds: number, own: string[], latest?: string][] = [
+    // Whoever speaks another language than the program's is understood from the first sentence.
+    ['ko', { ko: 0.84, ja: 0.1, en: 0.006 }, 3, ['en']],
+    ['ja', { ja: 0.998, ko: 0.001 }, 2.2, ['ko', 'en']],
+    ['en', { en: 0.86 }, 0.5, ['ko', 'en']],
+    // Short words and accents sound like other languages.
+    ['ko', { ja: 0.9, ko: 0.05, en: 0.01 }, 3.5, ['ko', 'en']],
+    ['ko', { ja: 0.65, en: 0.12, ko: 0.03 }, 0.7, ['ko', 'en']],
+    ['de', { cy: 0.84, en: 0.08, de: 0.001 }, 2.5, ['de', 'en']],
+    // "Sí"
+    ['es', { en: 0.775, cy: 0.046, es: 0.001 }, 0.4, ['es', 'en']],
+    ['en', { en: 0.775, cy: 0.046, es: 0.001 }, 0.4, ['es', 'en'], 'en'],
+    // Those who speak two languages.
+    ['ko', { ja: 0.5, ko: 0.35, en: 0.02 }, 0.6, ['ko', 'en'], 'en'],
+    ['en', { en: 0.98, ko: 0.002 }, 2, ['ko', 'en'], 'ko'],
+    ['ko', { ko: 0.6, en: 0.1 }, 1.2, ['en', 'ko']],
+    ['pt', { pt: 0.4, es: 0.3 }, 1, []],
   ]
-  for (const [expected, likelihoods, seconds] of table)
-    expect(chooseLanguage(likelihoods, ['ko', 'en'], seconds).language).toBe(expected)
-  expect(chooseLanguage({ pt: 0.4, es: 0.3 }, [], 1).language).toBe('pt')
+  for (const [expected, likelihoods, seconds, own, latest] of table)
+    expect(chooseLanguage([{ likelihoods, seconds }], own, latest), JSON.stringify(likelihoods)).toBe(expected)
 })
 
-test('"Sí" is Spanish though it sounds like English, unless English was just spoken', () => {
-  const si = { en: 0.775, cy: 0.046, es: 0.001 }
-  expect(chooseLanguage(si, ['es', 'en'], 0.4).language).toBe('es')
-  expect(chooseLanguage(si, ['es', 'en'], 0.4, 'en').language).toBe('en')
-  expect(chooseLanguage({ en: 0.86 }, ['ko', 'en'], 0.4).language).toBe('en')
-})
-
-test('an unclear word is in the language that was spoken last, or in the own one where that is likelier', () => {
-  const spoken = { en: 0.99, ko: 0.001 }
-  expect(findLanguage({ el: 0.6, en: 0.2 }, ['ko', 'en'], 0.8).language).toBe('ko')
-  expect(findLanguage(spoken, ['ko', 'en'], 4).language).toBe('en')
-  expect(findLanguage({ el: 0.6, en: 0.2 }, ['ko', 'en'], 0.8).language).toBe('en')
-  expect(findLanguage({ ja: 0.5, ko: 0.35, en: 0.02 }, ['ko', 'en'], 0.6).language).toBe('ko')
+test('unclear words are in the language of the rest, and of what was said before', () => {
+  const unclear = { likelihoods: { en: 0.3, ko: 0.2 }, seconds: 1 }
+  const korean = { likelihoods: { ko: 0.95, en: 0.01 }, seconds: 4 }
+  const find = (sounds: (typeof unclear | typeof korean)[], isPartial?: boolean) =>
+    findLanguages(sounds, ['en'], isPartial).map(({ language }) => language)
+  expect(find([unclear])).toEqual(['en'])
+  expect(find([korean], true)).toEqual(['ko'])
+  expect(find([unclear])).toEqual(['en'])
+  expect(find([unclear, korean])).toEqual(['ko', 'ko'])
+  expect(find([unclear])).toEqual(['ko'])
 })

@@ -1,58 +1,64 @@
 /** How likely each language is, by its code. */
 export type Likelihoods = Record<string, number>
 
+export interface Sound {
+  likelihoods: Likelihoods
+  seconds: number
+}
+
 export interface LanguageFound {
   language: string
   certainty: number
 }
 
-/** Another language of the person's must be likelier than not. */
-const LEAST_LIKELIHOOD = 0.5
-/** "Sí", "Sim" and "Perfeito" sound like English to Whisper; short words of these languages never do. */
-const UNLIKE_ENGLISH = ['ko', 'ja', 'zh']
-const SHORT_SECONDS = 1
-const LEAST_FOR_SHORT = 0.9
-/** With an accent, or in a few words, others than the person's seem almost as likely. */
-const LEAST_FOR_UNKNOWN = 0.98
-const LEAST_SECONDS_FOR_UNKNOWN = 3
+/** What Whisper learnt most of. It takes unclear speech for any of the others. */
+const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi'.split(' ')
 
 /**
- * The likeliest of a hundred languages is often wrong for short words and names. So the person's own
- * holds unless the sound speaks clearly for another one. What they spoke last is as much their own.
+ * How likely a language is before anything is heard, compared with a common one: measured with several voices and
+ * people. English is on everybody's list, and short words of many languages sound like it.
  */
-export function chooseLanguage(
-  likelihoods: Likelihoods,
-  own: string[],
-  seconds: number,
-  latest = own[0],
-): LanguageFound {
-  const likelihoodOf = (language = '') => likelihoods[language] ?? 0
-  const [likeliest = 'en'] = Object.keys(likelihoods).sort((one, other) => likelihoodOf(other) - likelihoodOf(one))
-  const isExpected = likeliest === own[0] || likeliest === latest
-  const mayMislead = seconds < SHORT_SECONDS && !isExpected && !UNLIKE_ENGLISH.includes(latest ?? '')
-  const isClear = own.includes(likeliest)
-    ? likelihoodOf(likeliest) > (mayMislead ? LEAST_FOR_SHORT : LEAST_LIKELIHOOD)
-    : likelihoodOf(likeliest) > LEAST_FOR_UNKNOWN && seconds >= LEAST_SECONDS_FOR_UNKNOWN
-  const expected = likelihoodOf(latest) > likelihoodOf(own[0]) ? latest : own[0]
-  const language = isClear || !expected ? likeliest : expected
-  return { language, certainty: likelihoodOf(language) }
+const EXPECTATION = { latest: 80, program: 40, own: 10, english: 2, common: 1, rare: 0.3 }
+/** How likely Whisper is to be quite wrong about one second of sound; about two it is half as likely. */
+const DOUBT = 0.02
+
+/** The likeliest language of sounds that are all in one, by a person whose own ones are given, the program's first. */
+export function chooseLanguage(sounds: Sound[], own: string[], latest?: string): string {
+  const expectationOf = (language: string) => {
+    if (language === latest) return EXPECTATION.latest
+    if (language === own[0]) return EXPECTATION.program
+    if (language === 'en') return EXPECTATION.english
+    if (own.includes(language)) return EXPECTATION.own
+    return COMMON.includes(language) ? EXPECTATION.common : EXPECTATION.rare
+  }
+  const weigh = (language: string) =>
+    sounds.reduce(
+      (weight, { likelihoods, seconds }) => weight * ((likelihoods[language] ?? 0) + DOUBT / seconds),
+      expectationOf(language),
+    )
+  const candidates = [...own, ...sounds.flatMap(({ likelihoods }) => Object.keys(likelihoods))]
+  return candidates.reduce((best, other) => (weigh(other) > weigh(best) ? other : best), latest ?? own[0] ?? 'en')
 }
 
-const CERTAIN = 0.99
-const LEAST_SECONDS_FOR_LATEST = 2
-const lately: string[] = []
+/** Less, or what is less certain, says nothing about the next words. */
+const LEAST_SECONDS = 1
+const LEAST_CERTAINTY = 0.5
 let latest: string | undefined
 
-/** Reckons with what was lately heard, and remembers what is heard now. */
-export function findLanguage(likelihoods: Likelihoods, languages: string[], seconds: number): LanguageFound {
-  const own = [...languages, ...lately.filter((language) => !languages.includes(language))]
-  const found = chooseLanguage(likelihoods, own, seconds, own.includes(latest ?? '') ? latest : undefined)
-  const isOwn = own.includes(found.language)
-  if (seconds < LEAST_SECONDS_FOR_LATEST || found.certainty < (isOwn ? LEAST_LIKELIHOOD : CERTAIN)) return found
-  latest = found.language
-  if (!isOwn) {
-    lately.unshift(latest)
-    lately.length = Math.min(lately.length, 2)
-  }
+export function rememberLanguage(language: string): void {
+  latest = language
+}
+
+/** Tells the languages of a recording's parts. Its first words are expected in the language of the rest. */
+export function findLanguages<Part extends Sound>(parts: Part[], own: string[], isPartial = false) {
+  let before = parts.length > 1 ? chooseLanguage(parts, own, latest) : latest
+  const found = parts.map((part): Part & LanguageFound => {
+    const language = chooseLanguage([part], own, before)
+    const certainty = part.likelihoods[language] ?? 0
+    if (part.seconds >= LEAST_SECONDS && certainty > LEAST_CERTAINTY) before = language
+    return { ...part, language, certainty }
+  })
+  // The words of a preview are heard again.
+  if (!isPartial && before) rememberLanguage(before)
   return found
 }

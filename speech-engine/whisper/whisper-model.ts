@@ -6,6 +6,7 @@ import { findPause, withoutLongSilences } from '../silence.ts'
 import { hasFewWords, isMadeUp, isMurmur, lettersOf } from './doubt.ts'
 import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
+import { rememberLanguage } from './language-choice.ts'
 import { startWhisper } from './start-whisper.ts'
 import { type Heard, later, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
@@ -69,6 +70,7 @@ export class WhisperModel implements Recogniser {
     if (isPreview && !this.#previews && !this.#fitsTwice()) return { text: '', segments: [] }
     this.#running++
     const known = options.language === 'auto' ? this.#languages.languageOf(pcm) : undefined
+    if (known) rememberLanguage(known)
     const audible = amplified(speech.pcm)
     const hearing = isPreview ? this.#transcribe(audible, options, true) : this.#hearAll(audible, options, known)
     const heard = await hearing.finally(() => {
@@ -136,14 +138,14 @@ export class WhisperModel implements Recogniser {
   }
 
   async #transcribe(pcm: Buffer, options: HearingOptions, isPreview: boolean): Promise<Heard> {
-    const { languages, prompt, listensLonger, caller } = options
+    const { languages, prompt, listensLonger, isPartial, caller } = options
     // Whisper knows no regions.
     const language = options.language.split('-')[0] ?? 'auto'
     for (let isRepeated = false; ; isRepeated = true) {
       const whisper = await this.#process(isPreview)
       const free = Math.min(THREADS, this.#processors.count())
       const threads = isPreview ? Math.ceil(free / 2) : free
-      const job = { pcm, language, languages, prompt, threads, listensLonger }
+      const job = { pcm, language, languages, prompt, threads, listensLonger, isPartial }
       try {
         return await this.#processors.during(whisper, () => whisper.transcribe(job, caller))
       } catch (thrown) {

@@ -12,6 +12,8 @@ export interface Job {
   threads: number
   /** Listens as far as Whisper can, which takes longer and loses less. */
   listensLonger: boolean
+  /** A preview of a recording that goes on. */
+  isPartial?: boolean
 }
 
 export interface HeardSegment {

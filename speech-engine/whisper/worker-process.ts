@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { utterancesOf } from '../utterances.ts'
 import { isDoubtful } from './doubt.ts'
-import { findLanguage, type LanguageFound, type Likelihoods } from './language-choice.ts'
+import { findLanguages, type LanguageFound, type Likelihoods } from './language-choice.ts'
 import {
   giveWay,
   type Heard,
@@ -110,22 +110,23 @@ export async function startWorker(
     return heard
   }
 
-  async function languageOf(job: Job): Promise<LanguageFound> {
-    const { languages } = (await send(job, 'auto', windowToFindLanguage(job.pcm))) as { languages: Likelihoods }
-    return findLanguage(languages, job.languages, job.pcm.length / SAMPLE_BYTES_PER_SECOND)
+  async function likelihoodsIn(job: Job): Promise<Likelihoods> {
+    return ((await send(job, 'auto', windowToFindLanguage(job.pcm))) as { languages: Likelihoods }).languages
   }
 
   /** The language may change from one sentence to the next, and Whisper writes down only one at a time. */
   async function partsOf(job: Job, caller: AbortSignal): Promise<Part[]> {
-    const parts: Part[] = []
+    const utterances = []
     for (const pcm of utterancesOf(Buffer.from(job.pcm.buffer, job.pcm.byteOffset, job.pcm.length))) {
-      const last = parts.at(-1)
-      // Who isn't clearly heard to speak another language goes on in the last one.
-      const languages = last ? [last.language, ...job.languages] : job.languages
-      const found = await languageOf({ ...job, pcm, languages })
+      const likelihoods = await likelihoodsIn({ ...job, pcm })
       caller.throwIfAborted()
-      if (last?.language === found.language) last.sound.push(pcm)
-      else parts.push({ ...found, sound: [pcm] })
+      utterances.push({ pcm, likelihoods, seconds: pcm.length / SAMPLE_BYTES_PER_SECOND })
+    }
+    const parts: Part[] = []
+    for (const { pcm, language, certainty } of findLanguages(utterances, job.languages, job.isPartial)) {
+      const last = parts.at(-1)
+      if (last?.language === language) last.sound.push(pcm)
+      else parts.push({ language, certainty, sound: [pcm] })
     }
     return parts
   }
