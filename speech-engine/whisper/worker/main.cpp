@@ -173,7 +173,9 @@ static whisper_full_params optionsFor(whisper_context *model, Job &job) {
   // The likeliest word may lead to an unlikely sentence. More than two texts take longer, and are hardly better.
   auto options = whisper_full_default_params(WHISPER_SAMPLING_BEAM_SEARCH);
   options.beam_search.beam_size = 2;
-  options.greedy.best_of = 5;
+  // Sound that fits no words is tried five times more, each time as so many texts.
+  options.greedy.best_of = 2;
+  options.temperature_inc = 0.4f;
   options.n_threads = job.threads;
   options.audio_ctx = job.context;
   options.language = job.language.c_str();
