@@ -25,6 +25,7 @@ const soundOf = (sampleAt: (sample: number) => number) =>
 /** As loud and as soft by turns as a voice. */
 const noise = soundOf((sample) => hissAt(sample) / (sample % 8000 < 5000 ? 1 : 20))
 
+const headers = { 'X-Engine-Key': 'key' }
 let engine: ChildProcess
 let base = ''
 let home: ModelHome
@@ -54,7 +55,7 @@ function place(id: string, content: Buffer): void {
 }
 
 async function post(path: string, body: Record<string, unknown> = {}) {
-  const reply = await fetch(base + path, { method: 'POST', body: JSON.stringify(body) })
+  const reply = await fetch(base + path, { method: 'POST', headers, body: JSON.stringify(body) })
   const text = await reply.text()
   return { status: reply.status, text, json: text.startsWith('{') ? JSON.parse(text) : {} }
 }
@@ -63,13 +64,13 @@ async function transcribe(pcm: Buffer, fields: Record<string, string> = {}) {
   const form = new FormData()
   form.set('audio', new Blob([new Uint8Array(pcm)]), 'audio.pcm')
   for (const [name, value] of Object.entries(fields)) form.set(name, value)
-  const reply = await fetch(`${base}/transcribe`, { method: 'POST', body: form })
+  const reply = await fetch(`${base}/transcribe`, { method: 'POST', headers, body: form })
   return { status: reply.status, ...(reply.ok ? await reply.json() : { text: await reply.text() }) }
 }
 
 async function downloaded(): Promise<Record<string, unknown>> {
   for (;;) {
-    const status = await (await fetch(`${base}/download/status`)).json()
+    const status = await (await fetch(`${base}/download/status`, { headers })).json()
     if (status.status !== 'running') return status
     expect(status.percent).toBeLessThan(100)
     await new Promise((resolve) => setTimeout(resolve, 50))
@@ -155,13 +156,14 @@ test('a download goes on where it broke off, and a wrong file never becomes a mo
   expect(await post('/load', { model_id: 'large-v3', slot: 'aux' })).toMatchObject({ status: 200 })
 })
 
-test('neither a web page nor another user reads what is typed', async () => {
+test('neither a web page nor another user gets anything out of the engine', async () => {
   const statusWith = async (headers: Record<string, string>) =>
     await new Promise((resolve) => get(`${base}/uia/focus`, { headers }, (reply) => resolve(reply.resume().statusCode)))
   const key = { 'X-Engine-Key': 'key' }
   expect(await statusWith({ ...key, Origin: 'https://example.org' })).toBe(403)
   expect(await statusWith({ ...key, Host: 'example.org' })).toBe(403)
   expect(await statusWith({})).toBe(403)
+  expect((await fetch(`${base}/shutdown`, { method: 'POST' })).status).toBe(403)
   expect(await statusWith(key)).toBe(200)
 })
 
@@ -173,11 +175,13 @@ test('two voices are told apart, with models that are fetched first', async () =
   const form = new FormData()
   form.set('audio', new Blob([pcmToWav(new Uint8Array(pcm.buffer))]), 'audio.wav')
   form.set('num_speakers', '2')
-  const { segments, num_speakers } = await (await fetch(`${base}/diarize`, { method: 'POST', body: form })).json()
+  const { segments, num_speakers } = await (
+    await fetch(`${base}/diarize`, { method: 'POST', headers, body: form })
+  ).json()
   expect(num_speakers).toBe(2)
   const speakerAt = (second: number) =>
     segments.find(({ start, end }: { start: number; end: number }) => start <= second && second <= end)?.speaker
   expect([speakerAt(3), speakerAt(7.5), speakerAt(12)].sort()).toEqual(['SPEAKER_00', 'SPEAKER_01', undefined])
-  const refused = await fetch(`${base}/diarize`, { method: 'POST', body: new FormData() })
+  const refused = await fetch(`${base}/diarize`, { method: 'POST', headers, body: new FormData() })
   expect([refused.status, await refused.json()]).toEqual([500, { message: 'The recording is no WAV file' }])
 })

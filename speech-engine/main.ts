@@ -117,14 +117,14 @@ function isFromWebPage({ headers }: IncomingMessage): boolean {
 }
 
 /** Whoever else uses this machine reaches the port as well. Started by hand, without a key, the engine answers all. */
-function mayReadField({ headers }: IncomingMessage): boolean {
+function hasKey({ headers }: IncomingMessage): boolean {
   const key = process.env.SPEECH_ENGINE_KEY
   return !key || headers['x-engine-key'] === key
 }
 
 const server = createServer(async (message, reply) => {
   const path = (message.url ?? '').split('?')[0] ?? ''
-  if (isFromWebPage(message) || (path === '/uia/focus' && !mayReadField(message))) {
+  if (isFromWebPage(message) || (path !== '/health' && !hasKey(message))) {
     reply.writeHead(403).end()
     return
   }

@@ -9,10 +9,13 @@ const DIAGNOSTICS_LIMIT = 1_000_000
 
 const SPEECH_AUDIO = ['-ar', String(AUDIO_FORMAT.SAMPLE_RATE), '-ac', String(AUDIO_FORMAT.CHANNELS)]
 
+/** By content, not by name: a playlist that is called a recording would have ffmpeg send requests to wherever it says. */
+const RECORDINGS = 'mov,matroska,ogg,mp3,wav,w64,flac,aac,avi,asf,mpegts,mpeg,aiff,caf,amr'
+
 export function buildConvertToWavArgs(source: string, wav: string): string[] {
   // Nothing but the sound, so that the file's size tells its length.
   const bare = ['-map_metadata', '-1', '-fflags', '+bitexact']
-  return ['-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16', ...bare, '-y', wav]
+  return ['-format_whitelist', RECORDINGS, '-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16', ...bare, '-y', wav]
 }
 
 export function buildExtractChunkArgs(wav: string, startSec: number): string[] {

@@ -1,13 +1,10 @@
 import { openAsBlob, statSync } from 'node:fs'
-import { isRecord } from '../../shared/is-record.ts'
-import { loopbackUrl } from '../../shared/loopback.ts'
 import type { DiarizationSegment } from '../../shared/meetings/speaker-labels.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
+import { ENGINE_HEADERS } from '../speech-engine/engine-key.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
-import { SIDECAR_BASE_PORT } from '../speech-engine/sidecar-supervisor.ts'
 import { makeForm, patientFetch } from '../system/http-client.ts'
 
-const HEALTH_TIMEOUT_MS = 3000
 const DIARIZE_FLOOR_MS = 10 * 60_000
 /** An engine on the processor alone can be slower than the recording was. */
 const DIARIZE_MS_PER_AUDIO_SECOND = 3000
@@ -23,7 +20,7 @@ export async function findSpeakerTurns(
   numSpeakers: number | undefined,
   onReady: () => void,
 ): Promise<SpeakerTurns> {
-  const baseUrl = getLocalSTTService().sidecarBaseUrl ?? (await findEngine())
+  const baseUrl = await getLocalSTTService().ensureSidecar()
   const form = makeForm()
   // Read from the disk while it is sent: hours of sound never lie in memory.
   form.append('audio', await openAsBlob(audioPath, { type: 'audio/wav' }), 'audio.wav')
@@ -32,6 +29,7 @@ export async function findSpeakerTurns(
   const seconds = statSync(audioPath).size / PCM16_MONO_16K_BYTES_PER_SECOND
   const reply = await patientFetch(`${baseUrl}/diarize`, {
     method: 'POST',
+    headers: ENGINE_HEADERS,
     body: form,
     signal: AbortSignal.timeout(DIARIZE_FLOOR_MS + Math.ceil(seconds * DIARIZE_MS_PER_AUDIO_SECOND)),
   })
@@ -40,13 +38,4 @@ export async function findSpeakerTurns(
     throw new Error(message || `Diarization failed: ${reply.status}`)
   }
   return (await reply.json()) as SpeakerTurns
-}
-
-/** The recording goes to nobody else who may listen on that port. */
-async function findEngine(): Promise<string> {
-  const baseUrl = loopbackUrl(SIDECAR_BASE_PORT)
-  const reply = await patientFetch(`${baseUrl}/health`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
-  const health = reply.ok ? await reply.json() : null
-  if (!isRecord(health) || !('status' in health && 'gpu' in health)) throw new Error('The speech engine is not running')
-  return baseUrl
 }

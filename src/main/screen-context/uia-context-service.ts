@@ -1,7 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { emptyFocusSnapshot, type FocusSnapshot, type FocusTextSource } from '../../shared/typing/focus-snapshot.ts'
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
-import { ENGINE_KEY } from '../speech-engine/engine-key.ts'
+import { ENGINE_HEADERS } from '../speech-engine/engine-key.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { PasswordFields } from './password-fields.ts'
@@ -61,7 +61,7 @@ export class UiaContextService {
     try {
       const response = await fetch(new URL('/uia/edit', await this.#engineAddress()), {
         method: 'POST',
-        headers: { 'X-Engine-Key': ENGINE_KEY, 'Content-Type': 'application/json' },
+        headers: { ...ENGINE_HEADERS, 'Content-Type': 'application/json' },
         body: JSON.stringify(step),
         signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
       })
@@ -87,7 +87,7 @@ export class UiaContextService {
     let answer: Record<string, unknown>
     try {
       const response = await fetch(new URL('/uia/focus', address), {
-        headers: { 'X-Engine-Key': ENGINE_KEY },
+        headers: ENGINE_HEADERS,
         signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
       })
       if (!response.ok) return this.#fail(`http-${response.status}`, now)

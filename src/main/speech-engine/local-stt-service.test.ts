@@ -1,12 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { getSidecarCommand } from '../system/paths.ts'
+import { ENGINE_HEADERS } from './engine-key.ts'
 import type { SupervisorOptions } from './sidecar-supervisor.ts'
 import { createTestEngine } from './test-engine.ts'
 
@@ -80,6 +83,19 @@ test('an engine that is stopped, not ended, is replaced', async () => {
   expect(spawned.map(({ signalCode }) => signalCode)).toEqual(['SIGKILL', null])
 })
 
+test('whoever takes the port before the engine does hears nothing', async () => {
+  await engine.remove()
+  const stranger = createServer((_, reply) => reply.end('{"status":"ok"}')).listen(0, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  await once(stranger, 'listening')
+  const asked = vi.fn()
+  stranger.on('request', asked)
+  const { port } = stranger.address() as AddressInfo
+  engine = createTestEngine({ findFreePort: async () => port })
+  await expect(engine.supervisor.ready()).rejects.toMatchObject({ code: ErrorCode.STTSidecarSpawnFailed })
+  expect(asked).not.toHaveBeenCalled()
+})
+
 test('a model whose engine ends while it loads is there after the restart', async () => {
   engine.installModel('tiny')
   engine.script({ text: 'hello', faults: [{ path: '/load', kind: 'crash' }] })
@@ -97,7 +113,7 @@ test('an engine that keeps crashing is given up, says so, and can be started aga
   script({ faults: [{ path: '/models/advice', kind: 'crash', stays: true }] })
   for (const next of ['healthy', 'healthy', 'healthy', 'gave-up'] as const) {
     const reached = once(supervisor, next)
-    await fetch(`${service.sidecarBaseUrl}/models/advice`).catch(() => {})
+    await fetch(`${service.sidecarBaseUrl}/models/advice`, { headers: ENGINE_HEADERS }).catch(() => {})
     await reached
   }
   expect(gaveUp.mock.calls).toEqual([[ErrorCode.STTSidecarCrashed]])
@@ -132,7 +148,7 @@ test('captions bring their own model, again when the engine has lost it', async 
   installModel('base')
   await service.initialize()
   await service.ensureAuxModel('base')
-  await fetch(`${service.sidecarBaseUrl}/unload`, { method: 'POST', body: '{"slot":"aux"}' })
+  await fetch(`${service.sidecarBaseUrl}/unload`, { method: 'POST', headers: ENGINE_HEADERS, body: '{"slot":"aux"}' })
   expect(await service.transcribe(SPEECH, { modelId: 'base' })).toMatchObject({ text: 'hello' })
   script({ faults: [{ path: '/transcribe', kind: 'refuse', status: 409, body: 'gone', stays: true }] })
   await expect(service.transcribe(SPEECH, { modelId: 'base' })).rejects.toThrow('전사 실패 (HTTP 409): gone')
@@ -142,7 +158,8 @@ test('a model that the engine has lost is loaded again for the words that need i
   const { folder, installModel, service } = engine
   installModel('tiny')
   await service.initialize()
-  const lose = () => fetch(`${service.sidecarBaseUrl}/unload`, { method: 'POST', body: '{"slot":"primary"}' })
+  const lose = () =>
+    fetch(`${service.sidecarBaseUrl}/unload`, { method: 'POST', headers: ENGINE_HEADERS, body: '{"slot":"primary"}' })
   await lose()
   const both = await Promise.all([service.transcribe(SPEECH), service.transcribe(SPEECH)])
   expect(both).toMatchObject([{ text: 'hello' }, { text: 'hello' }])

@@ -7,11 +7,11 @@ import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarBaseUrl, getWhisperModelsDir, type SidecarLaunch } from '../system/paths.ts'
 import { OWN_GROUP } from '../system/process-tree.ts'
-import { ENGINE_KEY } from './engine-key.ts'
+import { ENGINE_HEADERS } from './engine-key.ts'
 import { findFreeLoopbackPort } from './free-port.ts'
 import { pipeSidecarLogs, resolveSidecarLaunch, spawnFailureError } from './sidecar-launch.ts'
 
-export const SIDECAR_BASE_PORT = 18_765
+const SIDECAR_BASE_PORT = 18_765
 const PORT_PROBE_ATTEMPTS = 20
 const HEALTH_PROBE_TIMEOUT_MS = 2_000
 /** It usually listens after a moment; one that doesn't is asked less and less often. */
@@ -77,6 +77,9 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   #state: SupervisorState = 'stopped'
   #child: ChildProcess | null = null
   #childExit: Promise<void> = Promise.resolve()
+  /** Until the engine says that it has its port, another user's program may have taken that. */
+  #hasPort = false
+  #gotPort: Promise<unknown> = Promise.resolve()
   #source: SidecarLaunch['source'] | null = null
   #port: number
   #startup: Promise<string> | null = null
@@ -242,7 +245,12 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     const child = this.#options.spawnProcess(launch.command, args, {
       ...OWN_GROUP,
       stdio: ['pipe', 'pipe', 'pipe'],
-      env: { ...process.env, PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1', SPEECH_ENGINE_KEY: ENGINE_KEY },
+      env: {
+        ...process.env,
+        PYTHONIOENCODING: 'utf-8',
+        PYTHONUTF8: '1',
+        SPEECH_ENGINE_KEY: ENGINE_HEADERS['X-Engine-Key'],
+      },
       windowsHide: true,
     })
     this.#child = child
@@ -250,6 +258,11 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     this.#healthySince = null
     bindToProgram(child)
     pipeSidecarLogs(child)
+    this.#hasPort = false
+    // Its first words, which come by a pipe that nobody else holds.
+    this.#gotPort = new Promise((resolve) => child.stdout?.once('data', resolve)).then(() => {
+      if (this.#child === child) this.#hasPort = true
+    })
     child.stdin?.on('error', () => {})
     this.#childExit = new Promise((resolve) => {
       child.once('exit', (code, signal) => {
@@ -282,7 +295,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
         )
       }
       try {
-        const status = await this.#readHealth()
+        const status = this.#hasPort ? await this.#readHealth() : null
         if (status !== null) {
           log.info(`Sidecar 헬스체크 성공: status=${status}, gpu=${this.#gpu}`)
           return
@@ -291,7 +304,11 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
         // Not listening yet.
       }
       // An exit ends the wait at once: the restart that follows it must not join this startup.
-      await Promise.race([sleep(Math.min(interval, healthIntervalMs)), childExit])
+      await Promise.race([
+        sleep(Math.min(interval, healthIntervalMs)),
+        childExit,
+        ...(this.#hasPort ? [] : [this.#gotPort]),
+      ])
     }
     throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, `Sidecar 헬스체크 타임아웃 (${healthTimeoutMs}ms)`)
   }
@@ -352,7 +369,11 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     log.info('Sidecar 종료 요청')
     const deadline = AbortSignal.timeout(SHUTDOWN_TIMEOUT_MS)
     try {
-      const reply = await this.#options.http(`${this.baseUrl}/shutdown`, { method: 'POST', signal: deadline })
+      const reply = await this.#options.http(`${this.baseUrl}/shutdown`, {
+        method: 'POST',
+        headers: ENGINE_HEADERS,
+        signal: deadline,
+      })
       await reply.body?.cancel()
       await Promise.race([this.#childExit, once(deadline, 'abort')])
     } catch {

@@ -5,6 +5,7 @@ import type { STTTranscribeOptions, TranscriptionResult } from '../../shared/spe
 import { transcriptionTimeoutMs } from '../audio/wav.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
+import { ENGINE_HEADERS } from './engine-key.ts'
 import { spokenLanguages } from './spoken-languages.ts'
 
 /** For a load or an unload, and the least that a final transcription gets. */
@@ -24,7 +25,8 @@ export function postToEngine(
   return patientFetch(baseUrl + path, {
     method: 'POST',
     signal,
-    ...(body && { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
+    headers: { ...ENGINE_HEADERS, ...(body && { 'Content-Type': 'application/json' }) },
+    ...(body && { body: JSON.stringify(body) }),
   })
 }
 
@@ -113,6 +115,7 @@ function audioForm(pcm: Uint8Array, fields: [name: string, value: string][]) {
   )
   return {
     headers: {
+      ...ENGINE_HEADERS,
       'Content-Type': `multipart/form-data; boundary=${boundary}`,
       'Content-Length': String(head.length + pcm.length + tail.length),
     },

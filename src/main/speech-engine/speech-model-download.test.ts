@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
+import { ENGINE_HEADERS } from './engine-key.ts'
 import { createTestEngine } from './test-engine.ts'
 
 let engine: ReturnType<typeof createTestEngine>
@@ -43,7 +44,7 @@ test('a model download goes on in the engine that takes the place of one that di
   const download = service.downloadModel('tiny')
   await vi.waitUntil(() => seen.mock.calls.length > 0)
   script({ downloadMs: 100, faults: [{ path: '/models/advice', kind: 'crash' }] })
-  await fetch(`${service.sidecarBaseUrl}/models/advice`).catch(() => {})
+  await fetch(`${service.sidecarBaseUrl}/models/advice`, { headers: ENGINE_HEADERS }).catch(() => {})
   await download
   expect([supervisor.restartCount, service.isModelInstalled('tiny')]).toEqual([1, true])
 })
