@@ -1,8 +1,10 @@
+import { requestedText } from '../../shared/dictation/polished-text.ts'
 import { causeOf, ErrorCode, type Reason, reasonOf, VyraError } from '../../shared/errors.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
+import { isPolishingAction, resolveSystemPrompt } from './prompts.ts'
 import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions, TextProcessor } from './types.ts'
 
 const log = getLogger('LlmGateway')
@@ -54,7 +56,10 @@ export class RoutedLlmGateway {
     const result = await this.#route(run, hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
     if (!result.fromCloud) failWhenAborted(hooks)
-    return result.answer
+    // Whoever asks for a better version of a text compares the two; of any other, this is all that can be said.
+    if (isPolishingAction(action, customPrompt)) return result.answer
+    const instruction = resolveSystemPrompt(text, action, targetLanguage, customPrompt)
+    return requestedText(text, instruction, result.answer) ?? fail('The model did not do what it was asked')
   }
 
   async generate(
@@ -63,7 +68,8 @@ export class RoutedLlmGateway {
     hooks?: LlmCallHooks,
   ): Promise<{ text: string } & Partial<LlmGenerateResult>> {
     const merged = { ...options, ...callOptions(hooks) }
-    return (await this.#route((processor) => processor.generate(text, merged), hooks)).answer
+    const { answer } = await this.#route((processor) => processor.generate(text, merged), hooks)
+    return answer.text.trim() ? answer : fail('The model answered nothing')
   }
 
   /** Once the stream is handed out, its failures are the consumer's: there is no fallback in mid-reply. */
@@ -148,6 +154,10 @@ function defaultDeps(): LlmGatewayDependencies {
     loadPremium: async () => (await import('./premium-llm-service.ts')).getPremiumLLMService(),
     getLocal: getLocalLLMService,
   }
+}
+
+function fail(message: string): never {
+  throw new VyraError(ErrorCode.LLMProcessingFailed, message)
 }
 
 /** Without own limits a backend is called without options, so that its defaults apply. */

@@ -6,6 +6,7 @@ import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { inferenceCpuThreads, LocalLLMService } from './local-llm-service.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
+import { withoutThinking } from './thinking-aloud.ts'
 
 let server: ModelServer
 let local: LocalLLMService
@@ -170,9 +171,16 @@ test('what a model thinks aloud is no part of its streamed answer, and one that 
     return collect(local.chatStream([{ role: 'user', content: 'x' }], { model }))
   }
   expect((await chat('open', '<think>hm</think>\n\nTwo < three.')).pieces.join('')).toBe('Two < three.')
-  await chat('closing', 'Let me see.</think> First.')
+  expect(withoutThinking((await chat('closing', 'Let me see.</think> First.')).value)).toBe('First.')
   expect((await chat('closing', 'Well, well.</think> Second.')).pieces.join('')).toBe('Second.')
   expect((await chat('closing', 'No thought.')).value).toBe('No thought.')
+})
+
+test('what a model thinks takes no room from its answer', async () => {
+  const [thought, answer] = [{ reply: '<think>Hm', isCut: true }, { reply: '<think>Hm</think> Yes.' }]
+  server.plan('/api/generate', thought, answer)
+  expect((await local.generate('?', { model: 'thinker', maxTokens: 50 })).text).toBe('Yes.')
+  expect(server.requests.map(({ body }) => body.options.num_predict)).toEqual([50, 2098])
 })
 
 test('background work lets whoever waits go first', async () => {

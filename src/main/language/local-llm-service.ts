@@ -13,11 +13,13 @@ import { describeRefusal, reasonOfOllama } from './ollama-refusal.ts'
 import { type OllamaFrame, parseOllamaFrame, readNdjsonLines } from './ollama-stream.ts'
 import { polishingExamples, resolveSystemPrompt } from './prompts.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
-import { SpokenAnswer, withoutThinking } from './thinking-aloud.ts'
+import { noteThoughts, SpokenAnswer, thinksAloud, withoutThinking } from './thinking-aloud.ts'
 import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
 import { WaitingLine } from './waiting-line.ts'
 
 const MAX_OUTPUT_TOKENS = 4096
+/** What a model thinks aloud counts as output, too. */
+const THINKING_TOKENS = 2048
 const GENERATE = { maxTokens: 2048, timeoutMs: 120_000, temperature: 0.3 }
 const CHAT = { maxTokens: 512, timeoutMs: 60_000, temperature: 0.7 }
 const UNLOAD_TIMEOUT_MS = 2000
@@ -36,7 +38,11 @@ export class LocalLLMService extends LocalModelServer {
   readonly #line = new WaitingLine()
 
   async generate(prompt: string, options: LlmGenerateOptions = {}): Promise<LlmGenerateResult> {
-    return (await this.#generate(prompt, options)).result
+    const model = options.model ?? getLocalModelId()
+    const wasKnown = thinksAloud(model)
+    const result = await this.#generate(prompt, options, model)
+    // It has used up its room with thinking, and gets more.
+    return result.isCut && !wasKnown && thinksAloud(model) ? this.#generate(prompt, options, model) : result
   }
 
   /** Nothing is sent before the first piece is asked for; a consumer that stops early ends the request. */
@@ -82,17 +88,27 @@ export class LocalLLMService extends LocalModelServer {
       stream: true,
       keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
       think: false,
-      options: inferenceOptions(options, CHAT),
+      options: inferenceOptions(options, CHAT, model),
     }
     const answer = new SpokenAnswer(model)
+    const wasKnown = thinksAloud(model)
     let reply = ''
+    let thoughts: unknown
+    let isDone = false
     for await (const frame of this.#frames('chat', body, options, CHAT.timeoutMs, CHAT_TEXTS)) {
       const piece = answer.add(textOf(frame.message?.content)) + (frame.done ? answer.end() : '')
       reply += piece
+      thoughts ||= frame.message?.thinking
       if (piece) yield piece
-      if (frame.done) return reply
+      isDone = frame.done === true
+      if (isDone) break
     }
-    throw new VyraError(ErrorCode.LLMProcessingFailed, CHAT_TEXTS.endedEarly)
+    if (!isDone) throw new VyraError(ErrorCode.LLMProcessingFailed, CHAT_TEXTS.endedEarly)
+    if (reply.trim()) return reply
+    noteThoughts(model, answer.heard, thoughts)
+    // It has used up its room with thinking, and gets more.
+    if (!wasKnown && thinksAloud(model)) return yield* this.chatStream(messages, options)
+    throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model answered nothing')
   }
 
   async processText(
@@ -105,7 +121,7 @@ export class LocalLLMService extends LocalModelServer {
     const { signal, timeoutMs } = options
     if (signal?.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM processing was cancelled')
     const examples = polishingExamples(text, action, customPrompt)
-    const { result, isCut } = await this.#generate(text, {
+    const result = await this.generate(text, {
       systemPrompt: resolveSystemPrompt(text, action, targetLanguage, customPrompt),
       examples,
       signal,
@@ -116,7 +132,7 @@ export class LocalLLMService extends LocalModelServer {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
     }
     // It takes the place of the user's own text, whose end must not go missing unnoticed.
-    if (isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM cut the text off before its end')
+    if (result.isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM cut the text off before its end')
     return result.text
   }
 
@@ -139,11 +155,10 @@ export class LocalLLMService extends LocalModelServer {
     if (!this.isAvailable()) throw new VyraError(ErrorCode.LLMServerUnreachable, message)
   }
 
-  async #generate(prompt: string, options: LlmGenerateOptions): Promise<{ result: LlmGenerateResult; isCut: boolean }> {
+  async #generate(prompt: string, options: LlmGenerateOptions, model: string): Promise<LlmGenerateResult> {
     this.#requireServer('Ollama 서버에 연결할 수 없습니다')
-    const model = options.model ?? getLocalModelId()
     const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
-    const settings = inferenceOptions(options, GENERATE)
+    const settings = inferenceOptions(options, GENERATE, model)
     const timeoutMs = resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs)
     const leave = await this.#takeTurn(options)
     const call = this.calls.begin(options.signal, timeoutMs)
@@ -171,9 +186,12 @@ export class LocalLLMService extends LocalModelServer {
       }
       const reply = withoutError((await response.json()) as OllamaFrame | null)
       this.residency.noteRequest(model, keepAlive, Date.now())
-      const result = describeResult(reply, withoutThinking(textOf(reply.response ?? reply.message?.content)), model)
+      const text = textOf(reply.response ?? reply.message?.content)
+      noteThoughts(model, text, reply.thinking ?? reply.message?.thinking)
+      const result = describeResult(reply, withoutThinking(text), model)
+      if (reply.done_reason === 'length') result.isCut = true
       this.emit('complete', { result })
-      return { result, isCut: reply.done_reason === 'length' }
+      return result
     } catch (thrown) {
       throw this.#toRequestError(thrown, call, 'LLM generation failed')
     } finally {
@@ -311,11 +329,18 @@ export function inferenceCpuThreads(processors: number): number {
   return Math.max(1, Math.min(4, Math.round(processors / 4) || 1))
 }
 
-function inferenceOptions(options: LlmGenerateOptions, defaults: { maxTokens: number; temperature: number }) {
+/** With `model`, its thoughts don't take the room of the answer. Who types has no time for them. */
+function inferenceOptions(
+  options: LlmGenerateOptions,
+  defaults: { maxTokens: number; temperature: number },
+  model?: string,
+) {
+  const answerTokens = resolveMaxTokens(options.maxTokens, defaults.maxTokens, MAX_OUTPUT_TOKENS)
+  const thinkingTokens = model !== undefined && thinksAloud(model) ? THINKING_TOKENS : 0
   return {
     ...localInferenceCpuOptions(getOllamaServerUrl()),
     temperature: options.temperature ?? defaults.temperature,
-    num_predict: resolveMaxTokens(options.maxTokens, defaults.maxTokens, MAX_OUTPUT_TOKENS),
+    num_predict: Math.min(answerTokens + thinkingTokens, MAX_OUTPUT_TOKENS),
     num_ctx: CONTEXT_TOKENS,
   }
 }

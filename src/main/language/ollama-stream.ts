@@ -8,7 +8,9 @@ export interface OllamaFrame {
   /** "length" where the answer was cut for want of room. */
   done_reason?: string
   response?: unknown
-  message?: { content?: unknown }
+  /** What the model thought, where the server tells it from the answer. */
+  thinking?: unknown
+  message?: { content?: unknown; thinking?: unknown }
   model?: string
   prompt_eval_count?: number
   prompt_eval_cached_count?: number

@@ -63,10 +63,9 @@ export class PremiumLLMService {
     return answer.text
   }
 
-  async generate(text: string, options: LlmGenerateOptions = {}): Promise<{ text: string }> {
+  async generate(text: string, options: LlmGenerateOptions = {}): Promise<{ text: string; isCut?: boolean }> {
     this.#requireSignIn()
-    const { text: reply } = await this.#askOnce(text, options, 'Premium LLM generate returned empty content')
-    return { text: reply }
+    return this.#askOnce(text, options, 'Premium LLM generate returned empty content')
   }
 
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
@@ -126,7 +125,7 @@ export class PremiumLLMService {
     text: string,
     options: LlmGenerateOptions,
     emptyMessage: string,
-  ): Promise<{ text: string; isCut: boolean }> {
+  ): Promise<{ text: string; isCut?: boolean }> {
     const { systemPrompt: system, signal } = options
     requireWithinLimits(system, text)
     const request: ProxyRequest = {
@@ -141,7 +140,7 @@ export class PremiumLLMService {
       const reply = await this.#invokeProxy(request, call.signal)
       const answer = firstText(reply).trim()
       if (!answer) throw new VyraError(ErrorCode.LLMProcessingFailed, emptyMessage)
-      return { text: answer, isCut: reply.stop_reason === 'max_tokens' }
+      return { text: answer, ...(reply.stop_reason === 'max_tokens' && { isCut: true }) }
     } catch (thrown) {
       throw toChatError(thrown, call)
     } finally {

@@ -78,10 +78,14 @@ export function resolveSystemPrompt(
   return POLISHING_PROMPTS[language][action === 'grammar' ? 'grammar' : 'refine']
 }
 
-/** For a text that is only to be written better: how others were, in its language. */
+/** The text is only to be written better. */
+export function isPolishingAction(action: string, customPrompt?: string): boolean {
+  return !isOtherAction(action) && !(action === 'custom' && customPrompt?.trim())
+}
+
+/** How others were written better, in the text's language. */
 export function polishingExamples(text: string, action: string, customPrompt?: string): PolishingPrompt['examples'] {
-  const hasOwnPrompt = isOtherAction(action) || (action === 'custom' && customPrompt?.trim())
-  return hasOwnPrompt ? [] : POLISHING_PROMPTS[textLanguageOf(text)].examples
+  return isPolishingAction(action, customPrompt) ? POLISHING_PROMPTS[textLanguageOf(text)].examples : []
 }
 
 function isOtherAction(action: string): action is keyof typeof OTHER_ACTIONS {

@@ -11,6 +11,17 @@ export function withoutThinking(text: string): string {
 }
 
 const thinkers = new Set<string>()
+/** Those that don't say when they begin. */
+const unannounced = new Set<string>()
+
+export function thinksAloud(model: string): boolean {
+  return thinkers.has(model)
+}
+
+/** Of a whole answer. Some servers hand out the thoughts apart from it. */
+export function noteThoughts(model: string, text: string, thoughts: unknown): void {
+  if (thoughts || OPENED.test(text) || text.search(CLOSED) !== -1) thinkers.add(model)
+}
 
 /**
  * Holds back what a model thinks aloud while its answer is coming. One that shows only by its closing tag that it
@@ -25,7 +36,12 @@ export class SpokenAnswer {
 
   constructor(model: string) {
     this.#model = model
-    this.#state = thinkers.has(model) ? 'thinking' : 'unknown'
+    this.#state = unannounced.has(model) ? 'thinking' : 'unknown'
+  }
+
+  /** What is held back. */
+  get heard(): string {
+    return this.#held
   }
 
   /** Answers what may be shown now. */
@@ -37,10 +53,14 @@ export class SpokenAnswer {
     }
     const end = Array.from(this.#held.matchAll(CLOSED)).at(-1)
     if (end) {
-      if (this.#state === 'answering') thinkers.add(this.#model)
+      // With the tag, whoever has shown the thoughts already finds where they end.
+      const tag = this.#state === 'answering' ? end[0].trim() : ''
+      if (tag) unannounced.add(this.#model)
+      thinkers.add(this.#model)
       this.#state = 'answering'
       this.#held = this.#held.slice(end.index + end[0].length)
       this.#isFresh = true
+      if (tag) return tag
     }
     if (this.#state === 'thinking') return ''
     if (this.#held) this.#isFresh = false

@@ -30,6 +30,8 @@ export interface LlmGenerateResult {
   completionTokens: number
   /** Milliseconds. */
   totalDuration: number
+  /** Its end is missing for want of room. */
+  isCut?: boolean
 }
 
 /** Yields the reply piece by piece and returns it whole. */

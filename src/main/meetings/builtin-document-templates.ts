@@ -1,3 +1,4 @@
+import { answeredIn } from '../../shared/language/answer-language.ts'
 import type {
   MeetingDocTemplate,
   MeetingDocTemplateDraft,
@@ -120,6 +121,72 @@ const BUILTIN_TEMPLATES: readonly Builtin[] = [
 - 한국어로 작성하세요.`,
   },
 ]
+
+const FROM_TRANSCRIPT = 'from the transcript that the user sends. Write only what was said, in this form:'
+
+const IN_ENGLISH: Readonly<Record<string, string>> = {
+  'builtin-minutes': `Write the minutes of a meeting ${FROM_TRANSCRIPT}
+
+## Summary
+(three to five lines)
+
+## Decisions
+- (decision)
+
+## To-dos
+- [ ] (who: what, by when)
+
+## Timeline
+| Time | What |
+|------|------|
+| MM:SS | (what was said or happened) |`,
+  'builtin-report': `Write a business report ${FROM_TRANSCRIPT}
+
+## Background
+(two or three lines)
+
+## Main points
+- (point)
+
+## Conclusion
+(two or three lines)
+
+## Suggestions
+- (suggestion)`,
+  'builtin-idea-note': `Collect the ideas of a meeting ${FROM_TRANSCRIPT}
+
+## Ideas
+- (idea)
+
+## Advantages
+- (advantage)
+
+## Disadvantages and risks
+- (disadvantage or risk)
+
+## Priorities
+1. (what to do first)
+
+## Next steps
+- [ ] (who: what)`,
+  'builtin-mindmap': `Make a mind map of a meeting ${FROM_TRANSCRIPT}
+
+# (what the meeting was about)
+## (topic)
+  - (detail)
+    - (more about it)
+## (next topic)
+  - (detail)
+
+At most four levels, each entry one short line.`,
+}
+
+/** A template that the user has changed says what they wrote. */
+export function templatePrompt({ id, isBuiltin, systemPrompt }: MeetingDocTemplate, locale: string): string {
+  if (!isBuiltin) return systemPrompt
+  const isUnchanged = BUILTIN_TEMPLATES.some((template) => template.systemPrompt === systemPrompt)
+  return answeredIn(locale, { ko: systemPrompt, en: (isUnchanged && IN_ENGLISH[id]) || systemPrompt })
+}
 
 const builtAt = Date.now()
 

@@ -1,5 +1,5 @@
 import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
-import { answeredIn } from '../../shared/language/answer-language.ts'
+import { answeredIn, type Instruction } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -7,6 +7,7 @@ import { getLlmGateway } from '../language/llm-gateway.ts'
 import { withoutThinking } from '../language/thinking-aloud.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { PATIENCE_MS } from './meeting-llm.ts'
 import { findMeeting } from './meeting-records.ts'
 import { selectTranscriptExcerpts, type TranscriptExcerpts } from './transcript-excerpts.ts'
 
@@ -44,7 +45,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   try {
     const { generator } = await getLlmGateway().openChatStream(
       messages,
-      { signal: chat.signal, local: { temperature: 0.5 } },
+      { signal: chat.signal, local: { temperature: 0.5, timeoutMs: PATIENCE_MS } },
       { onFallback: (reason) => log.warn(`Meeting chat fallback: ${reason}`) },
     )
     let content = ''
@@ -88,21 +89,25 @@ export function getMeetingChatHistory(sessionId: string): MeetingChatTurn[] {
   return histories.get(sessionId)?.map((turn) => ({ ...turn })) ?? []
 }
 
-function systemPrompt({ text, complete, includedChunks, totalChunks }: TranscriptExcerpts): string {
+function systemPrompt({ text, complete, includedChunks, totalChunks }: TranscriptExcerpts): Instruction {
   const task = '당신은 회의 내용을 분석하는 AI 어시스턴트입니다.'
+  const extent = complete ? 'transcript' : `transcript, of which you have ${includedChunks} of ${totalChunks} parts`
+  const en = `Answer the user's questions about a meeting from its ${extent}. If it doesn't say, tell the user so.\n\n${text}`
   if (complete) {
-    return `${task}
+    const ko = `${task}
 아래 회의 전사 내용을 참고하여 사용자의 질문에 정확하게 답변하세요.
 전사 내용에 없는 것은 "전사 내용에서 확인되지 않습니다"라고 답하세요.
 
 ## 회의 전사
 ${text}`
+    return { ko, en }
   }
-  return `${task}
+  const ko = `${task}
 회의가 길어 전체 ${totalChunks}개 구간 중 질문과 관련된 ${includedChunks}개 구간의 발췌만 아래에 있습니다.
 발췌를 참고하여 사용자의 질문에 정확하게 답변하세요.
 발췌에 없는 것은 "제공된 전사 발췌에서는 확인되지 않습니다(회의가 길어 일부 구간만 참고했습니다)"라고 답하세요.
 
 ## 회의 전사 (발췌)
 ${text}`
+  return { ko, en }
 }

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { answeredIn } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { DocumentRequest, MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
@@ -13,17 +12,27 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
+import { templatePrompt } from './builtin-document-templates.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
 import { meetingLlm } from './meeting-llm.ts'
 import { meetingOrThrow, memosOf } from './meeting-records.ts'
-import { condenseTranscriptToBudget, type MeetingModel } from './transcript-condenser.ts'
+import { condenseTranscriptToBudget, type MeetingModel, writeWhole } from './transcript-condenser.ts'
 
-const REQUEST_PREFIX = '다음 회의 전사록과 참석자 메모를 분석하여 문서를 작성해주세요:\n\n## 전사록\n'
-const MEMO_HEADING = '\n\n## 참석자 메모 (📝 표시)\n'
-const CONDENSED_NOTE = '(회의가 길어 구간별로 정리한 내용입니다)\n'
+const FRAMES = {
+  ko: {
+    request: '다음 회의 전사록과 참석자 메모를 분석하여 문서를 작성해주세요:\n\n## 전사록\n',
+    memos: '\n\n## 참석자 메모 (📝 표시)\n',
+    condensed: '(회의가 길어 구간별로 정리한 내용입니다)\n',
+  },
+  en: {
+    request: 'Transcript of the meeting:\n\n',
+    memos: '\n\nNotes that were taken during the meeting:\n',
+    condensed: '(shortened, as the meeting was long)\n',
+  },
+}
 
 /** For the transcript and the memos. */
-const ROOM = LLM_PROXY_CHAT_LIMITS.maxMessageChars - REQUEST_PREFIX.length - CONDENSED_NOTE.length
+const ROOM = LLM_PROXY_CHAT_LIMITS.maxMessageChars - FRAMES.ko.request.length - FRAMES.ko.condensed.length
 
 const log = getLogger('MeetingModeService')
 
@@ -38,10 +47,7 @@ export async function generateDocument(
     throw new VyraError(ErrorCode.MeetingDocTemplateNotFound, `템플릿을 찾을 수 없습니다: ${templateId}`)
   }
   const t = getPopupTranslator()
-  const ownPrompt = template.isBuiltin
-    ? answeredIn(configGet('language'), template.systemPrompt)
-    : template.systemPrompt
-  const systemPrompt = customPrompt || ownPrompt
+  const systemPrompt = customPrompt || templatePrompt(template, configGet('language'))
   const kind = template.isBuiltin ? t(`meetings.template.${template.id}` as TextKey) : template.name
   const title = customTitle || `${kind} — ${meeting.title || t('meetings.file.untitled')}`
   const sendProgress = (percent: number) =>
@@ -50,7 +56,8 @@ export async function generateDocument(
   sendProgress(10)
   sendProgress(30)
   const beganAt = Date.now()
-  const memos = await memoSection(memosOf(sessionId), model)
+  const frame = FRAMES[configGet('language') === 'ko' ? 'ko' : 'en']
+  const memos = await memoSection(memosOf(sessionId), frame.memos, model)
   const { text, condensed, rounds } = await condenseTranscriptToBudget(
     model,
     meeting.editedTranscript ?? meeting.rawTranscript ?? '',
@@ -58,8 +65,8 @@ export async function generateDocument(
   )
   if (condensed) log.info(`문서 생성: 전사를 ${rounds}회 구간 정리해 한도 안에 맞췄다 (sessionId=${sessionId})`)
   sendProgress(60)
-  const message = `${REQUEST_PREFIX}${condensed ? CONDENSED_NOTE : ''}${text}${memos}`
-  const answer = await model.generate(message, { systemPrompt, temperature: 0.3, maxTokens: 4096 })
+  const message = `${frame.request}${condensed ? frame.condensed : ''}${text}${memos}`
+  const answer = await writeWhole(model, message, { systemPrompt, temperature: 0.3, maxTokens: 4096 })
   const now = Date.now()
   sendProgress(85)
 
@@ -85,9 +92,9 @@ export async function generateDocument(
 }
 
 /** However much was noted, the transcript keeps half of the room. */
-async function memoSection(memos: readonly MeetingMemo[], model: MeetingModel): Promise<string> {
+async function memoSection(memos: readonly MeetingMemo[], heading: string, model: MeetingModel): Promise<string> {
   if (memos.length === 0) return ''
   const lines = memos.map(({ timestampMs, content }) => `[${formatTranscriptTimestamp(timestampMs)}] 📝 ${content}`)
-  const { text } = await condenseTranscriptToBudget(model, lines.join('\n'), ROOM / 2 - MEMO_HEADING.length)
-  return MEMO_HEADING + text
+  const { text } = await condenseTranscriptToBudget(model, lines.join('\n'), ROOM / 2 - heading.length)
+  return heading + text
 }

@@ -18,7 +18,7 @@ import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
 import { createMeetingModel } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
-import { condenseTranscriptToBudget } from './transcript-condenser.ts'
+import { condenseTranscriptToBudget, writeWhole } from './transcript-condenser.ts'
 
 const SHORTEST_TEXT = 50
 
@@ -129,7 +129,7 @@ export function getMeetingSummaryService(): MeetingSummaryService {
 async function writeSummary(historyId: string, transcript: string): Promise<string> {
   const fitted = await condenseTranscriptToBudget(model, transcript, LLM_PROXY_CHAT_LIMITS.maxMessageChars)
   if (fitted.condensed) log.info(`Summary input condensed in ${fitted.rounds} round(s): ${historyId}`)
-  const answer = await model.generate(fitted.text, {
+  const answer = await writeWhole(model, fitted.text, {
     systemPrompt: answeredIn(configGet('language'), SUMMARY_PROMPT),
     temperature: 0.3,
   })

@@ -1,3 +1,5 @@
+import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
+
 const POLISH_TRANSCRIPT_RULES = `다음 음성 전사록을 회의록에 어울리는 문장으로 다듬어주세요.
 
 ## 반드시 지킬 것
@@ -16,7 +18,11 @@ const POLISH_TRANSCRIPT_RULES = `다음 음성 전사록을 회의록에 어울�
 - 지워도 되는 것은 "음", "어", "아", "그", "저", "뭐", "약간", 군더더기 "이제", 말하다 끊고 고쳐 말한 부분, 반복된 단어뿐입니다. 이 목록에 없는 단어는 빼거나 바꾸지 마세요.
 - 잘못 다듬은 예: 원문 "사실 거의 근간이라고"를 "사실 근간이라고"로 줄이면 뜻이 달라집니다. "거의"는 남겨야 합니다.`
 
-export function buildPolishTranscriptPrompt(glossary = ''): string {
-  const terms = glossary.trim()
-  return terms ? `${POLISH_TRANSCRIPT_RULES}\n\n${terms}` : POLISH_TRANSCRIPT_RULES
+const POLISH_PROMPT: Instruction = {
+  ko: POLISH_TRANSCRIPT_RULES,
+  en: 'Correct the spelling and punctuation of this transcript, and leave out fillers and what was said twice or taken back. Keep its language, every other word, and the [MM:SS] and the speaker at the beginning of each line. Write only the corrected lines.',
+}
+
+export function buildPolishTranscriptPrompt(transcript: string, glossary = ''): string {
+  return [instructionFor(transcript, POLISH_PROMPT), glossary.trim()].filter(Boolean).join('\n\n')
 }

@@ -21,7 +21,7 @@ export async function polishTranscript(sessionId: string, model: MeetingModel = 
   if (corrected.corrections.length > 0) {
     log.info(`전사 교열: 학습 어휘로 ${corrected.corrections.length}건 먼저 교정`)
   }
-  const systemPrompt = buildPolishTranscriptPrompt(glossary.promptSection())
+  const systemPrompt = buildPolishTranscriptPrompt(transcript, glossary.promptSection())
   const rewritten = await rewriteTranscriptInChunks(model, corrected.text, { systemPrompt, failureCode })
   const polished = glossary.correct(rewritten).text
   writeRewrite(sessionId, polished, base, failureCode)

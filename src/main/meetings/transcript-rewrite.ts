@@ -44,7 +44,7 @@ export async function rewriteTranscriptInChunks(
       allowSpeakerMarkers: marksSpeakers,
     })
     const cleaned = restoreProtectedQualifiers(piece, marked).trim()
-    if (looksTruncatedRewrite(piece, cleaned)) {
+    if (answer.isCut || looksTruncatedRewrite(piece, cleaned)) {
       throw new VyraError(
         failureCode,
         `LLM 결과가 잘린 것으로 보여 저장하지 않았습니다 (조각 ${index + 1}/${pieces.length})`,

@@ -1,6 +1,6 @@
 import { and, eq, isNull } from 'drizzle-orm'
 import { cutText } from '../../shared/cut-text.ts'
-import { isRefusal } from '../../shared/dictation/polished-text.ts'
+import { requestedText } from '../../shared/dictation/polished-text.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { getDatabase } from '../data/database.ts'
@@ -28,7 +28,8 @@ export async function generateTitle(id: string): Promise<string | undefined> {
   try {
     const systemPrompt = SYSTEM_PROMPT[textLanguageOf(text) === 'ko' ? 'ko' : 'en']
     const options = { systemPrompt, temperature: 0.3, maxTokens: 50, isBackground: true }
-    const title = titleFrom((await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)).text)
+    const answer = await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)
+    const title = titleFrom(requestedText(text, systemPrompt, answer.text) ?? '')
     // A weak model may ramble on about a few words: they say more themselves.
     return title && title.length < text.length && storeTitle(id, title) ? title : undefined
   } catch (thrown) {
@@ -48,7 +49,7 @@ function titleFrom(answer: string): string | undefined {
     .replace(/^(?:(?:sure|certainly|of course)[!,.]\s*)?here(?:['’]s| is)[^:\n]{0,60}:\s*/i, '')
     .replace(/^(?:title|titel|titre|título|заголовок|제목|タイトル|标题|標題)\s*[:：]\s*/i, '')
     .replace(/^[#*\s"'“‘「]+|[*\s"'”’」]+$/g, '')
-  if (!title || isRefusal('', title) || title.includes('\n') || title.length > 2 * TITLE_LENGTH) return undefined
+  if (!title || title.includes('\n') || title.length > 2 * TITLE_LENGTH) return undefined
   if (title.length <= TITLE_LENGTH) return title
   const cut = cutText(title, TITLE_LENGTH)
   return cut.slice(0, Math.max(cut.lastIndexOf(' '), 0) || TITLE_LENGTH)

@@ -1,3 +1,5 @@
+import { acceptPolished } from '../dictation/polished-text.ts'
+
 /** Live captions recognise the same growing piece of speech again and again; these rules say when, and what of it stays. */
 export const CAPTION_STREAMING_DEFAULTS = {
   /** Least time between two previews of the line in progress. */
@@ -105,5 +107,7 @@ export function acceptCaptionRefinement(
     .find(Boolean)
   const refined = firstLine?.replace(QUOTES_AROUND, '').trim()
   if (!refined || refined === recognised.trim()) return null
-  return captionChangeRatio(recognised, refined) <= maxChangeRatio ? refined : null
+  // One character makes 35 of 25, and a refusal of a promise.
+  const isTrue = captionChangeRatio(recognised, refined) <= maxChangeRatio && acceptPolished(recognised, refined)
+  return isTrue ? refined : null
 }

@@ -25,8 +25,11 @@ export function acceptPolished(said: string, answer: string): string | null {
  * is known to be said around a text goes: any other paragraph may be the user's own in new words.
  */
 export function withoutWrapping(source: string, answer: string): string {
-  const plain = source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1')
-  const text = LEAD_IN.test(source.trim()) ? plain.trim() : plain.trim().replace(LEAD_IN, '')
+  return withoutFrame(source, source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1'))
+}
+
+function withoutFrame(source: string, answer: string): string {
+  const text = LEAD_IN.test(source.trim()) ? answer.trim() : answer.trim().replace(LEAD_IN, '')
   const [comment = ''] = COMMENT.exec(text) ?? []
   return unquoted(
     source,
@@ -38,6 +41,20 @@ const LEAD_IN =
   /^(?:(?:sure|certainly|of course|absolutely|okay|물론(?:입니다|이죠)?|네|natürlich|gerne?|bien sûr|claro)[!,.]?\s*)?(?:here(?:['’]s| is| are)|다음은|아래는|여기|hier ist|voici|aquí (?:está|tienes)|aqui está|вот|以下は|以下是|こちらが)(?=[^\n:：]*(?:translat|version|text|paragraph|sentence|rewrit|summary|correct|revis|번역|버전|요약|수정|다듬|줄인|übersetz|fassung|traduc|versi|versão|перевод|вариант|訳|要約|修正))[^\n:：]{0,80}[:：]\s*/iu
 const COMMENT =
   /\n\s*\n\(?(?:let me know if you(?:['’]d| would) like (?:me|any|a|further)\b|i hope this helps|feel free to (?:adjust|modify|change|ask)|would you like me to|note: i\b|i (?:removed|changed|shortened|corrected)|추가로 (?:수정|필요)|더 (?:수정|필요)|도움이 되)[^\n]*$/iu
+
+/**
+ * The text that an instruction asked for, without what the model says around it. Null where it only refuses, or says
+ * the instruction again.
+ */
+export function requestedText(source: string, instruction: string, answer: string): string | null {
+  const text = withoutFrame(source, answer)
+  const [asked, written] = [lettersOf(instruction).slice(0, LETTERS_OF_ECHO), lettersOf(text)]
+  const isEcho = asked.length === LETTERS_OF_ECHO && written.startsWith(asked)
+  // Some instructions say what to answer where there is nothing to do.
+  return !text || isEcho || isRefusal(`${source}\n${instruction}`, text) ? null : text
+}
+
+const LETTERS_OF_ECHO = 16
 
 /** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for. */
 export function isRefusal(source: string, answer: string): boolean {

@@ -1,8 +1,17 @@
-const KOREAN_RULE = /^- 한국어로 작성.*\n?/m
+import { languageName, textLanguageOf } from './text-language.ts'
 
-/** Our prompts are Korean, and models would answer in kind: whoever reads another language gets that. */
-export function answeredIn(locale: string, prompt: string): string {
-  if (!locale || locale === 'ko') return prompt
-  const language = new Intl.DisplayNames('en', { type: 'language' }).of(locale)
-  return `${prompt.replace(KOREAN_RULE, '')}\n\nWrite your whole answer in ${language}, headings and table headers included.`
+/** An instruction as models get it: in Korean where Korean is worked on, in English for all other languages. */
+export interface Instruction {
+  ko: string
+  en: string
+}
+
+/** For a text that stays in its language. */
+export function instructionFor(text: string, instruction: Instruction): string {
+  return textLanguageOf(text) === 'ko' ? instruction.ko : instruction.en
+}
+
+/** For an answer in the language that the user reads, whatever they are asked about. */
+export function answeredIn(locale: string, { ko, en }: Instruction): string {
+  return !locale || locale === 'ko' ? ko : `${en}\n\nWrite your whole answer in ${languageName(locale)}.`
 }

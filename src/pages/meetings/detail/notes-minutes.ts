@@ -1,4 +1,4 @@
-import { answeredIn } from '../../../shared/language/answer-language.ts'
+import { answeredIn, type Instruction } from '../../../shared/language/answer-language.ts'
 import type { DocumentRequest, MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 
 const MINUTES_TEMPLATE = 'builtin-minutes'
@@ -9,8 +9,9 @@ export function pickNotesEnhanceTemplateId(templates: readonly MeetingDocTemplat
   return minutes?.id ?? MINUTES_TEMPLATE
 }
 
-function buildNotesEnhancePrompt(notes: string): string {
-  return [
+function buildNotesEnhancePrompt(notes: string): Instruction {
+  const en = `Write the minutes of a meeting in Markdown from its transcript and these notes of the user: a summary, the decisions, and the to-dos as "- [ ] who does what". Write only what was said or noted.\n\nNotes:\n${notes.trim()}`
+  const ko = [
     '당신은 회의록 작성 비서입니다. 사용자가 회의 중 직접 적은 메모의 맥락을 살려,',
     '함께 제공되는 회의 전사록과 참석자 메모를 근거로 핵심 요약, 결정 사항, 실행 과제를 체계적으로 확장 정리하세요.',
     '',
@@ -22,6 +23,7 @@ function buildNotesEnhancePrompt(notes: string): string {
     '[사용자 메모]',
     notes.trim(),
   ].join('\n')
+  return { ko, en }
 }
 
 interface NotesEnhancement {
