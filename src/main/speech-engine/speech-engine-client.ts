@@ -64,7 +64,8 @@ export function requestTranscription(baseUrl: string, pcm: Uint8Array, options: 
     ['vad_filter', String(options.vadFilter ?? !partial)],
     ['partial', String(partial)],
   ]
-  if (initialPrompt) fields.push(['initial_prompt', initialPrompt])
+  // Whisper writes on as the hint is written: after a list it puts commas between the words of a sentence.
+  if (initialPrompt) fields.push(['initial_prompt', initialPrompt.replaceAll(', ', ' ')])
   if (options.listensLonger) fields.push(['listen_longer', 'true'])
   if (modelId) fields.push(['model_id', modelId])
   const limits = { floorMs: ENGINE_REQUEST_TIMEOUT_MS, perAudioSecondMs: TRANSCRIBE_MS_PER_AUDIO_SECOND }

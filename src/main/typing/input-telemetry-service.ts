@@ -98,9 +98,9 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
   readonly #subscriptions = [
     onDatabaseStale(() => this.#leaveDatabase()),
     onAccountScopeChanged(() => this.#pruneSoon()),
-    // Else what was typed during an exclusion would pass for new text once it has ended.
+    // Else what was typed during an exclusion, or before the consent, would pass for new text afterwards.
     onConfigChanged(({ key }) => {
-      if (key !== 'inputExcludedApps') return
+      if (key !== 'inputExcludedApps' && key !== 'inputTelemetryEnabled') return
       this.#forgetField()
       this.#recentWrites.clear()
     }),

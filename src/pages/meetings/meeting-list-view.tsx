@@ -3,6 +3,7 @@ import { IconAlertTriangle, IconFileImport, IconPlus, IconSearchOff, IconUsersGr
 import { useEffect, useRef, useState } from 'react'
 import type { FileTranscriptionProgress, MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { useAppNavigation } from '../navigation/navigation.tsx'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
@@ -39,6 +40,7 @@ interface MeetingListViewProps {
 export function MeetingListView(props: MeetingListViewProps) {
   const { query, onQueryChange, live, onOpen, cameFrom } = props
   const { t } = useI18n()
+  const { navigate } = useAppNavigation()
   const notify = useNotify()
   const [list] = useState(() => new MeetingListStore())
   const { sessions, total, loadState, loadingMore } = useSnapshot(list)
@@ -102,6 +104,11 @@ export function MeetingListView(props: MeetingListViewProps) {
                   hasMore
                     ? t('meetings.noResults.partial', { count: sessions.length })
                     : t('meetings.noResults.description')
+                }
+                action={
+                  <PhysicalButton size="sm" onClick={() => navigate('search', { query })}>
+                    {t('unifiedSearch.homeHint')}
+                  </PhysicalButton>
                 }
               />
             </div>

@@ -76,8 +76,11 @@ function isLibrary(word: string, { isLatin }: WordKnowledge): boolean {
   return name !== '' && isLatin(name)
 }
 
+/** 에, 은, 는, 을, 로, 으로 and 도, as in 10:30에; 5dl is a measure. */
+const AFTER_NUMBER = /^(?:dp|dms|sms|dmf|fh|dmfh|eh)$/
+
 function readAfterNumber(digits: string, letters: string, { isKorean }: WordKnowledge): LayoutReading | null {
-  const counter = KOREAN_COUNTER_KEYS.get(letters)
+  const counter = KOREAN_COUNTER_KEYS.get(letters) ?? (AFTER_NUMBER.test(letters) && latinToHangul(letters).text)
   if (counter) return { text: digits + counter, certainty: 'among-korean' }
   const hangul = readCleanly(letters, 2)
   return hangul && isKorean(hangul) ? { text: digits + hangul, certainty: 'certain' } : null

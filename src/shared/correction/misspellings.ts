@@ -2,6 +2,9 @@ import { splitSyllable } from '../hangul/jamo.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordPairs } from './word-list.ts'
 
+/** 않 begins no word but 않다 itself, in whatever form the verb behind it stands. */
+const NOT_BEFORE_VERB = /^않(?=[하한할합함해했되된될됩됨돼됐])/
+
 /** Applied one after another. */
 const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/됬/g, '됐'],
@@ -16,9 +19,9 @@ const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: str
   [/^금새$/, '금세'],
   [/^몇일/, '며칠'],
   [/^어떻해/, '어떡해'],
-  [/^왠만/, '웬만'],
+  [/^왠(?!지)/, '웬'],
   [/^웬지/, '왠지'],
-  [/^희안하/, '희한하'],
+  [/^희안(?=[하한할합함해했])/, '희한'],
   [/^설겆이/, '설거지'],
   [/^역활/, '역할'],
   [/^오랫만/, '오랜만'],
@@ -26,9 +29,7 @@ const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: str
   [/^어의없/, '어이없'],
   [/^궂이$/, '굳이'],
   [/^문안하/, '무난하'],
-  [/^않하/, '안 하'],
-  [/^않되/, '안 되'],
-  [/^않돼/, '안 돼'],
+  [NOT_BEFORE_VERB, '안 '],
 ]
 
 export const ENGLISH_MISSPELLINGS: ReadonlyMap<string, string> = wordPairs(`
@@ -81,6 +82,7 @@ export function fixImpossibleKorean(
     .replace(/([있없했됐])읍니다$/, '$1습니다')
     .replace(/^어떻해/, '어떡해')
     .replace(/^어의없/, '어이없')
+    .replace(NOT_BEFORE_VERB, '안 ')
   if (spelled !== word) return spelled
   const promise = NOUN_BEFORE_KKE.test(word) ? null : fixLKke(word)
   const isPromise = promise && (isWholeKorean(promise) || (ENDS_WITH_PROMISE.test(word) && isKorean(promise)))
