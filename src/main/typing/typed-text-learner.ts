@@ -1,7 +1,6 @@
 import { withoutLastKeys } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import type { InputActivityBucket } from '../../shared/typing/input-telemetry.ts'
-import { SENTENCE_TERMINATORS } from '../../shared/typing/text/characters.ts'
 import { computeTypedDelta, diffInsertionSpan } from '../../shared/typing/text/typed-delta.ts'
 import { ExpectedInserts } from './expected-inserts.ts'
 import type { Foreground } from './foreground-watch.ts'
@@ -19,7 +18,6 @@ interface TypedRun {
 
 const IDLE_FLUSH_MS = 2000
 const LONGEST_RUN = 150
-const SENTENCE_END = new RegExp(`[${SENTENCE_TERMINATORS}\\n]\\s*$`)
 
 /** Finds out what the user typed from how the focused field changes, and learns it sentence by sentence. */
 export class TypedTextLearner {
@@ -45,7 +43,8 @@ export class TypedTextLearner {
     const previous = isNew ? textBeforeKeys(snapshot, unreadKeys) : (this.#field?.text ?? text)
     this.#field = { key, text }
     const delta = computeTypedDelta(previous, text)
-    if (delta.replaced) this.flush(previous)
+    if (delta.replaced && this.#run && this.expectedInserts.isWaiting) this.#run.latest = text
+    else if (delta.replaced) this.flush(previous)
     else if (delta.insertedChars === 0) this.#followDeletion(previous, text)
     else {
       const { insertedChars: chars, insertedWords: words, insertedSentences: sentences } = delta
@@ -75,6 +74,11 @@ export class TypedTextLearner {
 
   #followDeletion(previous: string, text: string): void {
     if (!this.#run) return
+    // What the program takes back to mend it was never meant.
+    if (this.expectedInserts.isWaiting) {
+      this.#run.latest = text
+      return
+    }
     // The message was sent, or the field cleared.
     if (text === '' || text.length < this.#run.baseline.length) this.flush(previous)
     else this.#run.latest = text
@@ -87,13 +91,16 @@ export class TypedTextLearner {
     if (!mayLearn()) return
     const surface = { appName: this.#foreground().appName, windowTitle }
     if (own !== span.text) {
-      this.flush(previous)
+      // What the program has just mended no longer stands there.
+      if (text.includes(previous.trim())) this.flush(previous)
+      else this.discard()
       if (own) this.#learn(own, surface)
       return
     }
     this.#run ??= { baseline: previous, latest: text, ...surface }
     this.#run.latest = text
-    if (SENTENCE_END.test(text.slice(-20)) || text.length - this.#run.baseline.length >= LONGEST_RUN) this.flush()
+    // The end of a sentence waits too: its words may be mended in the pause.
+    if (text.length - this.#run.baseline.length >= LONGEST_RUN) this.flush()
     else this.#flushLater()
   }
 
