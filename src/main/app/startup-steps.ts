@@ -35,6 +35,7 @@ import { tellOfDamagedDatabase } from './damaged-database.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 import { watchHands } from './free-hands.ts'
 import { tellOfMissingParts } from './missing-parts.ts'
+import { announceNewDays } from './new-day.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
 import { initConfigEffects } from './settings-effects.ts'
@@ -109,6 +110,7 @@ const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
     disposeAtQuit('auto-update', () => updates.dispose())
   }),
   step('native-parts', tellOfMissingParts),
+  step('new-days', announceNewDays),
 ]
 
 /** The shell opens the window in between, which else waits for all of them. */

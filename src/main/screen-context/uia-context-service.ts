@@ -44,7 +44,8 @@ export class UiaContextService {
   }
 
   isAvailable(now = Date.now()): boolean {
-    return now >= this.#backoffUntil
+    // Further ahead than any pause it lies only once the computer's clock has been set back.
+    return now >= this.#backoffUntil || this.#backoffUntil - now > MISSING_BRIDGE_BACKOFF_MS
   }
 
   /** Never fails: without a reading, the snapshot is empty and says why. */

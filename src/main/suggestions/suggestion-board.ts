@@ -99,7 +99,7 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
   }
 
   isQuiet(now: number): boolean {
-    return now < this.#quietUntil
+    return now < this.#quietUntil && this.#quietUntil - now <= SUGGESTION_DEFAULTS.userDismissQuietMs
   }
 
   /** Begins with nothing, or with these suggestions. */

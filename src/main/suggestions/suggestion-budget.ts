@@ -37,14 +37,15 @@ export class SuggestionBudget {
   snapshot(now: number): { sinceLastRequestMs: number; requestsThisMinute: number; requestsToday: number } {
     this.#roll(now)
     return {
-      sinceLastRequestMs: now - this.#lastRequestAt,
+      // It lies ahead once the computer's clock has been set back.
+      sinceLastRequestMs: now < this.#lastRequestAt ? now : now - this.#lastRequestAt,
       requestsThisMinute: this.#minuteCount,
       requestsToday: this.#dayCount,
     }
   }
 
   isCoolingDown(now: number): boolean {
-    return now < this.#coolingUntil
+    return now < this.#coolingUntil && this.#coolingUntil - now <= this.#options.failureCooldownMs
   }
 
   consume(now: number): void {
@@ -85,7 +86,7 @@ export class SuggestionBudget {
   }
 
   #roll(now: number): void {
-    if (now - this.#minuteStart >= MINUTE_MS) {
+    if (Math.abs(now - this.#minuteStart) >= MINUTE_MS) {
       this.#minuteStart = now
       this.#minuteCount = 0
     }

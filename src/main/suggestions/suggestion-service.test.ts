@@ -323,3 +323,16 @@ test('a working day of typing stays within the limits', async () => {
   expect(suggestions.getState().requestsToday).toBe(200)
   expect(Math.max(...minutes.values())).toBeLessThanOrEqual(40)
 })
+
+test('suggestions go on after the computer’s clock was set back', async () => {
+  configSet('suggestionMaxRequestsPerMinute', 1)
+  answers = [' to the team.']
+  read('Please send it')
+  await pass(2000)
+  suggestions.dismiss('stale')
+  vi.setSystemTime(Date.now() - 9 * 3_600_000)
+  answers = [' by email.']
+  read('Now answer the letter')
+  await pass(2000)
+  expect(shown()).toEqual(['by email.'])
+})

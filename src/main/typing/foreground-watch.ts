@@ -16,6 +16,7 @@ export class ForegroundWatch {
   readonly #hands: HandState
   #current: Foreground = { appName: null, windowTitle: null, hwnd: null }
   #sampledAt = 0
+  #processId = 0
   /** The applications of the processes that were in front before. */
   readonly #known = new Map<number, string>()
 
@@ -52,8 +53,23 @@ export class ForegroundWatch {
       this.#hands.unreadKeys = 0
       this.#hands.mayBeComposing = false
     }
+    if (info.processId !== this.#processId) this.#forgetEnded()
+    this.#processId = info.processId
     if (info.processId > 0) this.#known.set(info.processId, info.appName)
     this.#current = { appName: info.appName || null, windowTitle: info.title || null, hwnd: info.hwnd }
+  }
+
+  /** The system gives their numbers to others. Of the one just left, the interface may still tell. */
+  #forgetEnded(): void {
+    for (const id of this.#known.keys()) if (id !== this.#processId && !isRunning(id)) this.#known.delete(id)
+  }
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0)
+  } catch (thrown) {
+    return (thrown as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 

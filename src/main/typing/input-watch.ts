@@ -107,6 +107,8 @@ export class InputWatch {
     }
 
     hands.revision += 1
+    // The computer's clock has been set back, and no reading would count as newer than this click.
+    if (hands.lastClickAt > now) hands.lastClickAt = 0
     this.#register(now, true)
     const { appName, hwnd, windowTitle } = foreground.current
     if (foreground.isExcluded) {
