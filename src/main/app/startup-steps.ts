@@ -1,4 +1,5 @@
 import { setImmediate as immediately } from 'node:timers/promises'
+import { askForMicrophone } from '../audio/microphone-access.ts'
 import { disposeAudioHandlers } from '../audio/requests.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
@@ -78,6 +79,7 @@ const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
   step('sound-effects', () => getSoundEffectService().initialize()),
   step('auto-launch', () => getAutoLaunchService().syncWithConfig()),
   step('popup-windows', initPopupWindows),
+  step('microphone-access', askForMicrophone),
   step('key-bindings', () => {
     getKeyBindingService().loadFromConfig()
     getKeyBindingService().start()

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { app, Menu, nativeImage, Tray } from 'electron'
+import { app, Menu, type NativeImage, nativeImage, Tray } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
@@ -16,9 +16,9 @@ let tray: Tray | undefined
 export async function createTray(): Promise<void> {
   const iconPath = getAppIconPath()
   const icon = iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty()
-  // The menu bar of macOS shows an image in its full size.
+  // The menu bar of macOS shows an image in its full size, with two pixels for each point.
   try {
-    tray = new Tray(process.platform === 'darwin' ? icon.resize({ height: 18 }) : icon)
+    tray = new Tray(process.platform === 'darwin' ? forMenuBar(icon) : icon)
   } catch (thrown) {
     setHasTray(false)
     log.info(`There is no tray: ${causeOf(thrown)}`)
@@ -27,7 +27,8 @@ export async function createTray(): Promise<void> {
   tray.setToolTip('Vyra Zared')
   labelTray()
   // Linux tells of no double clicks.
-  tray.on(process.platform === 'linux' ? 'click' : 'double-click', () => showMainWindow())
+  if (process.platform === 'linux') tray.on('click', () => showMainWindow())
+  else tray.on('double-click', () => showMainWindow())
   setHasTray(await isTrayShown())
   log.info('Tray created')
 }
@@ -42,6 +43,10 @@ async function isTrayShown(): Promise<boolean> {
     ({ stdout }) => stdout.includes('true'),
     () => false,
   )
+}
+
+function forMenuBar(icon: NativeImage): NativeImage {
+  return nativeImage.createFromBuffer(icon.resize({ height: 36, quality: 'best' }).toPNG(), { scaleFactor: 2 })
 }
 
 /** Again after each change of the language. */

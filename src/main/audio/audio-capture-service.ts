@@ -11,6 +11,7 @@ import { getLogger } from '../system/logger.ts'
 import { getSoxPath } from '../system/paths.ts'
 import { isFinal, listAudioDevices } from './audio-devices.ts'
 import { calculateRMS, displayLevel } from './audio-level.ts'
+import { isMicrophoneRefused } from './microphone-access.ts'
 import { recorderCommand } from './recorder-command.ts'
 import { secureWipeAudioChunks, secureZeroBuffer } from './secure-memory.ts'
 
@@ -217,6 +218,9 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   #startRecorder(deviceId: string | undefined): void {
     const format = `${AUDIO_FORMAT.SAMPLE_RATE}Hz ${AUDIO_FORMAT.CHANNELS}ch ${AUDIO_FORMAT.BIT_DEPTH}bit`
     log.info(`Starting audio capture (device: ${deviceId || 'default'}, format: ${format})`)
+    if (isMicrophoneRefused()) {
+      throw new VyraError(ErrorCode.AudioNoPermission, 'The system refuses the microphone').because('error.micAccess')
+    }
     const path = this.#recorderPath()
     if (path !== 'sox' && !existsSync(path)) throw new Error(`SoX 실행 파일을 찾을 수 없습니다: ${path}`)
     const { program, args, env } = recorderCommand(path, deviceId || 'default')

@@ -209,7 +209,8 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
     const result: FileTranscriptionResult = {
       jobId: job.id,
       filePath,
-      fileName: basename(filePath),
+      // Macs write Korean names letter by letter, and nobody's search would find them.
+      fileName: basename(filePath).normalize('NFC'),
       fullText: transcriber.texts.join(' '),
       segments: transcriber.segments,
       totalDurationSec,

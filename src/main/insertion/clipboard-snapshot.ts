@@ -11,6 +11,7 @@ import {
 } from '../system/win32-clipboard.ts'
 
 const isWindows = process.platform === 'win32'
+const isMac = process.platform === 'darwin'
 
 export type ClipboardPayload = Blob | ClipboardBookmark
 
@@ -39,6 +40,10 @@ export type ClipboardRestorePlan =
   | { kind: 'unrestorable'; formats: string[] }
 
 const FILES = 'text/uri-list'
+/** A Mac keeps what was last searched for beside the clipboard, and the shell lists it as a part of it. */
+const SEARCHED = 'electron application/findtext'
+/** Password managers and others set it on a Mac, so that nobody keeps what they copied. */
+const PRIVATE_MARK = /org\.nspasteboard\.(Concealed|Transient)Type/
 const STANDARD_FORMATS: ReadonlySet<string> = new Set(['text/html', 'text/rtf', 'image/png', 'image/bmp', 'image/jpeg'])
 
 function isStandardClipboardFormat(format: string): boolean {
@@ -105,10 +110,13 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
     async read() {
       if (isWindowsClipboardPrivate()) throw new Error('its owner wants no copy of it')
       const [item] = await shell.read()
-      if (!item?.types.length) return new Map(hasWindowsClipboardContent() ? [['<unlisted>', null]] : [])
-      // Whether they were copied or cut stands in a format that the shell doesn't list.
-      if (isWindows && item.types.includes(FILES)) throw new Error("files can't be put back as they were")
-      const payloads = item.types.map(
+      const types = item?.types.filter((type) => type !== SEARCHED) ?? []
+      if (!item || types.length === 0) return new Map(hasWindowsClipboardContent() ? [['<unlisted>', null]] : [])
+      if (isMac && types.some((type) => PRIVATE_MARK.test(type))) throw new Error('its owner wants no copy of it')
+      // On Windows, whether they were copied or cut stands in a format that the shell doesn't list. On a Mac it writes
+      // them so that no program finds them.
+      if ((isWindows || isMac) && types.includes(FILES)) throw new Error("files can't be put back as they were")
+      const payloads = types.map(
         async (type): Promise<[string, ClipboardPayload | null]> => [type, await item.getType(type).catch(() => null)],
       )
       return new Map(await Promise.all(payloads))

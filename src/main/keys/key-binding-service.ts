@@ -4,7 +4,12 @@ import { causeOf, ErrorCode, errorFrom, type VyraError } from '../../shared/erro
 import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
 import { type BindingDevice, bindingKey, type KeyBinding, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
-import { acquireGlobalInputHook, type HookKeyEvent, onGlobalInput } from '../system/global-input-hook.ts'
+import {
+  acquireGlobalInputHook,
+  type HookKeyEvent,
+  onceHookIsAllowed,
+  onGlobalInput,
+} from '../system/global-input-hook.ts'
 import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from '../system/key-codes.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
@@ -47,6 +52,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #releases: (() => void)[] = []
   #running = false
   #startError: VyraError | null = null
+  #stopWaiting = () => {}
   #captures = 0
   /** Keys that went down before the shortcuts were recorded or changed: their repeats afterwards are no presses. */
   readonly #spentKeys = new Set<number>()
@@ -84,6 +90,12 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       const error = errorFrom(thrown, ErrorCode.HotkeyHookInitFailed, 'Failed to start uiohook')
       this.#startError = error
       log.error(error.message)
+      this.#stopWaiting()
+      this.#stopWaiting = onceHookIsAllowed(() => {
+        // They may have been switched off meanwhile.
+        this.loadFromConfig()
+        this.start()
+      })
       // An "error" that nobody listens to would throw.
       if (this.listenerCount('error') > 0) this.emit('error', { error })
       return
@@ -101,6 +113,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 
   dispose(): void {
+    this.#stopWaiting()
     this.stop()
     this.#load([])
     this.removeAllListeners()

@@ -100,7 +100,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       const message = `Unsupported format: ${extension || 'none'}. Supported: .txt, .md, .pdf, .docx`
       throw new VyraError(ErrorCode.RAGUnsupportedFormat, message).because('knowledge.error.format')
     }
-    const fileName = basename(filePath)
+    const fileName = basename(filePath).normalize('NFC')
     const text = await this.#deps.extractText(filePath, fileType).catch((thrown) => {
       throw wrapError(thrown, ErrorCode.RAGIndexingFailed, 'Text extraction failed')
     })

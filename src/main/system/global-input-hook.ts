@@ -1,12 +1,13 @@
 import { createRequire } from 'node:module'
 import { powerMonitor, systemPreferences } from 'electron'
-import { causeOf } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getLastNativeInputTick } from './foreground-window.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
 import { virtualKeysOf } from './key-codes.ts'
 import { Listeners } from './listeners.ts'
 import { getLogger } from './logger.ts'
 import { LostReleases } from './lost-releases.ts'
+import { MacButtons } from './mac-buttons.ts'
 import { ModifierDoubt, type ModifierFlags } from './modifier-flags.ts'
 import { isAnyKeyDown } from './win32-key-state.ts'
 
@@ -58,6 +59,7 @@ const BUTTON_VKS: ReadonlyMap<unknown, readonly number[]> = new Map([
 const DEAFNESS_LOOK_MS = 1000
 /** What the hook has heard may still be on its way here. */
 const DEAF_LOOKS = 2
+const ACCESS_CHECK_MS = 1000
 
 const log = getLogger('GlobalInputHook')
 const require = createRequire(import.meta.url)
@@ -113,6 +115,17 @@ export function acquireGlobalInputHook(): () => void {
   }
 }
 
+/** On a Mac the access is given in the system's settings, after the first start has failed for want of it. */
+export function onceHookIsAllowed(listener: () => void): () => void {
+  if (process.platform !== 'darwin' || systemPreferences.isTrustedAccessibilityClient(false)) return () => {}
+  const timer = setInterval(() => {
+    if (!systemPreferences.isTrustedAccessibilityClient(false)) return
+    clearInterval(timer)
+    listener()
+  }, ACCESS_CHECK_MS).unref()
+  return () => clearInterval(timer)
+}
+
 /** For features that work without it: their listeners hear events as soon as another consumer starts the hook. */
 export function tryAcquireGlobalInputHook(): () => void {
   try {
@@ -142,6 +155,7 @@ function stopHook(): void {
 function loadLibrary(): HookLibrary {
   const { uIOhook } = require('uiohook-napi') as { uIOhook: HookLibrary }
   const modifiers = new ModifierDoubt()
+  const buttons = process.platform === 'darwin' ? new MacButtons() : undefined
   powerMonitor.on('lock-screen', () => modifiers.doubtAll())
   powerMonitor.on('suspend', () => modifiers.doubtAll())
   for (const name of Object.keys(listeners) as HookEventName[]) {
@@ -149,7 +163,8 @@ function loadLibrary(): HookLibrary {
       hasHeard = true
       if (name === 'keydown' || name === 'keyup') lastKeyHeardAt = performance.now()
       const pressed = name === 'keydown' ? (event as HookKeyEvent).keycode : undefined
-      listeners[name].tell(modifiers.correct(event, pressed) as never)
+      const heard = buttons?.correct(name, event) ?? { name, event }
+      listeners[heard.name].tell(modifiers.correct(heard.event, pressed) as never)
     })
   }
   if (process.platform === 'win32') {
@@ -225,7 +240,11 @@ function assertHookCanStart(): void {
   if (process.platform === 'darwin') {
     const mayAsk = !hasAskedForAccess
     hasAskedForAccess = true
-    if (!systemPreferences.isTrustedAccessibilityClient(mayAsk)) throw new Error('Accessibility access is not granted')
+    if (!systemPreferences.isTrustedAccessibilityClient(mayAsk)) {
+      throw new VyraError(ErrorCode.HotkeyHookInitFailed, 'Accessibility access is not granted').because(
+        'error.hotkeysAccess',
+      )
+    }
   }
   if (process.platform === 'linux') assertDisplayCanRecord()
 }

@@ -153,11 +153,21 @@ function bringForward(window: BrowserWindow) {
   window.focus()
 }
 
+/** A Mac would leave a black screen in the place of one that fills it. */
+function hideToTray(window: BrowserWindow) {
+  if (process.platform !== 'darwin' || !window.isFullScreen()) {
+    window.hide()
+    return
+  }
+  window.once('leave-full-screen', () => window.hide())
+  window.setFullScreen(false)
+}
+
 function handleClose(event: { preventDefault(): void }, window: BrowserWindow) {
   if (getIsQuitting()) return
   if (configGet('closeToTray')) {
     event.preventDefault()
-    if (getHasTray()) window.hide()
+    if (getHasTray()) hideToTray(window)
     else window.minimize()
     log.info(getHasTray() ? 'Main window hidden to tray' : 'Main window minimized, as there is no tray')
     return

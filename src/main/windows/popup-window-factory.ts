@@ -58,8 +58,9 @@ function buildPopupWindowOptions(
     alwaysOnTop: true,
     skipTaskbar: true,
     focusable: spec.focusable ?? false,
-    // On a Mac a click on any other kind brings the whole program to the front.
-    ...(isMac && { type: 'panel' }),
+    // On a Mac a click on any other kind brings the whole program to the front, and the shadow of what was drawn
+    // before would stay.
+    ...(isMac && { type: 'panel', hasShadow: false }),
     webPreferences: {
       preload: bridgeScript,
       sandbox: false,
