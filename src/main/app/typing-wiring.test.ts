@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
+import type { VyraError } from '../../shared/errors.ts'
 import type { SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypoCorrectionDeps, TypoCorrectionService } from '../correction/typo-correction-service.ts'
@@ -108,6 +109,16 @@ test('the suggestion keys are taken while there is something to choose, and act 
   expect(accept).not.toHaveBeenCalled()
   trigger('pressed')
   expect(accept.mock.calls).toEqual([[undefined, { wordOnly: true }]])
+})
+
+test('what the program inserts is announced, and taken back when it fails', () => {
+  const withdraw = vi.fn()
+  const announce = vi.spyOn(observer, 'expectProgrammaticInsert').mockReturnValue(withdraw)
+  getTextInsertService().emit('insert-started', { text: 'dictated', method: 'clipboard' })
+  expect(announce.mock.calls).toEqual([['dictated']])
+  expect(withdraw).not.toHaveBeenCalled()
+  getTextInsertService().emit('insert-failed', { error: {} as VyraError, method: 'clipboard' })
+  expect(withdraw).toHaveBeenCalled()
 })
 
 test.each([

@@ -71,6 +71,7 @@ export function initInputIntelligence(): void {
   observer.on('state-changed', (state) => safeSendToRenderer('inputTelemetry:stateChanged', state))
   observer.on('activity', (activity) => safeSendToRenderer('inputTelemetry:activity', activity))
 
+  announceInsertions()
   presentSuggestions()
   followSuggestionKeys()
 
@@ -119,6 +120,16 @@ async function readForInsertion(): Promise<FocusSnapshot | null> {
   if (!getInputTelemetryService().isRunning || isExcludedByUser(appName)) return null
   const snapshot = await getUiaContextService().getSnapshot()
   return snapshot.processId === processId ? snapshot : null
+}
+
+/** A dictation, a chosen record, a model's answer: what the program writes must not be learned as the user's typing. */
+function announceInsertions() {
+  let withdraw = () => {}
+  getTextInsertService()
+    .on('insert-started', ({ text }) => {
+      withdraw = getInputTelemetryService().expectProgrammaticInsert(text)
+    })
+    .on('insert-failed', () => withdraw())
 }
 
 function presentSuggestions() {

@@ -267,14 +267,12 @@ export class SuggestionAcceptance {
     const { correction, text } = replacement
     const deletions = countDeletions(correction.from)
     const keys = deletions + (isComposing ? COMMIT_KEYS : 0) + (method === 'clipboard' ? PASTE_KEYS : 0)
-    const result = await announced(text, () =>
-      getTextInsertService().replaceBeforeCaret(deletions, text, method, {
-        commitComposition: isComposing,
-        canApply: mayReplace,
-        replaced: isTerminal ? undefined : correction.from,
-        beforeApply: (how) => observer.expectProgrammaticKeys(how?.withoutKeys ? 0 : keys),
-      }),
-    )
+    const result = await getTextInsertService().replaceBeforeCaret(deletions, text, method, {
+      commitComposition: isComposing,
+      canApply: mayReplace,
+      replaced: isTerminal ? undefined : correction.from,
+      beforeApply: (how) => observer.expectProgrammaticKeys(how?.withoutKeys ? 0 : keys),
+    })
     return result.success || mayReplace() ? result : null
   }
 }
@@ -283,22 +281,9 @@ async function insertPlain({ text, isTerminal }: Insertion, method: InsertMethod
   const observer = getInputTelemetryService()
   const lineLength = observer.currentTerminalPrefixLength()
   if (method === 'clipboard') observer.expectProgrammaticKeys(PASTE_KEYS)
-  const result = await announced(text, () => getTextInsertService().insertText(text, method))
+  const result = await getTextInsertService().insertText(text, method)
   if (isTerminal && result.success) observer.applyProgrammaticReplacement(0, text, lineLength)
   return result
-}
-
-/** Tells the observer that the text isn't typed by the user, unless it never arrives. */
-async function announced(text: string, insert: () => Promise<InsertResult>): Promise<InsertResult> {
-  const withdraw = getInputTelemetryService().expectProgrammaticInsert(text)
-  try {
-    const result = await insert()
-    if (!result.success) withdraw()
-    return result
-  } catch (thrown) {
-    withdraw()
-    throw thrown
-  }
 }
 
 /** One backspace takes a whole character, however many units it has. */

@@ -16,7 +16,8 @@ export class ExpectedInserts {
     const announcement = { text: text.trim(), expiresAt: now + LIFETIME_MS }
     if (!announcement.text) return () => {}
     this.dropExpired(now)
-    this.#waiting.push(announcement)
+    // A correction announces its text by itself, before the keys are sent.
+    this.#waiting = [...this.#waiting.filter((other) => other.text !== announcement.text), announcement]
     return () => this.#remove(announcement)
   }
 
