@@ -14,6 +14,7 @@ import type {
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import { countWords } from '../../shared/records/word-count.ts'
+import { joinTexts } from '../../shared/typing/text/joined-texts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
@@ -259,7 +260,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     let historyId: string | null = null
     if (persistHistory) {
       try {
-        const text = segments.map((segment) => segment.text).join(' ')
+        const text = joinTexts(segments.map((segment) => segment.text))
         const wordCount = countWords(text)
         historyId = this.#ports.keep({ text, wordCount, durationSec: totalDurationMs / 1000 })
         const length = `${wordCount}단어, ${Math.round(totalDurationMs / 1000)}초`

@@ -14,6 +14,7 @@ import type {
   FileTranscriptionStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { countWords } from '../../shared/records/word-count.ts'
+import { joinTexts } from '../../shared/typing/text/joined-texts.ts'
 import { findCut } from '../audio/speech-pauses.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
@@ -211,7 +212,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       filePath,
       // Macs write Korean names letter by letter, and nobody's search would find them.
       fileName: basename(filePath).normalize('NFC'),
-      fullText: transcriber.texts.join(' '),
+      fullText: joinTexts(transcriber.texts),
       segments: transcriber.segments,
       totalDurationSec,
       processingTimeMs: Date.now() - startedAt,

@@ -1,3 +1,4 @@
+import { joinTexts } from '../../shared/typing/text/joined-texts.ts'
 import { findCut, findVoiceAfter, spokenSeconds } from '../audio/speech-pauses.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 
@@ -67,8 +68,7 @@ function joined<Result extends Heard>(first: Result, second: Result, cut: number
     start: segment.start + later,
     end: segment.end + later,
   }))
-  const text = `${first.text.trim()} ${second.text.trim()}`.trim()
-  return { ...first, text, segments: [...first.segments, ...moved] }
+  return { ...first, text: joinTexts([first.text, second.text]), segments: [...first.segments, ...moved] }
 }
 
 function lettersIn(text: string): number {

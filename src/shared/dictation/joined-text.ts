@@ -1,7 +1,9 @@
+import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
+
 const ENDS_WORD = /[\p{L}\p{N}%)\]”’]$/u
 const ENDS_PHRASE = /[.,!?;:…]$/u
 const BEGINS_WORD = /^[\p{L}\p{N}"'(“‘]/u
-const WRITTEN_WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u
+const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}]`, 'u')
 /** Of the word before. "이" and "가" are missing: they begin sentences as well. */
 const KOREAN_ENDING =
   /^(?:[은는을를에의와과도만로께]|으로|에서|에게|한테|께서|부터|까지|마다|처럼|보다|하고|이?랑|이?라고|입니다|이에요|예요|합니다|했습니다|해요|했어요)(?!\p{sc=Hangul})/u
@@ -31,5 +33,5 @@ export function joinedTo({ before, after }: TextAround, dictated: string): strin
 function blankBetween(left: string, right: string): string {
   const isApart = !BEGINS_WORD.test(right) || !(ENDS_PHRASE.test(left) || ENDS_WORD.test(left))
   const neighbours = left.slice(-1) + right.slice(0, 1)
-  return isApart || WRITTEN_WITHOUT_BLANKS.test(neighbours) || KOREAN_ENDING.test(right) ? '' : ' '
+  return isApart || UNSPACED.test(neighbours) || KOREAN_ENDING.test(right) ? '' : ' '
 }

@@ -1,3 +1,5 @@
+import { joinTexts } from '../typing/text/joined-texts.ts'
+
 interface Timed {
   text: string
   /** In seconds. */
@@ -13,7 +15,6 @@ const LONGEST_TEXT = 240
 const DASH = /(^|[.?!]\s+)[-–]\s*(?=\p{L})/gu
 /** "iPhone" stays so. */
 const SMALL_LETTER = /^[a-zà-öø-ÿа-я](?!\p{Lu})/u
-const NEEDS_NO_BLANK = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}、，]$/u
 
 export const endsSentence = (text: string) => SENTENCE_END.test(text.trim())
 
@@ -35,7 +36,7 @@ export function joinSentences<Segment extends Timed>(segments: readonly Segment[
       segment.start - last.end < LONGEST_PAUSE &&
       last.text.length + segment.text.length < LONGEST_TEXT
     if (goesOn) {
-      last.text += (NEEDS_NO_BLANK.test(last.text) ? '' : ' ') + segment.text
+      last.text = joinTexts([last.text, segment.text])
       last.end = segment.end
     } else {
       const previous = last?.text ?? before

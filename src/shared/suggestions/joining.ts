@@ -1,8 +1,8 @@
+import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
+
 const NO_SPACE_AFTER = '([{<“‘«‹「『【〔〈《（［｛/\\@#_-'
 const NO_SPACE_BEFORE = '.,;:!?)]}>…%’”»›」』】〕〉》、。，．！？：；）］｝'
-/** Written without blanks between words. Korean isn't. */
-const UNSPACED_SCRIPT =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\u3000-\u303f\uff00-\uffef]/u
+const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}\\u3000-\\u303f\\uff00-\\uffef]`, 'u')
 
 const COMPARED_CHARS = 200
 
@@ -15,7 +15,7 @@ export function joinSuggestion(prefix: string, candidate: string, joint: 'attach
     /\s/.test(before + after) ||
     NO_SPACE_AFTER.includes(before) ||
     NO_SPACE_BEFORE.includes(after) ||
-    UNSPACED_SCRIPT.test(before + after)
+    UNSPACED.test(before + after)
   return needsNone ? candidate : ` ${candidate}`
 }
 

@@ -8,6 +8,7 @@ import type {
   STTTranscribeOptions,
   TranscriptionResult,
 } from '../../../shared/speech/types.ts'
+import { joinTexts } from '../../../shared/typing/text/joined-texts.ts'
 import { pcmToWav } from '../../audio/wav.ts'
 import { patientFetch } from '../../system/http-client.ts'
 import {
@@ -235,12 +236,7 @@ function wordsOf(text: string): string {
 }
 
 /** A line break in a text that is typed would send it off in many a program. */
-const joinSpokenLines = (text: string) =>
-  text
-    .split('\n')
-    .filter((line) => !NOTE.test(line))
-    .map((line) => line.trim())
-    .join(' ')
+const joinSpokenLines = (text: string) => joinTexts(text.split('\n').filter((line) => !NOTE.test(line)))
 
 const authorization = (apiKey: string): Record<string, string> => (apiKey ? { Authorization: `Bearer ${apiKey}` } : {})
 

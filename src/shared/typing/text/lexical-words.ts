@@ -1,8 +1,7 @@
 import { SENTENCE_TERMINATORS } from './characters.ts'
+import { UNSPACED_SCRIPTS } from './joined-texts.ts'
 
-/** Scripts that are written without blanks between words. */
-const UNSPACED =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/gu
+const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}]`, 'gu')
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
 const UNSPACED_CHARS_PER_WORD = 2
 
