@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { desc, getTableColumns, sql } from 'drizzle-orm'
-import { app, dialog, type FileFilter } from 'electron'
+import { app, type FileFilter } from 'electron'
 import {
   type DictionaryImportRow,
   type DictionaryRecord,
@@ -24,11 +24,10 @@ import { dictionary } from '../data/tables.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { decodeText } from '../system/decode-text.ts'
 import { getLogger } from '../system/logger.ts'
-import { askWhereToSave } from '../windows/file-dialogs.ts'
+import { askForFileToOpen, askWhereToSave } from '../windows/file-dialogs.ts'
 import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 const log = getLogger('DictionaryService')
-let isSaveDialogOpen = false
 
 export async function exportDictionary({ format }: { format: DictionaryFormat }): Promise<string> {
   const entries = getDatabase().select().from(dictionary).orderBy(desc(dictionary.createdAt)).all()
@@ -66,26 +65,16 @@ export async function importDictionary({
   return outcome
 }
 
-export async function askWhatToImport(format: DictionaryFormat): Promise<string | undefined> {
+export function askWhatToImport(format: DictionaryFormat): Promise<string | undefined> {
   const filter = filterOf(format)
   // Spreadsheets also save tables as text.
   if (format === 'csv') filter.extensions.push('txt', 'tsv')
-  const { canceled, filePaths } = await dialog.showOpenDialog({ properties: ['openFile'], filters: [filter] })
-  return canceled ? undefined : filePaths[0]
+  return askForFileToOpen({ properties: ['openFile'], filters: [filter] })
 }
 
-async function askWhereToExport(format: DictionaryFormat): Promise<string | undefined> {
-  if (isSaveDialogOpen) throw new VyraError(ErrorCode.DictionaryExportFailed, 'Export dialog already active')
-  isSaveDialogOpen = true
-  try {
-    const name = `vyra-dictionary-${new Date().toISOString().slice(0, 10)}.${format}`
-    return await askWhereToSave({
-      defaultPath: join(app.getPath('documents'), name),
-      filters: [filterOf(format)],
-    })
-  } finally {
-    isSaveDialogOpen = false
-  }
+function askWhereToExport(format: DictionaryFormat): Promise<string | undefined> {
+  const name = `vyra-dictionary-${new Date().toISOString().slice(0, 10)}.${format}`
+  return askWhereToSave({ defaultPath: join(app.getPath('documents'), name), filters: [filterOf(format)] })
 }
 
 function filterOf(format: DictionaryFormat): FileFilter {

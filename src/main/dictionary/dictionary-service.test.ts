@@ -112,8 +112,8 @@ test('exports to the chosen file, one dialog at a time', async () => {
     success: false,
     error: { code: 723, message: 'Export cancelled', reason: { key: 'error.cancelled' } },
   }
-  const [first, second] = await Promise.all([1, 2].map(() => request('dictionary:export', { format: 'json' })))
-  expect([first, second.error.message]).toEqual([cancelled, 'Export dialog already active'])
+  const exports = [1, 2].map(() => request('dictionary:export', { format: 'json' }))
+  expect(await Promise.all(exports)).toEqual([cancelled, cancelled])
   surroundings.saveDialogAnswer = { canceled: false, filePath: folder.path('out.json') }
   expect(await request('dictionary:export', { format: 'json' })).toEqual({
     success: true,

@@ -3,19 +3,11 @@ import { askForFileToOpen } from '../windows/file-dialogs.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { SUPPORTED_MEDIA_EXTENSIONS } from './file-transcription-service.ts'
 
-let isDialogOpen = false
-
 export async function askForMediaFile(): Promise<string> {
-  if (isDialogOpen) throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'File selection dialog already active')
-  isDialogOpen = true
-  try {
-    const path = await askForFileToOpen({
-      properties: ['openFile'],
-      filters: [{ name: getPopupTranslator()('dialog.filter.media'), extensions: SUPPORTED_MEDIA_EXTENSIONS }],
-    })
-    if (!path) throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'File selection cancelled')
-    return path
-  } finally {
-    isDialogOpen = false
-  }
+  const path = await askForFileToOpen({
+    properties: ['openFile'],
+    filters: [{ name: getPopupTranslator()('dialog.filter.media'), extensions: SUPPORTED_MEDIA_EXTENSIONS }],
+  })
+  if (!path) throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'File selection cancelled')
+  return path
 }

@@ -70,10 +70,11 @@ test('a meeting as Markdown holds its minutes, memos and transcript', async () =
 })
 
 test('each export proposes a name, and writes nothing when none is chosen', async () => {
-  const exports = [exportPdf(id), exportMarkdown(id), exportTranscript(id), exportDocument('document', 'docx')]
-  // One such dialog at a time.
-  exports.push(exportDocument('document', 'md'))
-  expect(await Promise.all(exports)).toEqual(['', '', '', '', ''])
+  // One dialog at a time.
+  expect(await Promise.all([exportPdf(id), exportPdf(id)])).toEqual(['', ''])
+  expect(await exportMarkdown(id)).toBe('')
+  expect(await exportTranscript(id)).toBe('')
+  expect(await exportDocument('document', 'docx')).toBe('')
   expect(callsOf('dialog.showSaveDialog').map(([options]) => (options as { defaultPath: string }).defaultPath)).toEqual(
     [
       '회의록_2025-03-07_0905.pdf',

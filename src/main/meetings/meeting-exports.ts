@@ -1,4 +1,3 @@
-import { dialog, type SaveDialogOptions } from 'electron'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import {
   MEETING_DOCUMENT_FORMATS,
@@ -45,13 +44,11 @@ function filterOf(format: MeetingDocumentFormat) {
 
 const log = getLogger('MeetingModeService')
 
-let isDocumentDialogOpen = false
-
 /** Every export answers the path that it wrote, or an empty text when the user chose none. */
 export async function exportPdf(meetingId: string): Promise<string> {
   const { title, startedAt, endedAt, durationMs, minutesMarkdown } = getSession(meetingId)
   const t = getPopupTranslator()
-  const path = await askForPath({
+  const path = await askWhereToSave({
     title: t('meetings.file.savePdf'),
     defaultPath: `${t('meetings.file.minutes')}_${formatDateFile(startedAt)}.pdf`,
     filters: [filterOf('pdf')],
@@ -74,7 +71,7 @@ export async function exportPdf(meetingId: string): Promise<string> {
 export async function exportMarkdown(meetingId: string): Promise<string> {
   const meeting = getSession(meetingId)
   const t = getPopupTranslator()
-  const path = await askForPath({
+  const path = await askWhereToSave({
     title: t('meetings.file.saveMarkdown'),
     defaultPath: `${t('meetings.file.minutes')}_${formatDateFile(meeting.startedAt)}.md`,
     filters: [filterOf('md')],
@@ -106,7 +103,7 @@ export async function exportTranscript(meetingId: string, targetPath?: string): 
   const t = getPopupTranslator()
   const path =
     targetPath ||
-    (await askForPath({
+    (await askWhereToSave({
       title: t('meetings.file.saveTranscript'),
       defaultPath: `${t('meetings.file.transcript')}_${titleForFile(title ?? t('meetings.file.untitled').replaceAll(' ', '_'))}_${formatDateFile(startedAt)}.txt`,
       filters: [filterOf('txt')],
@@ -117,22 +114,10 @@ export async function exportTranscript(meetingId: string, targetPath?: string): 
   return path
 }
 
-async function askForDocumentPath({ title, createdAt }: MeetingDocument, format: MeetingDocumentFormat) {
-  if (isDocumentDialogOpen) return ''
-  isDocumentDialogOpen = true
-  try {
-    const path = await askWhereToSave({
-      title: getPopupTranslator()('meetings.file.saveDocument'),
-      defaultPath: `${titleForFile(title)}_${formatDateFile(createdAt)}.${format}`,
-      filters: [filterOf(format)],
-    })
-    return path ?? ''
-  } finally {
-    isDocumentDialogOpen = false
-  }
-}
-
-async function askForPath(options: SaveDialogOptions): Promise<string> {
-  const { canceled, filePath } = await dialog.showSaveDialog(options)
-  return canceled ? '' : filePath
+function askForDocumentPath({ title, createdAt }: MeetingDocument, format: MeetingDocumentFormat) {
+  return askWhereToSave({
+    title: getPopupTranslator()('meetings.file.saveDocument'),
+    defaultPath: `${titleForFile(title)}_${formatDateFile(createdAt)}.${format}`,
+    filters: [filterOf(format)],
+  })
 }

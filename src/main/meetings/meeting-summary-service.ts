@@ -28,8 +28,6 @@ const model = createMeetingModel(log, 'Meeting summary LLM fallback')
 
 /** Sums up what a record says, by itself for captions and on request for any record. */
 class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [MeetingSummaryResult] }> {
-  #isDialogOpen = false
-
   async summarize(historyId: string): Promise<MeetingSummaryResult> {
     const entry = getHistoryService().getById(historyId)
     if (!entry) throw new VyraError(ErrorCode.HistoryNotFound, `History not found: ${historyId}`)
@@ -104,18 +102,12 @@ class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [MeetingSumm
   }
 
   async #askForPath(name: string): Promise<string> {
-    if (this.#isDialogOpen) throw new VyraError(ErrorCode.MeetingSummaryExportFailed, 'Export dialog already active')
-    this.#isDialogOpen = true
-    try {
-      const path = await askWhereToSave({
-        defaultPath: join(app.getPath('documents'), name),
-        filters: [{ name: 'Markdown', extensions: ['md'] }],
-      })
-      if (!path) throw new VyraError(ErrorCode.MeetingSummaryExportFailed, 'Export cancelled')
-      return path
-    } finally {
-      this.#isDialogOpen = false
-    }
+    const path = await askWhereToSave({
+      defaultPath: join(app.getPath('documents'), name),
+      filters: [{ name: 'Markdown', extensions: ['md'] }],
+    })
+    if (!path) throw new VyraError(ErrorCode.MeetingSummaryExportFailed, 'Export cancelled')
+    return path
   }
 }
 
