@@ -1,4 +1,14 @@
-import type { SpeechRequest } from './server.ts'
+import type { IncomingHttpHeaders } from 'node:http'
+
+export interface SpeechRequest {
+  service: string
+  path: string
+  authorization: string | undefined
+  headers: IncomingHttpHeaders
+  body: string
+  /** A form's fields in order: texts with their values, files with name, type and size. */
+  fields: [name: string, value: string][]
+}
 
 /**
  * What the services refuse today, from the types of their own clients (openai 6, groq-sdk 1, @deepgram/sdk 5,

@@ -1,16 +1,6 @@
-import { createServer, type IncomingMessage } from 'node:http'
+import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { refusalOf } from './refusals.ts'
-
-export interface SpeechRequest {
-  service: string
-  path: string
-  authorization: string | undefined
-  headers: IncomingMessage['headers']
-  body: string
-  /** A form's fields in order: texts with their values, files with name, type and size. */
-  fields: [name: string, value: string][]
-}
+import { refusalOf, type SpeechRequest } from './refusals.ts'
 
 interface Answer {
   status?: number
