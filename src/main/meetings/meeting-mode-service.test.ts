@@ -299,7 +299,8 @@ test('what a killed program leaves is closed at the next start, and its last wor
     const text = `${piece.length / 32_000} s`
     return {
       text,
-      segments: [{ text, start: 1, end: 2, confidence: 1 }],
+      // A sentence that goes on to the next piece.
+      segments: [{ text, start: 1, end: piece.length / 32_000, confidence: 1 }],
       language: 'de',
       duration: 1,
       processingTime: 1,

@@ -70,9 +70,8 @@ export class MissingWords {
     for (let meeting = findNext(); meeting; meeting = findNext()) {
       const { id } = meeting
       done.add(id)
-      const transcriber = new ChunkTranscriber(configGet('sttLanguage') || 'auto', this.#speech)
       try {
-        while (this.#isFree() && (await writePiece(id, transcriber)));
+        while (this.#isFree() && (await writePiece(id, this.#speech)));
       } catch (thrown) {
         // Sound that no recogniser can bear must not keep the words of the other meetings.
         failures.push(thrown)
@@ -93,7 +92,7 @@ function findIncomplete(): MeetingRow[] {
 }
 
 /** Answers whether there was one. */
-async function writePiece(meetingId: string, transcriber: ChunkTranscriber): Promise<boolean> {
+async function writePiece(meetingId: string, speech: ChunkSpeech | undefined): Promise<boolean> {
   const [stretch] = findMeeting(meetingId)?.gaps?.words ?? []
   if (!stretch) return false
   const [from, to] = cutStretches([stretch], completeSound(meetingId))[0] ?? [stretch[1], stretch[1]]
@@ -103,7 +102,7 @@ async function writePiece(meetingId: string, transcriber: ChunkTranscriber): Pro
     const pcm = await readSound(meetingId, from, end)
     if (end < to) end = from + findCut(pcm) / BYTES_PER_MS
     const piece = pcm.subarray(0, Math.round(end - from) * BYTES_PER_MS)
-    if (hasVoice(piece)) lines.push(...(await recognise(transcriber, piece, from)))
+    if (hasVoice(piece)) lines.push(...(await recognise(piece, from, speech)))
   }
   store(meetingId, [stretch[0], end < to ? end : stretch[1]], lines)
   return true
@@ -118,10 +117,11 @@ function hasVoice(pcm: Uint8Array): boolean {
   return false
 }
 
-async function recognise(transcriber: ChunkTranscriber, pcm: Uint8Array, fromMs: number): Promise<TranscriptLine[]> {
+async function recognise(pcm: Uint8Array, fromMs: number, speech?: ChunkSpeech): Promise<TranscriptLine[]> {
+  // One for each piece: it makes whole sentences of all that it hears, and those before are stored already.
+  const transcriber = new ChunkTranscriber(configGet('sttLanguage') || 'auto', speech)
   const text = await transcriber.add(pcm, fromMs / 1000, `${Math.round(fromMs / 1000)}s`)
-  const heard = transcriber.segments.filter(({ start }) => start >= fromMs / 1000)
-  const spoken = heard.length > 0 ? heard : [{ start: fromMs / 1000, text }]
+  const spoken = transcriber.segments.length > 0 ? transcriber.segments : [{ start: fromMs / 1000, text }]
   return spoken
     .filter((segment) => segment.text.trim())
     .map((segment) => ({ timestampMs: segment.start * 1000, timed: true, speaker: null, text: segment.text.trim() }))
