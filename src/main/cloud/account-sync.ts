@@ -1,5 +1,6 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
+import { createQueue } from '../../shared/in-turn.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
@@ -45,7 +46,7 @@ export class AccountSync {
   readonly #beginning = Promise.withResolvers<void>()
   /** Until the first check-in after a sign-in has worked, a missing device row means nothing. */
   #isNewHere: boolean
-  #checkIns: Promise<void> = Promise.resolve()
+  readonly #inTurn = createQueue()
 
   constructor(account: AccountConnection, { isSignIn }: { isSignIn: boolean }, listener: Listener) {
     this.#account = account
@@ -174,7 +175,7 @@ export class AccountSync {
   }
 
   #oneByOne(name: string, work: () => Promise<void>): void {
-    this.#checkIns = this.#checkIns.then(async () => {
+    void this.#inTurn(async () => {
       if (!this.#engine.isCurrent()) return
       try {
         await work()

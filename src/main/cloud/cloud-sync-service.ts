@@ -9,6 +9,7 @@ import {
   type SyncRunSummary,
 } from '../../shared/cloud/cloud-account.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { createQueue } from '../../shared/in-turn.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { closeCurrent, openLocal } from '../data/database.ts'
 import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
@@ -75,7 +76,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     onPostponed: ({ userId }, isFirst) => this.#workOffline(userId, isFirst),
   })
   #signOut: Promise<void> | null = null
-  #transitions: Promise<unknown> = Promise.resolve()
+  readonly #alone = createQueue()
   #lastSyncAt: number | null = null
 
   async init(): Promise<void> {
@@ -357,12 +358,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     } catch (thrown) {
       throw new VyraError(ErrorCode.LLMProcessingFailed, causeOf(thrown)).because(whyRunFailed(thrown))
     }
-  }
-
-  #alone<Result>(work: () => Promise<Result>): Promise<Result> {
-    const running = this.#transitions.then(work)
-    this.#transitions = running.catch(() => {})
-    return running
   }
 }
 

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { createQueue } from '../../shared/in-turn.ts'
 import { getCurrentUserId } from '../data/database.ts'
 import { getSyncState } from '../data/sync-state.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
@@ -35,7 +36,7 @@ interface SyncEngineOptions {
 export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival: [SyncEntity] }> {
   readonly #options: Required<SyncEngineOptions>
   readonly #databaseOwner = getCurrentUserId()
-  #queue: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = createQueue()
   #recordings: Promise<void> | undefined
   #isDisposed = false
 
@@ -86,7 +87,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
   /** Answers whether the runs asked for so far ended in time. */
   whenIdle(timeoutMs: number): Promise<boolean> {
     return withTimeLimit(
-      Promise.allSettled([this.#queue, this.#recordings]).then(() => true),
+      Promise.allSettled([this.#inTurn(() => {}), this.#recordings]).then(() => true),
       timeoutMs,
       () => false,
     )
@@ -98,7 +99,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
   }
 
   #enqueue(work: (run: SyncRun) => Promise<void>): Promise<SyncRunResult> {
-    const running = this.#queue.then(async () => {
+    return this.#inTurn(async () => {
       const run = this.#begin()
       run.checkpoint()
       await takeOverEarlierRows()
@@ -106,8 +107,6 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
       await work(run)
       return run.result
     })
-    this.#queue = running.catch(() => {})
-    return running
   }
 
   async #sendEach(onSent: (result: SyncRunResult) => void): Promise<void> {

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { createQueue } from '../../shared/in-turn.ts'
 import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { warmUpPasteOffers } from '../system/win32-paste-offer.ts'
@@ -65,7 +66,6 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     onBorrowed: () => void this.emit('clipboard-saved', {}),
     onGivenBack: () => void this.emit('clipboard-restored', {}),
   }
-  #tail: Promise<unknown> = Promise.resolve()
 
   constructor(ports: Partial<TextInsertPorts> = {}) {
     super()
@@ -96,11 +96,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   }
 
   /** Runs in its turn among the insertions. */
-  runExclusive<Answer>(operation: () => Promise<Answer>): Promise<Answer> {
-    const turn = this.#tail.then(operation)
-    this.#tail = turn.catch(() => {})
-    return turn
-  }
+  readonly runExclusive = createQueue()
 
   /** Loads what writes and watches ahead of the first insertion. */
   async warmUp(): Promise<void> {

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Response } from 'undici'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { createQueue } from '../../shared/in-turn.ts'
 import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
@@ -38,7 +39,7 @@ export class SpeechModelDownloads {
   readonly #onProgress: (progress: ModelDownloadProgress) => void
   readonly #closing = new AbortController()
   readonly #running = new Map<string, Promise<void>>()
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = createQueue()
   #cancelling = new AbortController()
   /** A download is gone with the engine that ran it; the next engine only says that it runs none. */
   #engineExits = 0
@@ -53,9 +54,8 @@ export class SpeechModelDownloads {
     const { signal } = this.#cancelling
     let download = this.#running.get(modelId)
     if (!download) {
-      download = this.#last.then(() => this.#fetch(modelId, signal)).finally(() => this.#running.delete(modelId))
+      download = this.#inTurn(() => this.#fetch(modelId, signal)).finally(() => this.#running.delete(modelId))
       this.#running.set(modelId, download)
-      this.#last = download.catch(() => {})
     }
     return download
   }

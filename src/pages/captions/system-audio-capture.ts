@@ -1,3 +1,4 @@
+import { createQueue } from '../../shared/in-turn.ts'
 import { NO_AUDIO_TRACK, type PcmPipeline } from './pcm-pipeline.ts'
 
 export interface CapturedStream {
@@ -31,7 +32,7 @@ export class SystemAudioCaptureController<Stream extends CapturedStream = Captur
   #generation = 0
   #pending: Promise<void> | null = null
   /** A start waits until the one before it has let go. */
-  #tail: Promise<void> = Promise.resolve()
+  readonly #inTurn = createQueue()
   #session: { stream: Stream; pipeline: PcmPipeline } | null = null
 
   constructor(port: SystemAudioPort<Stream>, options: SystemAudioCaptureOptions) {
@@ -53,8 +54,7 @@ export class SystemAudioCaptureController<Stream extends CapturedStream = Captur
     if (this.#pending) return this.#pending
     const generation = ++this.#generation
     this.#state = 'starting'
-    const pending = this.#tail.then(() => this.#run(generation))
-    this.#tail = pending.catch(() => undefined)
+    const pending = this.#inTurn(() => this.#run(generation))
     this.#pending = pending
     return pending
   }
