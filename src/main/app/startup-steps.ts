@@ -158,7 +158,7 @@ function warmUpSpeechEngine() {
     language: configGet('sttLanguage'),
     initialPrompt: getTranscriptGlossaryService().sttHint('', false),
   })
-  const provider = configGet('sttProvider') || 'local'
+  const provider = configGet('sttProvider')
   if (provider !== 'local') {
     log.info(`[bootstrap] skipping local STT warmup (active provider: ${provider})`)
     return

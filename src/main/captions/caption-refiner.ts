@@ -35,7 +35,7 @@ export class CaptionRefiner {
   }
 
   enqueue(line: CaptionSegment): void {
-    if (configGet('captionRefineEnabled') === false || !this.#ports.model.isAvailable()) return
+    if (!configGet('captionRefineEnabled') || !this.#ports.model.isAvailable()) return
     this.#queue = [...this.#queue, line].slice(-REFINE_QUEUE_LIMIT)
     if (!this.#run) void this.#drain()
   }

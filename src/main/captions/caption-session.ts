@@ -97,7 +97,7 @@ export class CaptionSession {
   ): Promise<CaptionTranscript> {
     const hear = (pcm: Uint8Array) =>
       this.#ports.engine.transcribe(pcm, {
-        language: configGet('sttLanguage') || 'auto',
+        language: configGet('sttLanguage'),
         // No hints: where several people speak, Whisper loses sentences by them.
         vadFilter: true,
         listensLonger: !options.partial,

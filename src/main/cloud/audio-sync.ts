@@ -39,7 +39,7 @@ const FILES_AT_ONCE = 100
 const PURGED_AT_ONCE = 50
 
 export function isAudioSyncEnabled(): boolean {
-  return configGet('cloudSyncAudio') !== false
+  return configGet('cloudSyncAudio')
 }
 
 /** Answers what the server refused. A recording that is gone or may not be sent has nothing to wait for. */

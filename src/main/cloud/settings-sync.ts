@@ -201,9 +201,9 @@ function takeOver(patch: Partial<Record<keyof LocalSettings, string>>): boolean 
 
 function readLocalSettings(): LocalSettings {
   return {
-    language: configGet('language') || 'ko',
-    theme: configGet('theme') || 'auto',
-    defaultLLMAction: configGet('defaultLLMAction') || 'refine',
-    activeInstructionId: configGet('activeInstructionId') || '',
+    language: configGet('language'),
+    theme: configGet('theme'),
+    defaultLLMAction: configGet('defaultLLMAction'),
+    activeInstructionId: configGet('activeInstructionId'),
   }
 }

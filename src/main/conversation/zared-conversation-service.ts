@@ -197,7 +197,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   async #transcribe(audio: Buffer, turn: number): Promise<string | undefined> {
     const isCurrent = () => this.#isActive && turn === this.#turn
     try {
-      const language = configGet('sttLanguage') || 'auto'
+      const language = configGet('sttLanguage')
       const { text } = await this.#deps.recogniser.transcribe(audio, { language, vadFilter: true })
       if (!isCurrent()) return undefined
       if (text.trim()) return text.trim()

@@ -4,7 +4,7 @@ import { configGet, configSet } from '../settings/config-service.ts'
 const MOST_IGNORED_WORDS = 300
 
 export function readIgnoredWords(): readonly string[] {
-  return configGet('typoIgnoredWords') ?? []
+  return configGet('typoIgnoredWords')
 }
 
 export function ignoreWord(word: string): void {

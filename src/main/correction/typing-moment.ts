@@ -22,7 +22,7 @@ export function leastThoroughIdle(isBoundary: boolean, isComposing: boolean, isS
 
 export function isReadable(context: TypedContext): boolean {
   const { available, isEditable, isPassword, isForCodes, hasSelection, appName } = context
-  const isExcluded = isAppExcluded(appName, configGet('inputExcludedApps') ?? [])
+  const isExcluded = isAppExcluded(appName, configGet('inputExcludedApps'))
   return available && isEditable && !isPassword && !isForCodes && !hasSelection && !isExcluded
 }
 

@@ -12,6 +12,7 @@ import { isEchoed } from '../../shared/suggestions/terminal-line.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { isCorrectionOn, mayModelCorrect } from '../typing/observation-mode.ts'
 import { CheckedRegion, regionOf } from './checked-region.ts'
 import { CorrectedWords } from './corrected-words.ts'
 import {
@@ -106,7 +107,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   }
 
   isEnabled(): boolean {
-    return configGet('typoAutoCorrectEnabled') !== false
+    return isCorrectionOn()
   }
 
   /** The dictionaries take seconds to read on a busy machine, in which the first slips would stay. */
@@ -383,16 +384,12 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   }
 
   #warmModel(): string | null {
-    return mayAskModel() ? this.#ports.warmModel() : null
+    return mayModelCorrect() ? this.#ports.warmModel() : null
   }
 }
 
 function isKoreanUser(): boolean {
   return [configGet('language'), ...app.getPreferredSystemLanguages()].some((language) => /^ko\b/i.test(language))
-}
-
-function mayAskModel(): boolean {
-  return configGet('typoAutoCorrectUseModel') !== false
 }
 
 function describe({ corrections }: TypoReplacementPlan, { appName }: Pick<TypedContext, 'appName'>): string {

@@ -61,7 +61,7 @@ export class TranscriptGlossaryService {
   }
 
   /** For the chosen recogniser, unless the caller knows that it is the local one. */
-  sttHint(base: string, staysHere = (configGet('sttProvider') || 'local') === 'local'): string {
+  sttHint(base: string, staysHere = configGet('sttProvider') === 'local'): string {
     return appendGlossaryHint(base, this.#glossaryFor(staysHere))
   }
 

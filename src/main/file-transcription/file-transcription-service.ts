@@ -120,7 +120,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
 
   async startTranscription(
     filePath: string,
-    language: string = configGet('sttLanguage') || 'auto',
+    language: string = configGet('sttLanguage'),
     options: FileTranscriptionOptions = {},
   ): Promise<FileTranscriptionResult> {
     if (this.#state !== 'idle') {

@@ -51,7 +51,7 @@ export class SystemAccelerators {
     this.#bindings = bindings
     if (bindings.length === 0) return
 
-    const flags = { suggestionEnabled: configGet('suggestionEnabled') === true }
+    const flags = { suggestionEnabled: configGet('suggestionEnabled') }
     for (const accelerator of acceleratorsToReserve(bindings, { platform: process.platform, flags })) {
       try {
         if (globalShortcut.register(accelerator, () => {})) this.#reserved.add(accelerator)
@@ -75,7 +75,7 @@ export class SystemAccelerators {
   }
 
   #beginCapture(): void {
-    if (!this.#captureWanted || this.#bindings.length === 0 || configGet('suggestionEnabled') !== true) return
+    if (!this.#captureWanted || this.#bindings.length === 0 || !configGet('suggestionEnabled')) return
     for (const accelerator of suggestionCaptureAccelerators(this.#bindings, process.platform, this.#reserved)) {
       try {
         if (globalShortcut.register(accelerator, () => this.#checkDelivery(accelerator))) {

@@ -119,7 +119,7 @@ function hasVoice(pcm: Uint8Array): boolean {
 
 async function recognise(pcm: Uint8Array, fromMs: number, speech?: ChunkSpeech): Promise<TranscriptLine[]> {
   // One for each piece: it makes whole sentences of all that it hears, and those before are stored already.
-  const transcriber = new ChunkTranscriber(configGet('sttLanguage') || 'auto', speech)
+  const transcriber = new ChunkTranscriber(configGet('sttLanguage'), speech)
   const text = await transcriber.add(pcm, fromMs / 1000, `${Math.round(fromMs / 1000)}s`)
   const spoken = transcriber.segments.length > 0 ? transcriber.segments : [{ start: fromMs / 1000, text }]
   return spoken

@@ -52,7 +52,7 @@ export class ScreenContextService {
   }
 
   isEnabled(): boolean {
-    return configGet('screenContextEnabled') === true
+    return configGet('screenContextEnabled')
   }
 
   setEnabled(enabled: boolean): void {

@@ -135,10 +135,10 @@ export function createScreenOcrDeps(
     },
     openExternal: openExternalSafe,
     config: {
-      getOcrLanguage: () => configGet('screenOcrLanguage') || 'auto',
+      getOcrLanguage: () => configGet('screenOcrLanguage'),
       setOcrLanguage: (language) => configSet('screenOcrLanguage', language),
-      getAppLocale: () => configGet('language') || 'ko',
-      getTranslationTarget: () => configGet('targetLanguage') || 'English',
+      getAppLocale: () => configGet('language'),
+      getTranslationTarget: () => configGet('targetLanguage'),
     },
     strings,
   }

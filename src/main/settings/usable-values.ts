@@ -22,6 +22,8 @@ const OPTIONAL_VALUES: Record<OptionalKey, (value: unknown) => boolean> = {
   skippedUpdateVersion: isText,
   suggestionModelId: isText,
 }
+/** Emptied by the user, they mean "whatever there is"; no other text with a default has a use for nothing. */
+const MAY_BE_EMPTY: readonly string[] = ['llmModelId', 'ollamaServerUrl'] satisfies ConfigKey[]
 const TEXT_LISTS: readonly string[] = ['inputExcludedApps', 'typoIgnoredWords'] satisfies ConfigKey[]
 
 /**
@@ -52,6 +54,7 @@ function mend(key: string, value: unknown): unknown {
     if (!isRecord(value)) return fallback
     return key === 'sttProviderConfigs' ? mendProviders(value, fallback) : value
   }
+  if (value === '' && !MAY_BE_EMPTY.includes(key)) return fallback
   return typeof value === typeof fallback ? value : fallback
 }
 

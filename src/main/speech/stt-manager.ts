@@ -59,7 +59,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
   }
 
   getActiveProvider(): string {
-    return configGet('sttProvider') || 'local'
+    return configGet('sttProvider')
   }
 
   setProvider(provider: string): void {

@@ -11,8 +11,8 @@ import { predictPersonalContinuation } from '../../shared/typing/personal/ngram-
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { mayLearn } from '../typing/observation-mode.ts'
 import { getPersonalNgramIndex } from '../typing/personal-ngram-index.ts'
 import { type FirstCandidateAttemptResult, runFirstCandidateAttempts } from './first-candidate.ts'
 import { findLocalSuggestions } from './local-memory.ts'
@@ -308,9 +308,8 @@ export class SuggestionGenerator {
     prefix: string,
     shown: Omit<Parameters<SuggestionRepository['record']>[0], 'appName' | 'prefix'>,
   ): string | null {
-    const learnTypedText = configGet('inputLearnTypedText') === true
     // What a terminal shows may hold secrets, whichever program it runs in.
-    const mayKeep = !terminalMode && shouldPersistSuggestionPrefix({ learnTypedText, appName })
+    const mayKeep = !terminalMode && shouldPersistSuggestionPrefix({ learnTypedText: mayLearn(), appName })
     return this.#parts.repository.record({ ...shown, appName, prefix: mayKeep ? prefix : '' })
   }
 }

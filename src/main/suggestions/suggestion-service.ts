@@ -23,6 +23,7 @@ import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
+import { areSuggestionsEnabled, isCollecting, isCorrectionOn, mayLearn } from '../typing/observation-mode.ts'
 import { ModelKeeper, WARM_UP_BACK_OFF_MS } from './model-keeper.ts'
 import { type AcceptOptions, SuggestionAcceptance } from './suggestion-acceptance.ts'
 import { type LatestText, SuggestionBoard } from './suggestion-board.ts'
@@ -30,13 +31,7 @@ import { SuggestionBudget } from './suggestion-budget.ts'
 import { SuggestionGenerator } from './suggestion-generator.ts'
 import { createSqliteSuggestionRepository } from './suggestion-history.ts'
 import { SuggestionModel } from './suggestion-model.ts'
-import {
-  areSuggestionsEnabled,
-  hasInputContextConsent,
-  readPolicyConfig,
-  readRequestTimeout,
-  resolveSuggestionModel,
-} from './suggestion-settings.ts'
+import { readPolicyConfig, readRequestTimeout, resolveSuggestionModel } from './suggestion-settings.ts'
 
 interface SuggestionEvents {
   /** What is to be seen changed. */
@@ -210,7 +205,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   setEnabled(isEnabled: boolean): void {
     configSet('suggestionEnabled', isEnabled)
     if (!isEnabled) this.dismiss('disabled')
-    else if (hasInputContextConsent()) void this.#keeper.warmUp()
+    else if (isCollecting()) void this.#keeper.warmUp()
     this.#announceState()
   }
 
@@ -220,7 +215,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   }
 
   handleInputConsentChanged(): void {
-    if (!hasInputContextConsent()) this.#forget('disabled')
+    if (!isCollecting()) this.#forget('disabled')
     else if (areSuggestionsEnabled()) void this.#keeper.warmUp()
     this.#announceState()
   }
@@ -271,10 +266,10 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       minPrefixChars,
       requestTimeoutMs: readRequestTimeout(),
       notice: board.notice,
-      learnTypedText: configGet('inputLearnTypedText') === true,
-      telemetryEnabled: configGet('inputTelemetryEnabled') === true,
-      overlayInteractive: configGet('suggestionOverlayInteractive') !== false,
-      typoAutoCorrect: configGet('typoAutoCorrectEnabled') !== false,
+      learnTypedText: mayLearn(),
+      telemetryEnabled: configGet('inputTelemetryEnabled'),
+      overlayInteractive: configGet('suggestionOverlayInteractive'),
+      typoAutoCorrect: isCorrectionOn(),
       provenance,
       correction,
     }

@@ -4,6 +4,7 @@ import {
   type SuggestionPolicyConfig,
 } from '../../shared/suggestions/policy.ts'
 import { configGet } from '../settings/config-service.ts'
+import { areSuggestionsEnabled, isCorrectionOn, mayModelCorrect } from '../typing/observation-mode.ts'
 
 /** Read anew for each decision, so that a change counts at the next pause. */
 export function readPolicyConfig(): SuggestionPolicyConfig {
@@ -16,10 +17,6 @@ export function readPolicyConfig(): SuggestionPolicyConfig {
   })
 }
 
-export function areSuggestionsEnabled(): boolean {
-  return configGet('suggestionEnabled') === true
-}
-
 export function resolveSuggestionModel(): string | null {
   return configGet('suggestionModelId') || configGet('llmModelId') || null
 }
@@ -29,12 +26,7 @@ export function readRequestTimeout(): number {
   return typeof stored === 'number' && stored > 0 ? stored : SUGGESTION_DEFAULTS.requestTimeoutMs
 }
 
-export function hasInputContextConsent(): boolean {
-  return configGet('inputTelemetryEnabled') === true && configGet('inputTelemetryPaused') !== true
-}
-
 /** The checks of typo correction run on the same model. */
 export function needsWarmModel({ forTypos }: { forTypos: boolean }): boolean {
-  const checksTypos = configGet('typoAutoCorrectEnabled') !== false && configGet('typoAutoCorrectUseModel') !== false
-  return areSuggestionsEnabled() || (forTypos && checksTypos)
+  return areSuggestionsEnabled() || (forTypos && isCorrectionOn() && mayModelCorrect())
 }

@@ -237,7 +237,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
 
   /** Learns a text that didn't come from the keyboard: dictated, or accepted as a suggestion. */
   recordExternalText(text: string, { appName = null, windowTitle = null, source }: ExternalTextMeta): void {
-    if (mayLearn() && configGet('inputTelemetryPaused') !== true) learnText(text, { appName, windowTitle, source })
+    if (mayLearn() && !configGet('inputTelemetryPaused')) learnText(text, { appName, windowTitle, source })
   }
 
   flushNow(): void {
@@ -252,8 +252,8 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     const reader = getUiaContextService()
     const excludedApps = [...configGet('inputExcludedApps')]
     return {
-      enabled: configGet('inputTelemetryEnabled') === true,
-      paused: configGet('inputTelemetryPaused') === true,
+      enabled: configGet('inputTelemetryEnabled'),
+      paused: configGet('inputTelemetryPaused'),
       running: this.isRunning,
       learnTypedText: mayLearn(),
       excludedApps,

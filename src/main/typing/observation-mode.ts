@@ -1,23 +1,31 @@
 import { configGet } from '../settings/config-service.ts'
 
-/** Read from the settings at every use: a change takes hold at the next key. */
+/** What the user has agreed to. Read from the settings at every use: a change takes hold at the next key. */
 
 export function isObservationWanted(): boolean {
   return (
-    configGet('inputTelemetryPaused') !== true &&
-    (configGet('inputTelemetryEnabled') === true || isCorrectionOn() || configGet('suggestionEnabled') === true)
+    !configGet('inputTelemetryPaused') &&
+    (configGet('inputTelemetryEnabled') || isCorrectionOn() || areSuggestionsEnabled())
   )
 }
 
-/** Whether input is counted; the user has to have agreed. */
+/** Whether input is counted, and what is typed may be read beyond the moment. */
 export function isCollecting(): boolean {
-  return configGet('inputTelemetryEnabled') === true && configGet('inputTelemetryPaused') !== true
+  return configGet('inputTelemetryEnabled') && !configGet('inputTelemetryPaused')
 }
 
 export function mayLearn(): boolean {
-  return configGet('inputLearnTypedText') === true
+  return configGet('inputLearnTypedText')
 }
 
 export function isCorrectionOn(): boolean {
-  return configGet('typoAutoCorrectEnabled') !== false
+  return configGet('typoAutoCorrectEnabled')
+}
+
+export function mayModelCorrect(): boolean {
+  return configGet('typoAutoCorrectUseModel')
+}
+
+export function areSuggestionsEnabled(): boolean {
+  return configGet('suggestionEnabled')
 }

@@ -3,7 +3,7 @@ import { isTypingKind, type KeyKind } from '../../shared/typing/key-kinds.ts'
 import type { TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet } from '../settings/config-service.ts'
-import { isCorrectionOn } from './observation-mode.ts'
+import { areSuggestionsEnabled, isCorrectionOn } from './observation-mode.ts'
 
 type Timer = 'quick' | 'debounce' | 'suggestion' | 'correction' | 'mouse'
 
@@ -41,7 +41,7 @@ export class ReadingSchedule {
       else if (!isBoundary && this.#terminal.vimMode === 'command') this.#arm('quick', VIM_COMMAND_MS)
     }
     if (!isTyping) return
-    const isSuggesting = configGet('suggestionEnabled') === true
+    const isSuggesting = areSuggestionsEnabled()
     const delay = configGet('suggestionTriggerDelayMs') || DEFAULT_TRIGGER_DELAY_MS
     const settle = Math.max(DEBOUNCE_MS + 50, Math.ceil(delay * COMPOSING_IDLE_MULTIPLIER) + 60)
     if (isSuggesting) this.#arm('suggestion', settle)
@@ -60,7 +60,7 @@ export class ReadingSchedule {
     const isTyped = available && isEditable && !isPassword && editedSinceFocus && typedRecently
     const length = prefix.trimEnd().length + (isComposing ? 1 : 0)
     const minLength = configGet('suggestionMinPrefixChars') || DEFAULT_MIN_PREFIX_CHARS
-    const maySuggest = isTyped && configGet('suggestionEnabled') === true && length >= minLength
+    const maySuggest = isTyped && areSuggestionsEnabled() && length >= minLength
     const mayCorrect = isTyped && isCorrectionOn() && prefix.trim() !== ''
     if (!mayCorrect) this.cancel('correction')
     if (!mayCorrect && !maySuggest) this.cancel('suggestion')

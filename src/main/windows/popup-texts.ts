@@ -4,7 +4,7 @@ import { getI18n } from '../texts/translator.ts'
 
 /** For the texts that the main process itself puts in front of the user. */
 export function getPopupTranslator() {
-  return getI18n(configGet('language') || 'ko').t
+  return getI18n(configGet('language')).t
 }
 
 /** Made anew for every payload, so that a changed language shows with the next message. */

@@ -135,7 +135,7 @@ function injectPopupTheme({ webContents }: BrowserWindow): void {
   const css = buildPopupThemeCss(configGet('theme'), nativeTheme.shouldUseDarkColors)
   webContents.insertCSS(css).catch((failure) => log.warn('팝업 테마 CSS 주입 실패', failure))
 
-  const language = JSON.stringify(configGet('language') || 'ko')
+  const language = JSON.stringify(configGet('language'))
   webContents
     .executeJavaScript(`document.documentElement.lang = ${language}`)
     .catch((failure) => log.warn('팝업 lang 설정 실패', failure))

@@ -125,7 +125,7 @@ function endPresentation(): void {
 
 function applyMouseMode(window: BrowserWindow): void {
   try {
-    if (configGet('suggestionOverlayInteractive') !== false) window.setIgnoreMouseEvents(false)
+    if (configGet('suggestionOverlayInteractive')) window.setIgnoreMouseEvents(false)
     else window.setIgnoreMouseEvents(true, { forward: true })
   } catch (thrown) {
     log.warn(`SuggestionOverlay 마우스 모드 적용 실패: ${causeOf(thrown)}`)
