@@ -1,5 +1,6 @@
 import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
+import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
 import { TYPO_CHECK_PROMPTS } from '../language/typing-prompts.ts'
 
@@ -25,5 +26,5 @@ export function buildTypoCheckPrompt({
     collapseBlanks(sentence).trim(),
     ...(hints.length > 0 ? ['', texts.hints, ...hints] : []),
   ]
-  return { systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${texts.system}`, text: lines.join('\n') }
+  return { systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${texts.system}`, text: hidePrivateNumbers(lines.join('\n')) }
 }

@@ -4,6 +4,7 @@ import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { isAppExcluded, isTerminalApp } from '../../shared/typing/applications.ts'
+import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import {
   applyClipboardRestore,
   type ClipboardPort,
@@ -93,7 +94,7 @@ export class ScreenContextService {
       windowTitle && `${window}: ${windowTitle}`,
       selectedText && `${selection}:\n${selectedText}`,
     ].filter(Boolean)
-    return lines.length === 0 ? '' : `${[`[${heading}]`, ...lines].join('\n')}\n`
+    return lines.length === 0 ? '' : hidePrivateNumbers(`${[`[${heading}]`, ...lines].join('\n')}\n`)
   }
 
   dispose(): void {

@@ -9,6 +9,7 @@ import {
 } from '../../shared/suggestions/policy.ts'
 import { predictPersonalContinuation } from '../../shared/typing/personal/ngram-model.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
+import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getLogger } from '../system/logger.ts'
@@ -310,6 +311,6 @@ export class SuggestionGenerator {
   ): string | null {
     // What a terminal shows may hold secrets, whichever program it runs in.
     const mayKeep = !terminalMode && shouldPersistSuggestionPrefix({ learnTypedText: mayLearn(), appName })
-    return this.#parts.repository.record({ ...shown, appName, prefix: mayKeep ? prefix : '' })
+    return this.#parts.repository.record({ ...shown, appName, prefix: mayKeep ? hidePrivateNumbers(prefix) : '' })
   }
 }

@@ -1,6 +1,7 @@
 import { containsEmoji, MAX_CANDIDATE_CHARS } from '../../shared/suggestions/candidate-text.ts'
 import { analyzeDocumentContext } from '../../shared/suggestions/facts.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
+import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { analyzeWritingContext, type WritingContext } from '../../shared/typing/text/writing-context.ts'
 import { looksLikeSearchInput, SUGGESTION_PROMPTS } from '../language/typing-prompts.ts'
 
@@ -53,8 +54,8 @@ export function buildSuggestionPrompt(input: SuggestionPromptInput): SuggestionP
   const search = looksLikeSearchInput(input, source) ? [texts.search] : []
   return {
     systemPrompt: [texts.system.replace('{{maxChars}}', String(maxChars)), ...search].join(' '),
-    about: sectionsOf(input, source, recent, texts),
-    begun: endOf(source, writing),
+    about: hidePrivateNumbers(sectionsOf(input, source, recent, texts)),
+    begun: hidePrivateNumbers(endOf(source, writing)),
     writing,
     wordFinished: /[ \t]$/.test(source),
     allowEmoji: [source, ...recent].some(containsEmoji),

@@ -127,6 +127,18 @@ test('a pause brings a placeholder, then one suggestion, then more until the mod
   expect([shown(), cleared]).toEqual([[], ['stale']])
 })
 
+test('a model sees no private field, and no private number wherever it stands', async () => {
+  answers = [' to confirm.']
+  read('', { isForCodes: true, documentBefore: null })
+  read('Call me at 010-1234-5678')
+  expect(await suggestions.requestNow()).toEqual({ ok: false, reason: 'password-field' })
+  expect(asked).toEqual([])
+  read('Call me at 010-1234-5678 tomorrow')
+  await pass(2000)
+  expect(asked[0]?.prompt).toMatch(/\nCall me at … tomorrow$/)
+  expect(rows()).toMatchObject([{ prefix_text: 'Call me at … tomorrow', suggestion_text: 'to confirm.' }])
+})
+
 test('who types on is not disturbed by an answer to the old text, and pays nothing for it', async () => {
   answers = [' to the team.', ' at once.']
   read('Please send it')

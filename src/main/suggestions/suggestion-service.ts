@@ -15,6 +15,7 @@ import {
 import { resolveTerminalTypingContext, type TerminalPromptState } from '../../shared/suggestions/terminal-line.ts'
 import { isTerminalApp } from '../../shared/typing/applications.ts'
 import type { SuggestionHistoryItem, SuggestionState } from '../../shared/typing/suggestion-state.ts'
+import { endsInPrivateNumber } from '../../shared/typing/text/private-numbers.ts'
 import { normalizeRequestPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypoProposer } from '../correction/typo-correction-service.ts'
@@ -41,6 +42,11 @@ interface SuggestionEvents {
 }
 
 const log = getLogger('SuggestionService')
+
+/** No model is to see that, and none could go on with it. */
+function isTypingPrivately({ isPassword, isForCodes = false, prefix }: TypedContext): boolean {
+  return isPassword || isForCodes || endsInPrivateNumber(prefix)
+}
 
 /** Offers to go on with what the user is writing, in whatever application, whenever they pause. */
 export class SuggestionService extends EventEmitter<SuggestionEvents> {
@@ -159,12 +165,9 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   async requestNow(): Promise<SuggestionOutcome> {
     if (!areSuggestionsEnabled()) return { ok: false, reason: 'disabled' }
     const { context } = this.#latest
-    if (!context?.available || !context.isEditable || context.isPassword || context.hasSelection) {
-      const reason = context?.isPassword
-        ? 'password-field'
-        : context?.hasSelection
-          ? 'selection-active'
-          : 'not-editable'
+    const isPrivate = context !== null && isTypingPrivately(context)
+    if (!context?.available || !context.isEditable || isPrivate || context.hasSelection) {
+      const reason = isPrivate ? 'password-field' : context?.hasSelection ? 'selection-active' : 'not-editable'
       if (this.#board.isPresenting) this.#board.dismiss(reason)
       return { ok: false, reason }
     }
@@ -215,8 +218,9 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   }
 
   handleInputConsentChanged(): void {
-    if (!isCollecting()) this.#forget('disabled')
-    else if (areSuggestionsEnabled()) void this.#keeper.warmUp()
+    const isGiven = isCollecting()
+    this.#forget(isGiven ? 'stale' : 'disabled')
+    if (isGiven && areSuggestionsEnabled()) void this.#keeper.warmUp()
     this.#announceState()
   }
 
@@ -301,7 +305,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       overlayVisible: this.#board.isPresenting,
       composing: context.isComposing,
       hasSelection: context.hasSelection,
-      isPassword: context.isPassword,
+      isPassword: isTypingPrivately(context),
       isEditable: context.isEditable,
       appName: context.appName,
       editedSinceFocus: context.editedSinceFocus,

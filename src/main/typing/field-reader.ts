@@ -190,9 +190,10 @@ export class FieldReader {
 
   #describeField(snapshot: FocusSnapshot, base: TypedContext, now: number): TypedContext {
     const { hands, announcedKeys, learner, recentWrites, terminal } = this.#parts
-    const { isPassword, isEditable, caretOffset, controlType, controlName } = snapshot
+    const { isEditable, caretOffset, controlType, controlName } = snapshot
     const { appName, windowTitle, windowHandle } = base
-    const text = isPassword ? '' : snapshot.text
+    const isPrivate = base.isPassword || base.isForCodes === true
+    const text = isPrivate ? '' : snapshot.text
     const isDocument = snapshot.textSource === 'text'
     const isCaretKnown = caretOffset !== null
     const tail = text.slice(-TAIL_LENGTH)
@@ -204,11 +205,11 @@ export class FieldReader {
     const key = [windowHandle, controlType, controlName].map((part) => part ?? '').join('|')
     const { isEdited, isEditedAtEnd } = this.field.follow({ key, text, hwnd: windowHandle, isOwnEdit, now })
     const isTerminal = isTerminalApp(appName) || controlType === 'terminal'
-    if (isEditable && !isPassword && !isTerminal) {
+    if (isEditable && !isPrivate && !isTerminal) {
       recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
     }
     if (isEditable && !snapshot.isComposing) {
-      if (!isPassword) learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
+      if (!isPrivate) learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
       hands.unreadKeys = 0
     }
 
@@ -221,7 +222,7 @@ export class FieldReader {
       prefix,
       fullText: text,
       caretOffset,
-      documentBefore: isPassword || (isDocument && !isCaretKnown) ? null : beforeCaret.slice(-DOCUMENT_LENGTH),
+      documentBefore: isPrivate || (isDocument && !isCaretKnown) ? null : beforeCaret.slice(-DOCUMENT_LENGTH),
       editedSinceFocus: isEdited,
       typedRecently: hasTypedRecently(hands, now),
       isComposing: mayCompose && (snapshot.isComposing || (hands.mayBeComposing && isEdited)),
@@ -229,7 +230,7 @@ export class FieldReader {
     }
     const hasLines = text.includes('\n')
     const isScreen = (isTerminal && (isDocument || hasLines)) || (hasLines && VIM_BUFFER.test(text))
-    if (isPassword || !isScreen)
+    if (isPrivate || !isScreen)
       return isTerminal ? { ...context, terminalMode: true, vimMode: terminal.vimMode } : context
     const line = terminal.reconcileWithScreen(text, windowTitle)
     const typed = asTyped(line, base)

@@ -128,6 +128,41 @@ test('old text of a field, pastes, passwords and terminals are not learned', asy
   expect(samples()).toEqual([])
 })
 
+test('private fields and numbers are not learned, however slowly somebody types them', async () => {
+  await type('My card is 4929 1234')
+  await rest()
+  await type(' 5678 9012, please book the 25 chairs.')
+  await rest()
+  field = { controlName: 'User name' }
+  await type('hongkildong at home')
+  await rest()
+  expect(contexts.at(-1)).toMatchObject({ isForCodes: true, prefix: '', fullText: '', documentBefore: null })
+  field = { controlName: 'Message' }
+  await type('We need 25 chairs in 2026')
+  await rest(400)
+  press(ENTER)
+  field = { ...field, text: '' }
+  await rest()
+  expect(samples()).toEqual(['We need 25 chairs in 2026'])
+})
+
+test.each([{ inputTelemetryEnabled: true }, { inputLearnTypedText: true }, { suggestionEnabled: true }])(
+  'what was sent before the consent is forgotten: %o',
+  async (consent) => {
+    initInMemoryConfig({})
+    observer.applyConfig()
+    await type('A secret that I sent')
+    await rest()
+    field = { text: '' }
+    press(ENTER)
+    await rest()
+    const sent = () => observer.listRecentWrites({ windowHandle: 1, appName: null, windowTitle: null })
+    expect(sent()).toHaveLength(1)
+    for (const [key, value] of Object.entries(consent)) configSet(key as 'suggestionEnabled', value)
+    expect(sent()).toEqual([])
+  },
+)
+
 test('nothing is read or counted in an excluded application', async () => {
   configSet('inputExcludedApps', ['MOUSEPAD.EXE'])
   const read = vi.mocked(getUiaContextService().getSnapshot)

@@ -50,6 +50,13 @@ const PRUNE_INTERVAL_MS = 6 * 3_600_000
 /** Not while the program starts. */
 const FIRST_PRUNE_MS = 20_000
 
+const DECIDE_WHAT_IS_READ: readonly string[] = [
+  'inputExcludedApps',
+  'inputTelemetryEnabled',
+  'inputLearnTypedText',
+  'suggestionEnabled',
+]
+
 const log = getLogger('InputTelemetryService')
 
 /**
@@ -100,7 +107,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     onAccountScopeChanged(() => this.#pruneSoon()),
     // Else what was typed during an exclusion, or before the consent, would pass for new text afterwards.
     onConfigChanged(({ key }) => {
-      if (key !== 'inputExcludedApps' && key !== 'inputTelemetryEnabled') return
+      if (!DECIDE_WHAT_IS_READ.includes(key)) return
       this.#forgetField()
       this.#recentWrites.clear()
     }),

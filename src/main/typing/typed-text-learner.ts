@@ -100,7 +100,8 @@ export class TypedTextLearner {
     this.#run ??= { baseline: previous, latest: text, ...surface }
     this.#run.latest = text
     // The end of a sentence waits too: its words may be mended in the pause.
-    if (text.length - this.#run.baseline.length >= LONGEST_RUN) this.flush()
+    if (isInNumber(text.slice(0, span.end))) clearTimeout(this.#timer)
+    else if (text.length - this.#run.baseline.length >= LONGEST_RUN) this.flush()
     else this.#flushLater()
   }
 
@@ -113,6 +114,9 @@ export class TypedTextLearner {
     learnText(text, { appName, windowTitle, source: 'typed' })
   }
 }
+
+/** It may go on after a look at the card. Half of a private number doesn't look like one. */
+const isInNumber = (text: string) => /\d[ -]*$/.test(text)
 
 function textBeforeKeys({ text, caretOffset }: FocusSnapshot, keys: number): string {
   if (caretOffset === null) return text

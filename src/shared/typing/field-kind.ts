@@ -1,22 +1,48 @@
 import type { FocusSnapshot } from './focus-snapshot.ts'
 
+/** A word of its own: only Latin letters have borders for "\b". */
+const word = (...words: string[]) => `(?<!\\p{L})(?:${words.join('|')})(?!\\p{L})`
+
+/** Also "Bestätigungscode". */
+const CODES = [
+  `code(?!\\p{L})|${word('otp', 'pin', 'tan', 'код', 'mã')}|코드|인증|일회용|コード|認証|验证|驗證|动态码|código|รหัส`,
+  'one.time|verification|vérification|verificación|verificação|подтверждени|ยืนยัน|xác (?:minh|nhận|thực)',
+].join('|')
+
 /** As labels say it, in the languages of the interface. */
-const CODE_LABEL = new RegExp(
-  [
-    'e-?mail|메일|メール|邮箱|邮件|郵件|信箱|correo|courriel|почт|อีเมล|thư điện tử',
-    'user ?(?:name|id)|login|log-?in|sign-?in|아이디|사용자 ?(?:이름|명|id)|ユーザー(?:名|id)|用户名|使用者名稱|benutzer|usuario|usuário|utilisateur|identifiant|логин|имя пользователя|ชื่อผู้ใช้|tên đăng nhập|tên người dùng',
-    'address|adress|주소|アドレス|地址|dirección|endereço|адрес|ที่อยู่|địa chỉ|\\burl\\b|\\blink|링크|リンク|链接|連結|enlace|lien|ссылк|ลิงก์|liên kết',
-    '\\bcode\\b|\\botp\\b|코드|인증 ?번호|コード|验证码|驗證碼|código|\\bкод\\b|รหัส|\\bmã\\b',
-  ].join('|'),
-  'i',
-)
-/** "userId", "login_email", "otp-1". */
-const CODE_ID = /(?<![a-z])(?:e?mail|user(?:name|id)?|login|account|url|uri|link|address|otp|code|token|tel)(?![a-z])/
+const NUMBERS = [
+  // Cards
+  `${word('card (?:number|no)', '(?:credit|debit|bank|payment) card', 'cvc2?', 'cvv2?')}|카드|カード|卡号|卡號|信用卡|银行卡|金融卡|tarjeta|carte (?:de|bancaire|bleue)|(?:numéro|n°) de (?:la )?carte|cryptogramme|kartennummer|karten-?nr|kreditkarte|prüf(?:nummer|ziffer)|cartão|номер карты|банковск\\p{L}+ карт|บัตร|số thẻ|thẻ (?:tín dụng|ghi nợ|ngân hàng)`,
+  // Accounts
+  `${word('account(?: (?:number|no|id))?[ *:]*$', 'account (?:number|no|id)', 'bank account', 'sort code', 'routing number', 'iban', 'bic', 'blz', 'clabe')}|계좌|통장|口座|账号|账户|帳號|帳戶|número de (?:la )?(?:cuenta|conta)|cuenta (?:bancaria|corriente)|conta (?:bancária|corrente)|(?:numéro|n°) de compte|compte bancaire|konto(?:nummer|-?nr|verbindung)|bankleitzahl|номер сч[её]та|расч[её]тный сч[её]т|(?:เลข|ชื่อ)\\p{L}*บัญชี|tài khoản`,
+  // Identity
+  `${word('social security', 'ssn', 'passport', 'national id', 'id (?:number|card|no)', 'identity (?:number|card|document)', 'tax (?:id|number)', 'driver.?s? licen[sc]e(?: number)?', 'dni', 'nie', 'nif', 'cpf', 'cnpj', 'rg', 'инн', 'снилс', 'cccd', 'cmnd')}|주민 ?(?:등록)? ?번호|등록 ?번호|여권|면허 ?번호|マイナンバー|個人番号|パスポート|旅券|免許証|身份证|身分證|护照|護照|pasaporte|seguridad social|sécurité sociale|passeport|pièce d.identité|ausweis|reisepass|steuer-?(?:id|nummer|nr)|versicherungsnummer|passaporte|identidade|паспорт|หนังสือเดินทาง|ประจำตัว|căn cước|chứng minh|hộ chiếu|mã số thuế`,
+  // Telephones
+  `${word('(?:tele|cell|mobile )?phone(?: (?:number|no))?', 'tel', 'mobile(?: (?:number|no))?[ *:]*$', 'móvil', 'celular')}|전화|휴대폰|핸드폰|휴대 ?전화|電話|携帯|电话|手机|手機|teléfono|téléphone|(?:numéro|n°) de (?:portable|mobile)|telefon|(?:handy|mobil|ruf)nummer|телефон|โทรศัพท์|เบอร์|điện thoại`,
+].join('|')
+const NAMES = [
+  // Addresses and links
+  'e-?mail|메일|メール|邮箱|邮件|郵件|信箱|correo|courriel|почт|อีเมล|thư điện tử',
+  'address|adress|주소|アドレス|地址|dirección|endereço|адрес|ที่อยู่|địa chỉ|\\burl\\b|\\blink|링크|リンク|链接|連結|enlace|lien|ссылк|ลิงก์|liên kết',
+  // User names
+  'user ?(?:name|id)|login|log-?in|sign-?in|아이디|사용자 ?(?:이름|명|id)|ユーザー(?:名|id)|用户名|使用者名稱|benutzer|usuario|usuário|utilisateur|identifiant|логин|имя пользователя|ชื่อผู้ใช้|tên đăng nhập|tên người dùng',
+].join('|')
+const CODE_LABEL = new RegExp(`${CODES}|${NUMBERS}|${NAMES}`, 'iu')
+/** "userId", "login_email", "otp-1", "cardNumber", "cc-exp". */
+const CODE_ID =
+  /(?<![a-z])(?:e?mail|user(?:name|id)?|login|account|acct|url|uri|link|address|otp|code|token|tel|(?:tele|cell)?phone|mobile|card|card(?:number|no|num)|cc|cvc|cvv|iban|bic|ssn|passport|pin|jumin|rrn)(?:no)?\d*(?![a-z])/
 /** A mail is more than its addresses. */
 const PROSE_LABEL =
   /body|message|subject|comment|search$|본문|메시지|내용|제목|댓글|本文|件名|正文|主题|主旨|mensaje|asunto|nachricht|betreff|objet|corps|mensagem|assunto|сообщени|тема/i
 
-/** Whether what is written there is an e-mail address, a link, a user name or a code: no words, whatever they look like. */
+/** What a number beside these words is. */
+export const CODE_WORD = new RegExp(CODES, 'iu')
+export const PRIVATE_NUMBER_WORD = new RegExp(NUMBERS, 'iu')
+
+/**
+ * Whether what is written there is an address, a user name, a code, or the number of a card, an account, a person or
+ * a telephone: no words, whatever they look like, and nobody's business.
+ */
 export function isFieldForCodes({ controlName = '', controlId = '', textSource, text }: FocusSnapshot): boolean {
   // Editors are named after their documents.
   if (textSource !== 'value' || text.includes('\n') || PROSE_LABEL.test(controlName)) return false

@@ -18,7 +18,7 @@ export interface TypedContext {
   anchorKind: AnchorKind
   isPassword: boolean
   isEditable: boolean
-  /** For e-mail addresses, links, user names and codes. */
+  /** For e-mail addresses, links, user names, codes and private numbers; its text isn't told. */
   isForCodes?: boolean
   /** An input-method composition is open at the caret. */
   isComposing: boolean

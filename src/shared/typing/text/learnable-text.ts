@@ -1,6 +1,7 @@
 import { cutText } from '../../cut-text.ts'
 import { collapseBlanks, SENTENCE_BREAK } from './characters.ts'
 import { countLexicalWords } from './lexical-words.ts'
+import { holdsPrivateNumber } from './private-numbers.ts'
 
 /** Arrows, box drawing, symbols: the marks of terminal interfaces and status lines. */
 export const NON_PROSE_GLYPH_PATTERN = /[\u2190-\u21ff\u2500-\u27bf\u2b00-\u2bff]/
@@ -15,12 +16,12 @@ const BROKEN = /[\ue000-\uf8ff]|[\ud800-\udbff](?![\udc00-\udfff])|(?<![\ud800-\
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it looks for
 const CONTROL = /[\u0000-\u001f\u007f]/g
 
-/** Whether a text is prose, not a time, a counter or the frame of a terminal program. */
+/** Whether a text is prose that may be kept, not a time, a counter, the frame of a terminal program or a private number. */
 export function isLearnablePhrase(text: string): boolean {
   if (NON_PROSE_GLYPH_PATTERN.test(text)) return false
   const dense = text.replace(/\s+/g, '')
   const letters = dense.match(/\p{L}/gu)?.length ?? 0
-  return dense.length >= 2 && letters >= MIN_LETTER_RATIO * dense.length
+  return dense.length >= 2 && letters >= MIN_LETTER_RATIO * dense.length && !holdsPrivateNumber(text)
 }
 
 /** The lines worth learning, as one line; empty when there are none. */

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { endsInPrivateNumber, hidePrivateNumbers, holdsPrivateNumber } from './private-numbers.ts'
+
+test.each([
+  'Card 4929 1234 5678 9012, thanks',
+  'it is 4111111111111111 until May',
+  '제 번호는 010-1234-5678 입니다',
+  '전화 1588-1234 로 주세요',
+  '주민번호 900101-1234567 이에요',
+  '국민은행 123456-04-123456 으로 보내 주세요',
+  '電話は０９０－１２３４－５６７８です',
+  '身份证 11010519491231002X 是我的',
+  'Call +44 20 7946 0958 or (555) 123-4567.',
+  'Ruf mich an: 030 1234567 bitte',
+  'Mon numéro est le 06 12 34 56 78 ce soir',
+  'meu CPF é 123.456.789-09 ok',
+  'mi DNI es 12345678Z y ya',
+  'SSN 078-05-1120 is mine',
+  'IBAN DE89 3704 0044 0532 0130 00 danke',
+  'to GB29NWBK60161331926819 please',
+  'passport M12345678 expires',
+  '인증번호는 482913 입니다',
+  'G-482913 is your verification code',
+  'Ваш код: 4829 никому',
+])('a private number is seen: %s', (text) => expect(holdsPrivateNumber(text)).toBe(true))
+
+test.each([
+  'We need 25 chairs and 12500 cups',
+  'In 2026 and 2027, as in 1914-1918',
+  'On 2026-12-27 17:06, 27.12.2026 or 12/27/26',
+  '2026년 12월 27일 오후 3시 30분',
+  'It costs 1,299,000원, or 1 234 567,89 €',
+  'It costs $1234567890 or 500000000원',
+  'Pi is 3.14159265358 and this is version 10.2.33',
+  'The server is 192.168.100.101 now',
+  'The code has 25000 lines',
+  '우리 팀은 120명이고 예산은 3,500만 원입니다',
+  'The sets ended 21-19 19-21 21-15 today',
+])('an ordinary number passes: %s', (text) => expect(hidePrivateNumbers(`${text}.`)).toBe(`${text}.`))
+
+test('nobody sees a number that is still being typed', () => {
+  const typed = 'My card is 4929 1234 5678 9012'
+  const shown = Array.from(typed, (_, index) => hidePrivateNumbers(typed.slice(0, index + 1)))
+  expect(shown.findLast((text) => /\d/.test(text))).toBe('My card is 4929 ')
+  expect(hidePrivateNumbers('Call 010-1234-5678 after 6')).toBe('Call … after 6')
+  expect(hidePrivateNumbers('482913')).toBe('…')
+  expect([typed, 'See you at 5', 'in 2026'].map(endsInPrivateNumber)).toEqual([true, false, false])
+})
