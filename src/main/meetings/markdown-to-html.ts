@@ -1,5 +1,8 @@
+import type { ListItem, PhrasingContent, RootContent, TableRow } from 'mdast'
 import { escapeHtml } from '../../shared/escape-html.ts'
-import { type MarkdownBlock, parseInlineRuns, parseMarkdownBlocks } from './markdown-blocks.ts'
+import { textLanguageOf } from '../../shared/language/text-language.ts'
+import { isAllowedExternalUrl } from '../../shared/url-policy.ts'
+import { readMarkdown, type TextRun, taskMark, textRunsOf } from './markdown.ts'
 
 interface MeetingPdfPageInput {
   title: string
@@ -8,11 +11,12 @@ interface MeetingPdfPageInput {
   markdown?: string | null
   /** Stands for a blank body. */
   emptyMessage?: string
-  lang?: string
 }
 
+/** The system chooses the letter forms by the page's language, where no font is named. */
 const STYLE = `
-body { margin: 40px; color: #222; font-family: "Malgun Gothic", "Apple SD Gothic Neo", "Noto Sans CJK KR", "Noto Sans KR", system-ui, sans-serif; word-break: keep-all; overflow-wrap: anywhere; }
+body { margin: 40px; color: #222; font-family: system-ui, sans-serif; overflow-wrap: anywhere; }
+body:lang(ko) { font-family: "Malgun Gothic", "Apple SD Gothic Neo", "Noto Sans CJK KR", "Noto Sans KR", system-ui, sans-serif; word-break: keep-all; }
 h1 { padding-bottom: 8px; border-bottom: 2px solid #4a6cf7; font-size: 22px; }
 h2 { margin-top: 24px; color: #444; font-size: 16px; }
 h3 { margin-top: 16px; color: #444; font-size: 14px; }
@@ -23,47 +27,18 @@ table { width: 100%; border-collapse: collapse; margin: 12px 0; }
 th, td { overflow-wrap: break-word; padding: 6px 8px; border: 1px solid #ccc; font-size: 13px; text-align: left; }
 th { background: #f2f3f5; font-weight: bold; }
 hr { height: 0; border: 0; border-top: 1px solid #ddd; }
+blockquote { margin: 12px 0; padding-left: 12px; border-left: 3px solid #ddd; color: #444; }
+pre { white-space: pre-wrap; }
 `
 
-function renderInline(text: string): string {
-  return parseInlineRuns(text)
-    .map((run) => (run.bold ? `<strong>${escapeHtml(run.text)}</strong>` : escapeHtml(run.text)))
-    .join('')
-}
-
-function renderBlocksToHtml(blocks: readonly MarkdownBlock[]): string {
-  const elements: string[] = []
-  let isListOpen = false
-  const setList = (isOpen: boolean) => {
-    if (isOpen !== isListOpen) elements.push(isOpen ? '<ul>' : '</ul>')
-    isListOpen = isOpen
-  }
-  for (const block of blocks) {
-    setList(block.kind === 'bullet' || block.kind === 'checkbox')
-    elements.push(renderBlock(block))
-  }
-  setList(false)
-  return elements.join('\n')
-}
-
-export function markdownToSimpleHtml(markdown: string | null | undefined): string {
-  return renderBlocksToHtml(parseMarkdownBlocks(markdown))
-}
-
 /** A whole page, ready to be printed. */
-export function renderMeetingPdfHtml({
-  title,
-  meta,
-  markdown,
-  emptyMessage,
-  lang = 'ko',
-}: MeetingPdfPageInput): string {
+export function renderMeetingPdfHtml({ title, meta, markdown, emptyMessage }: MeetingPdfPageInput): string {
   const body = [`<h1>${escapeHtml(title)}</h1>`]
   if (meta !== undefined) body.push(`<p class="meta">${escapeHtml(meta)}</p>`)
-  if (markdown?.trim()) body.push(markdownToSimpleHtml(markdown))
+  if (markdown?.trim()) body.push(markdownToHtml(markdown))
   else if (emptyMessage !== undefined) body.push(`<p>${escapeHtml(emptyMessage)}</p>`)
   return `<!doctype html>
-<html lang="${escapeHtml(lang)}">
+<html lang="${textLanguageOf(`${title}\n${markdown ?? ''}`)}">
 <head>
 <meta charset="utf-8">
 <title>${escapeHtml(title)}</title>
@@ -75,26 +50,64 @@ ${body.join('\n')}
 </html>`
 }
 
-function renderBlock(block: MarkdownBlock): string {
-  switch (block.kind) {
-    case 'heading':
-      return `<h${block.level}>${renderInline(block.text)}</h${block.level}>`
-    case 'bullet':
-      return `<li>${renderInline(block.text)}</li>`
-    case 'checkbox':
-      return `<li>${block.checked ? '☑' : '☐'} ${renderInline(block.text)}</li>`
+/** Nothing in the text becomes markup but what Markdown means. */
+export function markdownToHtml(markdown: string): string {
+  return blocks(readMarkdown(markdown))
+}
+
+function blocks(nodes: readonly RootContent[]): string {
+  return nodes.map(block).join('\n')
+}
+
+function block(node: RootContent): string {
+  switch (node.type) {
+    case 'heading': {
+      const level = Math.min(node.depth, 3)
+      return `<h${level}>${inline(node.children)}</h${level}>`
+    }
     case 'paragraph':
-      return `<p>${block.lines.map(renderInline).join('<br>')}</p>`
-    case 'rule':
+      return `<p>${inline(node.children)}</p>`
+    case 'list': {
+      const items = node.children.map(item).join('\n')
+      return node.ordered ? `<ol start="${node.start ?? 1}">\n${items}\n</ol>` : `<ul>\n${items}\n</ul>`
+    }
+    case 'table': {
+      const [header, ...rows] = node.children
+      const head = header ? `<thead>${tableRow(header, 'th')}</thead>` : ''
+      return `<table>${head}<tbody>${rows.map((row) => tableRow(row, 'td')).join('')}</tbody></table>`
+    }
+    case 'thematicBreak':
       return '<hr>'
-    case 'table':
-      return renderTable(block.header, block.rows)
+    case 'blockquote':
+      return `<blockquote>${blocks(node.children)}</blockquote>`
+    case 'footnoteDefinition':
+      return `<p>[${escapeHtml(node.identifier)}]</p>${blocks(node.children)}`
+    case 'code':
+    case 'html':
+      return `<pre>${escapeHtml(node.value)}</pre>`
+    default:
+      return ''
   }
 }
 
-function renderTable(header: readonly string[], rows: readonly string[][]): string {
-  const row = (cells: readonly string[], tag: 'th' | 'td') =>
-    `<tr>${cells.map((cell) => `<${tag}>${renderInline(cell)}</${tag}>`).join('')}</tr>`
-  const head = header.length > 0 ? `<thead>${row(header, 'th')}</thead>` : ''
-  return `<table>${head}<tbody>${rows.map((cells) => row(cells, 'td')).join('')}</tbody></table>`
+function item({ checked, children: [first, ...rest] }: ListItem): string {
+  const text = first?.type === 'paragraph' ? inline(first.children) : first ? block(first) : ''
+  return `<li>${taskMark(checked)}${text}${blocks(rest)}</li>`
+}
+
+function tableRow({ children }: TableRow, tag: 'th' | 'td'): string {
+  return `<tr>${children.map((cell) => `<${tag}>${inline(cell.children)}</${tag}>`).join('')}</tr>`
+}
+
+function inline(nodes: readonly PhrasingContent[]): string {
+  return textRunsOf(nodes).map(run).join('')
+}
+
+function run({ text, bold, italic, struck, code, url }: TextRun): string {
+  let html = escapeHtml(text).replaceAll('\n', '<br>')
+  if (code) html = `<code>${html}</code>`
+  if (struck) html = `<del>${html}</del>`
+  if (italic) html = `<em>${html}</em>`
+  if (bold) html = `<strong>${html}</strong>`
+  return isAllowedExternalUrl(url) ? `<a href="${escapeHtml(url ?? '')}">${html}</a>` : html
 }

@@ -1,68 +1,50 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { parseInlineRuns, parseMarkdownBlocks } from './markdown-blocks.ts'
 import { markdownToDocx } from './markdown-to-docx.ts'
-import { markdownToSimpleHtml, renderMeetingPdfHtml } from './markdown-to-html.ts'
+import { markdownToHtml, renderMeetingPdfHtml } from './markdown-to-html.ts'
 
 test.each([
-  ['## Next steps ##', { kind: 'heading', level: 2, text: 'Next steps' }],
-  ['## Plan#', { kind: 'heading', level: 2, text: 'Plan' }],
-  ['#### Deep', { kind: 'heading', level: 3, text: 'Deep' }],
-  ['#tag', { kind: 'paragraph', lines: ['#tag'] }],
-  ['- [x] done', { kind: 'checkbox', checked: true, text: 'done' }],
-  ['- [ ]', { kind: 'bullet', text: '[ ]' }],
-  ['***', { kind: 'rule' }],
-  ['* * *', { kind: 'bullet', text: '* *' }],
-  ['1. item', { kind: 'paragraph', lines: ['1. item'] }],
-  ['| note', { kind: 'table', header: [], rows: [['note']] }],
-  ['| a | b |\n|---|:--:|\n| 1 | 2 |', { kind: 'table', header: ['a', 'b'], rows: [['1', '2']] }],
-])('%j', (markdown, block) => {
-  expect(parseMarkdownBlocks(markdown)).toEqual([block])
+  ['## Plan ##', '<h2>Plan</h2>'],
+  ['#### Deep', '<h3>Deep</h3>'],
+  ['#tag', '<p>#tag</p>'],
+  ['a < b & c\nd', '<p>a &lt; b &amp; c<br>d</p>'],
+  ['- a\n  - [x] **b**', '<ul>\n<li>a<ul>\n<li>☑ <strong>b</strong></li>\n</ul></li>\n</ul>'],
+  ['3. c\n4. d', '<ol start="3">\n<li>c</li>\n<li>d</li>\n</ol>'],
+  [
+    '| a | b |\n|---|:--:|\n| x\\|y | 2 |',
+    '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>x|y</td><td>2</td></tr></tbody></table>',
+  ],
+  ['![plan](https://elsewhere.example/x)', '<p><a href="https://elsewhere.example/x">plan</a></p>'],
+  ['[x](javascript:alert(1))', '<p>x</p>'],
+  ['<img src="https://elsewhere.example/x">', '<pre>&lt;img src=&quot;https://elsewhere.example/x&quot;&gt;</pre>'],
+])('%j', (markdown, html) => {
+  expect(markdownToHtml(markdown)).toBe(html)
 })
 
-test('bold is what stands between two pairs of stars', () => {
-  expect(parseInlineRuns('x **y** z').map(({ text, bold }) => (bold ? text.toUpperCase() : text))).toEqual([
-    'x ',
-    'Y',
-    ' z',
-  ])
-  expect(parseInlineRuns('**')).toEqual([{ text: '**', bold: false }])
-})
-
-test('a page shows lists and tables, and nothing in a document becomes markup', () => {
-  expect(markdownToSimpleHtml('- a\n- [x] **b**\n\na < b & c\nd')).toBe(
-    '<ul>\n<li>a</li>\n<li>☑ <strong>b</strong></li>\n</ul>\n<p>a &lt; b &amp; c<br>d</p>',
-  )
-  const page = renderMeetingPdfHtml({ title: '</title><script>', markdown: ' ', emptyMessage: 'none', lang: '"' })
+test('a page is in the language of its text, and its title is no markup', () => {
+  const page = renderMeetingPdfHtml({ title: '</title><script>', markdown: ' ', emptyMessage: '議事録はありません' })
   expect(page).not.toContain('<script>')
-  expect(page).toContain('<p>none</p>')
+  expect(page).toContain('<p>議事録はありません</p>')
+  expect(renderMeetingPdfHtml({ title: '会議', markdown: '次の会議は月曜日です。' })).toContain('<html lang="ja">')
 })
 
-test('a Word file holds the text whole, Korean and forbidden characters included', async () => {
+test('a Word file holds the text whole, its lists nested and numbered as written', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'docx-'))
   const file = join(folder, 'a.docx')
-  writeFileSync(
-    file,
-    await markdownToDocx(
-      '## 결정\n- [ ] **김 대리** 견적서\u0001\n\n| 시간 | 내용 |\n|--|--|\n| 00:05 | 시작 |',
-      '주간 & 회의',
-    ),
-  )
-  const xml = execFileSync('unzip', ['-p', file, 'word/document.xml']).toString()
-  expect(readFileSync(file).subarray(0, 2).toString()).toBe('PK')
-  expect([...xml.matchAll(/<w:t(?: [^>]*)?>([^<]*)/g)].map((found) => found[1])).toEqual([
-    '주간 &amp; 회의',
-    '결정',
-    '☐ ',
-    '김 대리',
-    ' 견적서',
-    '시간',
-    '내용',
-    '00:05',
-    '시작',
+  const markdown =
+    '## 결정\n- [ ] **김 대리** 견적서\u0001\n  - 금요일\n\n3. 셋\n\n| 시간 | 내용 |\n|--|--|\n| 00:05 | 시작\\|끝 |'
+  writeFileSync(file, await markdownToDocx(markdown, '주간 & 회의'))
+  const partOf = (name: string) => execFileSync('unzip', ['-p', file, `word/${name}.xml`]).toString()
+  const paragraphs = [...partOf('document').matchAll(/<w:p>.*?<\/w:p>/gs)].map(([paragraph]) => {
+    const level = /<w:ilvl w:val="(\d)"/.exec(paragraph)?.[1] ?? ''
+    return level + [...paragraph.matchAll(/<w:t(?: [^>]*)?>([^<]*)/g)].map(([, text]) => text).join('')
+  })
+  expect(paragraphs).toEqual([
+    ...['주간 &amp; 회의', '결정', '0☐ 김 대리 견적서', '1금요일', '0셋', '시간', '내용', '00:05', '시작|끝'],
   ])
+  expect(partOf('numbering')).toContain('<w:start w:val="3"/>')
   rmSync(folder, { recursive: true })
 })

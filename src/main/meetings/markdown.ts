@@ -1,0 +1,56 @@
+import type { PhrasingContent, RootContent } from 'mdast'
+import { fromMarkdown } from 'mdast-util-from-markdown'
+import { gfmFromMarkdown } from 'mdast-util-gfm'
+import { gfm } from 'micromark-extension-gfm'
+
+/** A stretch of text in one look. */
+export interface TextRun {
+  text: string
+  bold?: boolean
+  italic?: boolean
+  struck?: boolean
+  code?: boolean
+  url?: string
+}
+
+/** Read as the pages read it, so that a file shows what the screen does. */
+export function readMarkdown(markdown: string): RootContent[] {
+  return fromMarkdown(markdown, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] }).children
+}
+
+/** A line break is a "\n" in the text. */
+export function textRunsOf(nodes: readonly PhrasingContent[], look: Omit<TextRun, 'text'> = {}): TextRun[] {
+  return nodes.flatMap((node): TextRun[] => {
+    switch (node.type) {
+      case 'strong':
+        return textRunsOf(node.children, { ...look, bold: true })
+      case 'emphasis':
+        return textRunsOf(node.children, { ...look, italic: true })
+      case 'delete':
+        return textRunsOf(node.children, { ...look, struck: true })
+      case 'link':
+        return textRunsOf(node.children, { ...look, url: node.url })
+      case 'linkReference':
+        return textRunsOf(node.children, look)
+      // Never fetched: words spoken in a meeting can make a model write an address that carries the minutes away.
+      case 'image':
+        return [{ ...look, text: node.alt || node.url, url: node.url }]
+      case 'imageReference':
+        return [{ ...look, text: node.alt ?? '' }]
+      case 'footnoteReference':
+        return [{ ...look, text: `[${node.identifier}]` }]
+      case 'break':
+        return [{ ...look, text: '\n' }]
+      case 'inlineCode':
+        return [{ ...look, text: node.value, code: true }]
+      default:
+        return [{ ...look, text: node.value }]
+    }
+  })
+}
+
+/** What stands before the text of a to-do. */
+export function taskMark(checked: boolean | null | undefined): string {
+  if (typeof checked !== 'boolean') return ''
+  return checked ? '☑ ' : '☐ '
+}
