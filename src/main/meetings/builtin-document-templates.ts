@@ -132,15 +132,17 @@ const IN_ENGLISH: Readonly<Record<string, string>> = {
 (three to five lines)
 
 ## Decisions
-- (decision)
+- (decision) [MM:SS]
 
 ## To-dos
-- [ ] (who: what, by when)
+- [ ] (who: what, by when) [MM:SS]
 
 ## Timeline
 | Time | What |
 |------|------|
-| MM:SS | (what was said or happened) |`,
+| MM:SS | (what was said or happened) |
+
+[MM:SS] is the time in the transcript at which it was said.`,
   'builtin-report': `Write a business report ${FROM_TRANSCRIPT}
 
 ## Background
@@ -183,14 +185,25 @@ At most four levels, each entry one short line.`,
 }
 
 /** A template that the user has changed says what they wrote. */
-export function templatePrompt({ id, isBuiltin, systemPrompt }: MeetingDocTemplate, locale: string): string {
+export function templatePrompt(template: MeetingDocTemplate, locale: string): string {
+  const { id, isBuiltin, systemPrompt, createdAt, updatedAt } = template
   if (!isBuiltin) return systemPrompt
-  const isUnchanged = BUILTIN_TEMPLATES.some((template) => template.systemPrompt === systemPrompt)
-  return answeredIn(locale, { ko: systemPrompt, en: (isUnchanged && IN_ENGLISH[id]) || systemPrompt })
+  return answeredIn(locale, { ko: systemPrompt, en: (createdAt === updatedAt && IN_ENGLISH[id]) || systemPrompt })
 }
 
 const builtAt = Date.now()
 
 export function builtinDocumentTemplates(): MeetingDocTemplate[] {
   return BUILTIN_TEMPLATES.map((template) => ({ ...template, isBuiltin: true, createdAt: builtAt, updatedAt: builtAt }))
+}
+
+/** Templates that were stored by an older program, and that the user hasn't changed, are taken as they are today. */
+export function withCurrentBuiltins(
+  stored: readonly MeetingDocTemplate[],
+  builtins: readonly MeetingDocTemplate[],
+): MeetingDocTemplate[] {
+  const known = new Map(stored.map((template) => [template.id, template]))
+  const current = (template: MeetingDocTemplate) =>
+    template.createdAt === template.updatedAt && builtins.find(({ id }) => id === template.id)
+  return [...stored.map((template) => current(template) || template), ...builtins.filter(({ id }) => !known.has(id))]
 }

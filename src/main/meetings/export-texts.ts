@@ -5,6 +5,7 @@ import {
   formatTranscriptTimestamp,
   readTranscriptLines,
   type TranscriptLine,
+  withShownSpeakers,
 } from '../../shared/meetings/transcript-lines.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
@@ -39,7 +40,7 @@ export function titleForFile(title: string): string {
 export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate): string {
   const { title, startedAt, endedAt, durationMs, sttModel, llmModel, minutesMarkdown, rawTranscript, memos } = meeting
   const lines = [
-    `# ${t('meetings.file.minutes')} — ${title ?? t('meetings.file.untitled')}`,
+    `# ${t('meetings.file.minutes')} — ${title ?? t('meeting.untitled')}`,
     '',
     `- **${t('meetings.file.date')}**: ${formatDateRange(startedAt, endedAt)}`,
     `- **${t('meetings.file.duration')}**: ${t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })}`,
@@ -51,7 +52,7 @@ export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate)
     ...memoTable(memos, t),
     ...['', '---', ''],
     ...[`## ${t('meetings.file.fullTranscript')}`, ''],
-    turnsOf(rawTranscript) || t('meetings.file.none'),
+    withShownSpeakers(turnsOf(rawTranscript), t) || t('meetings.file.none'),
   ]
   return `${lines.join('\n')}\n`
 }

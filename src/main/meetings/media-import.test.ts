@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
-import { ErrorCode } from '../../shared/errors.ts'
+import { expect, test, vi } from 'vitest'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
 import { openForUser } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
@@ -25,6 +25,7 @@ const result: FileTranscriptionResult = {
 
 function transcriber(answer: Partial<FileTranscriptionResult> = {}, meanwhile = () => {}): FileTranscriber {
   return {
+    cancel() {},
     async startTranscription(_path, _language, { onConverted }) {
       const wav = data.path('converted.wav')
       writeFileSync(wav, 'sound')
@@ -48,6 +49,17 @@ test('a file becomes a finished meeting with its sound, and nothing else runs me
     durationMs: 3_723_500,
   })
   expect(readFileSync(meetingAudioFilePathSync(meeting.id), 'utf8')).toBe('sound')
+})
+
+test('a forced start cancels the import and waits for its end', async () => {
+  const { promise, reject } = Promise.withResolvers<never>()
+  const cancel = vi.fn(() => reject(new VyraError(ErrorCode.FileTranscriptionCancelled, 'cancelled')))
+  const importing = importRecording({ cancel, startTranscription: () => promise }, 'a').catch(({ code }) => code)
+  const meetings = getMeetingModeService()
+  expect(meetings.getStateInfo().isImporting).toBe(true)
+  await expect(meetings.startRecording()).rejects.toMatchObject({ reason: { key: 'meetings.failure.importing' } })
+  await meetings.forceReset()
+  expect([await importing, meetings.getStateInfo().isImporting]).toEqual([ErrorCode.FileTranscriptionCancelled, false])
 })
 
 test.each([

@@ -22,6 +22,7 @@ const UNFINISHED = '.import'
 const log = getLogger('MeetingModeService')
 
 export interface FileTranscriber {
+  cancel(): void
   startTranscription(
     filePath: string,
     language: string | undefined,
@@ -35,7 +36,7 @@ export async function importRecording(
   filePath: string,
   language?: string,
 ): Promise<MeetingSessionDetail> {
-  const release = getMeetingModeService().claimForImport()
+  const release = getMeetingModeService().claimForImport(() => transcriber.cancel())
   let hasAccountChanged = false
   const stopWatching = onAccountScopeChanged(() => {
     hasAccountChanged = true

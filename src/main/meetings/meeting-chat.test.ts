@@ -3,12 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { messagesTo } from '../../../desktop-stand-in/steering.ts'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { getDatabase } from '../data/database.ts'
-import { meetingSessions } from '../data/tables.ts'
+import { meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { setMainWindow } from '../ipc/main-window-reference.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { CONTEXT_TOKENS } from '../language/server-room.ts'
-import { initInMemoryConfig } from '../settings/config-service.ts'
+import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { chatWithMeeting, clearMeetingChatHistory, getMeetingChatHistory } from './meeting-chat.ts'
 
 dataFolderPerTest()
@@ -58,6 +58,18 @@ test('an answer comes in pieces, and the next question knows it', async () => {
   expect(messages[0]?.content).toContain('발췌만 아래에 있습니다')
   expect(messages[0]?.content.length).toBeLessThanOrEqual(8000)
   expect(options.num_ctx).toBe(CONTEXT_TOKENS)
+})
+
+test('a question is answered from the notes too, in the language that is read', async () => {
+  const rawTranscript = '[00:01] [화자 2] Hello\n[00:09] [화자 1] Bye'
+  getDatabase().update(meetingSessions).set({ rawTranscript }).run()
+  const memo = { id: 'memo', sessionId: id, content: 'Call Ann', timestampMs: 5000, createdAt: 1 }
+  getDatabase().insert(meetingMemos).values(memo).run()
+  configSet('language', 'en')
+  await chatWithMeeting(id, 'Whom do I call?')
+  expect(asked().messages[0]?.content).toContain(
+    '[00:01] [Speaker 2] Hello\n[00:05] [Note] Call Ann\n[00:09] [Speaker 1] Bye',
+  )
 })
 
 test('a newer question ends the one before it; a failed one leaves no trace but its message', async () => {

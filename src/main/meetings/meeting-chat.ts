@@ -2,13 +2,15 @@ import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { answeredIn, type Instruction } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
+import { insertTranscriptLines, withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { withoutThinking } from '../language/thinking-aloud.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { PATIENCE_MS } from './meeting-llm.ts'
-import { findMeeting } from './meeting-records.ts'
+import { findMeeting, type MeetingRow, memosOf } from './meeting-records.ts'
 import { selectTranscriptExcerpts, type TranscriptExcerpts } from './transcript-excerpts.ts'
 
 /** Room in the system prompt for its instructions. */
@@ -25,7 +27,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   const meeting = findMeeting(sessionId)
   if (!meeting) throw new VyraError(ErrorCode.MeetingSessionNotFound, `세션 없음: ${sessionId}`)
   const excerpts = selectTranscriptExcerpts(
-    meeting.editedTranscript ?? meeting.rawTranscript ?? '',
+    transcriptWithNotes(meeting),
     question,
     LLM_PROXY_CHAT_LIMITS.maxSystemChars - CHAT_SYSTEM_OVERHEAD_CHARS,
   )
@@ -69,6 +71,14 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   } finally {
     if (running.get(sessionId) === chat) running.delete(sessionId)
   }
+}
+
+/** The notes stand where they were taken. */
+function transcriptWithNotes({ id, editedTranscript, rawTranscript }: MeetingRow): string {
+  const t = getPopupTranslator()
+  const speaker = t('meetings.transcript.memo')
+  const notes = memosOf(id).map(({ timestampMs, content }) => ({ timestampMs, timed: true, speaker, text: content }))
+  return withShownSpeakers(insertTranscriptLines(editedTranscript ?? rawTranscript, notes), t)
 }
 
 /** Of that meeting, or of all. */

@@ -6,7 +6,7 @@ import { readLegacyList } from '../data/legacy-list.ts'
 import { PresetList } from '../data/preset-list.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { getLogger } from '../system/logger.ts'
-import { builtinDocumentTemplates } from './builtin-document-templates.ts'
+import { builtinDocumentTemplates, withCurrentBuiltins } from './builtin-document-templates.ts'
 
 const SYNC_ENTITY = 'user_templates'
 
@@ -22,6 +22,7 @@ export class MeetingDocTemplateService {
       name: 'meeting-doc-templates',
       failures: { open: 'Template store open failed', save: 'Template save failed' },
       presets: builtinDocumentTemplates,
+      combine: withCurrentBuiltins,
       readLegacy: () => readLegacyList<MeetingDocTemplate>('meeting-doc-templates'),
       onJoined: ({ id }) => syncQueue.pushOne(SYNC_ENTITY, id),
       factory,

@@ -3,7 +3,7 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { DocumentRequest, MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
-import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import { formatTranscriptTimestamp, withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
@@ -15,18 +15,18 @@ import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { templatePrompt } from './builtin-document-templates.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
 import { meetingLlm } from './meeting-llm.ts'
-import { meetingOrThrow, memosOf } from './meeting-records.ts'
+import { getDocuments, meetingOrThrow, memosOf } from './meeting-records.ts'
 import { condenseTranscriptToBudget, type MeetingModel, writeWhole } from './transcript-condenser.ts'
 
 const FRAMES = {
   ko: {
     request: '다음 회의 전사록과 참석자 메모를 분석하여 문서를 작성해주세요:\n\n## 전사록\n',
-    memos: '\n\n## 참석자 메모 (📝 표시)\n',
+    memos: '\n\n## 참석자 메모 (📝 표시)\n(요약은 이 메모의 내용부터 쓰세요)\n',
     condensed: '(회의가 길어 구간별로 정리한 내용입니다)\n',
   },
   en: {
     request: 'Transcript of the meeting:\n\n',
-    memos: '\n\nNotes that were taken during the meeting:\n',
+    memos: '\n\nNotes that were taken during the meeting (begin the summary with what they say):\n',
     condensed: '(shortened, as the meeting was long)\n',
   },
 }
@@ -49,7 +49,7 @@ export async function generateDocument(
   const t = getPopupTranslator()
   const systemPrompt = customPrompt || templatePrompt(template, configGet('language'))
   const kind = template.isBuiltin ? t(`meetings.template.${template.id}` as TextKey) : template.name
-  const title = customTitle || `${kind} — ${meeting.title || t('meetings.file.untitled')}`
+  const title = customTitle || `${kind} — ${meeting.title || t('meeting.untitled')}`
   const sendProgress = (percent: number) =>
     safeSendToRenderer('meetingMode:docGeneratingProgress', { sessionId, templateId, percent })
 
@@ -60,7 +60,7 @@ export async function generateDocument(
   const memos = await memoSection(memosOf(sessionId), frame.memos, model)
   const { text, condensed, rounds } = await condenseTranscriptToBudget(
     model,
-    meeting.editedTranscript ?? meeting.rawTranscript ?? '',
+    withShownSpeakers(meeting.editedTranscript ?? meeting.rawTranscript ?? '', t),
     ROOM - memos.length,
   )
   if (condensed) log.info(`문서 생성: 전사를 ${rounds}회 구간 정리해 한도 안에 맞췄다 (sessionId=${sessionId})`)
@@ -76,7 +76,7 @@ export async function generateDocument(
     id: randomUUID(),
     sessionId,
     templateType: template.templateType,
-    title,
+    title: numbered(title, getDocuments(sessionId)),
     content: answer.text,
     promptUsed: systemPrompt,
     llmModel: answer.model ?? null,
@@ -89,6 +89,14 @@ export async function generateDocument(
   log.info(`문서 생성 완료: docId=${document.id}, sessionId=${sessionId}`)
   syncQueue.pushOne('meeting_documents', document.id)
   return document
+}
+
+/** Two minutes of one meeting are told apart. */
+function numbered(title: string, others: readonly MeetingDocument[]): string {
+  const isTaken = (name: string) => others.some((document) => document.title === name)
+  let name = title
+  for (let number = 2; isTaken(name); number++) name = `${title} (${number})`
+  return name
 }
 
 /** However much was noted, the transcript keeps half of the room. */

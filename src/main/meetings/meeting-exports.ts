@@ -4,6 +4,7 @@ import {
   type MeetingDocument,
   type MeetingDocumentFormat,
 } from '../../shared/meetings/documents.ts'
+import { withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
@@ -55,7 +56,7 @@ export async function exportPdf(meetingId: string): Promise<string> {
   })
   if (!path) return ''
   const page = renderMeetingPdfHtml({
-    title: title ?? t('meetings.file.untitled'),
+    title: title ?? t('meeting.untitled'),
     meta: [
       `${t('meetings.file.date')}: ${formatDateRange(startedAt, endedAt)}`,
       `${t('meetings.file.duration')}: ${t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })}`,
@@ -105,11 +106,11 @@ export async function exportTranscript(meetingId: string, targetPath?: string): 
     targetPath ||
     (await askWhereToSave({
       title: t('meetings.file.saveTranscript'),
-      defaultPath: `${t('meetings.file.transcript')}_${titleForFile(title ?? t('meetings.file.untitled').replaceAll(' ', '_'))}_${formatDateFile(startedAt)}.txt`,
+      defaultPath: `${t('meetings.file.transcript')}_${titleForFile(title ?? t('meeting.untitled').replaceAll(' ', '_'))}_${formatDateFile(startedAt)}.txt`,
       filters: [filterOf('txt')],
     }))
   if (!path) return ''
-  writeUserFileAtomically(path, editedTranscript ?? rawTranscript ?? '')
+  writeUserFileAtomically(path, withShownSpeakers(editedTranscript ?? rawTranscript ?? '', t))
   log.info(`전사 내보내기 완료: path=${path}`)
   return path
 }

@@ -167,7 +167,7 @@ test('a failed start is over at once, and says why', async () => {
   captions.start.mockRejectedValueOnce(new VyraError(ErrorCode.STTModelLoadFailed, 'no model'))
   await expect(meetings.startRecording()).rejects.toMatchObject({ code: ErrorCode.STTModelLoadFailed })
   const [row] = getDatabase().select().from(meetingSessions).all()
-  expect(row).toMatchObject({ status: 'error', errorMessage: 'no model' })
+  expect(row).toMatchObject({ status: 'error', errorMessage: expect.stringContaining('엔진을 시작하지 못했습니다') })
   expect(ledger.isLocal(row?.id ?? '')).toBe(false)
   expect(meetings.isMeetingModeActive()).toBe(false)
   const told = { channel: 'meetingMode:stateChanged', values: [expect.objectContaining({ state: 'idle' })] }

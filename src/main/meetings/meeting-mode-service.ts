@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import type {
   MeetingLiveSession,
@@ -18,6 +19,7 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { notifyOfCompletion } from './completion-notice.ts'
 import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { type MeetingEvents, sendToPages } from './meeting-events.ts'
@@ -35,6 +37,11 @@ const LAST_WORDS_MS = 1500
 
 const log = getLogger('MeetingModeService')
 
+interface RunningImport {
+  cancel(): void
+  ended: Promise<void>
+}
+
 interface Dependencies {
   ledger?: LocalRecordingLedger
   captions?: () => MeetingCaptions
@@ -48,7 +55,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   readonly #microphone: () => CaptionMicrophone
   #state: MeetingState = 'idle'
   #isActive = false
-  #isImporting = false
+  #import: RunningImport | undefined
   #isShutDown = false
   #current: MeetingRecordingSession | undefined
   #stopInFlight: Promise<void> | undefined
@@ -80,7 +87,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   getStateInfo(): MeetingStateInfo {
-    return stateInfoOf(this.#state, this.#current, this.#watch.problems)
+    return stateInfoOf(this.#state, this.#current, this.#watch.problems, this.#import !== undefined)
   }
 
   getLiveSession(): MeetingLiveSession | null {
@@ -97,13 +104,17 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   /** Keeps recordings and other imports out until the answered function is called. */
-  claimForImport(): () => void {
-    if (this.#state !== 'idle' || this.#isImporting) {
+  claimForImport(cancel: () => void): () => void {
+    if (this.#state !== 'idle' || this.#import) {
       throw new VyraError(ErrorCode.MeetingAlreadyRecording, '다른 회의 녹음 또는 파일 가져오기가 진행 중입니다')
     }
-    this.#isImporting = true
+    const { promise: ended, resolve } = Promise.withResolvers<void>()
+    this.#import = { cancel, ended }
+    this.#sendState()
     return () => {
-      this.#isImporting = false
+      this.#import = undefined
+      resolve()
+      this.#sendState()
     }
   }
 
@@ -194,6 +205,10 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
 
   async forceReset(): Promise<void> {
     log.warn('MeetingModeService: forceReset 실행')
+    if (this.#import) {
+      this.#import.cancel()
+      await this.#import.ended
+    }
     this.#watch.stop()
     const session = this.#current
     if (session && !session.isStopping) {
@@ -232,11 +247,12 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #refuseWhenBusy(): void {
-    if (this.#state === 'idle' && !this.#isImporting) return
-    throw new VyraError(
+    if (this.#state === 'idle' && !this.#import) return
+    const error = new VyraError(
       ErrorCode.MeetingAlreadyRecording,
       `회의 모드가 이미 실행 중입니다 (${this.#state}). 이전 회의를 종료하거나 강제 초기화 후 다시 시도해주세요.`,
     )
+    throw this.#import ? error.because('meetings.failure.importing') : error
   }
 
   #isRecording(session: MeetingRecordingSession): boolean {
@@ -273,7 +289,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#current = undefined
     this.#isActive = false
     this.#keeper.end()
-    this.#keeper.saveFailure(session.id, causeOf(thrown))
+    this.#keeper.saveFailure(session.id, errorText(thrown, getPopupTranslator()))
     this.#setState('idle')
     // A page that was opened while the speech model loaded shows a recording.
     this.#sendState()
@@ -326,9 +342,10 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   #failPostProcessing(snapshot: MeetingRecordingSnapshot, thrown: unknown): void {
     const { id, endedAt, durationMs } = snapshot
     const changes = { ...wordsOf(snapshot), endedAt, durationMs }
-    if (!this.#keeper.saveFailure(id, causeOf(thrown), changes)) this.#keeper.saveLater(snapshot, this.#outcome())
-    this.#finish(id)
     const error = errorFrom(thrown, ErrorCode.MeetingProcessingFailed, '후처리 실패')
+    const reason = errorText(error, getPopupTranslator())
+    if (!this.#keeper.saveFailure(id, reason, changes)) this.#keeper.saveLater(snapshot, this.#outcome())
+    this.#finish(id)
     this.emit('error', error)
     log.error(`후처리 실패: ${error.message}`)
   }

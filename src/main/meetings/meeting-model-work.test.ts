@@ -91,8 +91,10 @@ test('a document is made of the transcript and the memos, within the limits of a
   const document = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
   expect(document).toMatchObject({ title: '회의록 — 무제 회의', templateType: 'minutes', llmModel: 'small' })
   expect(Math.max(...generate.mock.calls.map(([text]) => text.length))).toBeLessThanOrEqual(8000)
-  expect(asked(generate.mock.calls.length - 1)).toMatch(/\n\n## 참석자 메모 \(📝 표시\)\n\[01:05\] 📝 예산 확인$/)
-  expect(getSession(id).documents).toEqual([document])
+  expect(asked(generate.mock.calls.length - 1)).toMatch(/\n\n## 참석자 메모 \(📝 표시\)\n.*\n\[01:05\] 📝 예산 확인$/)
+  const second = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
+  expect(second.title).toBe('회의록 — 무제 회의 (2)')
+  expect(getSession(id).documents).toEqual([document, second])
 })
 
 test('however much is noted, a document has room for the transcript', async () => {

@@ -6,6 +6,7 @@ export function stateInfoOf(
   state: MeetingState,
   session: MeetingRecordingSession | undefined,
   { current: problems }: RecordingProblems,
+  isImporting: boolean,
 ): MeetingStateInfo {
   return {
     state,
@@ -13,6 +14,7 @@ export function stateInfoOf(
     elapsedMs: session?.elapsedMs ?? 0,
     memoCount: session?.memos.length ?? 0,
     segmentCount: session?.segments.length ?? 0,
+    isImporting,
     problems: session ? problems : [],
   }
 }

@@ -1,4 +1,5 @@
 import type { Failure, IPCResult } from '../../shared/errors.ts'
+import type { TextParameters } from '../../shared/texts/lookup.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { answerOf } from '../desktop-api.ts'
 
@@ -17,8 +18,11 @@ export async function outcomeOf(request: Promise<IPCResult<unknown>>): Promise<S
 /** What a model has to tell; the page says it in the user's language. */
 export interface Report {
   key: TextKey
+  values?: TextParameters
   error?: Failure
   severity?: 'error' | 'success'
   /** What the user typed is in here: it is offered once more. */
   retry?: () => void
+  /** The meeting that it is about, for who wants to see it. */
+  meetingId?: string
 }

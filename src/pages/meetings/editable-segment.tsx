@@ -1,5 +1,5 @@
 import { type KeyboardEvent, memo, useEffect, useRef, useState } from 'react'
-import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
+import { formatTranscriptTimestamp, shownSpeaker } from '../../shared/meetings/transcript-lines.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import classes from './lines.module.css'
@@ -66,7 +66,7 @@ export const EditableSegment = memo(function EditableSegment(props: EditableSegm
       ) : (
         <span className={classes.time}>[{formatTranscriptTimestamp(timestamp)}]</span>
       )}
-      {speaker && <span className={classes.speaker}>{speaker}</span>}
+      {speaker && <span className={classes.speaker}>{shownSpeaker(speaker, t)}</span>}
       {edited && !readOnly ? (
         <LineEditor text={edited.text} onDone={finish} />
       ) : (
@@ -101,6 +101,7 @@ interface LineEditorProps {
 }
 
 function LineEditor({ text, onDone }: LineEditorProps) {
+  const { t } = useI18n()
   const [draft, setDraft] = useState(text)
   const isDone = useRef(false)
   const done = (result: string | null, byKey = false) => {
@@ -137,6 +138,7 @@ function LineEditor({ text, onDone }: LineEditorProps) {
         if (field && document.activeElement !== field && !isDone.current) focusAtEnd(field)
       }}
       rows={1}
+      aria-label={t('meetings.transcript.editLine')}
       value={draft}
       className={classes.editor}
       onChange={(event) => setDraft(event.currentTarget.value)}

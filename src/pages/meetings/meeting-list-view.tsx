@@ -155,9 +155,15 @@ export function MeetingListView(props: MeetingListViewProps) {
 function useReloads(list: MeetingListStore, isSaving: boolean): void {
   useEffect(() => {
     void list.loadFirst()
-    return desktopApi.app.onDataChanged((event) => {
-      if (changesMeetings(event)) void list.loadFirst()
-    })
+    const subscriptions = [
+      desktopApi.meetingMode.onSessionCompleted(() => void list.loadFirst()),
+      desktopApi.app.onDataChanged((event) => {
+        if (changesMeetings(event)) void list.loadFirst()
+      }),
+    ]
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe()
+    }
   }, [list])
   const wasSaving = useRef(false)
   useEffect(() => {

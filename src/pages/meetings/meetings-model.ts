@@ -17,7 +17,6 @@ interface MeetingsState {
   isStarting: boolean
   isImporting: boolean
   importProgress: FileTranscriptionProgress | null
-  /** Asks whether a meeting is to be recorded without the speech model. */
   /** Opens the error dialog. */
   failure: MeetingFailure | null
 }
@@ -27,6 +26,8 @@ export class MeetingsModel extends Observable<MeetingsState> {
   readonly live: LiveRecording
   readonly #report: (report: Report) => void
   #isOpening = false
+  /** From the choice of a file until its meeting is there. */
+  #asksForImport = false
   /** Ends once the page knows whether a recording runs. */
   #isInformed: Promise<unknown> = Promise.resolve()
   #isGone = false
@@ -91,17 +92,29 @@ export class MeetingsModel extends Observable<MeetingsState> {
   async importRecording(): Promise<void> {
     const { isImporting, isStarting } = this.getState()
     if (isImporting || isStarting) return
+    this.#asksForImport = true
     this.publish({ isImporting: true, importProgress: null })
     const answer = await answerOf(desktopApi.meetingMode.importRecording({}))
-    if (answer.success) this.publish({ detail: answer.data, view: 'detail' })
-    else if (answer.error.code !== ErrorCode.FileTranscriptionCancelled && !this.#isGone) {
+    this.#asksForImport = false
+    this.publish({ isImporting: false, importProgress: null })
+    if (answer.success) this.#showImported(answer.data)
+    else if (answer.error.code !== ErrorCode.FileTranscriptionCancelled) {
       this.#report({ key: 'meetings.importFailed', error: answer.error })
     }
-    this.publish({ isImporting: false, importProgress: null })
   }
 
   cancelImport(): void {
     void answerOf(desktopApi.fileTranscription.cancel())
+  }
+
+  /** It may have taken an hour: who reads another meeting by now, or is on another page, is told instead. */
+  #showImported(detail: MeetingSessionDetail): void {
+    if (!this.#isGone && this.getState().view === 'list') {
+      this.publish({ detail, view: 'detail' })
+      return
+    }
+    const { id: meetingId, title } = detail
+    this.#report({ key: 'meetings.imported', values: { title: title ?? '' }, severity: 'success', meetingId })
   }
 
   async open(sessionId: string): Promise<void> {
@@ -130,14 +143,24 @@ export class MeetingsModel extends Observable<MeetingsState> {
 
   async #restore(): Promise<void> {
     const answer = await answerOf(desktopApi.meetingMode.getState())
-    if (this.#isGone || !answer.success || !isActiveMeetingState(answer.data)) return
+    if (this.#isGone || !answer.success) return
+    if (answer.data.isImporting) void this.#restoreImport()
+    if (!isActiveMeetingState(answer.data)) return
     this.live.takeOver(answer.data)
     if (this.getState().view !== 'detail') this.publish({ view: 'recording' })
     void this.live.restoreLines()
   }
 
+  async #restoreImport(): Promise<void> {
+    this.publish({ isImporting: true })
+    const answer = await answerOf(desktopApi.fileTranscription.getState())
+    const { isImporting, importProgress } = this.getState()
+    if (answer.success && isImporting && !importProgress) this.publish({ importProgress: answer.data.progress })
+  }
+
   #takeState(info: MeetingStateInfo): void {
     this.live.takeState(info)
+    if (!info.isImporting && !this.#asksForImport) this.publish({ isImporting: false, importProgress: null })
     if (info.state === 'idle') this.#leaveRecording()
   }
 

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { desktopApi } from '../desktop-api.ts'
-import { useRouteRequest } from '../navigation/navigation.tsx'
+import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
@@ -17,9 +17,20 @@ import { PAGE_VIEWPORT } from './virtual-lines.tsx'
 export function MeetingModePage() {
   const { t } = useI18n()
   const notify = useNotify()
+  const { navigate } = useAppNavigation()
   const report = useRef<(report: Report) => void>(() => undefined)
-  report.current = ({ key, error, severity = 'error', retry }) =>
-    notify({ message: t(key, error && { message: errorText(error, t) }), severity, ...(retry && offerRetry(t, retry)) })
+  report.current = ({ key, values, error, severity = 'error', retry, meetingId }) =>
+    notify({
+      message: t(key, error ? { message: errorText(error, t) } : values),
+      severity,
+      ...(retry && offerRetry(t, retry)),
+      ...(meetingId && {
+        action: {
+          label: t('actions.confirm.open'),
+          onClick: () => navigate('meetings', { meetingSessionId: meetingId }),
+        },
+      }),
+    })
   const [model] = useState(() => new MeetingsModel((entry) => report.current(entry)))
   useEffect(() => model.connect(), [model])
   const { view, detail, failure, ...state } = useSnapshot(model)
@@ -74,32 +85,32 @@ export function MeetingModePage() {
   )
 }
 
-/** What a recording would be made with, as far as it is known. */
+/** What a recording is made with: the chosen microphone, and always the local recogniser. */
 function useEquipment(): string {
   const { t } = useI18n()
-  const [provider, setProvider] = useState<string | null>(null)
   const [microphone, setMicrophone] = useState<string | null>(null)
   useEffect(() => {
     let isGone = false
     const look = async () => {
-      const setting = await desktopApi.config.get({ key: 'sttProvider' })
+      const { audio } = desktopApi
+      const chosen = await audio.getSelectedDevice()
+      if (!chosen.success) return
+      const isDefault = !chosen.data || chosen.data === 'default'
+      // On Windows it can take a minute to list them.
+      const devices = isDefault ? null : await audio.getDevices()
+      const device = devices?.success && devices.data.find(({ deviceId }) => deviceId === chosen.data)
       if (isGone) return
-      if (setting.success && setting.data) setProvider(String(setting.data))
-      // On Windows they can take a minute.
-      const devices = await desktopApi.audio.getDevices()
-      if (isGone || !devices.success) return
-      const device = devices.data.find(({ isDefault }) => isDefault) ?? devices.data[0]
-      if (device) setMicrophone(device.deviceId === 'default' ? '' : device.label)
+      if (isDefault) setMicrophone('')
+      else if (device) setMicrophone(device.label)
     }
     look().catch(() => undefined)
     return () => {
       isGone = true
     }
   }, [])
-  const engine = provider === 'local' ? t('meetings.engine.local') : provider?.toUpperCase()
   return [
     microphone !== null && t('meetings.header.mic', { name: microphone || t('meetings.defaultMic') }),
-    engine && t('meetings.header.engine', { name: engine }),
+    t('meetings.header.engine', { name: t('meetings.engine.local') }),
   ]
     .filter(Boolean)
     .join(' · ')

@@ -35,12 +35,12 @@ export function RecordingView({ live }: { live: LiveRecording }) {
   return (
     <div className={classes.page}>
       <PageHeader
-        title={t('meetings.live.title')}
+        title={t(isSaving ? 'meetings.live.saving' : 'meetings.live.title')}
         count={
           <span className={classes.state} data-saving={isSaving || undefined}>
             <Led color={isSaving ? 'orange' : 'red'} pulse={!isSaving} size={12} />
             <span role="status">{t(isSaving ? 'meetings.status.processing' : 'meetings.status.recording')}</span>
-            <Clock since={state.clockStart} />
+            {!isSaving && <Clock since={state.clockStart} />}
           </span>
         }
         action={

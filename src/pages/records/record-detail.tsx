@@ -31,8 +31,8 @@ import { useEntryTags } from './use-entry-tags.ts'
 import type { RecordOperations } from './use-record-operations.ts'
 
 /** Few records have a summary. */
-const MarkdownRenderer = lazy(async () => ({
-  default: (await import('../meetings/detail/markdown-renderer.tsx')).MarkdownRenderer,
+const MarkdownText = lazy(async () => ({
+  default: (await import('../ui/markdown-text.tsx')).MarkdownText,
 }))
 
 const COPIED_MS = 1500
@@ -70,7 +70,7 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
         <>
           <Caption>{t('meetingSummary.summary')}</Caption>
           <Suspense fallback={<p className={classes.body}>{summary}</p>}>
-            <MarkdownRenderer content={summary} />
+            <MarkdownText content={summary} />
           </Suspense>
         </>
       )}

@@ -8,6 +8,7 @@ import {
   IconUsersGroup,
 } from '@tabler/icons-react'
 import { type KeyboardEvent, useState } from 'react'
+import { withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
@@ -151,12 +152,13 @@ function HitRow({ hit }: { hit: UnifiedSearchResult }) {
   const title = ownTitle || t(`unifiedSearch.untitled${kind}`)
   const source = t(`unifiedSearch.source${kind}`)
   const match = MATCH_LABELS[hit.matchedField]
+  const excerpt = withShownSpeakers(hit.excerpt, t)
   const Icon = isRecord ? IconFileText : IconUsersGroup
   return (
     <button
       type="button"
       className={classes.row}
-      aria-label={t('unifiedSearch.openResult', { source, title: ownTitle || hit.excerpt || title })}
+      aria-label={t('unifiedSearch.openResult', { source, title: ownTitle || excerpt || title })}
       onClick={() =>
         isRecord ? navigate('records', { recordId: hit.id }) : navigate('meetings', { meetingSessionId: hit.id })
       }
@@ -176,7 +178,7 @@ function HitRow({ hit }: { hit: UnifiedSearchResult }) {
           </PhosphorText>
         </span>
         <span className={classes.excerpt} data-alone={!ownTitle || undefined}>
-          {hit.excerpt || t('unifiedSearch.noPreview')}
+          {excerpt || t('unifiedSearch.noPreview')}
         </span>
       </span>
       <SearchDate timestamp={hit.occurredAt} locale={locale} />

@@ -18,6 +18,8 @@ export interface MeetingStateInfo {
   elapsedMs: number
   memoCount: number
   segmentCount: number
+  /** Whether a recording from a file becomes a meeting, which keeps new ones waiting. */
+  isImporting: boolean
   problems: readonly RecordingProblem[]
 }
 

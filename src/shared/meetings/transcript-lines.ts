@@ -1,4 +1,5 @@
 import type { CaptionSegment } from '../captions/captions.ts'
+import type { Translate } from '../texts/text-key.ts'
 import { formatDurationClockFromMs } from '../time/duration-clock.ts'
 
 /** One utterance of a transcript. Its text form is "[MM:SS] [speaker] text" on a line of its own. */
@@ -82,6 +83,17 @@ export function formatPyannoteSpeakerLabel(speaker: string, prefix = '화자'): 
   const id = speaker.trim()
   const number = /^SPEAKER_(\d+)$/i.exec(id)?.[1]
   return number === undefined ? id : `${prefix} ${Number(number) + 1}`
+}
+
+/** "화자 1" is stored in every language; people read it in theirs. */
+export function shownSpeaker(speaker: string, t: Translate): string {
+  const number = /^화자\s*(\d+)$/.exec(speaker)?.[1]
+  return number === undefined ? speaker : t('meetings.speaker', { number })
+}
+
+/** The same in a whole transcript, or a piece of one. */
+export function withShownSpeakers(transcript: string, t: Translate): string {
+  return transcript.replace(/\[(화자\s*\d+)\]/g, (_, speaker: string) => `[${shownSpeaker(speaker, t)}]`)
 }
 
 function countTimedLines(text: string): number {

@@ -33,7 +33,7 @@ export function splitTextWithCitations(text: string): CitationPart[] {
 }
 
 /** Makes the citations in the plain text among the children into buttons. */
-export function renderChildrenWithCitations(children: ReactNode, onCitation?: CitationHandler): ReactNode {
+export function renderChildrenWithCitations(children: ReactNode, onCitation: CitationHandler): ReactNode {
   return Children.map(children, (child) => {
     if (typeof child !== 'string') return child
     const parts = splitTextWithCitations(child)
@@ -51,7 +51,7 @@ export function renderChildrenWithCitations(children: ReactNode, onCitation?: Ci
 interface CitationButtonProps {
   label: string
   timestampMs: number
-  onCitation?: CitationHandler | undefined
+  onCitation: CitationHandler
 }
 
 function CitationButton({ label, timestampMs, onCitation }: CitationButtonProps) {
@@ -59,10 +59,9 @@ function CitationButton({ label, timestampMs, onCitation }: CitationButtonProps)
     <button
       type="button"
       className={classes.citation}
-      data-inert={!onCitation || undefined}
       onClick={(event) => {
         event.stopPropagation()
-        onCitation?.(timestampMs, label)
+        onCitation(timestampMs, label)
       }}
     >
       {label}

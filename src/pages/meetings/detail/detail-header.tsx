@@ -2,7 +2,7 @@ import { TextInput } from '@mantine/core'
 import { IconArrowLeft, IconCheck, IconPencil, IconX } from '@tabler/icons-react'
 import { type KeyboardEvent, useState } from 'react'
 import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
-import { storedFailureKey } from '../../../shared/meetings/stored-failures.ts'
+import { storedFailureText } from '../../../shared/meetings/stored-failures.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { IconButton } from '../../ui/icon-button.tsx'
@@ -25,7 +25,7 @@ export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
   const [isEditing, setIsEditing] = useState(
     () => loadDraft(defaultDraftStorage(), fieldStorageKey('title', detail.id)) !== '',
   )
-  const failure = detail.status === 'error' && t(storedFailureKey(detail.errorMessage))
+  const failure = detail.status === 'error' && storedFailureText(detail.errorMessage, t)
   return (
     <header>
       <PhysicalButton

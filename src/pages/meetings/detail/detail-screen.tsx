@@ -4,6 +4,7 @@ import { errorText } from '../../../shared/errors/explain-error.ts'
 import type { Failure } from '../../../shared/errors.ts'
 import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
+import { withShownSpeakers } from '../../../shared/meetings/transcript-lines.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { useNotify } from '../../ui/notices.tsx'
@@ -130,7 +131,9 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
           size="sm"
           leftSection={<IconCopy size={15} />}
           disabled={!hasTranscript}
-          onClick={() => exports.copy(transcript.selectedText, 'meetings.detail.transcriptCopied')}
+          onClick={() =>
+            exports.copy(withShownSpeakers(transcript.selectedText, t), 'meetings.detail.transcriptCopied')
+          }
         >
           {t('meetings.detail.copyTranscript')}
         </PhysicalButton>
@@ -212,6 +215,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
             onPick={setPickedId}
             isBusy={isGenerating || dialogFrom !== null}
             onNew={() => setDialogFrom('documents')}
+            onCitationClick={jumpTo}
             onExport={exports.exportDocument}
           />
         )}
@@ -279,7 +283,8 @@ function useFailureNotices() {
   return useMemo(
     () => ({
       onFailed: (error: Failure) => notify({ message: errorText(error, t), severity: 'error' }),
-      onPolishFailed: () => notify({ message: t('meeting.polishFailed'), severity: 'error' }),
+      onPolishFailed: (error: Failure) =>
+        notify({ message: `${t('meeting.polishFailed')}: ${errorText(error, t)}`, severity: 'error' }),
       onDiarizeFailed: (error: Failure) =>
         notify({ message: `${t('meeting.diarize')}: ${errorText(error, t)}`, severity: 'error' }),
       onSaveFailed: (error: Failure, retry: () => void) =>

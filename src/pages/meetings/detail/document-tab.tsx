@@ -5,6 +5,7 @@ import { useI18n } from '../../texts/i18n.tsx'
 import { ConfirmDialog } from '../../ui/confirm-dialog.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { useExclusive } from '../../ui/use-exclusive.ts'
+import type { CitationHandler } from './citations.tsx'
 import classes from './detail.module.css'
 import { ExportMenu } from './export-menu.tsx'
 import { MarkdownEditor } from './markdown-editor.tsx'
@@ -13,13 +14,14 @@ interface DocumentTabProps {
   document: MeetingDocument
   displayTitle: string
   onContentChange: (content: string) => void
+  onCitationClick: CitationHandler
   onLeave: () => void
   onExport: (format: MeetingDocumentFormat) => void
   onDelete: () => Promise<void>
 }
 
 export function DocumentTab(props: DocumentTabProps) {
-  const { document, displayTitle, onContentChange, onLeave, onExport, onDelete } = props
+  const { document, displayTitle, onContentChange, onCitationClick, onLeave, onExport, onDelete } = props
   const { t } = useI18n()
   const [isConfirming, setIsConfirming] = useState(false)
   const { isBusy, exclusively } = useExclusive()
@@ -30,7 +32,7 @@ export function DocumentTab(props: DocumentTabProps) {
   const confirm = () => exclusively(onDelete).finally(() => setIsConfirming(false))
   return (
     <>
-      <MarkdownEditor content={document.content} onChange={onContentChange} />
+      <MarkdownEditor content={document.content} onChange={onContentChange} onCitationClick={onCitationClick} />
       <div className={classes.documentFoot}>
         <ExportMenu onExport={onExport} />
         <PhysicalButton

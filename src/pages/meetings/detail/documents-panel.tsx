@@ -6,6 +6,7 @@ import { EmptyStateCard } from '../../ui/empty-state-card.tsx'
 import { useNotify } from '../../ui/notices.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
+import type { CitationHandler } from './citations.tsx'
 import classes from './detail.module.css'
 import { DocumentTab } from './document-tab.tsx'
 import type { MeetingDocumentsStore } from './documents-store.ts'
@@ -24,11 +25,12 @@ interface DocumentsPanelProps {
   onPick: (documentId: string) => void
   isBusy: boolean
   onNew: () => void
+  onCitationClick: CitationHandler
   onExport: (documentId: string, format: MeetingDocumentFormat) => void
 }
 
 export function DocumentsPanel(props: DocumentsPanelProps) {
-  const { documents, store, pickedId, onPick, isBusy, onNew, onExport } = props
+  const { documents, store, pickedId, onPick, isBusy, onNew, onCitationClick, onExport } = props
   const { t } = useI18n()
   const notify = useNotify()
   const selectedId = resolveSelectedDocumentId(pickedId, documents)
@@ -84,6 +86,7 @@ export function DocumentsPanel(props: DocumentsPanelProps) {
         document={selected}
         displayTitle={displayTitle(selected)}
         onContentChange={(content) => store.editContent(id, content)}
+        onCitationClick={onCitationClick}
         onLeave={() => void store.flush(id)}
         onExport={(format) => onExport(id, format)}
         onDelete={remove}

@@ -2,14 +2,16 @@ import { useState } from 'react'
 import { useI18n } from '../../texts/i18n.tsx'
 import classes from '../../ui/markdown.module.css'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
+import type { CitationHandler } from './citations.tsx'
 import { MarkdownRenderer } from './markdown-renderer.tsx'
 
 interface MarkdownEditorProps {
   content: string
   onChange: (content: string) => void
+  onCitationClick: CitationHandler
 }
 
-export function MarkdownEditor({ content, onChange }: MarkdownEditorProps) {
+export function MarkdownEditor({ content, onChange, onCitationClick }: MarkdownEditorProps) {
   const { t } = useI18n()
   const [isEditing, setIsEditing] = useState(false)
   const toggle = (edits: boolean) => (
@@ -37,7 +39,7 @@ export function MarkdownEditor({ content, onChange }: MarkdownEditorProps) {
           onChange={(event) => onChange(event.currentTarget.value)}
         />
       ) : (
-        <MarkdownRenderer content={content} />
+        <MarkdownRenderer content={content} onCitationClick={onCitationClick} />
       )}
     </div>
   )

@@ -5,7 +5,7 @@ import { type CitationHandler, renderChildrenWithCitations } from './citations.t
 
 interface MarkdownRendererProps {
   content: string
-  onCitationClick?: CitationHandler
+  onCitationClick: CitationHandler
 }
 
 export const MarkdownRenderer = memo(function MarkdownRenderer({ content, onCitationClick }: MarkdownRendererProps) {

@@ -63,7 +63,7 @@ test.each([
 
 test('a picture that a model names is not fetched until the user asks for it', () => {
   const content = '![plan](https://elsewhere.example/?minutes=secret) <img src="https://elsewhere.example/x">'
-  const html = renderToStaticMarkup(createElement(MarkdownRenderer, { content }))
+  const html = renderToStaticMarkup(createElement(MarkdownRenderer, { content, onCitationClick() {} }))
   expect(html).toContain('>plan</a>')
   expect(html).not.toContain('<img')
 })

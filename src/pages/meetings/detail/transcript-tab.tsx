@@ -3,6 +3,7 @@ import { IconSparkles, IconUsers } from '@tabler/icons-react'
 import type { Virtualizer } from '@tanstack/react-virtual'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { MeetingMemo } from '../../../shared/meetings/meetings.ts'
+import { shownSpeaker } from '../../../shared/meetings/transcript-lines.ts'
 import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import chips from '../../ui/chip.module.css'
@@ -89,7 +90,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
               aria-pressed={speaker === name}
               onClick={() => setSpeaker((before) => (before === name ? null : name))}
             >
-              {name ?? t('records.filter.all')}
+              {name === null ? t('records.filter.all') : shownSpeaker(name, t)}
             </button>
           ))}
         </div>

@@ -16,7 +16,7 @@ import {
 
 interface TranscriptFailures {
   onSaveFailed: (error: Failure, retry: () => void) => void
-  onPolishFailed: () => void
+  onPolishFailed: (error: Failure) => void
   onDiarizeFailed: (error: Failure) => void
 }
 
@@ -57,7 +57,7 @@ export function useMeetingTranscript(
     polishing.exclusively(async () => {
       const answer = await answerOf(desktopApi.meetingMode.polishTranscript({ sessionId }))
       if (answer.success) model.replaceTranscript(model.getState().raw, answer.data)
-      else onPolishFailed()
+      else onPolishFailed(answer.error)
     })
 
   /** Hands on the meeting as it is after its speakers were told apart. */
