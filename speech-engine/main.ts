@@ -1,4 +1,5 @@
 /** The speech engine: recognises speech and reads the focused field, for whoever asks over HTTP on this machine. */
+import { createHmac } from 'node:crypto'
 import { existsSync, fstatSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -116,16 +117,26 @@ function isFromWebPage({ headers }: IncomingMessage): boolean {
   return headers.origin !== undefined || !/^(127\.0\.0\.1|localhost)(:|$)/.test(headers.host ?? '')
 }
 
+const KEY = process.env.SPEECH_ENGINE_KEY ?? ''
+
 /** Whoever else uses this machine reaches the port as well. Started by hand, without a key, the engine answers all. */
 function hasKey({ headers }: IncomingMessage): boolean {
-  const key = process.env.SPEECH_ENGINE_KEY
-  return !key || headers['x-engine-key'] === key
+  return KEY === '' || headers['x-engine-key'] === KEY
+}
+
+/** Shows the program that it is this engine which has the port, before the key is told to anybody. */
+function proofFor({ headers }: IncomingMessage): string {
+  return createHmac('sha256', KEY).update(`${headers['x-challenge']} ${options.port}`).digest('hex')
 }
 
 const server = createServer(async (message, reply) => {
   const path = (message.url ?? '').split('?')[0] ?? ''
-  if (isFromWebPage(message) || (path !== '/health' && !hasKey(message))) {
+  if (isFromWebPage(message) || (path !== '/health' && path !== '/proof' && !hasKey(message))) {
     reply.writeHead(403).end()
+    return
+  }
+  if (path === '/proof') {
+    reply.writeHead(204, { 'X-Proof': proofFor(message) }).end()
     return
   }
   const body = await readBody(message).catch(() => null)

@@ -1,9 +1,9 @@
 import { openAsBlob, statSync } from 'node:fs'
 import type { DiarizationSegment } from '../../shared/meetings/speaker-labels.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
-import { ENGINE_HEADERS } from '../speech-engine/engine-key.ts'
+import { engineFetch } from '../speech-engine/engine-key.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
-import { makeForm, patientFetch } from '../system/http-client.ts'
+import { makeForm } from '../system/http-client.ts'
 
 const DIARIZE_FLOOR_MS = 10 * 60_000
 /** An engine on the processor alone can be slower than the recording was. */
@@ -27,9 +27,8 @@ export async function findSpeakerTurns(
   if (numSpeakers && numSpeakers > 0) form.append('num_speakers', String(Math.floor(numSpeakers)))
   onReady()
   const seconds = statSync(audioPath).size / PCM16_MONO_16K_BYTES_PER_SECOND
-  const reply = await patientFetch(`${baseUrl}/diarize`, {
+  const reply = await engineFetch(`${baseUrl}/diarize`, {
     method: 'POST',
-    headers: ENGINE_HEADERS,
     body: form,
     signal: AbortSignal.timeout(DIARIZE_FLOOR_MS + Math.ceil(seconds * DIARIZE_MS_PER_AUDIO_SECOND)),
   })

@@ -7,6 +7,7 @@ import { RecentWritesBuffer } from './recent-writes-buffer.ts'
 import { isTerminalHost, ScreenContextService } from './screen-context-service.ts'
 import { UiaContextService } from './uia-context-service.ts'
 
+vi.mock('../speech-engine/engine-key.ts', () => ({ engineFetch: fetch }))
 const keys = vi.hoisted(() => ({ areReleased: true }))
 vi.mock('../system/key-state.ts', () => ({ waitForModifiersReleased: async () => keys.areReleased }))
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { emptyFocusSnapshot, type FocusSnapshot, type FocusTextSource } from '../../shared/typing/focus-snapshot.ts'
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
-import { ENGINE_HEADERS } from '../speech-engine/engine-key.ts'
+import { engineFetch } from '../speech-engine/engine-key.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { PasswordFields } from './password-fields.ts'
@@ -60,9 +60,9 @@ export class UiaContextService {
   /** One step of a change to that field; null when nobody could take it. */
   async editField(step: Record<string, string>): Promise<unknown> {
     try {
-      const response = await fetch(new URL('/uia/edit', await this.#engineAddress()), {
+      const response = await engineFetch(`${await this.#engineAddress()}/uia/edit`, {
         method: 'POST',
-        headers: { ...ENGINE_HEADERS, 'Content-Type': 'application/json' },
+        headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify(step),
         signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
       })
@@ -87,8 +87,7 @@ export class UiaContextService {
     }
     let answer: Record<string, unknown>
     try {
-      const response = await fetch(new URL('/uia/focus', address), {
-        headers: ENGINE_HEADERS,
+      const response = await engineFetch(`${address}/uia/focus`, {
         signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
       })
       if (!response.ok) return this.#fail(`http-${response.status}`, now)

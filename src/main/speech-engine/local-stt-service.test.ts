@@ -2,14 +2,14 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect, createServer as connectionServer } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { getSidecarCommand } from '../system/paths.ts'
-import { ENGINE_HEADERS } from './engine-key.ts'
+import { ENGINE_HEADERS, engineFetch } from './engine-key.ts'
 import type { SupervisorOptions } from './sidecar-supervisor.ts'
 import { createTestEngine } from './test-engine.ts'
 
@@ -94,6 +94,23 @@ test('whoever takes the port before the engine does hears nothing', async () => 
   engine = createTestEngine({ findFreePort: async () => port })
   await expect(engine.supervisor.ready()).rejects.toMatchObject({ code: ErrorCode.STTSidecarSpawnFailed })
   expect(asked).not.toHaveBeenCalled()
+})
+
+test('whoever has the port after the engine hears nothing either, not even by asking the real one', async () => {
+  const { port } = new URL(await engine.service.ensureSidecar())
+  const heard: string[] = []
+  const stranger = connectionServer((caller) => {
+    const real = connect(Number(port), '127.0.0.1')
+    caller.on('data', (piece) => heard.push(String(piece))).pipe(real)
+    real.pipe(caller)
+    for (const end of [caller, real]) end.on('error', () => {})
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  await once(stranger, 'listening')
+  const taken = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`
+  await expect(engineFetch(`${taken}/uia/edit`, { method: 'POST', body: 'secret' })).rejects.toThrow()
+  expect(heard.join('')).toMatch(/^GET \/proof /)
+  expect(heard.join('')).not.toMatch(new RegExp(`secret|${ENGINE_HEADERS['X-Engine-Key']}`))
 })
 
 test('a model whose engine ends while it loads is there after the restart', async () => {

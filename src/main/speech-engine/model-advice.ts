@@ -1,9 +1,8 @@
 import { causeOf } from '../../shared/errors.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
-import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
-import { ENGINE_HEADERS } from './engine-key.ts'
+import { engineFetch } from './engine-key.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
 import type { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { isModelOnDisk, MODEL_CATALOG } from './speech-models.ts'
@@ -33,7 +32,7 @@ export class ModelAdvice {
     if (configGet('onboardingCompleted') || !isUnchosen() || !isSidecarLaunchAvailableOffline()) return
     const baseUrl = await this.#supervisor.ready()
     const signal = AbortSignal.timeout(ADVICE_TIMEOUT_MS)
-    const reply = await patientFetch(`${baseUrl}/models/advice`, { headers: ENGINE_HEADERS, signal })
+    const reply = await engineFetch(`${baseUrl}/models/advice`, { signal })
     const { model_id: modelId } = (await reply.json()) as { model_id?: string }
     const before = configGet('sttModelId')
     if (!modelId || modelId === before || !isUnchosen() || !MODEL_CATALOG.some(({ id }) => id === modelId)) return

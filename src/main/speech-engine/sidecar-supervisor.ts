@@ -3,11 +3,11 @@ import { EventEmitter, once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { bindToProgram, endAtOnce } from '../system/bound-process.ts'
-import { type HttpClient, patientFetch } from '../system/http-client.ts'
+import type { HttpClient } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarBaseUrl, getWhisperModelsDir, type SidecarLaunch } from '../system/paths.ts'
 import { OWN_GROUP } from '../system/process-tree.ts'
-import { ENGINE_HEADERS } from './engine-key.ts'
+import { ENGINE_HEADERS, engineFetch } from './engine-key.ts'
 import { findFreeLoopbackPort } from './free-port.ts'
 import { pipeSidecarLogs, resolveSidecarLaunch, spawnFailureError } from './sidecar-launch.ts'
 
@@ -53,7 +53,7 @@ export interface SupervisorOptions {
 
 const DEFAULTS: SupervisorOptions = {
   spawnProcess: spawn,
-  http: patientFetch,
+  http: engineFetch,
   findFreePort: findFreeLoopbackPort,
   sleep: (milliseconds) => delay(milliseconds, undefined, { ref: false }),
   now: Date.now,
@@ -78,8 +78,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   #child: ChildProcess | null = null
   #childExit: Promise<void> = Promise.resolve()
   /** Until the engine says that it has its port, another user's program may have taken that. */
-  #hasPort = false
-  #gotPort: Promise<unknown> = Promise.resolve()
+  #hasPort: Promise<unknown> = Promise.resolve()
   #source: SidecarLaunch['source'] | null = null
   #port: number
   #startup: Promise<string> | null = null
@@ -258,11 +257,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     this.#healthySince = null
     bindToProgram(child)
     pipeSidecarLogs(child)
-    this.#hasPort = false
     // Its first words, which come by a pipe that nobody else holds.
-    this.#gotPort = new Promise((resolve) => child.stdout?.once('data', resolve)).then(() => {
-      if (this.#child === child) this.#hasPort = true
-    })
+    this.#hasPort = new Promise((resolve) => child.stdout?.once('data', resolve))
     child.stdin?.on('error', () => {})
     this.#childExit = new Promise((resolve) => {
       child.once('exit', (code, signal) => {
@@ -286,6 +282,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     const child = this.#child
     const childExit = this.#childExit
     const began = now()
+    // An exit ends the wait at once: the restart that follows it must not join this startup.
+    await Promise.race([this.#hasPort, childExit, sleep(healthTimeoutMs)])
     for (let interval = FIRST_HEALTH_INTERVAL_MS; now() - began < healthTimeoutMs; interval *= 2) {
       this.#throwIfDisposed()
       if (this.#child !== child || !isAlive(child)) {
@@ -295,20 +293,15 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
         )
       }
       try {
-        const status = this.#hasPort ? await this.#readHealth() : null
+        const status = await this.#readHealth()
         if (status !== null) {
           log.info(`Sidecar 헬스체크 성공: status=${status}, gpu=${this.#gpu}`)
           return
         }
       } catch {
-        // Not listening yet.
+        // Too busy yet.
       }
-      // An exit ends the wait at once: the restart that follows it must not join this startup.
-      await Promise.race([
-        sleep(Math.min(interval, healthIntervalMs)),
-        childExit,
-        ...(this.#hasPort ? [] : [this.#gotPort]),
-      ])
+      await Promise.race([sleep(Math.min(interval, healthIntervalMs)), childExit])
     }
     throw new VyraError(ErrorCode.STTSidecarCommunicationFailed, `Sidecar 헬스체크 타임아웃 (${healthTimeoutMs}ms)`)
   }
@@ -369,11 +362,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     log.info('Sidecar 종료 요청')
     const deadline = AbortSignal.timeout(SHUTDOWN_TIMEOUT_MS)
     try {
-      const reply = await this.#options.http(`${this.baseUrl}/shutdown`, {
-        method: 'POST',
-        headers: ENGINE_HEADERS,
-        signal: deadline,
-      })
+      const reply = await this.#options.http(`${this.baseUrl}/shutdown`, { method: 'POST', signal: deadline })
       await reply.body?.cancel()
       await Promise.race([this.#childExit, once(deadline, 'abort')])
     } catch {

@@ -4,8 +4,7 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { STTTranscribeOptions, TranscriptionResult } from '../../shared/speech/types.ts'
 import { transcriptionTimeoutMs } from '../audio/wav.ts'
 import { configGet } from '../settings/config-service.ts'
-import { patientFetch } from '../system/http-client.ts'
-import { ENGINE_HEADERS } from './engine-key.ts'
+import { engineFetch } from './engine-key.ts'
 import { spokenLanguages } from './spoken-languages.ts'
 
 /** For a load or an unload, and the least that a final transcription gets. */
@@ -22,11 +21,10 @@ export function postToEngine(
   body: Record<string, unknown> | undefined,
   signal: AbortSignal,
 ): Promise<Response> {
-  return patientFetch(baseUrl + path, {
+  return engineFetch(baseUrl + path, {
     method: 'POST',
     signal,
-    headers: { ...ENGINE_HEADERS, ...(body && { 'Content-Type': 'application/json' }) },
-    ...(body && { body: JSON.stringify(body) }),
+    ...(body && { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
   })
 }
 
@@ -70,7 +68,7 @@ export function requestTranscription(baseUrl: string, pcm: Uint8Array, options: 
   if (modelId) fields.push(['model_id', modelId])
   const limits = { floorMs: ENGINE_REQUEST_TIMEOUT_MS, perAudioSecondMs: TRANSCRIBE_MS_PER_AUDIO_SECOND }
   const timeout = AbortSignal.timeout(partial ? PARTIAL_TIMEOUT_MS : transcriptionTimeoutMs(pcm.length, limits))
-  return patientFetch(`${baseUrl}/transcribe`, {
+  return engineFetch(`${baseUrl}/transcribe`, {
     method: 'POST',
     signal: options.signal ? AbortSignal.any([timeout, options.signal]) : timeout,
     ...audioForm(pcm, fields),
@@ -116,7 +114,6 @@ function audioForm(pcm: Uint8Array, fields: [name: string, value: string][]) {
   )
   return {
     headers: {
-      ...ENGINE_HEADERS,
       'Content-Type': `multipart/form-data; boundary=${boundary}`,
       'Content-Length': String(head.length + pcm.length + tail.length),
     },

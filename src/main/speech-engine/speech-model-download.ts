@@ -4,9 +4,8 @@ import type { Response } from 'undici'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { createQueue } from '../../shared/in-turn.ts'
 import type { ModelDownloadProgress } from '../../shared/speech/types.ts'
-import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
-import { ENGINE_HEADERS } from './engine-key.ts'
+import { engineFetch } from './engine-key.ts'
 import type { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { postToEngine } from './speech-engine-client.ts'
 import { isModelOnDisk } from './speech-models.ts'
@@ -146,7 +145,7 @@ export class SpeechModelDownloads {
       let progress: DownloadStatus
       try {
         const reply = await this.#request(STATUS_TIMEOUT_MS, (signal) =>
-          patientFetch(`${baseUrl}/download/status`, { headers: ENGINE_HEADERS, signal }),
+          engineFetch(`${baseUrl}/download/status`, { signal }),
         )
         if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
         progress = (await reply.json()) as DownloadStatus

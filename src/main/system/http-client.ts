@@ -10,28 +10,27 @@ function client(): typeof import('undici') {
   return loaded
 }
 
+/** Connects as the options say, for which it keeps an agent. */
+export function fetchThrough(options: Agent.Options): HttpClient {
+  let agent: Agent | undefined
+  return (url, init) => {
+    const { Agent, fetch } = client()
+    agent ??= new Agent(options)
+    return fetch(url, { ...init, dispatcher: agent })
+  }
+}
+
 /**
  * The client's own limits end every request that is silent for 300 s, which is nothing to a model
  * that works on an hour of speech. Callers set their deadlines with an abort signal instead.
  * Connections aren't kept: a local server may have been restarted in between.
  */
-let patientAgent: Agent | undefined
-
-export const patientFetch: HttpClient = (url, init) => {
-  const { Agent, fetch } = client()
-  patientAgent ??= new Agent({ headersTimeout: 0, bodyTimeout: 0, pipelining: 0 })
-  return fetch(url, { ...init, dispatcher: patientAgent })
-}
+export const PATIENT: Agent.Options = { headersTimeout: 0, bodyTimeout: 0, pipelining: 0 }
+export const patientFetch = fetchThrough(PATIENT)
 
 /** For a server that answers within moments or not at all, over a line that may have died without a word. */
-let promptAgent: Agent | undefined
 const PROMPT_MS = 60_000
-
-export const promptFetch: HttpClient = (url, init) => {
-  const { Agent, fetch } = client()
-  promptAgent ??= new Agent({ headersTimeout: PROMPT_MS, bodyTimeout: PROMPT_MS })
-  return fetch(url, { ...init, dispatcher: promptAgent })
-}
+export const promptFetch = fetchThrough({ headersTimeout: PROMPT_MS, bodyTimeout: PROMPT_MS })
 
 /** The client sends no others than its own. */
 export function makeForm(): FormData {
