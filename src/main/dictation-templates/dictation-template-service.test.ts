@@ -116,3 +116,10 @@ test('a list that could not be read is not written over with the presets', () =>
   templates.update({ id: made.id, name: 'Named' })
   expect(documents.get('_local')?.map(({ id }) => id)).toEqual(expect.arrayContaining([mine.id, made.id]))
 })
+
+test('a format that names none of its fields loses nothing that was said', () => {
+  const { id } = templates.create(draft('Re: {{old name}}', 'a', 'b'))
+  templates.startSession(id)
+  for (const text of ['one', 'two']) dictate(text)
+  expect(deliver).toHaveBeenCalledWith('one\ntwo')
+})

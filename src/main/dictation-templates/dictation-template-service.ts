@@ -208,7 +208,10 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
   #complete(session: RunningSession, template: DictationTemplate): void {
     session.state = { ...session.state, state: 'completing' }
     this.#publishState()
-    const outputText = renderTemplateOutput(template.outputFormat, session.values)
+    const spoken = [...session.values.values()]
+    const filled = renderTemplateOutput(template.outputFormat, session.values)
+    // A format that names none of its fields must not lose what was said.
+    const outputText = spoken.some((text) => filled.includes(text)) ? filled : spoken.join('\n')
     const completed = { templateId: template.id, outputText, fieldValues: Object.fromEntries(session.values) }
     safeSendToRenderer('dictationTemplate:sessionCompleted', completed)
     this.emit('session-completed', completed)

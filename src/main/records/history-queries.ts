@@ -1,6 +1,7 @@
-import { count, desc, eq, inArray, type SQL } from 'drizzle-orm'
+import { count, desc, eq, inArray, type SQL, sql } from 'drizzle-orm'
+import { isCommandResult } from '../../shared/dictation/command-result.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
-import type { HistoryListPage, HistoryMode } from '../../shared/records/types.ts'
+import type { HistoryEntry, HistoryListPage, HistoryMode } from '../../shared/records/types.ts'
 import { getDatabase } from '../data/database.ts'
 import { anyContains } from '../data/like-pattern.ts'
 import { history, memoTags } from '../data/tables.ts'
@@ -21,10 +22,17 @@ export function modeFilter(mode: string | undefined): SQL | undefined {
     case 'file':
       return eq(history.mode, 'file-transcription')
     case 'commandTranslate':
-      return inArray(history.mode, ['command', 'translate'])
+      return madeByCommand()
     default:
       return eq(history.mode, mode as HistoryMode)
   }
+}
+
+function madeByCommand(): SQL {
+  getDatabase().$client.function('is_command_result', { deterministic: true }, (mode, originalText, polishedText) =>
+    Number(isCommandResult({ mode, originalText, polishedText } as HistoryEntry)),
+  )
+  return sql`is_command_result(${history.mode}, ${history.originalText}, ${history.polishedText})`
 }
 
 export function favoriteFilter(isFavorite: boolean | undefined): SQL | undefined {

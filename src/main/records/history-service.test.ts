@@ -86,6 +86,12 @@ test('pages and filters', () => {
   expect(service.getAll({ beforeCreatedAt: 1 })).toMatchObject({ pageSize: 50, total: 0, totalPages: 0 })
 })
 
+test('what a command made of a dictation is found among the commands, a polished text is not', () => {
+  add('see you at ten', { polishedText: 'See you at ten.' })
+  add('내일 열 시에 봐요', { polishedText: 'See you tomorrow at ten.' })
+  expect(textsOf(service.list({ mode: 'commandTranslate' }))).toEqual(['내일 열 시에 봐요'])
+})
+
 test('an edit changes what it names', () => {
   const { id } = add('one two three', { wordCount: 3, polishedText: 'One, two' })
   expect(service.update({ id, title: ' Title ' })).toMatchObject({ title: 'Title', wordCount: 3 })

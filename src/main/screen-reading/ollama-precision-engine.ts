@@ -53,7 +53,10 @@ export function createOllamaPrecisionOcrEngine({
     try {
       return await fetchFn(`${baseUrl}${path}`, init)
     } catch (thrown) {
-      throw recognitionFailure(`Local precision OCR request failed: ${causeOf(thrown)}`)
+      const isLate = thrown instanceof Error && thrown.name === 'TimeoutError'
+      throw recognitionFailure(`Local precision OCR request failed: ${causeOf(thrown)}`).because(
+        isLate ? 'error.modelSlow' : 'error.modelServerOff',
+      )
     }
   }
 
@@ -101,7 +104,9 @@ export function createOllamaPrecisionOcrEngine({
   return {
     async recognize({ imagePath, signal, maxOutputTokens }) {
       if (!isOnThisMachine(baseUrl)) {
-        throw unavailable('Precision OCR requires a loopback Ollama server so screenshots stay on this PC')
+        throw unavailable('Precision OCR requires a loopback Ollama server so screenshots stay on this PC').because(
+          'error.modelServerOff',
+        )
       }
       try {
         await ensureRunning()
@@ -115,8 +120,10 @@ export function createOllamaPrecisionOcrEngine({
   }
 }
 
-const recognitionFailure = (message: string) => new VyraError(ErrorCode.ScreenOcrRecognitionFailed, message)
-const unavailable = (message: string) => new VyraError(ErrorCode.ScreenOcrUnavailable, message)
+const recognitionFailure = (message: string) =>
+  new VyraError(ErrorCode.ScreenOcrRecognitionFailed, message).because('error.modelFailed')
+const unavailable = (message: string) =>
+  new VyraError(ErrorCode.ScreenOcrUnavailable, message).because('error.download')
 
 function isOnThisMachine(address: string): boolean {
   return URL.canParse(address) && LOOPBACK_HOSTS.includes(new URL(address).hostname)

@@ -102,7 +102,8 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
       if (this.#session === session) {
         log.warn(`Screen OCR request "${request.type}" failed (${error}): ${causeOf(thrown)}`)
       }
-      const saysMore = (error === 'llm' || error === 'export') && reasonOf(thrown) !== undefined
+      const isOfModel = error === 'llm' || request.type === 'refine-text'
+      const saysMore = (isOfModel || error === 'export') && reasonOf(thrown) !== undefined
       return { ok: false, error, ...(saysMore && { text: errorText(thrown, getPopupTranslator()) }) } as const
     })
     if (this.#session === session) this.#deps.overlay.respond({ requestId, ...answer })

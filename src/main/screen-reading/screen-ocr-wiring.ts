@@ -47,7 +47,9 @@ export function initScreenOcr(): () => Promise<void> {
   )
 
   const onTriggered = ({ type, actionId }: KeyBindingTriggerEvent) => {
-    if (type === 'pressed' && actionId === 'screen-ocr') service.toggle().catch(reportFailedStart)
+    // Where nothing can read, the settings offer no shortcut, and its keys do nothing.
+    if (type !== 'pressed' || actionId !== 'screen-ocr' || !service.isSupported()) return
+    service.toggle().catch(reportFailedStart)
   }
   getKeyBindingService().on('triggered', onTriggered)
   service.on('opened', () => escapeKey.overlayOpened())
@@ -88,8 +90,9 @@ export function initScreenOcr(): () => Promise<void> {
 function reportFailedStart(thrown: unknown): void {
   log.error(`Screen OCR start failed: ${causeOf(thrown)}`)
   const isUnavailable = thrown instanceof VyraError && thrown.code === ErrorCode.ScreenOcrUnavailable
-  const text = getPopupTranslator()(isUnavailable ? 'screenOcr.errorUnavailable' : 'screenOcr.errorCapture')
-  showResultPopup(text, ERROR_AUTO_HIDE_MS)
+  const t = getPopupTranslator()
+  const text = t(isUnavailable ? 'screenOcr.errorUnavailable' : 'screenOcr.errorCapture')
+  showResultPopup(text, ERROR_AUTO_HIDE_MS, t('keybinding.action.screenOcr'))
 }
 
 function isFromOverlay({ sender }: IpcMainEvent): boolean {

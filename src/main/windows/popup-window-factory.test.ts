@@ -18,7 +18,7 @@ const levelsOf = (window: Electron.BrowserWindow) =>
 
 beforeEach(() => {
   resetDesktop()
-  initInMemoryConfig({ theme: 'light', language: '' })
+  initInMemoryConfig({ theme: 'light' })
 })
 
 test('a page that loads slowly gets the newest messages, in order', async () => {

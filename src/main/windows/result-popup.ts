@@ -34,13 +34,14 @@ const resultPopup = definePopup(() => ({ name: 'result-popup', bounds: WINDOW_SI
  * The page can measure its text only while the window shows, so the window shows first with its content
  * transparent, then takes the measured size and reveals it.
  */
-export function showResultPopup(text: string, autoHideMs = RESULT_AUTO_HIDE_MS): void {
+export function showResultPopup(text: string, autoHideMs = RESULT_AUTO_HIDE_MS, title?: string): void {
   const window = resultPopup.open()
   takePendingResult()
   const cursor = screenGeometry.cursor()
   lastResultCursor = cursor
   placePopupNearCursor(window, WINDOW_SIZE.RESULT_POPUP, cursor)
-  resultPopup.send('result:prepare', { text, _i18n: getPopupI18nStrings() })
+  const texts = getPopupI18nStrings()
+  resultPopup.send('result:prepare', { text, _i18n: title ? { ...texts, resultTitle: title } : texts })
   presentPopup(window)
   const fallback = setTimeout(revealResult, MEASURING_LIMIT_MS)
   fallback.unref()

@@ -13,7 +13,7 @@ import { EditDialog } from '../tools/edit-dialog.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
-import { newTemplateField } from './template-fields.ts'
+import { addPlaceholder, newTemplateField, removePlaceholder, renamePlaceholders } from './template-fields.ts'
 import classes from './templates.module.css'
 
 interface TemplateDialogProps {
@@ -26,6 +26,8 @@ interface TemplateDialogProps {
 interface EditedField extends TemplateField {
   /** A field's id is what the user types as its name, so that rows need a key of their own. */
   row: number
+  /** As the output format has it, while another name is being typed. */
+  placeholder: string
 }
 
 export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogProps) {
@@ -34,7 +36,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
   const lastRow = useRef(0)
   const asRow = (field: TemplateField): EditedField => {
     lastRow.current += 1
-    return { ...field, row: lastRow.current }
+    return { ...field, row: lastRow.current, placeholder: field.id }
   }
   const [name, setName] = useState(template?.name ?? '')
   const [description, setDescription] = useState(template?.description ?? '')
@@ -44,12 +46,20 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
   const problems = templateFieldIdProblems(fields)
   const canSave = name.trim() !== '' && fields.length > 0 && problems.every((problem) => problem === null)
 
+  const renamed = () => new Map(fields.map(({ placeholder, id }) => [placeholder, id]))
+  /** Not with each letter: on its way a name can be that of another field. */
+  const placeNames = () => {
+    if (problems.some((problem) => problem !== null)) return
+    setOutputFormat(renamePlaceholders(outputFormat, renamed()))
+    setFields((before) => before.map((field) => ({ ...field, placeholder: field.id })))
+  }
+
   const save = async () => {
     const draft = {
       name: name.trim(),
       description: description.trim(),
-      fields: fields.map(({ row: _row, ...field }) => field),
-      outputFormat,
+      fields: fields.map(({ row: _row, placeholder: _placeholder, ...field }) => field),
+      outputFormat: renamePlaceholders(outputFormat, renamed()),
     }
     const answer = await answerOf(
       template
@@ -58,6 +68,15 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
     )
     if (answer.success) onSaved()
     else notify({ message: t('tools.templates.saveFailed', { reason: errorText(answer.error, t) }), severity: 'error' })
+  }
+  const addField = () => {
+    const field = asRow(newTemplateField(fields, t))
+    setFields((before) => [...before, field])
+    setOutputFormat((before) => addPlaceholder(before, field.id))
+  }
+  const removeField = ({ row: removed, placeholder }: EditedField) => {
+    setFields((before) => before.filter(({ row }) => row !== removed))
+    setOutputFormat((before) => removePlaceholder(before, placeholder))
   }
   const change = (row: number, changes: Partial<TemplateField>) =>
     setFields((before) => before.map((field) => (field.row === row ? { ...field, ...changes } : field)))
@@ -90,6 +109,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
               value={field.name}
               error={problems[index] !== null}
               onChange={({ currentTarget: { value } }) => change(field.row, { id: value, name: value })}
+              onBlur={placeNames}
             />
             <TextInput
               label={t('template.fieldLabel')}
@@ -104,17 +124,13 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
             <IconButton
               label={t('tools.templates.removeField', { n: index + 1 })}
               disabled={fields.length === 1}
-              onClick={() => setFields((before) => before.filter(({ row }) => row !== field.row))}
+              onClick={() => removeField(field)}
             >
               <IconTrash size={16} />
             </IconButton>
           </div>
         ))}
-        <PhysicalButton
-          size="sm"
-          leftSection={<IconPlus size={14} />}
-          onClick={() => setFields((before) => [...before, asRow(newTemplateField(before, t))])}
-        >
+        <PhysicalButton size="sm" leftSection={<IconPlus size={14} />} onClick={addField}>
           {t('template.addField')}
         </PhysicalButton>
       </fieldset>

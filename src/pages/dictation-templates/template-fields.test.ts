@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newTemplateField } from './template-fields.ts'
+import { addPlaceholder, newTemplateField, removePlaceholder, renamePlaceholders } from './template-fields.ts'
 
 test.each([
   [[], 'field1'],
@@ -12,4 +12,15 @@ test.each([
       (key) => key,
     ).id,
   ).toBe(next)
+})
+
+test('the output format follows the fields', () => {
+  const names = new Map([
+    ['field1', 'to'],
+    ['to', 'what'],
+  ])
+  const renamed = renamePlaceholders('Dear {{field1}},\n{{to}}\n{{other}}', names)
+  expect(renamed).toBe('Dear {{to}},\n{{what}}\n{{other}}')
+  expect(addPlaceholder('{{to}}', 'field2')).toBe('{{to}}\n{{field2}}')
+  expect(removePlaceholder('Dear {{to}},\n{{to}}\nBye', 'to')).toBe('Dear ,\nBye')
 })

@@ -191,6 +191,8 @@ function useDictionaryFiles(reload: () => Promise<void>) {
         return
       }
       const { imported, skipped, errors } = answer.data
+      // Whoever closes the dialog knows it.
+      if (imported + skipped + errors === 0) return
       notify({
         message: t('dictionary.importedCount', { imported, skipped, errors }),
         severity: errors > 0 ? 'warning' : 'success',

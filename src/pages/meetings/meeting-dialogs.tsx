@@ -10,6 +10,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useExclusive } from '../ui/use-exclusive.ts'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
+import { useKeptOpen } from '../ui/use-kept-open.ts'
 import { clearMeetingDrafts, defaultDraftStorage } from './drafts.ts'
 import type { MeetingListStore } from './meeting-list-store.ts'
 import classes from './meetings.module.css'
@@ -26,6 +27,7 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
   const { id: sessionId, title } = item
   const rename = (wanted: string) => list.rename(sessionId, wanted)
   const { text, write, isBusy, save, close } = useTitleDraft({ sessionId, title, rename, onClose })
+  const { onInput, closeOnClickOutside } = useKeptOpen()
   useFocusBefore()
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -37,7 +39,8 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
       onClose={close}
       size="sm"
       withCloseButton={false}
-      closeOnClickOutside={!isBusy}
+      onInput={onInput}
+      closeOnClickOutside={closeOnClickOutside && !isBusy}
       closeOnEscape={!isBusy}
       title={t('meetings.renameDialog.title')}
     >

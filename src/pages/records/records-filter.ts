@@ -1,3 +1,4 @@
+import { isCommandResult } from '../../shared/dictation/command-result.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 
 export const RECORD_MODE_FILTERS = ['all', 'dictation', 'caption', 'file', 'commandTranslate'] as const
@@ -29,11 +30,12 @@ export function sourceKey(source: RecordsSource): string {
   return source.kind === 'tag' ? `tag:${source.tag}` : `search:${source.query}`
 }
 
-const MODES: Partial<Record<RecordModeFilter, readonly string[]>> = {
-  dictation: ['dictation'],
-  caption: ['caption'],
-  file: ['file-transcription'],
-  commandTranslate: ['command', 'translate'],
+const IS_OF_MODE: Record<RecordModeFilter, (entry: HistoryEntry) => boolean> = {
+  all: () => true,
+  dictation: ({ mode }) => mode === 'dictation',
+  caption: ({ mode }) => mode === 'caption',
+  file: ({ mode }) => mode === 'file-transcription',
+  commandTranslate: isCommandResult,
 }
 
 export function applyRecordsFilter(
@@ -41,12 +43,11 @@ export function applyRecordsFilter(
   filter: RecordsFilter,
   hidden: ReadonlySet<string> = new Set(),
 ): HistoryEntry[] {
-  const modes = MODES[filter.mode]
   const text = filter.tag === null ? '' : filter.query.trim().toLocaleLowerCase()
   return entries.filter(
     (entry) =>
       !hidden.has(entry.id) &&
-      (!modes || modes.includes(entry.mode)) &&
+      IS_OF_MODE[filter.mode](entry) &&
       (!filter.favoritesOnly || entry.isFavorite) &&
       (!text || holdsText(entry, text)),
   )

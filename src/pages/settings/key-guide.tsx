@@ -1,6 +1,7 @@
 import { Group, Modal } from '@mantine/core'
 import { type ReactNode, useState } from 'react'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
+import { providerMeta } from '../../shared/speech/providers.ts'
 import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useOpenAddress } from '../navigation/use-open-address.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -10,12 +11,7 @@ import { SegmentControl } from '../ui/segment-control.tsx'
 import classes from './key-guide.module.css'
 
 const { keyPages } = SERVICE_ADDRESSES
-const PROVIDERS = [
-  { name: 'Groq STT', description: 'codexGuide.providers.groq', page: keyPages.groq },
-  { name: 'Deepgram Nova-3', description: 'codexGuide.providers.deepgram', page: keyPages.deepgram },
-  { name: 'Google Gemini 2.0 Flash', description: 'codexGuide.providers.google', page: keyPages.google },
-  { name: 'AssemblyAI Universal-2', description: 'codexGuide.providers.assemblyai', page: keyPages.assemblyai },
-] as const
+const PROVIDERS = ['groq', 'deepgram', 'google', 'assemblyai'] as const
 const DEVICE_AUTH_COMMAND = 'codex login --device-auth'
 const TABS = ['apiKey', 'codex', 'providers'] as const
 
@@ -137,19 +133,22 @@ function Providers({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
       <p>
         <PlaceText text={t('codexGuide.providers.intro')} places={[settingsPlace('stt', onClose)]} />
       </p>
-      {PROVIDERS.map(({ name, description, page }) => (
-        <Step
-          key={name}
-          title={name}
-          action={
-            <PhysicalButton size="sm" onClick={() => openAddress(page)}>
-              {t('codexGuide.providers.open', { name: name.split(' ')[0] ?? name })}
-            </PhysicalButton>
-          }
-        >
-          <p>{t(description)}</p>
-        </Step>
-      ))}
+      {PROVIDERS.map((id) => {
+        const name = providerMeta(id)?.name ?? id
+        return (
+          <Step
+            key={id}
+            title={name}
+            action={
+              <PhysicalButton size="sm" onClick={() => openAddress(keyPages[id])}>
+                {t('codexGuide.providers.open', { name: name.split(' ')[0] ?? name })}
+              </PhysicalButton>
+            }
+          >
+            <p>{t(`codexGuide.providers.${id}`)}</p>
+          </Step>
+        )
+      })}
     </>
   )
 }

@@ -54,6 +54,9 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
   useEffect(() => whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name))), [])
   const isOn = state?.enabled === true
   const [refusal, setRefusal] = useState<string | null>(null)
+  // What has happened since says more.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each state
+  useEffect(() => setRefusal(null), [state])
   const skipReason = SKIP_REASONS[refusal ?? state?.lastSkipReason ?? '']
   /** Pressed here, it often finds no text to go on with: a button that then does nothing would seem broken. */
   const suggestNow = () =>

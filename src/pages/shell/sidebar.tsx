@@ -151,12 +151,14 @@ function GroupLabel({ children }: { children: ReactNode }) {
 function StatusLine({ onOpenGuide }: { onOpenGuide: () => void }) {
   const { t } = useI18n()
   const connection = useModelServerStatus()
+  // While it works, the server counts as "connecting".
+  const isOff = connection === 'disconnected'
   return (
     <div role="status" className={classes.statusLine}>
-      <Led color={connection === null ? 'off' : connection === 'connected' ? 'green' : 'orange'} size={7} />
+      <Led color={connection === null ? 'off' : isOff ? 'orange' : 'green'} size={7} />
       {connection === null && t('shell.localAi.checking')}
-      {connection === 'connected' && t('shell.localAi.connected')}
-      {connection !== null && connection !== 'connected' && (
+      {connection !== null && !isOff && t('shell.localAi.connected')}
+      {isOff && (
         <>
           {t('shell.localAi.offline')}
           <LinkButton onClick={onOpenGuide}>{t('shell.localAi.setup')}</LinkButton>

@@ -8,6 +8,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
 import { SegmentControl } from '../ui/segment-control.tsx'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
+import { useKeptOpen } from '../ui/use-kept-open.ts'
 import classes from './support.module.css'
 import {
   buildSupportMailto,
@@ -24,6 +25,7 @@ type Tab = 'faq' | 'contact'
 export function SupportModal({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
   const [tab, setTab] = useState<Tab>('faq')
+  const keptOpen = useKeptOpen()
   useFocusBefore()
   return (
     <Modal
@@ -32,6 +34,7 @@ export function SupportModal({ onClose }: { onClose: () => void }) {
       size="lg"
       title={t('support.title')}
       closeButtonProps={{ 'aria-label': t('common.close') }}
+      {...keptOpen}
     >
       <SegmentControl
         ariaLabel={t('support.title')}

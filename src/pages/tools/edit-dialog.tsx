@@ -4,6 +4,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { useExclusive } from '../ui/use-exclusive.ts'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
+import { useKeptOpen } from '../ui/use-kept-open.ts'
 import classes from './tools.module.css'
 
 interface EditDialogProps extends Pick<ModalProps, 'size'> {
@@ -21,13 +22,21 @@ interface EditDialogProps extends Pick<ModalProps, 'size'> {
 export function EditDialog({ title, size, canSave, error, save, onClose, children }: EditDialogProps) {
   const { t } = useI18n()
   const { isBusy, exclusively } = useExclusive()
+  const keptOpen = useKeptOpen()
   useFocusBefore()
   const onSubmit = (event: FormEvent) => {
     event.preventDefault()
     if (canSave) void exclusively(save)
   }
   return (
-    <Modal opened onClose={onClose} size={size} title={title} closeButtonProps={{ 'aria-label': t('common.close') }}>
+    <Modal
+      opened
+      onClose={onClose}
+      size={size}
+      title={title}
+      closeButtonProps={{ 'aria-label': t('common.close') }}
+      {...keptOpen}
+    >
       <form onSubmit={onSubmit} className={classes.dialogFields}>
         {children}
         {error && (

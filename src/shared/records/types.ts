@@ -47,7 +47,7 @@ export interface HistoryQueryParams {
   pageSize?: number
   /** Newest first unless "asc". */
   sortOrder?: 'asc' | 'desc'
-  /** A mode; or "all", "file" (transcribed files) or "commandTranslate" (both of those modes). */
+  /** A mode; or "all", "file" (transcribed files) or "commandTranslate" (what either made). */
   mode?: string
   isFavorite?: boolean
   tag?: string

@@ -3,6 +3,7 @@ import type { DocumentRequest, MeetingDocTemplate } from '../../../shared/meetin
 import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
+import { useKeptOpen } from '../../ui/use-kept-open.ts'
 import { fieldStorageKey } from '../drafts.ts'
 import dialog from '../meetings.module.css'
 import { useDraft } from '../use-draft.ts'
@@ -20,6 +21,7 @@ interface AddDocumentDialogProps {
 export function AddDocumentDialog(props: AddDocumentDialogProps) {
   const { sessionId, open, onClose, onGenerate, templates, generating } = props
   const { t } = useI18n()
+  const keptOpen = useKeptOpen()
   const selected = useDraft(fieldStorageKey('documentTemplate', sessionId))
   const customTitle = useDraft(fieldStorageKey('documentTitle', sessionId))
   const customPrompt = useDraft(fieldStorageKey('documentPrompt', sessionId))
@@ -43,7 +45,7 @@ export function AddDocumentDialog(props: AddDocumentDialogProps) {
     })
   }
   return (
-    <Modal opened={open} onClose={close} withCloseButton={false} title={t('meeting.selectTemplate')}>
+    <Modal opened={open} onClose={close} withCloseButton={false} title={t('meeting.selectTemplate')} {...keptOpen}>
       {generating && (
         <div role="status" className={classes.generating}>
           <Progress value={100} striped animated size={3} aria-label={t('meeting.generating')} />

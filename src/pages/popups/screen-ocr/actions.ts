@@ -79,7 +79,7 @@ export async function readPrecisely(): Promise<void> {
   capture.isReadingPrecisely = false
   render()
   if (answer.ok && answer.text) fill(answer.text, false)
-  else fill(textOf('errorPrecision'), true)
+  else fill([textOf('errorPrecision'), answer.text].filter(Boolean).join(' '), true)
 }
 
 /** The page isn't told when the reading has ended by itself. */
