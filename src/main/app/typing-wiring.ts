@@ -1,10 +1,11 @@
 import { app } from 'electron'
+import { isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { setWordCheck } from '../dictionary/transcript-glossary-service.ts'
 import { type FieldEditor, setFieldEditor } from '../insertion/field-editor.ts'
-import { setFieldReader } from '../insertion/focused-place.ts'
+import { placeOf, setFieldReader } from '../insertion/focused-place.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
@@ -85,11 +86,8 @@ export function initInputIntelligence(): void {
     app.setAccessibilitySupportEnabled(true)
     log.info('[bootstrap] accessibility tree enabled for UIA context capture')
   }
-  // On Windows some editors describe their text as if nothing could be written there.
-  if (process.platform === 'linux') {
-    setFieldReader(readForInsertion)
-    setFieldEditor(fieldEditor)
-  }
+  setFieldReader(readForInsertion)
+  if (process.platform === 'linux') setFieldEditor(fieldEditor)
   observer.start()
   // Else nothing would help with the first words. On Linux it can't read browsers that were started before it.
   if (process.platform !== 'darwin' && observer.isRunning) {
@@ -117,9 +115,13 @@ const fieldEditor: FieldEditor = {
 
 async function readForInsertion(): Promise<FocusSnapshot | null> {
   const { appName = null, processId } = getForegroundWindowInfo() ?? {}
+  // On Windows some editors describe their text as if nothing could be written there, but they know their terminals.
+  const seeksTerminal = process.platform !== 'linux'
+  if (seeksTerminal && !isTerminalOrDeveloperSurface(appName)) return null
   if (!getInputTelemetryService().isRunning || isExcludedByUser(appName)) return null
   const snapshot = await getUiaContextService().getSnapshot()
-  return snapshot.processId === processId ? snapshot : null
+  if (snapshot.processId !== processId || (seeksTerminal && placeOf(snapshot) !== 'terminal')) return null
+  return snapshot
 }
 
 /** A dictation, a chosen record, a model's answer: what the program writes must not be learned as the user's typing. */

@@ -10,12 +10,10 @@ import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
-import { getScreenContextService, isTerminalHost } from '../screen-context/screen-context-service.ts'
+import { getScreenContextService } from '../screen-context/screen-context-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
-import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { LONGEST_HOLD_MS } from '../system/key-state.ts'
-import { isX11TerminalFocused } from '../system/x11-focus.ts'
 import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings } from './interrupted-dictations.ts'
@@ -55,10 +53,7 @@ function createPorts(): DictationPorts {
     output: {
       isAutomatic: () => configGet('autoInsert'),
       async insert(text) {
-        // There a line break is the Enter key, and would run what a model wrote before anybody has read it.
-        const isForTerminal = isTerminalHost(getForegroundWindowInfo()?.appName ?? null) || isX11TerminalFocused()
-        const written = isForTerminal ? text.replace(/\s*\n\s*/g, ' ') : text
-        const joined = joinedTo(await textAroundCaret(), written)
+        const joined = joinedTo(await textAroundCaret(), text)
         await getTextInsertService().insertText(joined, configGet('insertMethod'), { longestHoldMs: LONGEST_HOLD_MS })
         noteWritten(joined)
       },

@@ -1,12 +1,12 @@
 import { BrowserWindow } from 'electron'
-import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import { type FocusSnapshot, isXtermHelperControl } from '../../shared/typing/focus-snapshot.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
 /**
  * What a text would come into: a field, a spreadsheet's cell that is chosen but not open, a page without a field,
- * or a window of our own that takes none. Many programs don't say.
+ * a terminal within a program that isn't one, or a window of our own that takes no text. Many programs don't say.
  */
-export type FocusedPlace = 'field' | 'cell' | 'page' | 'nowhere' | 'unknown'
+export type FocusedPlace = 'field' | 'terminal' | 'cell' | 'page' | 'nowhere' | 'unknown'
 
 /** The text may wait so long for it. In a spreadsheet that was just entered the focus has to be searched. */
 const PATIENCE_MS = 600
@@ -30,15 +30,10 @@ export async function focusedPlace(): Promise<FocusedPlace> {
   return withTimeLimit<FocusedPlace, FocusedPlace>(place, PATIENCE_MS, () => 'unknown').catch(() => 'unknown')
 }
 
-export function placeOf({
-  available,
-  isEditable,
-  isPassword,
-  controlType,
-  textSource,
-  text,
-}: FocusSnapshot): FocusedPlace {
+export function placeOf(snapshot: FocusSnapshot): FocusedPlace {
+  const { available, isEditable, isPassword, controlType, textSource, text } = snapshot
   if (!available || !controlType) return 'unknown'
+  if (controlType === 'terminal' || isXtermHelperControl(snapshot)) return 'terminal'
   if (isEditable && textSource === 'none' && /^table\b/.test(controlType)) return 'cell'
   if (isEditable || isPassword) return 'field'
   // A browser that describes no pages shows an empty one in the place of every field.

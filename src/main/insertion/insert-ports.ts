@@ -1,10 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { isTerminalHost } from '../../shared/typing/applications.ts'
 import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/focused-window.ts'
-import { closeForegroundMenu, isForegroundOutOfReach } from '../system/foreground-window.ts'
+import { closeForegroundMenu, getForegroundWindowInfo, isForegroundOutOfReach } from '../system/foreground-window.ts'
 import { waitForModifiersReleased } from '../system/key-state.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
 import { offerOnWindows } from '../system/win32-paste-offer.ts'
+import { isX11TerminalFocused } from '../system/x11-focus.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import { type ClipboardPort, shellClipboardPort } from './clipboard-snapshot.ts'
 import { type FieldEditor, getFieldEditor } from './field-editor.ts'
@@ -17,6 +19,7 @@ export interface TextInsertPorts {
   wait(milliseconds: number): Promise<void>
   focusedWindow(): number | null
   focusedPlace(): Promise<FocusedPlace>
+  isTerminal(): boolean
   /** Null where other programs' text can't be reached. */
   fieldEditor(): FieldEditor | null
   /** False when the focused application doesn't get to the keys sent so far; null when it can't be asked. */
@@ -39,6 +42,7 @@ export function realInsertPorts(): TextInsertPorts {
     wait: (milliseconds) => pause(milliseconds),
     focusedWindow: getFocusedWindow,
     focusedPlace,
+    isTerminal: () => isTerminalHost(getForegroundWindowInfo()?.appName ?? null) || isX11TerminalFocused(),
     fieldEditor: getFieldEditor,
     caughtUp: () => focusedWindowCaughtUp(),
     isOutOfReach: isForegroundOutOfReach,

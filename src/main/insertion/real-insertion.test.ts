@@ -251,7 +251,7 @@ describe('into a text field', () => {
 test.each([
   ['pastes', 'clipboard', LONG],
   ['types', 'keyboard', MIXED],
-] as const)('%s into a terminal', async (_, method, text) => {
+] as const)('%s into a terminal, which runs nothing by itself', async (_, method, text) => {
   const folder = mkdtempSync(join(tmpdir(), 'terminal-'))
   const file = join(folder, 'typed')
   const terminal = spawn('xterm', ['-u8', '-T', 'Terminal', '-e', `stty raw -echo; cat > ${file}`], {
@@ -263,7 +263,7 @@ test.each([
   await service.insertText(text, method)
   const typed = () => readFileSync(file, 'utf8').replaceAll('\r', '\n')
   await until('the text', () => typed().length >= text.length || undefined).catch(() => {})
-  expect(typed()).toBe(text)
+  expect(typed()).toBe(text.replaceAll('\n', ' '))
   await end(terminal)
   rmSync(folder, { recursive: true })
 })

@@ -16,6 +16,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     refusesCustom: false,
     focused: 1,
     place: 'field' as FocusedPlace,
+    isTerminal: false,
     movesDuringWait: false,
   }
   const clipboard: ClipboardPort = {
@@ -55,6 +56,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     },
     focusedWindow: () => world.focused,
     focusedPlace: async () => world.place,
+    isTerminal: () => world.isTerminal,
     watchPaste: () => null,
   })
   return { service, steps, world, contents: () => contents }
@@ -73,6 +75,18 @@ test.each<[name: string, before: Formats, method: string, after?: Formats]>([
   expect(await service.insertText('new')).toMatchObject({ success: true, method, textLength: 3 })
   expect(contents()).toEqual(after)
   expect(steps).toEqual(method === 'clipboard' ? ['copy new', '20', 'paste new', '250'] : ['type new'])
+})
+
+test('no terminal gets a line break, which would run what nobody has read', async () => {
+  const { service, steps, world } = setUp()
+  const command = 'rm -r build\r\n\n  ls\u2028pwd\n'
+  world.place = 'terminal'
+  await service.insertText(command)
+  Object.assign(world, { place: 'field', isTerminal: true })
+  await service.insertText(command, 'keyboard')
+  await service.replaceBeforeCaret(2, 'a\nb')
+  expect(steps).toEqual(expect.arrayContaining(['paste rm -r build ls pwd ', 'type rm -r build ls pwd ', 'paste a b']))
+  expect(steps.join('')).not.toMatch(/\n/)
 })
 
 test('types into a spreadsheet’s cell, where the next letter would replace what is pasted', async () => {

@@ -140,7 +140,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   }
 
   async #put(
-    text: string,
+    given: string,
     method: InsertMethod,
     {
       meantFor,
@@ -164,6 +164,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     // What is replaced was read there just now.
     const place = meantFor === undefined ? await this.#ports.focusedPlace() : 'field'
     if (place === 'nowhere') throw notTaken()
+    const text = place === 'terminal' || this.#ports.isTerminal() ? inOneLine(given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
     // In a cell the next letter would take the place of a pasted text.
     const pastes = source !== null && ((method === 'clipboard' && place !== 'cell') || source === 'selection')
@@ -208,7 +209,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()
       options.beforeApply?.()
-      if (await keyboard.replaceBeforeCaret(deleteCount, text, { commitComposition })) {
+      const typed = this.#ports.isTerminal() ? inOneLine(text) : text
+      if (await keyboard.replaceBeforeCaret(deleteCount, typed, { commitComposition })) {
         this.emit('insert-started', { text, method })
         return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
           log.info(`Text replaced atomically (-${deleteCount} / +${text.length} chars, ${milliseconds}ms, keyboard)`)
@@ -291,6 +293,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     announce(Math.round(result.durationMs))
     return result
   }
+}
+
+/** In a terminal a line break is the Enter key, and would run what a model wrote before anybody has read it. */
+function inOneLine(text: string): string {
+  return text.replace(/\s*[\p{Cc}\u2028\u2029][\s\p{Cc}]*/gu, ' ')
 }
 
 interface FieldReplacement {

@@ -3,7 +3,7 @@ import type { ScreenContextCapture } from '../../shared/dictation/screen-context
 import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
-import { isAppExcluded, isTerminalApp } from '../../shared/typing/applications.ts'
+import { isTerminalHost } from '../../shared/typing/applications.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import {
   applyClipboardRestore,
@@ -29,14 +29,6 @@ const log = getLogger('ScreenContextService')
 /** A modifier still held would make another chord of the copy. */
 const MODIFIER_RELEASE_TIMEOUT_MS = 800
 const COPY_TIME_MS = 150
-
-/** Besides the terminals that typing knows of. */
-const OTHER_TERMINAL_HOSTS = ['powershell_ise', 'conemu', 'conemu64', 'terminal', 'iterm2', 'iterm']
-
-/** There, Ctrl+C without a selection interrupts what is running. */
-export function isTerminalHost(appName: string | null): boolean {
-  return isTerminalApp(appName) || isAppExcluded(appName, OTHER_TERMINAL_HOSTS)
-}
 
 interface ScreenContextPorts {
   foreground: ForegroundWindowPort
@@ -120,6 +112,7 @@ export class ScreenContextService {
     }
     if (!(await waitForModifiersReleased(mustKnow ? PASTE_RELEASE_WAIT_MS : MODIFIER_RELEASE_TIMEOUT_MS)))
       return giveUp('modifier keys still held')
+    // There, Ctrl+C without a selection interrupts what is running.
     if (isTerminalHost(appName) || isX11TerminalFocused()) {
       log.info(`Selected text capture skipped: terminal host (${appName ?? 'unknown'})`)
       return null

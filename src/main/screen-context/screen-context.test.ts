@@ -3,8 +3,9 @@ import type { AddressInfo } from 'node:net'
 import { ClipboardItem, clipboard } from 'electron'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { isTerminalHost } from '../../shared/typing/applications.ts'
 import { RecentWritesBuffer } from './recent-writes-buffer.ts'
-import { isTerminalHost, ScreenContextService } from './screen-context-service.ts'
+import { ScreenContextService } from './screen-context-service.ts'
 import { UiaContextService } from './uia-context-service.ts'
 
 vi.mock('../speech-engine/engine-key.ts', () => ({ engineFetch: fetch }))

@@ -67,6 +67,9 @@ const TERMINAL_APPS: readonly string[] = [
   ...LINUX_TERMINALS,
 ]
 
+/** Besides the terminals whose typing can be followed. */
+const OTHER_TERMINAL_HOSTS: readonly string[] = ['powershell_ise', 'conemu', 'conemu64', 'terminal', 'iterm2', 'iterm']
+
 /** Nothing from these applications is learned, by whatever way it comes. */
 const LEARNING_EXCLUDED_APPS: readonly string[] = [
   ...TERMINAL_APPS,
@@ -98,6 +101,11 @@ export function isAppExcluded(appName: string | null, list: readonly string[]): 
 
 export function isTerminalApp(appName: string | null): boolean {
   return isAppExcluded(appName, TERMINAL_APPS)
+}
+
+/** Where a line break is the Enter key, and Ctrl+C an interruption. */
+export function isTerminalHost(appName: string | null): boolean {
+  return isTerminalApp(appName) || isAppExcluded(appName, OTHER_TERMINAL_HOSTS)
 }
 
 export function shouldLearnFromApp(appName: string | null): boolean {
