@@ -12,10 +12,20 @@ const SPEECH_AUDIO = ['-ar', String(AUDIO_FORMAT.SAMPLE_RATE), '-ac', String(AUD
 /** By content, not by name: a playlist that is called a recording would have ffmpeg send requests to wherever it says. */
 const RECORDINGS = 'mov,matroska,ogg,mp3,wav,w64,flac,aac,avi,asf,mpegts,mpeg,aiff,caf,amr'
 
-export function buildConvertToWavArgs(source: string, wav: string): string[] {
+const LONGEST_SEC = 86_400
+/** Speech takes more than this, however much is silence. */
+const LEAST_BYTES_PER_SECOND = 20
+
+/** A small file can claim to hold days, which would fill the disk. */
+export function longestDurationSec(fileBytes: number): number {
+  return Math.min(LONGEST_SEC, 60 + Math.ceil(fileBytes / LEAST_BYTES_PER_SECOND))
+}
+
+export function buildConvertToWavArgs(source: string, wav: string, longestSec: number): string[] {
   // Nothing but the sound, so that the file's size tells its length.
   const bare = ['-map_metadata', '-1', '-fflags', '+bitexact']
-  return ['-format_whitelist', RECORDINGS, '-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16', ...bare, '-y', wav]
+  const sound = ['-format_whitelist', RECORDINGS, '-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16']
+  return [...sound, ...bare, '-t', String(longestSec), '-y', wav]
 }
 
 export function buildExtractChunkArgs(wav: string, startSec: number): string[] {

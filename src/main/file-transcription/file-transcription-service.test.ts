@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -10,6 +11,8 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { app } from 'electron'
@@ -152,6 +155,28 @@ test('says what is wrong with a file', async () => {
   expect([states, service.state]).toEqual([['converting', 'error'], 'idle'])
   transcribe.mockRejectedValue(new VyraError(ErrorCode.STTSidecarCrashed, 'The engine is gone'))
   await expect(service.startTranscription(speech)).rejects.toMatchObject({ code: ErrorCode.STTSidecarCrashed })
+})
+
+test('no file makes ffmpeg ask others, or fill the disk', async () => {
+  const asked = vi.fn()
+  const stranger = createServer((_, reply) => reply.end(void asked())).listen(0, '127.0.0.1')
+  await once(stranger, 'listening')
+  const { port } = stranger.address() as AddressInfo
+  const list = `#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\nhttp://127.0.0.1:${port}/a.ts\n#EXT-X-ENDLIST\n`
+  await expect(service.startTranscription(file('list.mp4', list))).rejects.toThrow('no sound found')
+  stranger.close()
+  expect(asked).not.toHaveBeenCalled()
+
+  const slow = join(folder, 'slow.wav')
+  spawnSync('ffmpeg', ['-f', 'lavfi', '-i', 'sine=duration=2', '-c:a', 'pcm_u8', '-v', 'error', slow])
+  const header = readFileSync(slow)
+  // One sample, and so one byte, a second.
+  header.writeUInt32LE(1, 24)
+  header.writeUInt32LE(1, 28)
+  writeFileSync(slow, header)
+  await expect(service.startTranscription(slow)).rejects.toMatchObject({
+    code: ErrorCode.FileTranscriptionFileTooLarge,
+  })
 })
 
 test('downloads ffmpeg where there is none, and says so when that fails as well', async () => {

@@ -33,6 +33,7 @@ import {
   countChunks,
   explainFailedConversion,
   type FfmpegRun,
+  longestDurationSec,
   runFfmpeg,
   wavDurationSec,
 } from './ffmpeg-media.ts'
@@ -291,7 +292,12 @@ export async function removeAbandoned(): Promise<void> {
   for (const name of await readdir(tmpdir())) {
     if (!name.startsWith(TEMP_PREFIX)) continue
     const folder = join(tmpdir(), name)
-    if (Date.now() - (await stat(folder)).mtimeMs > ABANDONED_MS) await rm(folder, { recursive: true, force: true })
+    try {
+      if (Date.now() - (await stat(folder)).mtimeMs > ABANDONED_MS) await rm(folder, { recursive: true, force: true })
+    } catch (thrown) {
+      // Other users of the machine have theirs in the same place.
+      log.debug(`Failed to cleanup temp dir: ${causeOf(thrown)}`)
+    }
   }
 }
 
@@ -314,10 +320,14 @@ function requireSupported(filePath: string): void {
 }
 
 async function convert(job: FileTranscriptionJob, ffmpeg: string, source: string, wav: string): Promise<void> {
-  const args = buildConvertToWavArgs(source, wav)
+  const longestSec = longestDurationSec(statSync(source).size)
+  const args = buildConvertToWavArgs(source, wav, longestSec)
   log.info(`ffmpeg convert: ${ffmpeg} ${args.join(' ')}`)
   const { code, diagnostics } = await runFor(job, ffmpeg, args, 'ffmpeg error')
-  if (code === 0) return
+  if (code === 0) {
+    if ((await readDuration(wav)) < longestSec) return
+    throw new VyraError(ErrorCode.FileTranscriptionFileTooLarge, `The sound is longer than ${longestSec} s`)
+  }
   log.error(`ffmpeg failed (code ${code}):`, diagnostics.slice(-LOGGED_DIAGNOSTICS))
   const reason = explainFailedConversion(diagnostics)
   const error = new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, `ffmpeg exited with code ${code}: ${reason}`)
