@@ -65,7 +65,7 @@ export async function exportPdf(meetingId: string): Promise<string> {
     emptyMessage: t('meetings.file.noMinutes'),
   })
   writeUserFileAtomically(path, await printToPdf(page))
-  log.info(`PDF 내보내기 완료: ${path}`)
+  log.info(`PDF 내보내기 완료: ${meetingId}`)
   return path
 }
 
@@ -79,7 +79,7 @@ export async function exportMarkdown(meetingId: string): Promise<string> {
   })
   if (!path) return ''
   writeUserFileAtomically(path, buildExportMarkdown(meeting, t))
-  log.info(`마크다운 내보내기 완료: ${path}`)
+  log.info(`마크다운 내보내기 완료: ${meetingId}`)
   return path
 }
 
@@ -95,7 +95,7 @@ export async function exportDocument(
   const path = targetPath || (await askForDocumentPath(document, format))
   if (!path) return ''
   writeUserFileAtomically(path, await FORMATS[format].write(document))
-  log.info(`문서 내보내기 완료: format=${format}, path=${path}`)
+  log.info(`문서 내보내기 완료: format=${format}, ${documentId}`)
   return path
 }
 
@@ -111,7 +111,7 @@ export async function exportTranscript(meetingId: string, targetPath?: string): 
     }))
   if (!path) return ''
   writeUserFileAtomically(path, withShownSpeakers(editedTranscript ?? rawTranscript ?? '', t))
-  log.info(`전사 내보내기 완료: path=${path}`)
+  log.info(`전사 내보내기 완료: ${meetingId}`)
   return path
 }
 

@@ -37,7 +37,8 @@ export function exportMarkdown(request: MemoExportRequest = {}): string {
   } catch (thrown) {
     throw errorFrom(thrown, ErrorCode.MemoExportFailed, 'Failed to export memo')
   }
-  log.info(`Memo exported to: ${path}`)
+  // The file may be named after what the user wrote.
+  log.info(`Memo exported: ${text.length} characters`)
   return path
 }
 

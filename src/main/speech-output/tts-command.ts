@@ -30,10 +30,10 @@ export function buildWindowsSapiCommand(text: string, speed: number | undefined)
   }
 }
 
-/** "--" keeps a text that begins with a dash from being taken for an option. */
+/** Other users of the machine can list what stands in a command line. */
 export function buildMacSayCommand(text: string, speed: number | undefined): TTSCommand {
   const rate = speed ? Math.round(MAC_WORDS_PER_MINUTE * speed) : MAC_WORDS_PER_MINUTE
-  return { command: 'say', args: ['-r', String(rate), '--', text], windowsHide: false }
+  return { command: 'say', args: ['-r', String(rate), '-f', '-'], input: text, windowsHide: false }
 }
 
 /** Its own default voice is always English. Words in another alphabet are read in a language that has it. */

@@ -11,7 +11,7 @@ test.each([
   [4, '720', 10],
   [Number.NaN, '180', 0],
 ])("speed %d becomes each system's own rate", (speed, macRate, windowsRate) => {
-  expect(buildMacSayCommand('-x', speed).args).toEqual(['-r', macRate, '--', '-x'])
+  expect(buildMacSayCommand('-x', speed)).toMatchObject({ args: ['-r', macRate, '-f', '-'], input: '-x' })
   expect(buildWindowsSapiCommand('x', speed).args.at(-1)).toContain(`.Rate = ${windowsRate}\n`)
 })
 
@@ -31,7 +31,7 @@ function voice() {
   const spoken: string[] = []
   const children: (EventEmitter & { kill: () => void })[] = []
   const start = (command: TTSCommand) => {
-    spoken.push(command.args.at(-1) ?? '')
+    spoken.push(command.input ?? '')
     const child = Object.assign(new EventEmitter(), { kill: vi.fn(() => child.emit('close', null)) })
     children.push(child)
     return child as unknown as ChildProcess
