@@ -6,6 +6,8 @@ import { build } from 'vite'
 
 const root = join(import.meta.dirname, '..')
 const outside = [...builtinModules, /^node:/, 'electron']
+const { dependencies, optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+const installed = ['electron', ...Object.keys({ ...dependencies, ...optionalDependencies })]
 const common = { configFile: false, root, logLevel: 'warn' }
 
 /** The main process, and beside it the script of each thread and process that it starts. */
@@ -21,9 +23,9 @@ async function buildMain(folder) {
 function buildScript(folder, source, name, format = 'esm') {
   return build({
     ...common,
-    // Loaded file by file drizzle-orm costs seconds and 100 MB: each of its files has the whole package description
-    // read again.
-    ssr: { noExternal: ['drizzle-orm', 'unpdf', 'saxes', 'xmlchars', 'chardet'] },
+    // Only what the installer brings along stays outside. Loaded file by file drizzle-orm alone would cost seconds and
+    // 100 MB: each of its files has the whole package description read again.
+    ssr: { noExternal: true, external: installed },
     build: {
       ssr: true,
       outDir: join(folder, 'main'),

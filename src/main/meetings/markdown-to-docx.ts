@@ -15,7 +15,7 @@ export async function markdownToDocx(markdown: string, title: string): Promise<B
   const docx = await import('docx')
   const writer = new WordWriter(docx)
   const heading = new docx.Paragraph({ heading: docx.HeadingLevel.TITLE, children: writer.textRuns([{ text: title }]) })
-  const children = [heading, ...writer.write(readMarkdown(markdown))]
+  const children = [heading, ...writer.write(await readMarkdown(markdown))]
   const language = textLanguageOf(`${title}\n${markdown}`)
   return docx.Packer.toBuffer(
     new docx.Document({

@@ -32,10 +32,11 @@ pre { white-space: pre-wrap; }
 `
 
 /** A whole page, ready to be printed. */
-export function renderMeetingPdfHtml({ title, meta, markdown, emptyMessage }: MeetingPdfPageInput): string {
+export async function renderMeetingPdfHtml(page: MeetingPdfPageInput): Promise<string> {
+  const { title, meta, markdown, emptyMessage } = page
   const body = [`<h1>${escapeHtml(title)}</h1>`]
   if (meta !== undefined) body.push(`<p class="meta">${escapeHtml(meta)}</p>`)
-  if (markdown?.trim()) body.push(markdownToHtml(markdown))
+  if (markdown?.trim()) body.push(await markdownToHtml(markdown))
   else if (emptyMessage !== undefined) body.push(`<p>${escapeHtml(emptyMessage)}</p>`)
   return `<!doctype html>
 <html lang="${textLanguageOf(`${title}\n${markdown ?? ''}`)}">
@@ -51,8 +52,8 @@ ${body.join('\n')}
 }
 
 /** Nothing in the text becomes markup but what Markdown means. */
-export function markdownToHtml(markdown: string): string {
-  return blocks(readMarkdown(markdown))
+export async function markdownToHtml(markdown: string): Promise<string> {
+  return blocks(await readMarkdown(markdown))
 }
 
 function blocks(nodes: readonly RootContent[]): string {

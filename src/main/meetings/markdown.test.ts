@@ -20,15 +20,20 @@ test.each([
   ['![plan](https://elsewhere.example/x)', '<p><a href="https://elsewhere.example/x">plan</a></p>'],
   ['[x](javascript:alert(1))', '<p>x</p>'],
   ['<img src="https://elsewhere.example/x">', '<pre>&lt;img src=&quot;https://elsewhere.example/x&quot;&gt;</pre>'],
-])('%j', (markdown, html) => {
-  expect(markdownToHtml(markdown)).toBe(html)
+])('%j', async (markdown, html) => {
+  expect(await markdownToHtml(markdown)).toBe(html)
 })
 
-test('a page is in the language of its text, and its title is no markup', () => {
-  const page = renderMeetingPdfHtml({ title: '</title><script>', markdown: ' ', emptyMessage: '議事録はありません' })
+test('a page is in the language of its text, and its title is no markup', async () => {
+  const page = await renderMeetingPdfHtml({
+    title: '</title><script>',
+    markdown: ' ',
+    emptyMessage: '議事録はありません',
+  })
   expect(page).not.toContain('<script>')
   expect(page).toContain('<p>議事録はありません</p>')
-  expect(renderMeetingPdfHtml({ title: '会議', markdown: '次の会議は月曜日です。' })).toContain('<html lang="ja">')
+  const japanese = { title: '会議', markdown: '次の会議は月曜日です。' }
+  expect(await renderMeetingPdfHtml(japanese)).toContain('<html lang="ja">')
 })
 
 test('a Word file holds the text whole, its lists nested and numbered as written', async () => {

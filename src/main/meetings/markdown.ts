@@ -1,7 +1,4 @@
 import type { PhrasingContent, RootContent } from 'mdast'
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import { gfmFromMarkdown } from 'mdast-util-gfm'
-import { gfm } from 'micromark-extension-gfm'
 
 /** A stretch of text in one look. */
 export interface TextRun {
@@ -13,8 +10,13 @@ export interface TextRun {
   url?: string
 }
 
-/** Read as the pages read it, so that a file shows what the screen does. */
-export function readMarkdown(markdown: string): RootContent[] {
+/** Read as the pages read it, so that a file shows what the screen does. The reader is loaded with the first file. */
+export async function readMarkdown(markdown: string): Promise<RootContent[]> {
+  const [{ fromMarkdown }, { gfmFromMarkdown }, { gfm }] = await Promise.all([
+    import('mdast-util-from-markdown'),
+    import('mdast-util-gfm'),
+    import('micromark-extension-gfm'),
+  ])
   return fromMarkdown(markdown, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] }).children
 }
 

@@ -33,7 +33,7 @@ const FORMATS: Record<MeetingDocumentFormat, Format> = {
   txt: { name: 'dialog.filter.text', write: ({ content }) => content },
   pdf: {
     name: { own: 'PDF' },
-    write: ({ title, content }) => printToPdf(renderMeetingPdfHtml({ title, markdown: content })),
+    write: async ({ title, content }) => printToPdf(await renderMeetingPdfHtml({ title, markdown: content })),
   },
   docx: { name: 'dialog.filter.word', write: ({ title, content }) => markdownToDocx(content, title) },
 }
@@ -55,7 +55,7 @@ export async function exportPdf(meetingId: string): Promise<string> {
     filters: [filterOf('pdf')],
   })
   if (!path) return ''
-  const page = renderMeetingPdfHtml({
+  const page = await renderMeetingPdfHtml({
     title: title ?? t('meeting.untitled'),
     meta: [
       `${t('meetings.file.date')}: ${formatDateRange(startedAt, endedAt)}`,
