@@ -41,6 +41,7 @@ test('fits a small work area and stays on top for a second', async () => {
 test('launched at login it shows itself without taking the focus', async () => {
   const args = process.argv
   process.argv = [...args, '--autostart']
+  configSet('mainWindowSize', { width: 900, height: 700, isMaximized: true })
   try {
     const window = createMainWindow()
     expect(window.isVisible()).toBe(false)
@@ -48,7 +49,9 @@ test('launched at login it shows itself without taking the focus', async () => {
     expect(window.isVisible()).toBe(true)
     const calls = callNamesOn(window)
     expect(calls).toContain('showInactive')
-    for (const call of ['show', 'focus', 'setAlwaysOnTop']) expect(calls).not.toContain(call)
+    for (const call of ['show', 'focus', 'setAlwaysOnTop', 'maximize']) expect(calls).not.toContain(call)
+    window.focus()
+    expect(window.isMaximized()).toBe(true)
   } finally {
     process.argv = args
   }

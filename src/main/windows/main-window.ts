@@ -63,10 +63,11 @@ export function createMainWindow(): BrowserWindow {
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
   hardenWindowContents(window)
-  rememberSize(window)
   loadWindowPage(window, 'index.html')
   window.center()
-  if (configGet('mainWindowSize')?.isMaximized) window.maximize()
+  // To maximise a hidden window shows it, still empty, and gives it the keyboard.
+  if (quiet) window.once('focus', () => followSize(window))
+  else followSize(window)
 
   if (!quiet) {
     bringForward(window)
@@ -128,7 +129,8 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
 /** Not at each step of a drag. */
 const SIZE_SETTLES_MS = 500
 
-function rememberSize(window: BrowserWindow) {
+function followSize(window: BrowserWindow) {
+  if (configGet('mainWindowSize')?.isMaximized) window.maximize()
   let timer: NodeJS.Timeout | undefined
   const keep = () => {
     if (window.isDestroyed() || window.isMinimized()) return
