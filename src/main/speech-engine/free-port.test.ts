@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { findFreeLoopbackPort } from './free-port.ts'
 
 const MODULE = join(import.meta.dirname, 'free-port.ts')
 const FIND = `const { findFreeLoopbackPort } = await import(${JSON.stringify(MODULE)})
@@ -18,4 +20,10 @@ test('programs that start at once choose different ports before any engine liste
   } finally {
     for (const program of programs) program.kill()
   }
+})
+
+test('where the usual ports are taken, another serves', async () => {
+  await using taken = createServer()
+  await once(taken.listen(19_180, '127.0.0.1'), 'listening')
+  expect(await findFreeLoopbackPort(19_180, 1)).not.toBe(19_180)
 })
