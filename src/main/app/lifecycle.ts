@@ -35,6 +35,17 @@ export function setupLifecycle(): void {
       app.quit()
     })
   })
+
+  app.on('browser-window-created', (_event, window) => {
+    window.once('session-end', () => {
+      log.info('[lifecycle] Windows ends the session')
+      // It may end this program as soon as the event is over: what can't be done at once is done at the next start.
+      // With a code that says so, no update is installed, which would be broken off.
+      void getShutdownRegistry()
+        .disposeAll(0)
+        .finally(() => app.exit(1))
+    })
+  })
 }
 
 async function disposeResources() {
