@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { app, session } from 'electron'
+import { app } from 'electron'
 import { causeOf } from '../shared/errors.ts'
 import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
@@ -10,6 +10,7 @@ import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
 import { AUTOSTART_ARG, getIsQuitting } from './system/run-state.ts'
 import { isUpdateDialogPreviewRequested, runUpdateDialogPreview } from './updates/update-dialog-preview.ts'
 import { showMainWindow } from './windows/main-window.ts'
+import { limitPages } from './windows/session-policy.ts'
 
 const SECOND_INSTANCE_RAISE_MS = 500
 
@@ -77,8 +78,7 @@ function followShell() {
   // Without a listener the shell would quit: the program lives on in the tray.
   app.on('window-all-closed', () => {})
   void app.whenReady().then(() => {
-    // Electron would fetch its spelling dictionary from Google, and no window offers its corrections.
-    session.defaultSession.setSpellCheckerLanguages([])
+    limitPages()
     return isPreview ? previewUpdateDialogs() : bootstrap()
   })
 }
