@@ -18,6 +18,7 @@ async function buildMain(folder) {
   await buildScript(folder, 'audio/microphone-recorder.ts', 'microphone-recorder', 'cjs')
   await buildScript(folder, 'correction/typo-rules-thread.ts', 'typo-rules-thread', 'cjs')
   await buildScript(folder, 'system/win32-paste-thread.ts', 'win32-paste-thread', 'cjs')
+  await buildScript(folder, 'system/x11-release-thread.ts', 'x11-release-thread', 'cjs')
 }
 
 function buildScript(folder, source, name, format = 'esm') {

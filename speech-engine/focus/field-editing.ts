@@ -6,11 +6,17 @@ import type { FocusTracker } from './focus-tracker.ts'
 /** "paste" where a program shows its text, but lets nobody else write it. */
 export type Edit = 'done' | 'paste' | 'refused'
 
-/** Browsers tell of a change some time after it. Two such waits must end before the user's keys come through. */
-const ARRIVAL_MS = 400
+/**
+ * Browsers tell of a change some time after it. To select a text and to see another one in its place must both end
+ * before the user's keys come through, which would write over a selection.
+ */
+const STEP_MS = 400
 const LOOK_EVERY_MS = 4
-/** They take orders to edit a page, and do nothing. */
-const DEAF_TOOLKITS = ['Gecko', 'Chromium']
+/**
+ * They take keys that are handed to them, and a paste is one step to undo. The first two also take orders to edit a
+ * page, and do nothing.
+ */
+const PASTING_TOOLKITS = ['Gecko', 'Chromium', 'Qt']
 
 /**
  * Changes the text before the caret without keys, which an input method may lose, change or answer late. Each step
@@ -30,37 +36,34 @@ export class FieldEditing {
     const element = await this.#open()
     if (!element) return 'refused'
     const [interfaces] = await this.#bus.call(element, 'Accessible.GetInterfaces')
-    const toolkit = await this.#toolkitOf(element)
-    if (!(interfaces as string[]).includes('org.a11y.atspi.EditableText') || DEAF_TOOLKITS.includes(toolkit))
-      return 'paste'
+    const isPasting = PASTING_TOOLKITS.includes(await this.#toolkitOf(element))
+    if (isPasting || !(interfaces as string[]).includes('org.a11y.atspi.EditableText')) return 'paste'
     if (!(await this.#hasBeforeCaret(from))) return 'refused'
     const end = await this.#caret()
-    const { head, tail, inserted } = difference(from, to)
-    const start = end - [...from].length + head
-    await this.#bus.call(element, 'EditableText.DeleteText', 'ii', start, end - tail)
-    // One toolkit counts characters here, the others bytes.
-    const length = toolkit === 'Qt' ? inserted.length : Buffer.byteLength(inserted)
-    if (inserted) await this.#bus.call(element, 'EditableText.InsertText', 'isi', start, inserted, length)
-    // Some put it behind what was inserted.
-    const caret = end + [...to].length - [...from].length
+    const start = end - [...from].length
+    const [isDeleted] = await this.#bus.call(element, 'EditableText.DeleteText', 'ii', start, end)
+    if (isDeleted === false) return 'refused'
+    await this.#bus.call(element, 'EditableText.InsertText', 'isi', start, to, Buffer.byteLength(to))
+    const caret = start + [...to].length
     if ((await this.#caret()) !== caret) await this.#bus.call(element, 'Text.SetCaretOffset', 'i', caret)
     return (await this.awaits(to)) ? 'done' : 'refused'
   }
 
   /** For a paste to take its place. */
   async select(text: string): Promise<boolean> {
+    const deadline = performance.now() + STEP_MS
     const element = await this.#open()
-    if (!element || !(await this.awaits(text))) return false
+    if (!element || !(await soon(() => this.#hasBeforeCaret(text), deadline))) return false
     const end = await this.#caret()
     const range = [end - [...text].length, end]
     const [count] = await this.#bus.call(element, 'Text.GetNSelections')
     if (Number(count) > 0) return false
     const [isTaken] = await this.#bus.call(element, 'Text.SetSelection', 'iii', 0, ...range).catch(() => [false])
     if (!isTaken) await this.#bus.call(element, 'Text.AddSelection', 'ii', ...range)
-    const isSelected = await this.#soon(async () => {
+    const isSelected = await soon(async () => {
       const selected = await this.#bus.call(element, 'Text.GetSelection', 'i', 0)
       return selected.every((place, index) => place === range[index])
-    })
+    }, deadline)
     // It may still come, and the user's next key would take its place.
     if (!isSelected) await this.#bus.call(element, 'Text.SetCaretOffset', 'i', end)
     return isSelected
@@ -68,7 +71,7 @@ export class FieldEditing {
 
   /** Whether this text stands before the caret by now. */
   awaits(text: string): Promise<boolean> {
-    return this.#soon(() => this.#hasBeforeCaret(text))
+    return soon(() => this.#hasBeforeCaret(text), performance.now() + STEP_MS)
   }
 
   /** After a paste that never came. */
@@ -97,29 +100,20 @@ export class FieldEditing {
     return withPlainBlanks(String(found)) === withPlainBlanks(text)
   }
 
-  async #soon(look: () => Promise<boolean>): Promise<boolean> {
-    for (const startedAt = performance.now(); performance.now() - startedAt < ARRIVAL_MS; await pause(LOOK_EVERY_MS)) {
-      if (await look()) return true
-    }
-    return false
-  }
-
   async #toolkitOf([program]: Accessible): Promise<string> {
     const root = [program, '/org/a11y/atspi/accessible/root'] as const
     return String(await this.#bus.property(root, 'Application.ToolkitName').catch(() => ''))
   }
 }
 
+/** False also for what came too late. */
+async function soon(look: () => Promise<boolean>, deadline: number): Promise<boolean> {
+  while (!(await look())) {
+    if (performance.now() >= deadline) return false
+    await pause(LOOK_EVERY_MS)
+  }
+  return performance.now() < deadline
+}
+
 /** Web editors write blanks that don't break. */
 const withPlainBlanks = (text: string) => text.replaceAll('\u00a0', ' ')
-
-/** What both have in common stays as it is. All in characters. */
-function difference(from: string, to: string): { head: number; tail: number; inserted: string } {
-  const [old, next] = [[...from], [...to]]
-  const shorter = Math.min(old.length, next.length)
-  let head = 0
-  while (head < shorter && old[head] === next[head]) head += 1
-  let tail = 0
-  while (tail < shorter - head && old.at(-1 - tail) === next.at(-1 - tail)) tail += 1
-  return { head, tail, inserted: next.slice(head, next.length - tail).join('') }
-}

@@ -1,4 +1,4 @@
-import { execFile, spawn } from 'node:child_process'
+import { execFile, execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -14,6 +14,7 @@ import { ScreenContextService } from '../screen-context/screen-context-service.t
 import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { NutKeyboardPort } from '../system/synthetic-keys.ts'
+import { pressOnX11 } from '../system/x11-keys.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 const run = promisify(execFile)
@@ -223,6 +224,17 @@ describe('into a text field', () => {
     const unaware = { unlessTyping: true, keysKnownUntil: () => keysKnownUntil }
     expect((await service.replaceBeforeCaret(3, 'teh', 'clipboard', unaware)).success).toBe(false)
     await holds('thex')
+  })
+
+  test('holds the user’s keys for a second at most, even while this program stands still', async () => {
+    await page.evaluate("document.querySelector('textarea').oninput = () => { window.arrivedAt = Date.now() }")
+    const heldAt = Date.now()
+    expect(pressOnX11([], { keepsUserWaiting: true })).toBe(true)
+    execFileSync('xdotool', ['key', 'x', 'sleep', '2.5'])
+    const arrivedAt = await page.evaluate<number>('window.arrivedAt')
+    expect(arrivedAt - heldAt).toBeGreaterThan(500)
+    expect(arrivedAt - heldAt).toBeLessThan(1500)
+    expect(await value()).toBe('x')
   })
 
   test('loses no key of a long text to an application that is busy', async () => {

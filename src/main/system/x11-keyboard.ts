@@ -2,7 +2,6 @@ import { loadForeignFunctions } from './foreign-functions.ts'
 
 /** Shift, Lock, Control and five more, each with the keys that stand for it. */
 const MODIFIERS = 8
-const [SYNCHRONOUS, CURRENT_TIME, NOTHING, GRANTED] = [0, 0, 0, 0]
 
 /** A connection that presses keys of an X display and knows what they write; null where there is none. */
 export function openX11Keyboard() {
@@ -26,10 +25,6 @@ export function openX11Keyboard() {
   const holdOthers = x11.func('int XGrabServer(void *display)')
   const letOthersGoOn = x11.func('int XUngrabServer(void *display)')
   const root = x11.func('unsigned long XDefaultRootWindow(void *display)')(display)
-  const grabPointer = x11.func(
-    'int XGrabPointer(void *display, unsigned long window, int ownerEvents, unsigned int events, int pointerMode, int keyboardMode, unsigned long confinedTo, unsigned long cursor, unsigned long time)',
-  )
-  const ungrabPointer = x11.func('int XUngrabPointer(void *display, unsigned long time)')
   const [first, last] = [[0], [0]]
   x11.func('int XDisplayKeycodes(void *display, _Out_ int *first, _Out_ int *last)')(display, first, last)
   const firstKey = first[0] ?? 0
@@ -51,6 +46,7 @@ export function openX11Keyboard() {
     foreign,
     x11,
     display,
+    root,
     firstKey,
     /** The signs of all keys from this one on, `width` for each key. */
     readMapping(from = firstKey): { count: number; width: number; signs: BigUint64Array } {
@@ -85,17 +81,6 @@ export function openX11Keyboard() {
         letOthersGoOn(display)
         synchronise(display, 0)
       }
-    },
-    /**
-     * From here on the display keeps all key strokes and clicks, and gives them to their windows at `letUserType`.
-     * False while another program does so, or a button is held. To take the keyboard itself would take the focus
-     * from the field.
-     */
-    keepUserWaiting: (): boolean =>
-      grabPointer(display, root, 0, NOTHING, SYNCHRONOUS, SYNCHRONOUS, NOTHING, NOTHING, CURRENT_TIME) === GRANTED,
-    letUserType(): void {
-      ungrabPointer(display, CURRENT_TIME)
-      synchronise(display, 0)
     },
     /** Presses these keys one after the other, and lets them go in the opposite order. */
     press(...keys: readonly number[]): void {

@@ -1,5 +1,6 @@
 import type { ForeignFunctions } from './foreign-functions.ts'
 import { askX11Display } from './x11-display.ts'
+import { openKeyHolder } from './x11-key-holder.ts'
 import { openX11Keyboard } from './x11-keyboard.ts'
 
 const KEYSYMS = {
@@ -18,8 +19,6 @@ const [RIGHT_ALT, HANGUL] = [108, 0xff31]
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 /** `XkbStateRec`, whose first byte is the layout in use, and "the keyboard that everybody means". */
 const [XKB_STATE_SIZE, XKB_CORE_KEYBOARD] = [32, 0x100]
-/** Only a program that is slow itself needs as long. */
-const LONGEST_WAIT_MS = 1000
 /** As a key event has them. */
 const [CONTROL_HELD, LAYOUT_PLACE] = [4, 13]
 type X11Key = keyof typeof KEYSYMS
@@ -116,17 +115,11 @@ function open() {
     return idle !== null && idle + 1 < performance.now() - moment
   }
 
-  let waiting: NodeJS.Timeout | undefined
-  const letUserType = () => {
-    if (!waiting) return
-    clearTimeout(waiting)
-    waiting = undefined
-    keys.letUserType()
-  }
+  const holder = openKeyHolder(keys)
 
   return {
     isModifierDown: keys.isModifierDown,
-    letUserType,
+    letUserType: holder.letGo,
     handPaste(): void {
       const code = readKeys()('v')
       const display = askX11Display()
@@ -166,12 +159,8 @@ function open() {
           throw new UserIsTyping()
         }
         for (const shortcut of codes) keys.press(...shortcut)
-        if (keepsUserWaiting && !keys.keepUserWaiting() && codes.length === 0) throw new UserIsTyping()
+        if (keepsUserWaiting && !holder.hold() && codes.length === 0) throw new UserIsTyping()
       })
-      if (keepsUserWaiting) {
-        clearTimeout(waiting)
-        waiting = setTimeout(letUserType, LONGEST_WAIT_MS)
-      }
       keys.synchronise({ discardsEvents: true })
       return true
     },
