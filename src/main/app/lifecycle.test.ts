@@ -23,7 +23,7 @@ test('neither a window that refuses to close nor a disposer that hangs keeps the
   expect(window.isDestroyed()).toBe(true)
   await vi.advanceTimersByTimeAsync(3999)
   expect(ended).not.toHaveBeenCalled()
-  await vi.advanceTimersByTimeAsync(1)
+  await vi.advanceTimersByTimeAsync(2)
   expect(disposed).toHaveBeenCalledOnce()
   expect(ended).toHaveBeenCalledOnce()
   expect(callsOf('app.exit')).toEqual([])

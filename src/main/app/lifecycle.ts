@@ -32,7 +32,8 @@ export function setupLifecycle(): void {
     log.info('[lifecycle] will-quit — disposing registered resources')
     void disposeResources().finally(() => {
       isShutdownComplete = true
-      app.quit()
+      // While this event still runs, Electron would take it for a part of the quit that was just called off.
+      setImmediate(() => app.quit())
     })
   })
 
