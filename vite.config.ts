@@ -13,7 +13,6 @@ export default defineConfig({
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,
-    target: 'chrome140',
     license: true,
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {

@@ -27,6 +27,7 @@ beforeAll(async () => {
   backend = await startBackend({ certificate })
   program = await startProgram({
     settings: { language: 'en' },
+    standInBecause: 'It keeps credentials without a keyring.',
     environment: {
       SUPABASE_URL: backend.url,
       SUPABASE_ANON_KEY: 'key',

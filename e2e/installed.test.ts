@@ -39,7 +39,13 @@ const makeComponents = (...feed: string[]) =>
   execFileSync(process.execPath, [join(root, 'scripts/make-components.mjs'), system, ...feed], { stdio: 'pipe' })
 
 const start = (options: { startsEngine: boolean }) =>
-  startDictation(SPEECH, { program: installed, models, environment, ...options })
+  startDictation(SPEECH, {
+    standInBecause: 'The package is made for a newer one.',
+    program: installed,
+    models,
+    environment,
+    ...options,
+  })
 
 async function hearsSpeechAndFiles({ window, speak, logged, program }: Dictation) {
   await speak()

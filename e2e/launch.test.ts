@@ -48,13 +48,7 @@ test('a start at login takes no key from whoever is typing', async () => {
 test('a start while the program still ends gives a new one', async () => {
   const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-launch-'))
   const display = await openDisplay()
-  const running = async () => {
-    const found = await display.run('pgrep', '-f', `run.ts .*--user-data-dir=${dataFolder}( |$)`).catch(() => '')
-    return found.split('\n').filter(Boolean).map(Number)
-  }
   onTestFinished(async () => {
-    for (const pid of await running()) process.kill(pid)
-    await until('the end', async () => (await running()).length === 0)
     await display.stop()
     removeFolder(dataFolder)
   })
@@ -63,8 +57,9 @@ test('a start while the program still ends gives a new one', async () => {
 
   process.kill(program.pid)
   await until('its last steps', () => program.output().includes('[lifecycle]'))
-  void program.startAgain()
+  const starting = startProgram({ display, dataFolder })
   await program.stop()
-  await until('the new program', async () => (await running()).some((pid) => pid !== program.pid))
+  const next = await starting
   await display.findWindow('^Vyra Zared$')
+  await next.stop()
 })

@@ -23,6 +23,7 @@ beforeAll(async () => {
   hears('')
   writeProgram(join(folder, 'xdg-open'), `printf %s "$1" > ${join(folder, 'opened')}`)
   dictation = await startDictation(SPEECH, {
+    standInBecause: 'It shows files without a file manager.',
     environment: {
       SPEECH_ENGINE_SCRIPT: scriptFile,
       MICROPHONE_SPEED: '3',

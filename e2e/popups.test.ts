@@ -3,7 +3,7 @@ import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { until } from './support/display.ts'
-import { type Program, startProgram } from './support/program.ts'
+import { type Program, popupAfterCrash, startProgram } from './support/program.ts'
 
 /** The pickers over a real field: their keys are the display's own, taken and given back. */
 let program: Program
@@ -104,7 +104,9 @@ test('a crashed picker gives the keys back and comes again', async () => {
   await until('the crash', () => program.output().includes('[history-popup] renderer process gone: crashed'))
   await expectKeysBack('99')
   await until('a new page', () => program.output().includes('[history-popup] renderer reloaded after crashed'))
-  const again = await openPicker('ctrl+shift+v', 'history-popup')
+  await program.display.press('ctrl+shift+v')
+  const again = await popupAfterCrash(program, 'history-popup')
+  await until('the picker', () => isShown(again))
   expect(await again.locator('.row').count()).toBe(2)
   await program.display.press('Escape')
   await expectKeysBack('5')

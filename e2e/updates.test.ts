@@ -31,6 +31,7 @@ async function start(dataFolder: string): Promise<Program> {
   pretendSpeechModel(dataFolder)
   program = await startProgram({
     program: installed,
+    standInBecause: 'The package is made for a newer one.',
     dataFolder,
     settings: { language: 'en' },
     environment: {

@@ -7,6 +7,7 @@ import { longestFirst } from '../scripts/longest-first.ts'
 export default defineConfig({
   test: {
     dir: import.meta.dirname,
+    globalSetup: [join(import.meta.dirname, 'support/prepare.ts')],
     setupFiles: [join(import.meta.dirname, 'support/print-logs.ts')],
     include: ['**/*.test.ts'],
     maxWorkers: Math.ceil(availableParallelism() / 2),

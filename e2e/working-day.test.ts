@@ -71,6 +71,7 @@ beforeAll(async () => {
   const installed = installProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem })
   program = await startProgram({
     program: installed,
+    standInBecause: 'The package is made for a newer one.',
     args: ['--autostart'],
     dataFolder,
     display,

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { electron } from './real-electron/places.ts'
 import { hasWine, root } from './setup.mjs'
 
 /** All that must hold, side by side where it doesn't disturb: `npm test`, and in CI. */
@@ -76,6 +77,7 @@ const [isBuilt] = await Promise.all([
   check('catalogues', 'node scripts/check-locales.mjs'),
   check('folders', 'node scripts/check-folders.mjs'),
   check('exports', 'node scripts/check-exports.mjs'),
+  check('a real Electron to try it on', 'node scripts/real-electron/prepare.mjs'),
   hasWine() && check('a Windows to try it on', 'node e2e/support/windows/tools.ts'),
 ])
 // Many of them keep to the clock, so that nothing else may run beside them.
@@ -92,5 +94,8 @@ rmSync(folder, { recursive: true, force: true })
 console.log(`\nAll of it took ${((performance.now() - startedAt) / 1000).toFixed(0)} s`)
 if (failures.length > 0) console.log(`Failed: ${failures.join(', ')}`)
 const skipped = total.skipped > 0 ? `, ${total.skipped} skipped` : ''
+if (!existsSync(electron)) {
+  console.log('Electron could not be fetched: a stand-in of our own took its place in the end-to-end tests.')
+}
 console.log(`${total.passed} passed, ${total.failed} failed${skipped}`)
 process.exit(total.failed > 0 || failures.length > 0 ? 1 : 0)

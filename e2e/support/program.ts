@@ -1,13 +1,30 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { electron, programFor } from '../../scripts/real-electron/places.ts'
 import { type Display, end, logs, openDisplay, PATIENCE_MS, until } from './display.ts'
 import { removeFolder } from './remove-folder.ts'
 
 const root = join(import.meta.dirname, '../..')
-const PORT_FILE = 'Chromium/DevToolsActivePort'
+/** What starts the program in a folder, the folder that it is started from, and where it tells its port. */
+interface Shell {
+  command: [program: string, ...values: string[]]
+  program: string
+  portFile: string
+}
+
+const REAL_ELECTRON: Shell = {
+  command: [electron, '--no-sandbox', '--remote-debugging-port=0'],
+  program: programFor(),
+  portFile: 'DevToolsActivePort',
+}
+const STAND_IN: Shell = {
+  command: [join(root, 'node_modules/node/bin/node'), join(root, 'desktop-stand-in/run.ts')],
+  program: root,
+  portFile: 'Chromium/DevToolsActivePort',
+}
 
 export interface Options {
   /** Settings as the settings file holds them, such as `{ language: 'en', theme: 'dark' }`; the first-run guide is over. */
@@ -19,6 +36,8 @@ export interface Options {
   display?: Display
   /** Another folder with a package.json and a build. */
   program?: string
+  /** Why the real Electron won't do; the stand-in takes its place. */
+  standInBecause?: string
   /** Not waiting for its services. */
   onlyWindow?: boolean
 }
@@ -49,24 +68,23 @@ export async function startProgram(options: Options = {}): Promise<Program> {
     writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(settings))
   }
   const display = options.display ?? (await openDisplay())
+  const shell = existsSync(electron) && !options.standInBecause ? REAL_ELECTRON : STAND_IN
+  const [command, ...switches] = shell.command
   const launch = (...args: string[]) =>
-    spawn(
-      join(root, 'node_modules/node/bin/node'),
-      [join(root, 'desktop-stand-in/run.ts'), options.program ?? root, `--user-data-dir=${dataFolder}`, ...args],
-      {
-        stdio: ['ignore', 'pipe', 'pipe'],
-        env: {
-          NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/compiled'),
-          ...process.env,
-          ...options.environment,
-          DISPLAY: display.name,
-          STAND_IN_DEBUGGING_PORT: '0',
-        },
+    spawn(command, [...switches, options.program ?? shell.program, `--user-data-dir=${dataFolder}`, ...args], {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/compiled'),
+        ...process.env,
+        ...options.environment,
+        DISPLAY: display.name,
+        STAND_IN_DEBUGGING_PORT: '0',
       },
-    )
+    })
 
   // An earlier run on the same data has left the port that it had.
-  rmSync(join(dataFolder, PORT_FILE), { force: true })
+  const portFile = join(dataFolder, shell.portFile)
+  rmSync(portFile, { force: true })
   const child = launch(...(options.args ?? []))
   let printed = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (printed += text))
@@ -77,7 +95,9 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   let browser: Browser | undefined
   const stop = async () => {
     logs.delete(log)
-    await browser?.close()
+    // Electron answers this only when it has ended.
+    const closing = browser?.close()
+    if (shell === STAND_IN) await closing
     const code = await end(child)
     if (!options.display) await display.stop()
     if (!options.dataFolder) removeFolder(dataFolder)
@@ -85,15 +105,9 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   }
 
   try {
-    browser = await connect(dataFolder, hasEnded)
+    browser = await connect(portFile, hasEnded)
     browser.contexts()[0]?.setDefaultTimeout(PATIENCE_MS)
-    const page = (address: string) =>
-      until(address, () =>
-        browser
-          ?.contexts()[0]
-          ?.pages()
-          .find((open) => open.url().includes(address)),
-      )
+    const page = (address: string) => until(address, () => findPage(browser, address))
     const main = await page('renderer/index.html')
     // Its page is there before the program hears keys and knows its account.
     await until('the end of its start', () => {
@@ -132,17 +146,34 @@ export async function ask<Answer>(
   return data
 }
 
+const findPage = (browser: Browser | undefined, address: string) =>
+  browser
+    ?.contexts()[0]
+    ?.pages()
+    .find((open) => open.url().includes(address))
+
+/** The page of a popup that has crashed and come again, which only a new connection sees. */
+export async function popupAfterCrash({ dataFolder }: Program, name: string): Promise<Page> {
+  const { portFile } = existsSync(electron) ? REAL_ELECTRON : STAND_IN
+  const browser = await connect(join(dataFolder, portFile), () => false)
+  return until(name, () => findPage(browser, `popups/${name}/index.html`))
+}
+
 /** By its log: the last service is there, or had to be spared. */
 export const hasStarted = (log: string) => /\[bootstrap\] auto-update (initialized|failed)/.test(log)
 
-async function connect(dataFolder: string, hasEnded: () => boolean): Promise<Browser> {
+async function connect(portFile: string, hasEnded: () => boolean): Promise<Browser> {
   const port = await until('Chromium', () => {
     if (hasEnded()) throw new Error('It ended at once')
     try {
-      return readFileSync(join(dataFolder, PORT_FILE), 'utf8').split('\n')[0]
+      return readFileSync(portFile, 'utf8').split('\n')[0]
     } catch {
       return undefined
     }
   })
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS })
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, {
+    timeout: PATIENCE_MS,
+    // Electron knows nothing of the folder for downloads that is set by default.
+    noDefaults: true,
+  })
 }

@@ -1,0 +1,11 @@
+import { join } from 'node:path'
+
+/** All that is fetched or built for the real Electron stays here for the next time. */
+export const cache = join(import.meta.dirname, '../../node_modules/.cache/real-electron')
+
+export const electronFolder = join(cache, 'electron-25.1.1')
+/** Is there once it could be fetched. */
+export const electron = join(electronFolder, 'electron')
+
+/** The program as it is built for such an Electron; `system` is "linux-x64" or "win32-x64". */
+export const programFor = (system = 'linux-x64'): string => join(cache, `program-${system}`)

@@ -1,0 +1,62 @@
+import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { buildIfChanged } from '../build.mjs'
+import { preparePackages } from './packages.mjs'
+import { programFor } from './places.ts'
+import { prepareSqlite } from './sqlite.mjs'
+
+const project = join(import.meta.dirname, '../..')
+const shims = join(import.meta.dirname, 'shims')
+/** What the program reads beside its own build. */
+const BESIDE = ['src', 'resources', 'sidecar', 'speech-engine', 'build', 'node_modules', 'outside']
+
+/** Since Electron 32; before, a file names its path itself. */
+const FILE_PATHS = `{
+  const electron = require('electron')
+  const webUtils = { getPathForFile: (file) => file.path }
+  if (!electron.webUtils) Object.defineProperty(electron, 'webUtils', { value: webUtils })
+}`
+
+/**
+ * Builds the program for an Electron that is older than the one that it is written for, without a change in its code,
+ * and answers the folder to start. By default for the one of `prepareElectron`.
+ */
+export async function prepareProgram({ system = 'linux-x64', node = 18, chromium = 114 } = {}) {
+  const [packages, sqlite] = await Promise.all([preparePackages(), prepareSqlite(system)])
+  const library = readFileSync(join(packages, 'node_modules/core-js-bundle/minified.js'), 'utf8')
+  const forPages = `${library}\n${readFileSync(join(shims, 'abort-any.js'), 'utf8')}`
+  const forMain = `${forPages}\n${readFileSync(join(shims, 'node-24.cjs'), 'utf8')}`
+  const program = programFor(system)
+
+  mkdirSync(program, { recursive: true })
+  for (const name of BESIDE) {
+    if (!existsSync(join(program, name))) symlinkSync(join(project, name), join(program, name))
+  }
+  // Before 28, Electron runs no modules.
+  const { type: _, ...description } = JSON.parse(readFileSync(join(project, 'package.json'), 'utf8'))
+  writeFileSync(join(program, 'package.json'), JSON.stringify({ ...description, main: 'dist/main/start.cjs' }))
+
+  await buildIfChanged(join(program, 'dist'), {
+    node: `node${node}`,
+    chromium: `chrome${chromium}`,
+    mainFormat: 'cjs',
+    mainStart: forMain,
+    bridgeStart: FILE_PATHS,
+    async finish(folder) {
+      copyFileSync(sqlite, join(folder, 'main/sqlite.node'))
+      copyFileSync(join(shims, 'electron-45.cjs'), join(folder, 'main/electron-45.cjs'))
+      writeFileSync(
+        join(folder, 'main/start.cjs'),
+        `${forMain}\nrequire('./electron-45.cjs')\nrequire('./index.cjs')\n`,
+      )
+      const pages = join(folder, 'renderer')
+      writeFileSync(join(pages, 'newer-chromium.js'), forPages)
+      for (const name of globSync('**/*.html', { cwd: pages })) {
+        const page = join(pages, name)
+        const script = relative(dirname(page), join(pages, 'newer-chromium.js'))
+        writeFileSync(page, readFileSync(page, 'utf8').replace('<head>', `$&<script src="${script}"></script>`))
+      }
+    },
+  })
+  return program
+}
