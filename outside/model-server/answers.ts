@@ -35,6 +35,16 @@ export function replyTo(question: ModelQuestion, { reply }: AnswerPlan): string 
   return reply ?? question.text
 }
 
+/** About as models count: a word's part, or a character of scripts that write in syllables. */
+const TOKEN = /\s*(?:[\p{Script=Latin}\p{N}]{1,5}|[^\s])/gu
+
+/** What there is room for. */
+export function cutTo(reply: string, tokens = Number.POSITIVE_INFINITY): { text: string; isCut: boolean } {
+  const found = Array.from(reply.matchAll(TOKEN))
+  const last = found.length > tokens ? found[tokens] : undefined
+  return { text: last ? reply.slice(0, last.index) : reply, isCut: last !== undefined }
+}
+
 /** Words with the white space before them, as models write them. */
 export function piecesOf(text: string): string[] {
   return text.match(/\s*\S+|\s+$/g) ?? []

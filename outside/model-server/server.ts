@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
-import { type AnswerPlan, embed, type ModelQuestion, piecesOf, replyTo } from './answers.ts'
+import { type AnswerPlan, cutTo, embed, type ModelQuestion, piecesOf, replyTo } from './answers.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: bodies come from any client and are only read loosely
 type Body = Record<string, any>
@@ -48,7 +48,7 @@ export async function startModelServer(port = 0): Promise<ModelServer> {
     response.on('close', () => {
       record.outcome = response.writableFinished ? 'answered' : 'left'
     })
-    const plan = queued.get(path)?.shift() ?? standing.get(path) ?? {}
+    const plan = { ...(queued.get(path)?.shift() ?? standing.get(path)) }
     if (plan.hang) return
     await wait(plan.firstTokenDelayMs ?? 0)
     if (plan.heldFrom === undefined) await plan.after
@@ -118,7 +118,8 @@ async function answer(exchange: Exchange): Promise<void> {
         return sendJson(response, { model: body.model, response: '', done: true, done_reason: 'unload' })
       }
       const isChat = path === '/api/chat'
-      const reply = replyTo(question, plan)
+      const { text: reply, isCut } = cutTo(replyTo(question, plan), body.options?.num_predict)
+      plan.isCut ||= isCut
       if (body.stream === false)
         return sendJson(response, { ...ollamaPiece(reply, isChat), ...lastFrame(body.model, plan) })
       const frames = piecesOf(reply).map((piece) => ({ ...ollamaPiece(piece, isChat), done: false }))
@@ -126,7 +127,8 @@ async function answer(exchange: Exchange): Promise<void> {
     }
     case '/functions/v1/llm-proxy': {
       if (!isSignedIn) return sendJson(response, { error: 'Unauthorized' }, 401)
-      const reply = replyTo(question, plan)
+      const { text: reply, isCut } = cutTo(replyTo(question, plan), body.max_tokens)
+      plan.isCut ||= isCut
       if (!body.stream) {
         const stopReason = plan.isCut ? 'max_tokens' : 'end_turn'
         return sendJson(response, { content: [{ type: 'text', text: reply }], stop_reason: stopReason })

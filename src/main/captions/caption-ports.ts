@@ -34,7 +34,7 @@ export function createCaptionPorts(): CaptionPorts {
     engine: getLocalSTTService(),
     glossary: {
       correct: (text) => getTranscriptGlossaryService().correct(text),
-      promptSection: () => getTranscriptGlossaryService().promptSection(true),
+      promptSection: (text) => getTranscriptGlossaryService().promptSection(text, true),
     },
     model: getLocalLLMService(),
     microphone: shareMicrophone,

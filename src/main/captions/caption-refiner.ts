@@ -1,7 +1,7 @@
 import { acceptCaptionRefinement } from '../../shared/captions/caption-streaming.ts'
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
 import { causeOf } from '../../shared/errors.ts'
-import { textLanguageOf } from '../../shared/language/text-language.ts'
+import { instructionFor } from '../../shared/language/answer-language.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
 import { CAPTION_REFINE_PROMPTS } from '../language/typing-prompts.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -67,7 +67,7 @@ export class CaptionRefiner {
     const prompt = buildCaptionRefinePrompt({
       text: line.text,
       previous,
-      glossary: this.#ports.glossary.promptSection(),
+      glossary: this.#ports.glossary.promptSection(line.text),
     })
     const answer = await this.#ports.model.generate(prompt.text, {
       systemPrompt: prompt.systemPrompt,
@@ -91,7 +91,7 @@ interface CaptionRefinePromptInput {
 
 function buildCaptionRefinePrompt({ text, previous, glossary = '' }: CaptionRefinePromptInput) {
   const context = previous.filter((line) => line.trim()).slice(-PREVIOUS_LINES)
-  const texts = CAPTION_REFINE_PROMPTS[textLanguageOf(text) === 'ko' ? 'ko' : 'en']
+  const texts = instructionFor(text, CAPTION_REFINE_PROMPTS)
   const parts = [
     ...(glossary.trim() ? [glossary.trim(), ''] : []),
     ...(context.length > 0 ? [texts.before, ...context, ''] : []),

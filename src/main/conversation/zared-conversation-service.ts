@@ -22,7 +22,7 @@ import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { trimHistory } from './history-limit.ts'
 import { Listening } from './listening.ts'
 import { textToReplay } from './replay-text.ts'
-import { SentenceCutter, splitFinishedText } from './spoken-sentences.ts'
+import { splitFinishedText } from './spoken-sentences.ts'
 import { mainWindowSight, type WindowSight } from './window-sight.ts'
 
 const log = getLogger('ZaredConversationService')
@@ -262,13 +262,9 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     if (signal.aborted) return []
     // Its first answer tells that a model thinks aloud.
     const content = withoutThinking(accumulated)
-    if (!content.trim()) throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model answered nothing')
-    const cutter = new SentenceCutter()
-    for (const word of content.match(/\s*\S+/g) ?? []) cutter.add(word)
-    cutter.finish()
     this.#remember('assistant', content, messageId)
     safeSendToRenderer('zaredConversation:assistantMessage', { messageId, content })
-    return cutter.sentences
+    return splitFinishedText(content)
   }
 
   /** Ends with the silence: someone else's reading may come first, and the microphone would hear it. */

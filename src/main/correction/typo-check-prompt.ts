@@ -1,4 +1,4 @@
-import { textLanguageOf } from '../../shared/language/text-language.ts'
+import { instructionFor } from '../../shared/language/answer-language.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
@@ -19,7 +19,7 @@ export function buildTypoCheckPrompt({
   text: string
 } {
   const before = collapseBlanks(previous).trim()
-  const texts = TYPO_CHECK_PROMPTS[textLanguageOf(`${before} ${sentence}`) === 'ko' ? 'ko' : 'en']
+  const texts = instructionFor(`${before} ${sentence}`, TYPO_CHECK_PROMPTS)
   const lines = [
     ...(before ? [texts.before, before.slice(-PREVIOUS_CHARS), ''] : []),
     texts.sentence,

@@ -1,21 +1,17 @@
 import type { Reason } from '../../shared/errors.ts'
-import { getBuiltinInstructionDefaultPrompt, promptForText } from '../../shared/instructions/builtin-instructions.ts'
+import { isPolishing, promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
-import {
-  composeInstructionPipelinePrompt,
-  parseActiveInstructionIds,
-} from '../../shared/instructions/instruction-template.ts'
-import type { LlmAction } from '../../shared/language/types.ts'
+import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
 import { getChainService } from '../instructions/chain-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
-import { buildInstructionInvocation, requestPrompt, resolveTargetLanguage } from '../language/prompts.ts'
+import { instructionTask, requestTask, resolveTargetLanguage, textTask } from '../language/prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationLanguage } from './dictation-ports.ts'
-import { actionForHotkey, resolveZaredLlmRoute } from './dictation-route.ts'
+import { actionForHotkey, type ModelRoute, resolveZaredLlmRoute } from './dictation-route.ts'
 
 const log = getLogger('ZaredModeService')
 
@@ -38,27 +34,29 @@ export const dictationLanguage: DictationLanguage = {
     return route.kind === 'action' && !['translate', 'summarize', 'expand'].includes(route.action)
   },
 
-  async process(route, input, signal) {
-    const options = { signal, onFallback: announceFallback }
-    if (route.kind === 'request') {
-      return getLlmGateway().processText(input, 'custom', undefined, requestPrompt(route.request), options)
-    }
-    if (route.kind === 'chain') return (await getChainService().execute(route.chainId, input)).finalText
-    if (route.kind === 'instruction') return runInstructions(route.instructionId, input, signal)
-    const targetLanguage = route.action === 'translate' ? resolveTargetLanguage(null, input) : undefined
-    log.info(
-      `Processing with LLM (action: ${route.action}${targetLanguage ? `, targetLanguage: ${targetLanguage}` : ''})`,
-    )
-    // The settings may hold an action that has no prompt of its own; the gateway then refines.
+  async process(route, input, signal, heard) {
+    if (route.kind === 'chain') return (await getChainService().execute(route.chainId, input, heard)).finalText
+    const { text, task } = taskOf(route, input, heard)
     const limit = this.isPolishing(route) && { timeoutMs: patienceFor(input) }
-    return getLlmGateway().processText(input, route.action as LlmAction, targetLanguage, undefined, {
-      ...options,
-      ...limit,
-    })
+    return (await getLlmGateway().generate(text, task, { signal, onFallback: announceFallback, ...limit })).text
   },
 }
 
-/** After that the words are inserted as said: a text that comes minutes later helps nobody. */
+function taskOf(route: Exclude<ModelRoute, { kind: 'chain' }>, input: string, heard: string | undefined) {
+  if (route.kind === 'request') return { text: input, task: requestTask(route.request) }
+  const target = resolveTargetLanguage(null, input, heard)
+  // The settings may hold an action that has no prompt of its own; the text is then polished.
+  if (route.kind === 'action') return { text: input, task: textTask(input, route.action, target) }
+  const instructions = findInstructions(route.instructionId)
+  if (route.instructionId && instructions.length === 0) {
+    log.warn(`Custom instruction not found: ${route.instructionId} — processing without an instruction`)
+  }
+  if (isPolishing(instructions)) return { text: input, task: textTask(input, 'refine') }
+  log.info(`Using ${instructions.length} custom instruction(s)`)
+  return instructionTask(promptForText(instructions, input, configGet('language')), input, target)
+}
+
+/** After so long a silence the words are inserted as said: a text that comes minutes later helps nobody. */
 function patienceFor(text: string): number {
   return 30_000 + text.length * 100
 }
@@ -68,39 +66,7 @@ function announceFallback(message: string, reason?: Reason): void {
   safeSendToRenderer('llm:premium:fallback', { message, reason })
 }
 
-/** One instruction, or several as the steps of one prompt. */
-function runInstructions(instructionIds: string | null, input: string, signal: AbortSignal): Promise<string> {
-  const options = { signal, onFallback: announceFallback }
-  const instructions = findInstructions(instructionIds)
-  if (instructionIds && instructions.length === 0) {
-    log.warn(`Custom instruction not found: ${instructionIds} — processing without an instruction`)
-  }
-  if (isPolishing(instructions)) {
-    const timeoutMs = patienceFor(input)
-    return getLlmGateway().processText(input, 'refine', undefined, undefined, { ...options, timeoutMs })
-  }
-  log.info(`Using ${instructions.length} custom instruction(s)`)
-  const prompt = composeInstructionPipelinePrompt(
-    instructions.map((instruction) => ({
-      ...instruction,
-      prompt: promptForText(instruction, input, configGet('language')),
-    })),
-  )
-  const { text, systemPrompt } = buildInstructionInvocation(prompt, input, resolveTargetLanguage(null, input))
-  return getLlmGateway().processText(text, 'custom', undefined, systemPrompt, options)
-}
-
 function findInstructions(instructionIds: string | null): CustomInstruction[] {
   const library = getCustomInstructionService()
   return parseActiveInstructionIds(instructionIds).flatMap((id) => library.getById(id) ?? [])
 }
-
-/** Without an instruction, and with the preset that says the same, a text is polished. */
-function isPolishing([first, ...others]: readonly CustomInstruction[]): boolean {
-  if (!first) return true
-  return (
-    others.length === 0 && first.id === CLEAN_SPEECH && first.prompt === getBuiltinInstructionDefaultPrompt(first.id)
-  )
-}
-
-const CLEAN_SPEECH = 'builtin-clean-speech'

@@ -1,4 +1,3 @@
-import { acceptPolished, isRefusal, withoutWrapping } from '../../shared/dictation/polished-text.ts'
 import { isSameWording } from '../../shared/dictation/same-words.ts'
 import type { ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
@@ -41,7 +40,7 @@ export async function processRecording(
   if (selection) return workOnSelection(task, ports, words.cleaned, selection)
 
   const { text, route } = await routeOf(words, task, ports)
-  if (routeUsesLlm(route)) return runModel(task, ports, route, text, words.cleaned)
+  if (routeUsesLlm(route)) return runModel(task, ports, route, text, words)
   if (route.reason === 'llm-unavailable') {
     task.onModelUnavailable(
       new VyraError(
@@ -66,6 +65,8 @@ interface Words {
   /** Without slips of the tongue. */
   cleaned: string
   clean(said: string): string
+  /** As it is set, or as the recogniser heard it. */
+  language: string | undefined
 }
 
 async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: DictationPorts): Promise<Words> {
@@ -90,8 +91,9 @@ async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: Dictat
   session.transcription = text
   task.onTranscript(text)
 
-  const clean = (said: string) => ports.text.clean(said, language ?? result.language)
-  return { text, cleaned: clean(text), clean }
+  const heard = language ?? result.language
+  const clean = (said: string) => ports.text.clean(said, heard)
+  return { text, cleaned: clean(text), clean, language: heard }
 }
 
 /** What a spoken command asks for, or the settings. */
@@ -109,24 +111,22 @@ async function routeOf(
   return { text: routeUsesLlm(route) ? clean(command.cleanedText) : cleaned, route }
 }
 
-/** `words` are the text with its spoken command, for when no model answers. */
+/** `said` has the text with its spoken command, for when no model answers. */
 async function runModel(
   task: ProcessingTask,
   ports: DictationPorts,
   route: ModelRoute,
   text: string,
-  words: string,
+  said: Words,
 ): Promise<string> {
   const { run, session } = task
   const isPolishing = ports.language.isPolishing(route)
   // Where a text is only to be written anew, models take what else they are told for a part of it.
   const context = isInformed(route) && !isPolishing ? await screenContextOf(task, ports, text) : ''
   try {
-    const output = plainText(await ports.language.process(route, context + text, run.controller.signal))
+    const answer = await ports.language.process(route, context + text, run.controller.signal, said.language)
     ensureCurrent(task)
-    const own = isPolishing ? acceptPolished(text, output) : output
-    if (own === null) log.info('The polished text is not the dictated one any more — inserting the words as said')
-    session.processedText = await ports.text.correct(own ?? text)
+    session.processedText = await ports.text.correct(withoutBold(text, answer))
     ensureCurrent(task)
     return session.processedText
   } catch (thrown) {
@@ -137,7 +137,7 @@ async function runModel(
         : wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
     if (!isPolishing && error.code !== ErrorCode.LLMServerUnreachable) throw error
     task.onModelUnavailable(error)
-    return words
+    return said.cleaned
   }
 }
 
@@ -166,9 +166,9 @@ async function workOnSelection(
   try {
     const wanted: ModelRoute = isKeywordAlone ? route : { kind: 'request', request }
     const answer = await ports.language.process(wanted, selection, run.controller.signal)
-    const output = withoutWrapping(selection, plainText(answer))
+    const output = withoutBold(selection, answer)
     ensureCurrent(task)
-    if (!output || isSameWording(output, request) || isRefusal(selection, output)) {
+    if (isSameWording(output, request)) {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model did not do what it was asked')
     }
     session.processedText = output
@@ -179,9 +179,9 @@ async function workOnSelection(
   }
 }
 
-/** Some characters are orders to a terminal, or turn the text around them. */
-function plainText(answer: string): string {
-  return answer.replace(/\r\n?/g, '\n').replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
+/** Fields show no bold type. */
+function withoutBold(source: string, answer: string): string {
+  return source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1')
 }
 
 function mergeContext(

@@ -50,7 +50,7 @@ test('what was learned from typing goes to no server elsewhere', () => {
     listDictionary: () => [{ word: 'VSCode' }],
     listPhrases: () => [{ text: 'meet Miyoung at noon', count: 9 }],
   })
-  const told = () => [glossary.sttHint(''), glossary.promptSection()]
+  const told = () => [glossary.sttHint(''), glossary.promptSection('')]
   initInMemoryConfig({ sttProvider: 'local', llmBackend: 'local' })
   for (const text of told()) expect(text).toMatch(/VSCode[\s\S]*miyoung/i)
   initInMemoryConfig({ sttProvider: 'openai', llmBackend: 'online' })

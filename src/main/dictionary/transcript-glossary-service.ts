@@ -66,8 +66,8 @@ export class TranscriptGlossaryService {
   }
 
   /** For the chosen language model, unless the caller knows that it is the local one. */
-  promptSection(staysHere = configGet('llmBackend') !== 'online'): string {
-    return buildGlossaryPromptSection(this.#glossaryFor(staysHere))
+  promptSection(text: string, staysHere = configGet('llmBackend') !== 'online'): string {
+    return buildGlossaryPromptSection(this.#glossaryFor(staysHere), text)
   }
 
   correct(text: string): TranscriptCorrection {

@@ -4,7 +4,7 @@ import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts
 import { promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
-import { buildInstructionInvocation, resolveTargetLanguage } from '../language/prompts.ts'
+import { instructionTask, resolveTargetLanguage } from '../language/prompts.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getCustomInstructionService } from './custom-instruction-service.ts'
@@ -60,7 +60,7 @@ export class ChainService {
     log.info(`Chain deleted: ${chain.id}`)
   }
 
-  async execute(chainId: string, inputText: string): Promise<ChainResult> {
+  async execute(chainId: string, inputText: string, heard?: string): Promise<ChainResult> {
     const { steps } = this.#require(chainId)
     const total = steps.length
     if (total === 0) throw new VyraError(ErrorCode.ChainExecutionFailed, 'Chain has no steps')
@@ -69,7 +69,7 @@ export class ChainService {
     this.#run = run
 
     const started = Date.now()
-    const targetLanguage = resolveTargetLanguage(null, inputText)
+    const targetLanguage = resolveTargetLanguage(null, inputText, heard)
     const result: ChainResult = { chainId, finalText: inputText, steps: [], totalDurationMs: 0 }
     log.info(`Executing chain ${chainId} (${total} steps) with input length ${inputText.length}`)
     try {
@@ -86,14 +86,10 @@ export class ChainService {
 
         const stepStarted = Date.now()
         const input = inputSource === 'original' ? inputText : result.finalText
-        const { text, systemPrompt } = buildInstructionInvocation(
-          promptForText(instruction, input, configGet('language')),
-          input,
-          targetLanguage,
-        )
+        const prompt = promptForText([instruction], input, configGet('language'))
+        const { text, task } = instructionTask(prompt, input, targetLanguage)
         try {
-          const { signal } = run
-          result.finalText = await getLlmGateway().processText(text, 'custom', undefined, systemPrompt, { signal })
+          result.finalText = (await getLlmGateway().generate(text, task, { signal: run.signal })).text
         } catch (thrown) {
           if (run.signal.aborted) throw cancelled(`during step ${currentStep}/${total}`)
           throw errorFrom(thrown, ErrorCode.ChainStepFailed, `Step ${currentStep} ("${instruction.name}") failed`)

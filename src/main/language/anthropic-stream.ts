@@ -1,5 +1,6 @@
 import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { type ByteReader, readLines } from './byte-lines.ts'
+import { CUT_OFF } from './types.ts'
 
 /** The reply ended before its end, or the provider reported an error in the middle of it. */
 export class AnthropicStreamError extends Error {
@@ -17,7 +18,7 @@ export class AnthropicStreamError extends Error {
 interface StreamEvent {
   type?: string
   error?: { type?: string; message?: string }
-  delta?: { type?: string; text?: string }
+  delta?: { type?: string; text?: string; stop_reason?: string }
 }
 
 type Interpretation = { kind: 'skip' } | { kind: 'end' } | { kind: 'piece'; text: string }
@@ -48,6 +49,8 @@ function interpretLine(line: string): Interpretation {
     const message = event.error?.message ?? 'Provider stream error'
     throw new AnthropicStreamError('provider_error', `${type}: ${message}`, type)
   }
+  if (event?.type === 'message_delta' && event.delta?.stop_reason === 'max_tokens')
+    return { kind: 'piece', text: CUT_OFF }
   const delta = event?.type === 'content_block_delta' ? event.delta : undefined
   return delta?.type === 'text_delta' && delta.text ? { kind: 'piece', text: delta.text } : SKIP
 }

@@ -76,8 +76,8 @@ test('asks the cloud when the user wants it and is signed in', async () => {
   expect(asked()).toEqual([PROXY])
   expect(server.requests[0]?.body).toEqual({
     messages: [{ role: 'user', content: ' 안녕 ' }],
-    system: expect.stringMatching(/^이 글을 Japanese로 /),
-    max_tokens: 2048,
+    system: expect.stringMatching(/^다음 텍스트를 Japanese로 /),
+    max_tokens: 4096,
     stream: false,
   })
   expect(await gateway.generate('x')).toEqual({ text: 'x' })
@@ -100,13 +100,27 @@ test('serves a call locally when the cloud cannot, and says why', async () => {
   expect(fallbacks).toHaveLength(2)
 })
 
-test('refuses a processed text that lacks its end', async () => {
-  server.plan(PROXY, { reply: 'half', isCut: true })
-  server.plan(LOCAL, { reply: 'half', isCut: true })
-  await expect(gateway.processText('x', 'refine', undefined, undefined, hooks)).rejects.toEqual(
-    failure(ErrorCode.LLMProcessingFailed, 'Local LLM cut the text off before its end'),
+const sentences = (count: number) => Array.from({ length: count }, (_, index) => `This is sentence ${index}.`)
+
+test('what is too much for one answer is asked for in halves, and comes back whole', async () => {
+  backend = 'local'
+  server.planAlways('/api/generate', { reply: ({ text }) => text.replaceAll('This is', 'Das hier ist') })
+  const text = `${sentences(600).join(' ')}\n\n${sentences(40).join('\n')}`
+  const task = { systemPrompt: 'Translate it.', maxTokens: 1000, halves: 'text' } as const
+  expect((await gateway.generate(text, task)).text).toBe(text.replaceAll('This is', 'Das hier ist'))
+  expect(server.requests.every(({ body }) => body.prompt.length <= 8000)).toBe(true)
+  await expect(gateway.generate(text, { ...task, halves: undefined })).rejects.toEqual(
+    failure(ErrorCode.LLMResponseParseFailed, 'The model has no room for the whole answer'),
   )
-  expect(fallbacks).toEqual(['Premium call failed: Premium LLM cut the text off before its end'])
+})
+
+test('the halves of a document are joined section by section', async () => {
+  backend = 'local'
+  const table = '| Time | What |\n|---|---|\n'
+  const minutes = (part: string) => `## Decisions\n- ${part}\n\n## Timeline\n${table}| 1 | ${part} |`
+  server.planAlways('/api/generate', { reply: ({ text }) => minutes(text.includes('sentence 0.') ? 'one' : 'two') })
+  const { text } = await gateway.generate(sentences(400).join('\n'), { systemPrompt: 'Minutes.', halves: 'document' })
+  expect(text).toBe(`## Decisions\n- one\n- two\n\n## Timeline\n${table}| 1 | one |\n| 1 | two |`)
 })
 
 test('never runs a stopped or late call again locally', async () => {

@@ -1,11 +1,23 @@
-import { requestedText } from '../../shared/dictation/polished-text.ts'
+import { acceptPolished } from '../../shared/dictation/polished-text.ts'
 import { causeOf, ErrorCode, type Reason, reasonOf, VyraError } from '../../shared/errors.ts'
+import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
+import { requestedText } from '../../shared/language/requested-text.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { halvesOf, joinSections } from './divided-text.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
-import { isPolishingAction, resolveSystemPrompt } from './prompts.ts'
-import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions, TextProcessor } from './types.ts'
+import { getOnlineLLMService } from './online-llm-service.ts'
+import { textTask } from './prompts.ts'
+import { withoutThinking } from './thinking-aloud.ts'
+import type {
+  ChatStream,
+  LlmGenerateOptions,
+  LlmGenerateResult,
+  LlmTask,
+  TextCallOptions,
+  TextProcessor,
+} from './types.ts'
 
 const log = getLogger('LlmGateway')
 
@@ -13,6 +25,8 @@ interface LlmCallHooks extends TextCallOptions {
   /** Told why a call that should have gone to the cloud is served locally. */
   onFallback?: (message: string, reason?: Reason) => void
 }
+
+type LlmAnswer = { text: string } & Partial<LlmGenerateResult>
 
 interface ChatStreamHandle {
   generator: ChatStream
@@ -28,11 +42,16 @@ interface ChatStreamOptions {
 interface LlmGatewayDependencies {
   getBackend(): string
   loadPremium(): Promise<TextProcessor>
+  /** The one that the user runs, while it is chosen and signed in to. */
+  getOwnServer?(): TextProcessor | undefined
   getLocal(): TextProcessor
   peekPremium?(): TextProcessor | undefined
 }
 
-/** The one entry to language models: chooses the cloud or the local server for each call. */
+/**
+ * The one entry to language models: chooses who answers each call, and hands out no answer that wasn't asked for.
+ * Callers get a sound text or a failure.
+ */
 export class RoutedLlmGateway {
   readonly #dependencies: LlmGatewayDependencies
   #premium: TextProcessor | undefined
@@ -48,44 +67,60 @@ export class RoutedLlmGateway {
     customPrompt?: string,
     hooks?: LlmCallHooks,
   ): Promise<string> {
-    const options = callOptions(hooks)
-    const run = (processor: TextProcessor) =>
-      options
-        ? processor.processText(text, action, targetLanguage, customPrompt, options)
-        : processor.processText(text, action, targetLanguage, customPrompt)
-    const result = await this.#route(run, hooks)
-    // A cancelled cloud call fails by itself; the local server may have finished all the same.
-    if (!result.fromCloud) failWhenAborted(hooks)
-    // Whoever asks for a better version of a text compares the two; of any other, this is all that can be said.
-    if (isPolishingAction(action, customPrompt)) return result.answer
-    const instruction = resolveSystemPrompt(text, action, targetLanguage, customPrompt)
-    return requestedText(text, instruction, result.answer) ?? fail('The model did not do what it was asked')
+    return (await this.generate(text, textTask(text, action, targetLanguage, customPrompt), hooks)).text
   }
 
-  async generate(
-    text: string,
-    options: LlmGenerateOptions = {},
-    hooks?: LlmCallHooks,
-  ): Promise<{ text: string } & Partial<LlmGenerateResult>> {
-    const merged = { ...options, ...callOptions(hooks) }
-    const { answer } = await this.#route((processor) => processor.generate(text, merged), hooks)
-    return answer.text.trim() ? answer : fail('The model answered nothing')
+  async generate(text: string, task: LlmTask = {}, hooks: LlmCallHooks = {}): Promise<LlmAnswer> {
+    const halves = task.halves && halvesOf(text)
+    if (!halves) return this.#ask(text, task, hooks)
+    if (text.length <= LLM_PROXY_CHAT_LIMITS.maxMessageChars) {
+      try {
+        return await this.#ask(text, task, hooks)
+      } catch (thrown) {
+        if (!(thrown instanceof VyraError && TOO_MUCH.includes(thrown.code))) throw thrown
+        log.info(`The model is asked for both halves of a text: ${thrown.message}`)
+      }
+    }
+    const [first, gap, second] = halves
+    const one = await this.generate(first, task, hooks)
+    const other = await this.generate(second, task, hooks)
+    const isDocument = task.halves === 'document'
+    return { ...other, text: isDocument ? joinSections([one.text, other.text]) : one.text + gap + other.text }
+  }
+
+  async #ask(source: string, task: LlmTask, hooks: LlmCallHooks): Promise<LlmAnswer> {
+    const { isOwnText, halves, answerLanguage, ...options } = task
+    const { onFallback: _, ...limits } = hooks
+    const answer = await this.#route((processor) => processor.generate(source, { ...options, ...limits }), hooks)
+    // A cancelled cloud call fails by itself; the local server may have finished all the same.
+    failWhenAborted(hooks)
+    if (answer.isCut) throw unusable('The model has no room for the whole answer')
+    const said = plainText(answer.text)
+    if (!said.trim()) throw unusable('The model answered nothing')
+    if (isOwnText) {
+      const own = acceptPolished(source, said)
+      if (own === null) log.info('The polished text is not the given one any more: it stays as it was')
+      return { ...answer, text: own ?? source }
+    }
+    const request = { source, instruction: options.systemPrompt ?? '', language: answerLanguage }
+    const text = requestedText({ ...request, isEqual: halves === 'text' && !!answerLanguage }, said)
+    if (text === null) throw unusable('The model did not do what it was asked')
+    return { ...answer, text }
   }
 
   /** Once the stream is handed out, its failures are the consumer's: there is no fallback in mid-reply. */
   async openChatStream(
     messages: RoleMessage[],
-    options: ChatStreamOptions = {},
+    { signal, local: localOptions }: ChatStreamOptions = {},
     hooks?: LlmCallHooks,
   ): Promise<ChatStreamHandle> {
-    const { signal } = options
-    const premium = await this.#selectPremium(hooks)
-    if (premium) return { generator: premium.chatStream(messages, { signal }), backend: 'premium' }
+    const remote = this.#dependencies.getOwnServer?.() ?? (await this.#selectPremium(hooks))
+    if (remote) return { generator: withAnswer(remote.chatStream(messages, { signal })), backend: 'premium' }
     const local = this.#dependencies.getLocal()
     if (!local.isAvailable()) {
       throw new VyraError(ErrorCode.LLMServerUnreachable, 'Local LLM (Ollama) is not available')
     }
-    return { generator: local.chatStream(messages, { ...options.local, signal }), backend: 'local' }
+    return { generator: withAnswer(local.chatStream(messages, { ...localOptions, signal })), backend: 'local' }
   }
 
   /** Stops every generation in flight on both sides, whoever asked for it. */
@@ -106,19 +141,22 @@ export class RoutedLlmGateway {
   async #route<Answer>(
     run: (processor: TextProcessor) => Promise<Answer>,
     hooks: LlmCallHooks | undefined,
-  ): Promise<{ answer: Answer; fromCloud: boolean }> {
+  ): Promise<Answer> {
     failWhenAborted(hooks)
+    const own = this.#dependencies.getOwnServer?.()
+    // Whoever runs a server wants to know when it fails.
+    if (own) return run(own)
     const premium = await this.#selectPremium(hooks)
     if (premium) {
       try {
-        return { answer: await run(premium), fromCloud: true }
+        return await run(premium)
       } catch (thrown) {
         if (isCancellation(thrown, hooks?.signal)) throw thrown
         noteFallback(`Premium call failed: ${causeOf(thrown)}`, hooks, reasonOf(thrown))
       }
     }
     failWhenAborted(hooks)
-    return { answer: await run(this.#dependencies.getLocal()), fromCloud: false }
+    return run(this.#dependencies.getLocal())
   }
 
   /** Asked anew for every call, so that a changed setting or sign-in applies at once. */
@@ -150,23 +188,35 @@ export function createRoutedLlmGateway(dependencies: LlmGatewayDependencies): Ro
 function defaultDeps(): LlmGatewayDependencies {
   return {
     getBackend: () => configGet('llmBackend'),
+    getOwnServer: () =>
+      configGet('llmBackend') === 'online' && configGet('authToken') ? getOnlineLLMService() : undefined,
     // Most installations never use the cloud path.
     loadPremium: async () => (await import('./premium-llm-service.ts')).getPremiumLLMService(),
     getLocal: getLocalLLMService,
   }
 }
 
-function fail(message: string): never {
-  throw new VyraError(ErrorCode.LLMProcessingFailed, message)
+/** A model that answers nothing would leave the question with nothing under it. */
+async function* withAnswer(stream: ChatStream): ChatStream {
+  let reply = ''
+  for await (const piece of stream) {
+    reply += piece
+    yield piece
+  }
+  const answer = withoutThinking(reply)
+  if (!answer) throw unusable('The model answered nothing')
+  return answer
 }
 
-/** Without own limits a backend is called without options, so that its defaults apply. */
-function callOptions(hooks: LlmCallHooks | undefined): TextCallOptions | undefined {
-  if (!hooks || (!hooks.signal && hooks.timeoutMs === undefined)) return undefined
-  return {
-    ...(hooks.signal && { signal: hooks.signal }),
-    ...(hooks.timeoutMs !== undefined && { timeoutMs: hooks.timeoutMs }),
-  }
+const TOO_MUCH: readonly number[] = [ErrorCode.LLMPromptTooLong, ErrorCode.LLMResponseParseFailed]
+
+/** Some characters are orders to a terminal, or turn the text around them. */
+function plainText(answer: string): string {
+  return answer.replace(/\r\n?/g, '\n').replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
+}
+
+function unusable(message: string): VyraError {
+  return new VyraError(ErrorCode.LLMResponseParseFailed, message)
 }
 
 function failWhenAborted(hooks: LlmCallHooks | undefined): void {

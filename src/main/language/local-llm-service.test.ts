@@ -49,11 +49,11 @@ test('sends what a request asks for, within the limits', async () => {
       model: 'gemma4:e4b',
       prompt: '문장',
       system: 'rules',
-      stream: false,
-      keep_alive: '10m',
-      think: false,
       truncate: false,
       shift: false,
+      stream: true,
+      keep_alive: '10m',
+      think: false,
       options: {
         num_thread: inferenceCpuThreads(availableParallelism()),
         temperature: 0.3,
@@ -103,7 +103,7 @@ test('a model that the server lacks is named', async () => {
     code: ErrorCode.LLMModelNotFound,
     reason: { key: 'error.namedModelMissing', values: { model: 'gemma4:e4b' } },
   }
-  await expect(local.processText('x', 'refine')).rejects.toMatchObject(missing)
+  await expect(local.generate('x')).rejects.toMatchObject(missing)
   await expect(collect(local.streamGenerate('x'))).rejects.toMatchObject(missing)
 })
 
@@ -151,18 +151,17 @@ describe('stopping', () => {
   })
 })
 
-test('takes reasoning out of a processed text and refuses an empty rest', async () => {
-  server.plan('/api/chat', { reply: '<THINK>hm\n</THINK>\n\n결과 ' }, { reply: '<thinking>only</thinking>' })
-  expect(await local.processText('x', 'grammar')).toBe('결과')
-  const { messages, options } = requestOf('/api/chat')?.body ?? {}
-  expect(messages.map(({ role }: { role: string }) => role).join(' ')).toMatch(/^system( user assistant){2} user$/)
-  expect(options.num_predict).toBeLessThan(100)
-  await expect(local.processText('x', 'grammar')).rejects.toEqual(failure(ErrorCode.LLMProcessingFailed))
+test('examples are told as a chat, and thoughts are no part of the answer', async () => {
+  server.plan('/api/chat', { reply: '<THINK>hm\n</THINK>\n\n결과 ' })
+  const examples = [['as said', 'as written']] as const
+  expect((await local.generate('x', { systemPrompt: 's', examples })).text).toBe('결과')
+  const roles = requestOf('/api/chat')?.body.messages.map(({ role }: { role: string }) => role)
+  expect(roles).toEqual(['system', 'user', 'assistant', 'user'])
 })
 
 test('a text that the model has no room for is refused, not cut', async () => {
-  server.plan('/api/chat', { status: 400, reply: '{"error":"the input length exceeds the context length"}' })
-  await expect(local.processText('x', 'refine')).rejects.toEqual(failure(ErrorCode.LLMPromptTooLong))
+  server.plan('/api/generate', { status: 400, reply: '{"error":"the input length exceeds the context length"}' })
+  await expect(local.generate('x')).rejects.toEqual(failure(ErrorCode.LLMPromptTooLong))
 })
 
 test('what a model thinks aloud is no part of its streamed answer, and one that does is known afterwards', async () => {
@@ -176,11 +175,21 @@ test('what a model thinks aloud is no part of its streamed answer, and one that 
   expect((await chat('closing', 'No thought.')).value).toBe('No thought.')
 })
 
-test('what a model thinks takes no room from its answer', async () => {
-  const [thought, answer] = [{ reply: '<think>Hm', isCut: true }, { reply: '<think>Hm</think> Yes.' }]
-  server.plan('/api/generate', thought, answer)
-  expect((await local.generate('?', { model: 'thinker', maxTokens: 50 })).text).toBe('Yes.')
-  expect(server.requests.map(({ body }) => body.options.num_predict)).toEqual([50, 2098])
+test.each([
+  ['<think>', 'tagged'],
+  ['Okay, ', 'untagged'],
+])('what a model thinks takes no room from its answer, once it is known to think: %s', async (opening, model) => {
+  const thoughts = `${opening}${'hm '.repeat(60)}</think>`
+  server.planAlways('/api/generate', { reply: `${thoughts} Yes.` })
+  expect((await local.generate('?', { model, maxTokens: 50 })).text).toBe('Yes.')
+  expect((await local.generate('?', { model, maxTokens: 50 })).text).toBe('Yes.')
+  expect(server.requests.map(({ body }) => body.options.num_predict)).toEqual([50, 2098, 2098])
+})
+
+test('nothing times out while words still come, but silence does', async () => {
+  server.planAlways('/api/generate', { reply: 'one two three four five six', tokenDelayMs: 60 })
+  expect((await local.generate('?', { timeoutMs: 200 })).text).toBe('one two three four five six')
+  await expect(local.generate('?', { timeoutMs: 30 })).rejects.toEqual(failure(ErrorCode.LLMProcessingTimeout))
 })
 
 test('background work lets whoever waits go first', async () => {

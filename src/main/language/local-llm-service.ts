@@ -2,7 +2,7 @@ import { availableParallelism } from 'node:os'
 import type { Response } from 'undici'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { toChatRequest, toRoleMessages } from '../../shared/language/chat-request.ts'
-import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import type { RoleMessage } from '../../shared/language/types.ts'
 import { isOnThisMachine } from '../../shared/loopback.ts'
 import { patientFetch } from '../system/http-client.ts'
 import type { ByteReader } from './byte-lines.ts'
@@ -11,26 +11,23 @@ import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-call
 import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts'
 import { describeRefusal, reasonOfOllama } from './ollama-refusal.ts'
 import { type OllamaFrame, parseOllamaFrame, readNdjsonLines } from './ollama-stream.ts'
-import { polishingExamples, resolveSystemPrompt } from './prompts.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
 import { noteThoughts, SpokenAnswer, thinksAloud, withoutThinking } from './thinking-aloud.ts'
-import type { ChatStream, LlmGenerateOptions, LlmGenerateResult, TextCallOptions } from './types.ts'
+import {
+  type ChatStream,
+  CUT_OFF,
+  type LlmGenerateOptions,
+  type LlmGenerateResult,
+  LONGEST_ANSWER_TOKENS,
+} from './types.ts'
 import { WaitingLine } from './waiting-line.ts'
 
-const MAX_OUTPUT_TOKENS = 4096
 /** What a model thinks aloud counts as output, too. */
 const THINKING_TOKENS = 2048
 const GENERATE = { maxTokens: 2048, timeoutMs: 120_000, temperature: 0.3 }
-const CHAT = { maxTokens: 512, timeoutMs: 60_000, temperature: 0.7 }
+const CHAT = { maxTokens: 2048, timeoutMs: 60_000, temperature: 0.7 }
 const UNLOAD_TIMEOUT_MS = 2000
 const NANOSECONDS = 1_000_000
-
-interface StreamTexts {
-  failed: string
-  refused: (status: number) => string
-  endedEarly: string
-  cancelFailed: string
-}
 
 /** Asks the local model server for text. */
 export class LocalLLMService extends LocalModelServer {
@@ -38,11 +35,23 @@ export class LocalLLMService extends LocalModelServer {
   readonly #line = new WaitingLine()
 
   async generate(prompt: string, options: LlmGenerateOptions = {}): Promise<LlmGenerateResult> {
-    const model = options.model ?? getLocalModelId()
-    const wasKnown = thinksAloud(model)
-    const result = await this.#generate(prompt, options, model)
-    // It has used up its room with thinking, and gets more.
-    return result.isCut && !wasKnown && thinksAloud(model) ? this.#generate(prompt, options, model) : result
+    const { systemPrompt: system, examples = [] } = options
+    const messages = [
+      { role: 'system', content: system },
+      ...examples.flatMap(([said, written]) => [
+        { role: 'user', content: said },
+        { role: 'assistant', content: written },
+      ]),
+      { role: 'user', content: prompt },
+    ]
+    const pieces =
+      examples.length > 0
+        ? this.#answer('chat', { messages, ...REFUSES_TOO_LONG }, options, GENERATE)
+        : this.#answer('generate', { prompt, system, ...REFUSES_TOO_LONG }, options, GENERATE)
+    for (;;) {
+      const { done, value } = await pieces.next()
+      if (done) return { ...value, text: withoutThinking(value.text) }
+    }
   }
 
   /** Nothing is sent before the first piece is asked for; a consumer that stops early ends the request. */
@@ -50,90 +59,20 @@ export class LocalLLMService extends LocalModelServer {
     prompt: string,
     options: LlmGenerateOptions = {},
   ): AsyncGenerator<string, LlmGenerateResult, void> {
-    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
-    const model = options.model ?? getLocalModelId()
-    const body = {
-      model,
+    const question = {
       prompt,
       ...(options.raw ? { raw: true } : { system: options.systemPrompt }),
-      stream: true,
-      keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
-      think: false,
       ...REFUSES_TOO_LONG,
-      options: { ...inferenceOptions(options, GENERATE), ...(options.stop?.length && { stop: options.stop }) },
     }
-    const answer = new SpokenAnswer(model)
-    let text = ''
-    for await (const frame of this.#frames('generate', body, options, GENERATE.timeoutMs, GENERATE_TEXTS)) {
-      const isDone = frame.done === true
-      const token = answer.add(textOf(frame.response)) + (isDone ? answer.end() : '')
-      text += token
-      if (token || isDone) this.emit('token', { token, done: isDone })
-      if (token) yield token
-      if (!isDone) continue
-      logTimings(model, frame)
-      const result = describeResult(frame, text, model)
-      this.emit('complete', { result })
-      return result
-    }
-    throw new VyraError(ErrorCode.LLMProcessingFailed, GENERATE_TEXTS.endedEarly)
+    return yield* this.#answer('generate', question, options, GENERATE)
   }
 
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
-    this.#requireServer('Ollama server not available')
-    const model = options.model ?? getLocalModelId()
-    const body = {
-      model,
-      messages: toRoleMessages(toChatRequest(messages)),
-      stream: true,
-      keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
-      think: false,
-      options: inferenceOptions(options, CHAT, model),
-    }
-    const answer = new SpokenAnswer(model)
-    const wasKnown = thinksAloud(model)
-    let reply = ''
-    let thoughts: unknown
-    let isDone = false
-    for await (const frame of this.#frames('chat', body, options, CHAT.timeoutMs, CHAT_TEXTS)) {
-      const piece = answer.add(textOf(frame.message?.content)) + (frame.done ? answer.end() : '')
-      reply += piece
-      thoughts ||= frame.message?.thinking
-      if (piece) yield piece
-      isDone = frame.done === true
-      if (isDone) break
-    }
-    if (!isDone) throw new VyraError(ErrorCode.LLMProcessingFailed, CHAT_TEXTS.endedEarly)
-    if (reply.trim()) return reply
-    noteThoughts(model, answer.heard, thoughts)
-    // It has used up its room with thinking, and gets more.
-    if (!wasKnown && thinksAloud(model)) return yield* this.chatStream(messages, options)
-    throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model answered nothing')
-  }
-
-  async processText(
-    text: string,
-    action: LlmAction,
-    targetLanguage?: string,
-    customPrompt?: string,
-    options: TextCallOptions = {},
-  ): Promise<string> {
-    const { signal, timeoutMs } = options
-    if (signal?.aborted) throw new VyraError(ErrorCode.LLMProcessingCancelled, 'LLM processing was cancelled')
-    const examples = polishingExamples(text, action, customPrompt)
-    const result = await this.generate(text, {
-      systemPrompt: resolveSystemPrompt(text, action, targetLanguage, customPrompt),
-      examples,
-      signal,
-      timeoutMs,
-      maxTokens: examples.length > 0 ? mostTokensOf(text) : MAX_OUTPUT_TOKENS,
-    })
-    if (!result.text) {
-      throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM returned empty text after reasoning strip')
-    }
-    // It takes the place of the user's own text, whose end must not go missing unnoticed.
-    if (result.isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Local LLM cut the text off before its end')
-    return result.text
+    const question = { messages: toRoleMessages(toChatRequest(messages)) }
+    const { text, isCut } = yield* this.#answer('chat', question, options, CHAT)
+    if (!isCut || !text.trim()) return text
+    yield CUT_OFF
+    return text + CUT_OFF
   }
 
   /** Frees the memory of the models that we had loaded; those of other programs stay. */
@@ -151,53 +90,46 @@ export class LocalLLMService extends LocalModelServer {
     await Promise.all(this.residency.residentModels(Date.now()).map(unload))
   }
 
-  #requireServer(message: string): void {
-    if (!this.isAvailable()) throw new VyraError(ErrorCode.LLMServerUnreachable, message)
-  }
-
-  async #generate(prompt: string, options: LlmGenerateOptions, model: string): Promise<LlmGenerateResult> {
-    this.#requireServer('Ollama 서버에 연결할 수 없습니다')
-    const keepAlive = options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE
-    const settings = inferenceOptions(options, GENERATE, model)
-    const timeoutMs = resolveTimeoutMs(options.timeoutMs, GENERATE.timeoutMs)
-    const leave = await this.#takeTurn(options)
-    const call = this.calls.begin(options.signal, timeoutMs)
-    try {
-      const { systemPrompt: system, examples = [] } = options
-      const messages = [
-        { role: 'system', content: system },
-        ...examples.flatMap(([said, written]) => [
-          { role: 'user', content: said },
-          { role: 'assistant', content: written },
-        ]),
-        { role: 'user', content: prompt },
-      ]
-      const response = await post(examples.length > 0 ? 'chat' : 'generate', call.signal, {
-        model,
-        ...(examples.length > 0 ? { messages } : { prompt, system }),
-        stream: false,
-        keep_alive: keepAlive,
-        think: false,
-        ...REFUSES_TOO_LONG,
-        options: settings,
-      })
-      if (!response.ok) {
-        throw await describeRefusal(response, model, GENERATE_TEXTS.refused(response.status), response.statusText)
-      }
-      const reply = withoutError((await response.json()) as OllamaFrame | null)
-      this.residency.noteRequest(model, keepAlive, Date.now())
-      const text = textOf(reply.response ?? reply.message?.content)
-      noteThoughts(model, text, reply.thinking ?? reply.message?.thinking)
-      const result = describeResult(reply, withoutThinking(text), model)
-      if (reply.done_reason === 'length') result.isCut = true
-      this.emit('complete', { result })
-      return result
-    } catch (thrown) {
-      throw this.#toRequestError(thrown, call, 'LLM generation failed')
-    } finally {
-      leave()
-      call.close()
+  /** What the model says, without what it thinks aloud. */
+  async *#answer(
+    path: 'generate' | 'chat',
+    question: object,
+    options: LlmGenerateOptions,
+    defaults: typeof GENERATE,
+  ): AsyncGenerator<string, LlmGenerateResult, void> {
+    if (!this.isAvailable()) throw new VyraError(ErrorCode.LLMServerUnreachable, 'Ollama 서버에 연결할 수 없습니다')
+    const model = options.model ?? getLocalModelId()
+    // Who types has no time for thoughts.
+    const hasRoomToThink = !options.raw && thinksAloud(model)
+    const body = {
+      model,
+      ...question,
+      stream: true,
+      keep_alive: options.keepAlive ?? LOCAL_LLM_KEEP_ALIVE,
+      think: false,
+      options: inferenceOptions(options, defaults, hasRoomToThink),
     }
+    const answer = new SpokenAnswer(model)
+    let [text, heard] = ['', '']
+    let thoughts: unknown
+    let last: OllamaFrame | undefined
+    for await (const frame of this.#frames(path, body, options, defaults.timeoutMs)) {
+      const said = textOf(frame.response ?? frame.message?.content)
+      heard += said
+      thoughts ||= frame.thinking ?? frame.message?.thinking
+      const piece = answer.add(said) + (frame.done ? answer.end() : '')
+      text += piece
+      if (piece) yield piece
+      if (frame.done) last = frame
+    }
+    if (!last) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Ollama stream ended before completion')
+    logTimings(model, last)
+    const isCut = last.done_reason === 'length'
+    noteThoughts(model, heard, thoughts, isCut)
+    if (!isCut || options.raw || hasRoomToThink || !thinksAloud(model)) return describeResult(last, text, model, isCut)
+    // Its thoughts have used up the room of the answer. Who has shown them learns where they end.
+    if (text) yield '</think>'
+    return yield* this.#answer(path, question, options, defaults)
   }
 
   async *#frames(
@@ -205,7 +137,6 @@ export class LocalLLMService extends LocalModelServer {
     body: { model: string; keep_alive: string | number },
     options: LlmGenerateOptions,
     defaultTimeoutMs: number,
-    texts: StreamTexts,
   ): AsyncGenerator<OllamaFrame, void, void> {
     const timeoutMs = resolveTimeoutMs(options.timeoutMs, defaultTimeoutMs)
     const leave = await this.#takeTurn(options)
@@ -215,12 +146,13 @@ export class LocalLLMService extends LocalModelServer {
     try {
       const response = await post(path, call.signal, body)
       if (!response.ok || !response.body) {
-        throw await describeRefusal(response, body.model, texts.refused(response.status))
+        throw await describeRefusal(response, body.model, `Ollama responded with ${response.status}`)
       }
       reader = response.body.getReader() as ByteReader
       for await (const line of readNdjsonLines(reader)) {
         // Lines that had arrived before the cancellation must not go on being handed out.
         call.signal.throwIfAborted()
+        call.heard()
         const frame = withoutError(parseOllamaFrame(line))
         isComplete = frame.done === true
         yield frame
@@ -228,11 +160,11 @@ export class LocalLLMService extends LocalModelServer {
       }
       call.signal.throwIfAborted()
     } catch (thrown) {
-      throw this.#toRequestError(thrown, call, texts.failed)
+      throw this.#toRequestError(thrown, call, 'LLM generation failed')
     } finally {
       // An aborted request has ended its reader already.
       if (!call.signal.aborted) {
-        reader?.cancel().catch((thrown) => log.warn(`${texts.cancelFailed}: ${causeOf(thrown)}`))
+        reader?.cancel().catch((thrown) => log.warn(`LLM stream reader cancellation failed: ${causeOf(thrown)}`))
       }
       if (!isComplete) call.abort('cancelled')
       if (reader) this.residency.noteRequest(body.model, body.keep_alive, Date.now())
@@ -265,26 +197,6 @@ export class LocalLLMService extends LocalModelServer {
 
 /** The server would drop a text's beginning, or the instruction, and answer as if nothing were missing. */
 const REFUSES_TOO_LONG = { truncate: false, shift: false }
-
-/** Of a text that is only written better. A weak model that goes on and on would keep its user waiting. */
-function mostTokensOf(text: string): number {
-  // A token is at least a syllable, or a word's part; some models need two for a syllable of Korean.
-  const tokens = /[^\p{Script=Latin}\p{P}\p{N}\s]/u.test(text) ? text.length * 2 : text.length / 2
-  return Math.min(MAX_OUTPUT_TOKENS, Math.round(tokens) + 60)
-}
-
-const GENERATE_TEXTS: StreamTexts = {
-  failed: 'LLM streaming failed',
-  refused: (status) => `Ollama responded with ${status}`,
-  endedEarly: 'Ollama stream ended before completion',
-  cancelFailed: 'LLM stream reader cancellation failed',
-}
-const CHAT_TEXTS: StreamTexts = {
-  failed: 'LLM chat streaming failed',
-  refused: (status) => `Chat API error: ${status}`,
-  endedEarly: 'Ollama chat stream ended before completion',
-  cancelFailed: 'LLM chat reader cancellation failed',
-}
 
 let service: LocalLLMService | undefined
 
@@ -329,19 +241,18 @@ export function inferenceCpuThreads(processors: number): number {
   return Math.max(1, Math.min(4, Math.round(processors / 4) || 1))
 }
 
-/** With `model`, its thoughts don't take the room of the answer. Who types has no time for them. */
 function inferenceOptions(
-  options: LlmGenerateOptions,
-  defaults: { maxTokens: number; temperature: number },
-  model?: string,
+  { maxTokens, temperature, stop }: LlmGenerateOptions,
+  defaults: typeof GENERATE,
+  hasRoomToThink: boolean,
 ) {
-  const answerTokens = resolveMaxTokens(options.maxTokens, defaults.maxTokens, MAX_OUTPUT_TOKENS)
-  const thinkingTokens = model !== undefined && thinksAloud(model) ? THINKING_TOKENS : 0
+  const answerTokens = resolveMaxTokens(maxTokens, defaults.maxTokens, LONGEST_ANSWER_TOKENS)
   return {
     ...localInferenceCpuOptions(getOllamaServerUrl()),
-    temperature: options.temperature ?? defaults.temperature,
-    num_predict: Math.min(answerTokens + thinkingTokens, MAX_OUTPUT_TOKENS),
+    temperature: temperature ?? defaults.temperature,
+    num_predict: answerTokens + (hasRoomToThink ? THINKING_TOKENS : 0),
     num_ctx: CONTEXT_TOKENS,
+    ...(stop?.length && { stop }),
   }
 }
 
@@ -369,13 +280,14 @@ function textOf(value: unknown): string {
   return typeof value === 'string' ? value : ''
 }
 
-function describeResult(reply: OllamaFrame, text: string, requestedModel: string): LlmGenerateResult {
+function describeResult(reply: OllamaFrame, text: string, requestedModel: string, isCut: boolean): LlmGenerateResult {
   return {
     text,
     model: reply.model ?? requestedModel,
     promptTokens: reply.prompt_eval_count ?? 0,
     completionTokens: reply.eval_count ?? 0,
     totalDuration: (reply.total_duration ?? 0) / NANOSECONDS,
+    ...(isCut && { isCut }),
   }
 }
 

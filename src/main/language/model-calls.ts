@@ -6,6 +6,8 @@ type AbortCause = 'timeout' | 'cancelled'
 export interface ModelCall {
   readonly signal: AbortSignal
   readonly abortCause: AbortCause | null
+  /** Something came: the time limit begins anew. */
+  heard(): void
   abort(cause: AbortCause): void
   close(): void
 }
@@ -13,7 +15,7 @@ export interface ModelCall {
 /** Timers hold 32 bits; a longer limit would end the request at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
-/** The requests in flight of one client, each with its own time limit and its caller's signal. */
+/** The requests in flight of one client, each with its caller's signal and a limit of the time without an answer. */
 export class ModelCalls {
   readonly #open = new Set<ModelCall>()
   readonly #onChange: () => void
@@ -26,7 +28,7 @@ export class ModelCalls {
     return this.#open.size
   }
 
-  /** The time limit covers everything until `close`, a stream's consumer included. */
+  /** The time limit covers a stream's consumer, too. */
   begin(callerSignal: AbortSignal | undefined, timeoutMs: number): ModelCall {
     const controller = new AbortController()
     let abortCause: AbortCause | null = null
@@ -42,6 +44,7 @@ export class ModelCalls {
       get abortCause() {
         return abortCause
       },
+      heard: () => void timer.refresh(),
       abort,
       close: () => {
         clearTimeout(timer)

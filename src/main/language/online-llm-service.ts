@@ -1,14 +1,13 @@
 import { EventEmitter } from 'node:events'
 import { causeOf, ErrorCode, reasonOf, VyraError } from '../../shared/errors.ts'
-import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import type { RoleMessage } from '../../shared/language/types.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { withoutSecrets } from '../system/without-secrets.ts'
-import { ModelCalls, resolveTimeoutMs } from './model-calls.ts'
+import { ModelCalls, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
 import { postToOnlineServer } from './online-server.ts'
-import { resolveSystemPrompt } from './prompts.ts'
-import { redactPII, redactPIIMessages, rehydrateText } from './redaction.ts'
+import { redactPIIMessages, rehydrateText } from './redaction.ts'
 import { withoutThinking } from './thinking-aloud.ts'
-import type { ChatStream, LlmGenerateOptions, TextCallOptions } from './types.ts'
+import { type ChatStream, type LlmGenerateOptions, LONGEST_ANSWER_TOKENS, type TextCallOptions } from './types.ts'
 
 const FALLBACK_MODEL = 'vyra-gpt4o-mini'
 const TEMPERATURE = 0.7
@@ -24,29 +23,22 @@ class OnlineLLMService extends EventEmitter {
     return Boolean(configGet('authToken'))
   }
 
-  async processText(
-    text: string,
-    action: LlmAction,
-    targetLanguage?: string,
-    customPrompt?: string,
-    options: TextCallOptions = {},
-  ): Promise<string> {
-    this.#requireToken()
-    const { redactedText, tokens } = redactPII(text, 'tokenize')
+  async generate(text: string, options: LlmGenerateOptions = {}): Promise<{ text: string }> {
+    const system = { role: 'system', content: options.systemPrompt ?? '' }
+    const { messages, tokens } = redactPIIMessages([system, { role: 'user', content: text }])
+    const [instruction, question] = messages.map(({ content }) => content)
     const body = {
-      prompt: redactedText,
-      systemPrompt: resolveSystemPrompt(text, action, targetLanguage, customPrompt),
+      prompt: question,
+      systemPrompt: instruction,
       model: configGet('llmModelId') || FALLBACK_MODEL,
-      temperature: TEMPERATURE,
-      maxTokens: MAX_TOKENS,
+      temperature: options.temperature ?? TEMPERATURE,
+      maxTokens: resolveMaxTokens(options.maxTokens, MAX_TOKENS, LONGEST_ANSWER_TOKENS),
     }
-    const reply = await this.#request('/api/llm/generate', body, options)
-    return rehydrateText(withoutThinking(reply), tokens)
+    return { text: rehydrateText(withoutThinking(await this.#request('/api/llm/generate', body, options)), tokens) }
   }
 
   /** The server answers in one piece. */
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
-    this.#requireToken()
     const redacted = redactPIIMessages(messages)
     const body = {
       messages: redacted.messages.map(({ role, content }) => ({ role, content })),
@@ -77,11 +69,9 @@ class OnlineLLMService extends EventEmitter {
     ).because('error.signIn')
   }
 
-  /** One request at a time: a new one ends the older one. */
   async #request(endpoint: string, body: object, options: TextCallOptions): Promise<string> {
     const token = this.#requireToken()
     const timeoutMs = resolveTimeoutMs(options.timeoutMs, TIMEOUT_MS)
-    this.cancelGeneration()
     const call = this.#calls.begin(options.signal, timeoutMs)
     try {
       const headers = { Authorization: `Bearer ${token}` }

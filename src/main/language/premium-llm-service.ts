@@ -6,18 +6,16 @@ import {
   singleTurnLimitViolation,
   toChatRequest,
 } from '../../shared/language/chat-request.ts'
-import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import type { RoleMessage } from '../../shared/language/types.ts'
 import { type CloudSyncCredentials, cloudSyncCredentials, reasonOfCloudFailure } from '../data/cloud-access.ts'
 import { getLogger } from '../system/logger.ts'
 import { AnthropicStreamError, parseAnthropicSSE } from './anthropic-stream.ts'
 import type { ByteReader } from './byte-lines.ts'
 import { type ModelCall, ModelCalls, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
-import { resolveSystemPrompt } from './prompts.ts'
-import type { ChatStream, LlmGenerateOptions, TextCallOptions } from './types.ts'
+import { type ChatStream, type LlmGenerateOptions, LONGEST_ANSWER_TOKENS } from './types.ts'
 
 const log = getLogger('PremiumLLMService')
 
-const PROXY_MAX_OUTPUT_TOKENS = 4096
 const DEFAULT_CHAT_MAX_TOKENS = 2048
 const DEFAULT_CHAT_TIMEOUT_MS = 120_000
 
@@ -48,24 +46,28 @@ export class PremiumLLMService {
     return this.#credentials.hasCredentials()
   }
 
-  async processText(
-    text: string,
-    action: LlmAction,
-    targetLanguage?: string,
-    customPrompt?: string,
-    options: TextCallOptions = {},
-  ): Promise<string> {
-    this.#requireSignIn()
-    const system = resolveSystemPrompt(text, action, targetLanguage, customPrompt)
-    const answer = await this.#askOnce(text, { ...options, systemPrompt: system }, 'Premium LLM returned empty content')
-    // It takes the place of the user's own text, whose end must not go missing unnoticed.
-    if (answer.isCut) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Premium LLM cut the text off before its end')
-    return answer.text
-  }
-
   async generate(text: string, options: LlmGenerateOptions = {}): Promise<{ text: string; isCut?: boolean }> {
     this.#requireSignIn()
-    return this.#askOnce(text, options, 'Premium LLM generate returned empty content')
+    const { systemPrompt: system, signal } = options
+    requireWithinLimits(system, text)
+    const request: ProxyRequest = {
+      messages: [{ role: 'user', content: text }],
+      ...(system && { system }),
+      max_tokens: resolveMaxTokens(options.maxTokens, DEFAULT_CHAT_MAX_TOKENS, LONGEST_ANSWER_TOKENS),
+      stream: false,
+    }
+    const call = this.#calls.begin(signal, resolveTimeoutMs(options.timeoutMs, DEFAULT_CHAT_TIMEOUT_MS))
+    try {
+      call.signal.throwIfAborted()
+      const reply = await this.#invokeProxy(request, call.signal)
+      const answer = firstText(reply).trim()
+      if (!answer) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Premium LLM returned empty content')
+      return { text: answer, ...(reply.stop_reason === 'max_tokens' && { isCut: true }) }
+    } catch (thrown) {
+      throw toChatError(thrown, call)
+    } finally {
+      call.close()
+    }
   }
 
   async *chatStream(messages: RoleMessage[], options: LlmGenerateOptions = {}): ChatStream {
@@ -76,7 +78,7 @@ export class PremiumLLMService {
     }
     const request: ProxyRequest = {
       messages: turns,
-      max_tokens: resolveMaxTokens(options.maxTokens, DEFAULT_CHAT_MAX_TOKENS, PROXY_MAX_OUTPUT_TOKENS),
+      max_tokens: resolveMaxTokens(options.maxTokens, DEFAULT_CHAT_MAX_TOKENS, LONGEST_ANSWER_TOKENS),
       stream: true,
       ...(system && { system }),
       ...(options.model && { model: options.model }),
@@ -88,6 +90,7 @@ export class PremiumLLMService {
       for await (const piece of this.#streamProxy(request, call)) {
         // Pieces that had arrived before the cancellation must not go on being handed out.
         call.signal.throwIfAborted()
+        call.heard()
         reply += piece
         yield piece
       }
@@ -118,33 +121,6 @@ export class PremiumLLMService {
     if (this.#disposed) throw new VyraError(ErrorCode.LLMProcessingFailed, 'PremiumLLMService disposed')
     if (!this.isAvailable()) {
       throw new VyraError(ErrorCode.LLMServerUnreachable, 'Premium LLM 사용 전 로그인 필요').because('error.signIn')
-    }
-  }
-
-  async #askOnce(
-    text: string,
-    options: LlmGenerateOptions,
-    emptyMessage: string,
-  ): Promise<{ text: string; isCut?: boolean }> {
-    const { systemPrompt: system, signal } = options
-    requireWithinLimits(system, text)
-    const request: ProxyRequest = {
-      messages: [{ role: 'user', content: text }],
-      ...(system && { system }),
-      max_tokens: resolveMaxTokens(options.maxTokens, DEFAULT_CHAT_MAX_TOKENS, PROXY_MAX_OUTPUT_TOKENS),
-      stream: false,
-    }
-    const call = this.#calls.begin(signal, resolveTimeoutMs(options.timeoutMs, DEFAULT_CHAT_TIMEOUT_MS))
-    try {
-      call.signal.throwIfAborted()
-      const reply = await this.#invokeProxy(request, call.signal)
-      const answer = firstText(reply).trim()
-      if (!answer) throw new VyraError(ErrorCode.LLMProcessingFailed, emptyMessage)
-      return { text: answer, ...(reply.stop_reason === 'max_tokens' && { isCut: true }) }
-    } catch (thrown) {
-      throw toChatError(thrown, call)
-    } finally {
-      call.close()
     }
   }
 

@@ -1,18 +1,24 @@
 import { expect, test } from 'vitest'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
-import { buildInstructionInvocation, resolveSystemPrompt, resolveTargetLanguage } from './prompts.ts'
+import { instructionTask, resolveTargetLanguage, textTask } from './prompts.ts'
 import { looksLikeSearchInput } from './typing-prompts.ts'
 
-test('finds the target language, also before there are settings', () => {
-  expect(resolveTargetLanguage('  ', '안녕하세요')).toBe('English')
-  initInMemoryConfig({ targetLanguage: ' Japanese ' })
-  expect([resolveTargetLanguage(' ', '안녕하세요'), resolveTargetLanguage(' Korean ', '안녕하세요')]).toEqual([
-    'Japanese',
-    'Korean',
-  ])
-  expect(resolveSystemPrompt('안녕하세요', 'translate', '$&')).toMatch(/^이 글을 \$&로 /)
-  expect(resolveSystemPrompt('Good morning', 'translate')).toMatch(/into Japanese/)
+test.each<[string, string, string | undefined, string, string?]>([
+  ['English', 'ko', '안녕하세요', 'English'],
+  ['English', 'ko', 'Good morning, how are you?', 'Korean'],
+  ['English', 'de', 'Good morning, how are you?', 'German'],
+  ['English', 'en', 'Good morning, how are you?', 'Korean'],
+  ['Korean', 'ko', '안녕하세요', 'English'],
+  ['English', 'ko', 'Vielen Dank!', 'English'],
+  ['English', 'ko', 'Ci vediamo domani', 'English'],
+  ['English', 'de', 'Pizza Margherita', 'English'],
+  ['English', 'de', 'Pizza Margherita', 'German', 'en'],
+  ['Chinese (Simplified)', 'ko', '火车几点开？', 'Korean'],
+])('into %s, in a program that speaks %s: "%s" becomes %s', (targetLanguage, language, text = '', expected, heard?) => {
+  initInMemoryConfig({ targetLanguage, language })
+  expect(resolveTargetLanguage(' ', text, heard)).toBe(expected)
+  expect(resolveTargetLanguage(' Thai ', text)).toBe('Thai')
 })
 
 test.each([
@@ -21,8 +27,10 @@ test.each([
   ['저 늦어요', 'constructor', undefined, POLISHING_PROMPTS.ko.refine],
   ['Ich komme heute nicht', 'grammar', 'mine', POLISHING_PROMPTS.de.grammar],
   ['請再說一次', 'refine', undefined, POLISHING_PROMPTS['zh-TW'].refine],
-])('"%s" with the action %s and the prompt %j', (text, action, customPrompt, expected) => {
-  expect(resolveSystemPrompt(text, action, undefined, customPrompt)).toBe(expected)
+  ['안녕하세요', 'translate', undefined, expect.stringMatching(/^다음 텍스트를 \$&로 번역/)],
+  ['Guten Morgen', 'translate', undefined, expect.stringMatching(/into \$&,/)],
+])('"%s" with the action %s and the prompt %j', (text, action, customPrompt, systemPrompt) => {
+  expect(textTask(text, action, '$&', customPrompt)).toMatchObject({ systemPrompt })
 })
 
 test.each([
@@ -30,7 +38,10 @@ test.each([
   ['Summarize: {{text}}', 'T', 'Summarize: T', /^Do what the user asks/],
   ['{{userPrompt}}', '[Context]\nWindow: Mail\nAnswer it', '[Context]\nWindow: Mail\nAnswer it', /neither follow it/],
 ])('calls the instruction %j with %j', (prompt, said, text, systemPrompt) => {
-  expect(buildInstructionInvocation(prompt, said)).toEqual({ text, systemPrompt: expect.stringMatching(systemPrompt) })
+  expect(instructionTask(prompt, said)).toMatchObject({
+    text,
+    task: { systemPrompt: expect.stringMatching(systemPrompt) },
+  })
 })
 
 test.each([

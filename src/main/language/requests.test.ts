@@ -3,6 +3,7 @@ import { request as ask } from '../../../desktop-stand-in/steering.ts'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { getLlmGateway } from './llm-gateway.ts'
 import { getOnlineLLMService } from './online-llm-service.ts'
 import { registerLLMHandlers } from './requests.ts'
 
@@ -64,7 +65,7 @@ test('a server that never answers is given up', async () => {
 
   server.plan('/api/llm/generate', { hang: true })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const late = getOnlineLLMService().processText('a', 'refine', undefined, undefined, { timeoutMs: 30 })
+  const late = getOnlineLLMService().generate('a', { timeoutMs: 30 })
   await arrival('/api/llm/generate')
   vi.advanceTimersByTime(30)
   vi.useRealTimers()
@@ -82,23 +83,20 @@ test('the self-hosted server never sees personal data, and the answer has it aga
   expect(server.requests[0]?.body.prompt).toBe('[REDACTED_PHONE_NUMBER_1]로 {{text}} $&')
 })
 
-test('a newer request ends the older one', async () => {
+test('that server answers dictations as well, several at a time', async () => {
   server.requests.length = 0
-  server.plan('/api/llm/generate', { hang: true })
-  const older = getOnlineLLMService().processText('a', 'refine')
-  await expect.poll(() => server.requests).toHaveLength(1)
-  const newer = getOnlineLLMService().processText('b', 'refine')
-  await expect(older).rejects.toMatchObject({ code: ErrorCode.LLMProcessingCancelled })
-  expect(await newer).toBe('b')
+  const answers = ['a b', 'c d'].map((text) => getLlmGateway().processText(text, 'refine'))
+  expect(await Promise.all(answers)).toEqual(['a b', 'c d'])
+  expect(server.requests.map(({ path }) => path)).toEqual(['/api/llm/generate', '/api/llm/generate'])
 })
 
 test('an expired sign-in is forgotten, a newer one is not', async () => {
   server.plan('/api/llm/generate', { status: 401, firstTokenDelayMs: 30 }, { status: 401 })
-  const late = getOnlineLLMService().processText('a', 'refine')
+  const late = getOnlineLLMService().generate('a')
   configSet('authToken', 'newer')
   await expect(late).rejects.toMatchObject({ code: ErrorCode.LLMServerUnreachable })
   expect(configGet('authToken')).toBe('newer')
-  await expect(getOnlineLLMService().processText('a', 'refine')).rejects.toThrow('다시 로그인해주세요')
+  await expect(getOnlineLLMService().generate('a')).rejects.toThrow('다시 로그인해주세요')
   expect(configGet('authToken')).toBeNull()
 })
 

@@ -13,7 +13,7 @@ import { getLocalLLMService } from './local-llm-service.ts'
 import { getOnlineLLMService } from './online-llm-service.ts'
 import { postToOnlineServer } from './online-server.ts'
 import { getPremiumLLMService } from './premium-llm-service.ts'
-import { buildInstructionInvocation } from './prompts.ts'
+import { instructionTask, textTask } from './prompts.ts'
 
 const SIGN_IN_TIMEOUT_MS = 30_000
 
@@ -62,16 +62,14 @@ function serverUrlKey(): 'onlineApiUrl' | 'ollamaServerUrl' {
 
 async function processText(request: LlmProcessRequest): Promise<LlmProcessResult> {
   const started = performance.now()
-  const { text, action, targetLanguage, customPrompt } = request
-  const invocation =
+  const { text: originalText, action, targetLanguage, customPrompt } = request
+  const { text, task } =
     action === 'custom' && customPrompt
-      ? buildInstructionInvocation(customPrompt, text, targetLanguage)
-      : { text, systemPrompt: customPrompt }
-  const isSelfHosted = configGet('llmBackend') === 'online' && configGet('authToken')
-  const processor = isSelfHosted ? getOnlineLLMService() : getLlmGateway()
+      ? instructionTask(customPrompt, originalText, targetLanguage)
+      : { text: originalText, task: textTask(originalText, action, targetLanguage) }
   return {
-    originalText: text,
-    processedText: await processor.processText(invocation.text, action, targetLanguage, invocation.systemPrompt),
+    originalText,
+    processedText: (await getLlmGateway().generate(text, task)).text,
     action,
     processingTimeMs: Math.round(performance.now() - started),
     tokenCount: 0,

@@ -1,5 +1,7 @@
 const OPENED = /^\s*<think(?:ing)?>/i
 const CLOSED = /<\/think(?:ing)?>\s*/gi
+/** Without a tag before the room was used up. */
+const MUSING = /^\s*(?:(?:okay|ok|alright|hmm+|wait),|let me\b|let['’]s\b|we need to\b|the user\b)/i
 /** The longest closing tag but one character, which may have come with half of the tag. */
 const PART_OF_TAG = 10
 
@@ -18,9 +20,9 @@ export function thinksAloud(model: string): boolean {
   return thinkers.has(model)
 }
 
-/** Of a whole answer. Some servers hand out the thoughts apart from it. */
-export function noteThoughts(model: string, text: string, thoughts: unknown): void {
-  if (thoughts || OPENED.test(text) || text.search(CLOSED) !== -1) thinkers.add(model)
+/** Of a whole answer, or of one that was cut. Some servers hand out the thoughts apart from it. */
+export function noteThoughts(model: string, text: string, thoughts: unknown, isCut: boolean): void {
+  if (thoughts || OPENED.test(text) || text.search(CLOSED) !== -1 || (isCut && MUSING.test(text))) thinkers.add(model)
 }
 
 /**
@@ -39,11 +41,6 @@ export class SpokenAnswer {
     this.#state = unannounced.has(model) ? 'thinking' : 'unknown'
   }
 
-  /** What is held back. */
-  get heard(): string {
-    return this.#held
-  }
-
   /** Answers what may be shown now. */
   add(piece: string): string {
     this.#held = this.#isFresh ? (this.#held + piece).trimStart() : this.#held + piece
@@ -56,7 +53,6 @@ export class SpokenAnswer {
       // With the tag, whoever has shown the thoughts already finds where they end.
       const tag = this.#state === 'answering' ? end[0].trim() : ''
       if (tag) unannounced.add(this.#model)
-      thinkers.add(this.#model)
       this.#state = 'answering'
       this.#held = this.#held.slice(end.index + end[0].length)
       this.#isFresh = true

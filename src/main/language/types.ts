@@ -1,10 +1,16 @@
-import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
+import type { RoleMessage } from '../../shared/language/types.ts'
+
+/** Of any model, whatever was asked. */
+export const LONGEST_ANSWER_TOKENS = 4096
+/** Stands where the end of a conversation's answer is missing. */
+export const CUT_OFF = ' …'
 
 /** A number of seconds, or a duration such as "10m". */
 export type KeepAlive = string | number
 
 export interface TextCallOptions {
   signal?: AbortSignal
+  /** How long nothing may come. Whoever is still writing has all the time. */
   timeoutMs?: number
 }
 
@@ -14,6 +20,7 @@ export interface LlmGenerateOptions extends TextCallOptions {
   /** What others asked, and how they were answered. */
   examples?: readonly (readonly [asked: string, answer: string])[]
   temperature?: number
+  /** How long the answer can be. What a model thinks aloud has room of its own. */
   maxTokens?: number
   /** Nobody waits for the answer: the local server is asked when nobody waits for another one. */
   isBackground?: boolean
@@ -37,16 +44,22 @@ export interface LlmGenerateResult {
 /** Yields the reply piece by piece and returns it whole. */
 export type ChatStream = AsyncGenerator<string, string, void>
 
-/** What the gateway needs of either backend. */
+/** What is asked, and what of the answer can be judged by anyone. */
+export interface LlmTask extends LlmGenerateOptions {
+  /** The answer is the given text, only written better. Where a model wrote another one, it stays as it was. */
+  isOwnText?: boolean
+  /**
+   * What is too much for a model may be asked for in halves. Their answers go one behind the other, or as documents
+   * section by section.
+   */
+  halves?: 'text' | 'document'
+  /** By its English name. */
+  answerLanguage?: string
+}
+
+/** What the gateway needs of each backend: it answers, and judges nothing. */
 export interface TextProcessor {
   isAvailable(): boolean
-  processText(
-    text: string,
-    action: LlmAction,
-    targetLanguage?: string,
-    customPrompt?: string,
-    options?: TextCallOptions,
-  ): Promise<string>
   generate(text: string, options?: LlmGenerateOptions): Promise<{ text: string } & Partial<LlmGenerateResult>>
   chatStream(messages: RoleMessage[], options?: LlmGenerateOptions): ChatStream
   cancelGeneration(): void

@@ -1,3 +1,5 @@
+import type { Instruction } from '../../shared/language/answer-language.ts'
+
 const SEARCH_CONTEXT = /google|naver|네이버|daum|다음 검색|bing|duckduckgo|youtube|검색|search/i
 
 /** Whether the text is a query typed into a search page rather than a sentence. */
@@ -43,7 +45,7 @@ export const SUGGESTION_PROMPTS = {
 } as const
 
 /** For a sentence, and what may help: the text before it, and what its letters are on the other keyboard. */
-export const TYPO_CHECK_PROMPTS = {
+export const TYPO_CHECK_PROMPTS: Instruction<Record<'system' | 'before' | 'sentence' | 'hints', string>> = {
   ko: {
     system:
       '[검사할 문장]에서 잘못 친 글자, 빠지거나 겹친 글자, 틀린 맞춤법, 한영 자판 오타(예: ㅗ디ㅐ => hello, dkssud => 안녕)처럼 명백한 오타만 찾으세요. 띄어쓰기, 문장 부호, 말투, 단어 선택, 이름, 줄임말은 고치지 마세요. 오타마다 한 줄에 "틀린단어 => 고친단어"로 쓰고, 없으면 "없음"만 쓰세요.',
@@ -58,9 +60,9 @@ export const TYPO_CHECK_PROMPTS = {
     sentence: '[Sentence]',
     hints: '[On the other keyboard]',
   },
-} as const
+}
 
-export const CAPTION_REFINE_PROMPTS = {
+export const CAPTION_REFINE_PROMPTS: Instruction<Record<'system' | 'before' | 'line', string>> = {
   ko: {
     system:
       '[다듬을 자막]의 띄어쓰기, 문장 부호, 명백히 잘못 들은 단어만 고치세요. 뜻과 말투는 그대로 두고, 고친 한 줄만 쓰세요. 고칠 것이 없으면 그대로 쓰세요.',
@@ -73,4 +75,4 @@ export const CAPTION_REFINE_PROMPTS = {
     before: '[Before it]',
     line: '[Caption]',
   },
-} as const
+}

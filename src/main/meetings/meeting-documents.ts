@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
+import { languageName } from '../../shared/language/text-language.ts'
 import type { DocumentRequest, MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptTimestamp, withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
@@ -9,14 +10,15 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { LONGEST_ANSWER_TOKENS } from '../language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { templatePrompt } from './builtin-document-templates.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
-import { meetingLlm } from './meeting-llm.ts'
+import { meetingLlm, withDoubts } from './meeting-llm.ts'
 import { getDocuments, meetingOrThrow, memosOf } from './meeting-records.ts'
-import { condenseTranscriptToBudget, type MeetingModel, writeWhole } from './transcript-condenser.ts'
+import { condenseTranscript, type MeetingModel } from './transcript-condenser.ts'
 
 const FRAMES = {
   ko: {
@@ -31,8 +33,8 @@ const FRAMES = {
   },
 }
 
-/** For the transcript and the memos. */
-const ROOM = LLM_PROXY_CHAT_LIMITS.maxMessageChars - FRAMES.ko.request.length - FRAMES.ko.condensed.length
+/** Of a document with sections: these join better than a summary of summaries, which loses what was decided. */
+const SECTIONS = /^## /m
 
 const log = getLogger('MeetingModeService')
 
@@ -57,16 +59,24 @@ export async function generateDocument(
   sendProgress(30)
   const beganAt = Date.now()
   const frame = FRAMES[configGet('language') === 'ko' ? 'ko' : 'en']
-  const memos = await memoSection(memosOf(sessionId), frame.memos, model)
-  const { text, condensed, rounds } = await condenseTranscriptToBudget(
+  const transcript = withShownSpeakers(meeting.editedTranscript ?? meeting.rawTranscript ?? '', t)
+  const memos = memoSection(memosOf(sessionId), frame.memos)
+  const { text, rounds } = await condenseTranscript(
     model,
-    withShownSpeakers(meeting.editedTranscript ?? meeting.rawTranscript ?? '', t),
-    ROOM - memos.length,
+    transcript,
+    LLM_PROXY_CHAT_LIMITS.maxMessageChars,
+    SECTIONS.test(systemPrompt) ? 1 : undefined,
   )
-  if (condensed) log.info(`문서 생성: 전사를 ${rounds}회 구간 정리해 한도 안에 맞췄다 (sessionId=${sessionId})`)
+  if (rounds > 0) log.info(`문서 생성: 긴 전사를 ${rounds}회 구간 정리했다 (sessionId=${sessionId})`)
   sendProgress(60)
-  const message = `${frame.request}${condensed ? frame.condensed : ''}${text}${memos}`
-  const answer = await writeWhole(model, message, { systemPrompt, temperature: 0.3, maxTokens: 4096 })
+  const message = `${frame.request}${rounds > 0 ? frame.condensed : ''}${text}${memos}`
+  const answer = await model.generate(message, {
+    systemPrompt,
+    temperature: 0.3,
+    maxTokens: LONGEST_ANSWER_TOKENS,
+    halves: 'document',
+    ...(template.isBuiltin && !customPrompt && { answerLanguage: languageName(configGet('language') || 'ko') }),
+  })
   const now = Date.now()
   sendProgress(85)
 
@@ -77,7 +87,7 @@ export async function generateDocument(
     sessionId,
     templateType: template.templateType,
     title: numbered(title, getDocuments(sessionId)),
-    content: answer.text,
+    content: withDoubts(transcript + memos, answer.text),
     promptUsed: systemPrompt,
     llmModel: answer.model ?? null,
     llmLatencyMs: now - beganAt,
@@ -99,10 +109,8 @@ function numbered(title: string, others: readonly MeetingDocument[]): string {
   return name
 }
 
-/** However much was noted, the transcript keeps half of the room. */
-async function memoSection(memos: readonly MeetingMemo[], heading: string, model: MeetingModel): Promise<string> {
+function memoSection(memos: readonly MeetingMemo[], heading: string): string {
   if (memos.length === 0) return ''
   const lines = memos.map(({ timestampMs, content }) => `[${formatTranscriptTimestamp(timestampMs)}] 📝 ${content}`)
-  const { text } = await condenseTranscriptToBudget(model, lines.join('\n'), ROOM / 2 - heading.length)
-  return heading + text
+  return heading + lines.join('\n')
 }

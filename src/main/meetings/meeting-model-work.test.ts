@@ -1,22 +1,29 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { cutTo } from '../../../outside/model-server/answers.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { createRoutedLlmGateway } from '../language/llm-gateway.ts'
+import type { TextProcessor } from '../language/types.ts'
 import { configSet } from '../settings/config-service.ts'
 import { deleteSession } from './meeting-deletion.ts'
 import { generateDocument } from './meeting-documents.ts'
 import { getSession, updateTranscript } from './meeting-records.ts'
 import { diarizeSession } from './speaker-diarization.ts'
-import { condenseTranscriptToBudget, type MeetingModel } from './transcript-condenser.ts'
+import { condenseTranscript } from './transcript-condenser.ts'
 import { bigrams, selectTranscriptExcerpts } from './transcript-excerpts.ts'
 import { polishTranscript } from './transcript-polish.ts'
 
 dataFolderPerTest()
 
 const id = 'meeting'
-const generate = vi.fn<MeetingModel['generate']>()
-const model = { generate }
+const generate = vi.fn<TextProcessor['generate']>()
+const model = createRoutedLlmGateway({
+  getBackend: () => 'local',
+  loadPremium: () => Promise.reject(new Error('not asked for')),
+  getLocal: () => ({ generate }) as unknown as TextProcessor,
+})
 const asked = (call: number) => generate.mock.calls[call]?.[0] ?? ''
 
 beforeEach(() => {
@@ -74,11 +81,9 @@ test('speakers keep their number from piece to piece', async () => {
   // It repeats what it was only to look at, as some models do.
   generate.mockImplementation(async (text) => ({ text: text.replace(/^(\[\d\d:\d\d\]) (?!\[)/gm, '$1 [화자 2] ') }))
   await diarizeSession(id, 3, model)
-  expect(generate.mock.calls[0]?.[1].systemPrompt).toContain('총 3명')
-  expect(asked(1)).toMatch(/^\[이전 조각 끝부분.*\n(\[\d\d:\d\d\] \[화자 \d\] .*\n){4}\[\/이전 조각 끝부분\]\n\n/)
-  expect(generate.mock.calls[1]?.[1].systemPrompt).toContain('이미 화자 2 로 표시했습니다')
-  const edited = getSession(id).editedTranscript ?? ''
-  expect([edited.split('\n').length, edited.includes('이전 조각')]).toEqual([20, false])
+  expect(generate.mock.calls[0]?.[1]?.systemPrompt).toContain('총 3명')
+  expect(asked(1)).toMatch(/^(\[\d\d:\d\d\] \[화자 2\] .*\n){4}\[\d\d:\d\d\] 말/)
+  expect(getSession(id).editedTranscript).toBe(lines(20).replaceAll('] ', '] [화자 2] '))
 })
 
 test('a document is made of the transcript and the memos, within the limits of a request', async () => {
@@ -97,14 +102,34 @@ test('a document is made of the transcript and the memos, within the limits of a
   expect(getSession(id).documents).toEqual([document, second])
 })
 
-test('however much is noted, a document has room for the transcript', async () => {
-  store('[00:01] gesagt')
-  const memo = { id: 'memo', sessionId: id, content: 'Notiz '.repeat(3000), timestampMs: 0, createdAt: 1 }
-  getDatabase().insert(meetingMemos).values(memo).run()
-  generate.mockImplementation(async (text) => ({ text: text.slice(0, 700) }))
-  await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
-  expect(generate.mock.lastCall?.[0]).toMatch(/\[00:01\] gesagt\n\n## 참석자 메모.*Notiz/s)
-  expect(generate.mock.lastCall?.[0].length).toBeLessThanOrEqual(8000)
+test('nothing that was decided gets lost in a long meeting', async () => {
+  const decisions = Array.from({ length: 240 }, (_, index) => `Decision ${1000 + index}: the ${index % 7} group moves.`)
+  const talk = 'And then we talked about the weather for a while, which took some time as it always does here. '
+  const time = (index: number) => `[${String(Math.floor(index * 0.75)).padStart(2, '0')}:00]`
+  store(decisions.map((decision, index) => `${time(index)} ${talk.repeat(5)}${decision}`).join('\n'))
+  configSet('language', 'en')
+  // It keeps what was decided, as far as there is room.
+  generate.mockImplementation(async (text, options = {}) => {
+    const found = text.match(/Decision \d+: the \d group moves\./g) ?? []
+    const isMinutes = options.systemPrompt?.includes('minutes')
+    const answer = `${isMinutes ? '## Decisions\n' : ''}${found.map((decision) => `- ${decision}`).join('\n')}`
+    return cutTo(answer, options.maxTokens)
+  })
+  const { content } = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
+  expect(decisions.filter((decision) => !content.includes(decision))).toEqual([])
+  expect(content.match(/^## Decisions$/gm)).toHaveLength(1)
+  expect(Math.max(...generate.mock.calls.map(([text]) => text.length))).toBeLessThanOrEqual(8000)
+})
+
+test('minutes say which of their numbers nobody said', async () => {
+  store('[00:01] We need twenty five chairs for 14 guests.')
+  configSet('language', 'en')
+  const write = async (text: string) => {
+    generate.mockResolvedValueOnce({ text })
+    return (await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)).content
+  }
+  expect(await write('- 25 chairs for 14 guests [00:01]')).toBe('- 25 chairs for 14 guests [00:01]')
+  expect(await write('- 35 chairs for 14 guests')).toMatch(/\n\n> .*: 35\. /)
 })
 
 test('a document is written in the language of the program', async () => {
@@ -112,7 +137,7 @@ test('a document is written in the language of the program', async () => {
   const rules = async (language: string) => {
     configSet('language', language)
     await generateDocument({ sessionId: id, templateId: 'builtin-report' }, model)
-    return generate.mock.lastCall?.[1].systemPrompt
+    return generate.mock.lastCall?.[1]?.systemPrompt
   }
   expect(await rules('en')).toMatch(/^(?!.*한국어로).*in English/s)
   expect(await rules('ko')).toMatch(/^(?!.*English).*한국어로/s)
@@ -129,12 +154,13 @@ test('a document of a meeting that was deleted meanwhile is not stored', async (
   expect(getDatabase().select().from(meetingDocuments).all()).toEqual([])
 })
 
-test('condensing ends with a text that fits, or with the reason why not', async () => {
-  expect(await condenseTranscriptToBudget(model, ' short ', 5)).toEqual({ text: 'short', condensed: false, rounds: 0 })
-  await expect(condenseTranscriptToBudget(model, 'x', 0)).rejects.toThrow('No room left')
-  await expect(condenseTranscriptToBudget(model, lines(100), 4000)).rejects.toThrow('after 3 condense round(s)')
+test('condensing ends with a text that fits, or that can lose nothing more', async () => {
+  expect(await condenseTranscript(model, ' short ', 5)).toEqual({ text: 'short', rounds: 0 })
+  expect(await condenseTranscript(model, lines(100), 4000)).toEqual({ text: lines(100), rounds: 1 })
+  generate.mockImplementation(async (text) => ({ text: text.slice(0, text.length / 2) }))
+  expect(await condenseTranscript(model, lines(100), 4000)).toMatchObject({ rounds: 2 })
   generate.mockResolvedValue({ text: ' ' })
-  await expect(condenseTranscriptToBudget(model, lines(100), 4000)).rejects.toThrow('empty sections')
+  await expect(condenseTranscript(model, lines(100), 4000)).rejects.toThrow('answered nothing')
 })
 
 test('excerpts are the pieces about the question, in their order and within the budget', () => {

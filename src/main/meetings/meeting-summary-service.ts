@@ -6,6 +6,7 @@ import type { CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { answeredIn } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
+import { languageName } from '../../shared/language/text-language.ts'
 import type { MeetingSummaryProgress, MeetingSummaryResult } from '../../shared/meetings/summary.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
@@ -16,9 +17,9 @@ import { configGet } from '../settings/config-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
-import { createMeetingModel } from './meeting-llm.ts'
+import { createMeetingModel, withDoubts } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
-import { condenseTranscriptToBudget, writeWhole } from './transcript-condenser.ts'
+import { condenseTranscript } from './transcript-condenser.ts'
 
 const SHORTEST_TEXT = 50
 
@@ -119,13 +120,16 @@ export function getMeetingSummaryService(): MeetingSummaryService {
 }
 
 async function writeSummary(historyId: string, transcript: string): Promise<string> {
-  const fitted = await condenseTranscriptToBudget(model, transcript, LLM_PROXY_CHAT_LIMITS.maxMessageChars)
-  if (fitted.condensed) log.info(`Summary input condensed in ${fitted.rounds} round(s): ${historyId}`)
-  const answer = await writeWhole(model, fitted.text, {
-    systemPrompt: answeredIn(configGet('language'), SUMMARY_PROMPT),
+  const fitted = await condenseTranscript(model, transcript, LLM_PROXY_CHAT_LIMITS.maxMessageChars)
+  if (fitted.rounds > 0) log.info(`Summary input condensed in ${fitted.rounds} round(s): ${historyId}`)
+  const language = configGet('language')
+  const answer = await model.generate(fitted.text, {
+    systemPrompt: answeredIn(language, SUMMARY_PROMPT),
     temperature: 0.3,
+    halves: 'document',
+    answerLanguage: languageName(language || 'ko'),
   })
-  return answer.text.trim()
+  return withDoubts(transcript, answer.text.trim())
 }
 
 function store(historyId: string, summaryText: string): void {

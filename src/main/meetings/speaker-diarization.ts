@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
 import { applySpeakerLabels } from '../../shared/meetings/speaker-labels.ts'
 import {
   formatPyannoteSpeakerLabel,
@@ -13,7 +14,7 @@ import { meetingLlm } from './meeting-llm.ts'
 import { readTranscript, writeRewrite } from './meeting-records.ts'
 import { findSpeakerTurns } from './speaker-turns.ts'
 import type { MeetingModel } from './transcript-condenser.ts'
-import { rewriteTranscriptInChunks } from './transcript-rewrite.ts'
+import { rewriteTranscript } from './transcript-rewrite.ts'
 import { type TranscriptRevision, transcriptBase } from './transcript-store.ts'
 
 const failureCode = ErrorCode.DiarizationFailed
@@ -74,20 +75,26 @@ async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Jo
 
 async function diarizeByText({ sessionId, base, numSpeakers, sendProgress }: Job, model: MeetingModel): Promise<void> {
   sendProgress(30)
-  const text = await rewriteTranscriptInChunks(model, transcriptBase(base) ?? '', {
-    systemPrompt: diarizationPrompt(numSpeakers),
+  const transcript = transcriptBase(base) ?? ''
+  const text = await rewriteTranscript(model, transcript, {
+    systemPrompt: instructionFor(transcript, diarizationPrompt(numSpeakers)),
     failureCode,
-    carrySpeakerContext: true,
+    carriesOn: true,
+    take(line, { speaker }) {
+      const number = /\d+/.exec(speaker ?? '')?.[0]
+      return number ? { ...line, speaker: `화자 ${Number(number)}` } : null
+    },
   })
   sendProgress(80)
   writeRewrite(sessionId, text, base, failureCode)
 }
 
-function diarizationPrompt(numSpeakers = 0): string {
-  return `다음 회의 전사록을 분석하여 각 발언의 화자를 추정해주세요.
-${numSpeakers > 0 ? `회의에는 총 ${numSpeakers}명의 화자가 있습니다.` : '화자 수는 문맥에서 추정하세요.'}
-각 줄을 [시간] [화자] 내용 형식으로 변환하세요.
-화자는 "화자 1", "화자 2" 등으로 표시하세요.
-발언 내용, 어조, 문맥을 기반으로 화자를 추정하세요.
-원문의 타임스탬프와 내용은 변경하지 마세요.`
+/** Nothing but the speakers is taken from the answer. */
+function diarizationPrompt(numSpeakers = 0): Instruction {
+  const [inEnglish, inKorean] =
+    numSpeakers > 0 ? [` There are ${numSpeakers} speakers.`, ` 화자는 총 ${numSpeakers}명입니다.`] : ['', '']
+  return {
+    ko: `이 회의 전사록에서 누가 말하는지 추정해 각 줄을 "[시간] [화자 1] 내용"처럼 쓰세요.${inKorean} 같은 사람은 항상 같은 번호입니다. 이미 화자가 있는 줄과 나머지 내용은 그대로 두세요.`,
+    en: `Find out who says what in this meeting, and write each line as "[time] [Speaker 1] text".${inEnglish} The same person always has the same number. Keep the lines that have a speaker already, and everything else.`,
+  }
 }

@@ -1,14 +1,10 @@
-import { requestedText } from '../../shared/dictation/polished-text.ts'
-import { compareUnits, keysOf, unitsOf } from '../../shared/dictation/same-words.ts'
-import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
-import { textLanguageOf } from '../../shared/language/text-language.ts'
-import { chunkTranscriptByLines } from '../../shared/meetings/text-chunking.ts'
+import type { LlmTask } from '../language/types.ts'
 
-const MEETING_MAP_CHUNK_CHARS = 6000
 const CONDENSE_MAX_TOKENS = 1024
 const DEFAULT_MAX_ROUNDS = 3
-const SHORTEST_HALVED = 1000
+/** What a model can't shorten any more without leaving something out. */
+const LEAST_SHORTENED = 0.8
 
 const CONDENSE_PROMPT: Instruction = {
   ko: `다음은 긴 회의 전사의 한 구간입니다. 이 구간의 내용을 빠짐없이 간결하게 정리하세요.
@@ -20,88 +16,36 @@ const CONDENSE_PROMPT: Instruction = {
 
 /** Whatever answers a text with a text. */
 export interface MeetingModel {
-  generate(
-    text: string,
-    options: { systemPrompt: string; temperature: number; maxTokens?: number },
-  ): Promise<{ text: string; model?: string; isCut?: boolean }>
+  generate(text: string, task: LlmTask): Promise<{ text: string; model?: string }>
 }
-
-/** For what is kept as it is: nobody would notice that its end is missing. */
-export async function writeWhole(model: MeetingModel, ...request: Parameters<MeetingModel['generate']>) {
-  const answer = await model.generate(...request)
-  const [source, { systemPrompt }] = request
-  const text = answer.isCut ? null : requestedText(source, systemPrompt, answer.text)
-  if (text !== null && isAbout(source, text)) return { ...answer, text }
-  throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model did not write the whole text that it was asked for')
-}
-
-/** Tiny models write of meetings that never were. In another language even the right words differ. */
-function isAbout(source: string, text: string): boolean {
-  if (text.length < SHORTEST_INVENTION || textLanguageOf(source) !== textLanguageOf(text)) return true
-  return compareUnits(unitsOf(text), keysOf(unitsOf(source))).share > LEAST_SHARED
-}
-
-const SHORTEST_INVENTION = 200
-const LEAST_SHARED = 0.1
 
 interface CondensedTranscript {
   text: string
-  condensed: boolean
   rounds: number
 }
 
-/** The pieces to condense; none when the transcript fits as it is. */
-function planTranscriptCondense(transcript: string, budget: number, chunkChars = MEETING_MAP_CHUNK_CHARS): string[] {
-  if (transcript.trim().length <= budget) return []
-  return chunkTranscriptByLines(transcript, Math.max(1, Math.min(chunkChars, budget)))
-}
-
-function joinCondensedSections(sections: readonly string[]): string {
-  return sections.map((section, index) => `### ${index + 1}/${sections.length}\n${section.trim()}`).join('\n\n')
-}
-
-/** Lets the model sum up the transcript piece by piece, and the result again, until it is short enough. */
-export async function condenseTranscriptToBudget(
+/**
+ * Lets the model sum up a long transcript, and the result again, until it is short enough. What stays longer holds
+ * only what mustn't get lost; whoever goes on with it asks for it in parts.
+ */
+export async function condenseTranscript(
   model: MeetingModel,
   transcript: string,
   budget: number,
   maxRounds = DEFAULT_MAX_ROUNDS,
 ): Promise<CondensedTranscript> {
-  if (budget <= 0) {
-    throw new VyraError(ErrorCode.LLMPromptTooLong, 'No room left for the transcript in the LLM request', {
-      budgetChars: budget,
-    })
-  }
   let text = transcript.trim()
-  for (let rounds = 0; ; rounds++) {
-    const pieces = planTranscriptCondense(text, budget)
-    if (pieces.length === 0) return { text, condensed: rounds > 0, rounds }
-    if (rounds === maxRounds) {
-      throw new VyraError(
-        ErrorCode.LLMPromptTooLong,
-        `Transcript is still too long after ${rounds} condense round(s) (${text.length}/${budget} chars)`,
-        { length: text.length, budgetChars: budget },
-      )
-    }
-    const sections: string[] = []
-    for (let piece = pieces.shift(); piece !== undefined; piece = pieces.shift()) {
-      const answer = await model.generate(piece, {
-        systemPrompt: instructionFor(piece, CONDENSE_PROMPT),
-        temperature: 0.2,
-        maxTokens: CONDENSE_MAX_TOKENS,
-      })
-      const halves = answer.isCut ? chunkTranscriptByLines(piece, piece.length / 2 + 1) : []
-      if (halves.length > 1 && piece.length > SHORTEST_HALVED) {
-        // All that was said at its end is missing.
-        pieces.unshift(...halves)
-        continue
-      }
-      const section = answer.text.trim()
-      if (section) sections.push(section)
-    }
-    if (sections.length === 0) {
-      throw new VyraError(ErrorCode.LLMProcessingFailed, 'LLM returned empty sections while condensing the transcript')
-    }
-    text = joinCondensedSections(sections)
+  let rounds = 0
+  for (let share = 0; text.length > budget && rounds < maxRounds && share < LEAST_SHORTENED; rounds++) {
+    const systemPrompt = instructionFor(text, CONDENSE_PROMPT)
+    const answer = await model.generate(text, {
+      systemPrompt,
+      temperature: 0.2,
+      maxTokens: CONDENSE_MAX_TOKENS,
+      halves: 'text',
+    })
+    share = answer.text.length / text.length
+    text = answer.text.trim()
   }
+  return { text, rounds }
 }

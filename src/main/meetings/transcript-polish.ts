@@ -1,3 +1,5 @@
+import { acceptPolished } from '../../shared/dictation/polished-text.ts'
+import { restoreProtectedQualifiers } from '../../shared/dictation/rewrite-guards.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getTranscriptGlossaryService } from '../dictionary/transcript-glossary-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -5,7 +7,7 @@ import { meetingLlm } from './meeting-llm.ts'
 import { readTranscript, writeRewrite } from './meeting-records.ts'
 import { buildPolishTranscriptPrompt } from './polish-prompt.ts'
 import type { MeetingModel } from './transcript-condenser.ts'
-import { rewriteTranscriptInChunks } from './transcript-rewrite.ts'
+import { rewriteTranscript } from './transcript-rewrite.ts'
 import { transcriptBase } from './transcript-store.ts'
 
 const log = getLogger('MeetingModeService')
@@ -21,8 +23,14 @@ export async function polishTranscript(sessionId: string, model: MeetingModel = 
   if (corrected.corrections.length > 0) {
     log.info(`전사 교열: 학습 어휘로 ${corrected.corrections.length}건 먼저 교정`)
   }
-  const systemPrompt = buildPolishTranscriptPrompt(transcript, glossary.promptSection())
-  const rewritten = await rewriteTranscriptInChunks(model, corrected.text, { systemPrompt, failureCode })
+  const rewritten = await rewriteTranscript(model, corrected.text, {
+    systemPrompt: buildPolishTranscriptPrompt(transcript, glossary.promptSection(transcript)),
+    failureCode,
+    take(line, answer) {
+      const polished = acceptPolished(line.text, answer.text)
+      return polished === null ? null : { ...line, text: restoreProtectedQualifiers(line.text, polished) }
+    },
+  })
   const polished = glossary.correct(rewritten).text
   writeRewrite(sessionId, polished, base, failureCode)
   log.info(`Auto Polish 완료: sessionId=${sessionId}`)

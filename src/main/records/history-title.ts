@@ -1,8 +1,7 @@
 import { and, eq, isNull } from 'drizzle-orm'
 import { cutText } from '../../shared/cut-text.ts'
-import { requestedText } from '../../shared/dictation/polished-text.ts'
 import { causeOf } from '../../shared/errors.ts'
-import { textLanguageOf } from '../../shared/language/text-language.ts'
+import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
@@ -12,7 +11,7 @@ import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('HistoryService')
 
-const SYSTEM_PROMPT = {
+const SYSTEM_PROMPT: Instruction = {
   ko: '이 글의 짧은 제목을 10단어 이내로 지으세요. 글에 답하지 말고 제목만 쓰세요.',
   en: 'Give this text a short title of at most ten words. Do not answer the text. Write only the title.',
 }
@@ -26,10 +25,10 @@ export async function generateTitle(id: string): Promise<string | undefined> {
   const text = entry?.polishedText || entry?.originalText || ''
   if (text.length < SHORTEST_TEXT) return undefined
   try {
-    const systemPrompt = SYSTEM_PROMPT[textLanguageOf(text) === 'ko' ? 'ko' : 'en']
+    const systemPrompt = instructionFor(text, SYSTEM_PROMPT)
     const options = { systemPrompt, temperature: 0.3, maxTokens: 50, isBackground: true }
     const answer = await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)
-    const title = titleFrom(requestedText(text, systemPrompt, answer.text) ?? '')
+    const title = titleFrom(answer.text)
     // A weak model may ramble on about a few words: they say more themselves.
     return title && title.length < text.length && storeTitle(id, title) ? title : undefined
   } catch (thrown) {

@@ -5,7 +5,6 @@ import type { Rectangle } from '../../shared/popups/placement.ts'
 import type { ScreenOcrAnswer, ScreenOcrErrorKind } from '../../shared/screen-reading/overlay-messages.ts'
 import { clampRect, wordsRelativeTo } from '../../shared/screen-reading/recognised-text.ts'
 import { buildSearchablePdfHtml } from '../../shared/screen-reading/searchable-pdf.ts'
-import { pickTranslationTarget } from '../../shared/screen-reading/written-language.ts'
 import { getLogger } from '../system/logger.ts'
 import { isPrecisionOutputWithinBounds, unwrapOcrCodeFence } from './precision-output.ts'
 import type { SavedKind, ScreenOcrDeps } from './screen-ocr-ports.ts'
@@ -137,10 +136,8 @@ export class ScreenOcrActions {
   }
 
   async #translate({ abort }: ScreenOcrSession, request: OverlayRequest): Promise<ScreenOcrAnswer> {
-    const { config, llm } = this.#deps
     const text = textOf(request).slice(0, SCREEN_OCR_MAX_LLM_CHARS)
-    const target = pickTranslationTarget(text, config.getAppLocale(), config.getTranslationTarget())
-    return modelAnswer(await llm.translate(text, target, abort.signal, LLM_TIMEOUT_MS))
+    return modelAnswer(await this.#deps.llm.translate(text, abort.signal, LLM_TIMEOUT_MS))
   }
 
   async #summarize({ abort }: ScreenOcrSession, request: OverlayRequest): Promise<ScreenOcrAnswer> {

@@ -79,7 +79,7 @@ export interface ScreenOcrDeps {
     writeImage(png: Uint8Array): Promise<void>
   }
   llm: {
-    translate(text: string, targetLanguage: string, signal: AbortSignal, timeoutMs: number): Promise<string>
+    translate(text: string, signal: AbortSignal, timeoutMs: number): Promise<string>
     summarize(text: string, signal: AbortSignal, timeoutMs: number): Promise<string>
   }
   tts: {
@@ -92,8 +92,6 @@ export interface ScreenOcrDeps {
   config: {
     getOcrLanguage(): string
     setOcrLanguage(language: string): void
-    getAppLocale(): string
-    getTranslationTarget(): string
   }
   strings(): OverlayStrings
   now?(): number

@@ -123,8 +123,8 @@ export function createScreenOcrDeps(
       },
     },
     llm: {
-      translate: (text, targetLanguage, signal, timeoutMs) =>
-        getLlmGateway().processText(text, 'translate', targetLanguage, undefined, { signal, timeoutMs }),
+      translate: (text, signal, timeoutMs) =>
+        getLlmGateway().processText(text, 'translate', undefined, undefined, { signal, timeoutMs }),
       summarize: (text, signal, timeoutMs) =>
         getLlmGateway().processText(text, 'summarize', undefined, undefined, { signal, timeoutMs }),
     },
@@ -137,8 +137,6 @@ export function createScreenOcrDeps(
     config: {
       getOcrLanguage: () => configGet('screenOcrLanguage'),
       setOcrLanguage: (language) => configSet('screenOcrLanguage', language),
-      getAppLocale: () => configGet('language'),
-      getTranslationTarget: () => configGet('targetLanguage'),
     },
     strings,
   }

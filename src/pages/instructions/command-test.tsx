@@ -14,10 +14,11 @@ const BLOCKED = { raw: 'blockedRaw', chain: 'blockedChain', missing: 'blockedMis
 
 /** One trial of the chosen commands. It belongs to the page, so that closing the section keeps it. */
 export function useCommandTest(pipeline: CommandPipeline | null) {
+  const { locale } = useI18n()
   const [input, setInput] = useState('')
   const [outcome, setOutcome] = useState<{ text?: string; failure?: Failure }>({})
   const { isBusy, exclusively } = useExclusive()
-  const request = pipeline && commandTestRequest(pipeline, input)
+  const request = pipeline && commandTestRequest(pipeline, input, locale)
 
   const run = () =>
     void exclusively(async () => {

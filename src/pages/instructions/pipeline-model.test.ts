@@ -26,9 +26,9 @@ test.each([
   const pipeline = resolve(action, ids)
   expect(pipeline.kind).toBe(kind)
   expect(commandSelection(pipeline)).toBe(selection)
-  const request = commandTestRequest(pipeline, ' hello ')
+  const request = commandTestRequest(pipeline, ' hello ', 'en')
   expect(request.ok ? request.params.action : request.reason).toBe(tried)
-  expect(commandTestRequest(pipeline, ' ')).toEqual({ ok: false, reason: 'empty' })
+  expect(commandTestRequest(pipeline, ' ', 'en')).toEqual({ ok: false, reason: 'empty' })
 })
 
 test('steps are appended, moved and taken out', () => {

@@ -1,12 +1,10 @@
+import { isPolishing, promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import {
   type CustomInstruction,
   type InstructionDraft,
   validateInstructionDraft,
 } from '../../shared/instructions/instruction-policy.ts'
-import {
-  composeInstructionPipelinePrompt,
-  parseActiveInstructionIds,
-} from '../../shared/instructions/instruction-template.ts'
+import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
 import type { LlmAction, LlmProcessRequest } from '../../shared/language/types.ts'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
@@ -93,20 +91,22 @@ type CommandTestRequest =
   { ok: true; params: LlmProcessRequest } | { ok: false; reason: 'empty' | 'raw' | 'missing' | 'chain' }
 
 /** What to ask the language model for, so that a typed sentence fares like a dictated one. */
-export function commandTestRequest(pipeline: CommandPipeline, input: string): CommandTestRequest {
+export function commandTestRequest(pipeline: CommandPipeline, input: string, locale: string): CommandTestRequest {
   const text = input.trim()
   if (!text) return { ok: false, reason: 'empty' }
+  const perform = (instructions: readonly CustomInstruction[]): CommandTestRequest => {
+    if (isPolishing(instructions)) return { ok: true, params: { text, action: 'refine' } }
+    return { ok: true, params: { text, action: 'custom', customPrompt: promptForText(instructions, text, locale) } }
+  }
   switch (pipeline.kind) {
     case 'raw':
       return { ok: false, reason: 'raw' }
     case 'instruction-missing':
       return { ok: false, reason: 'missing' }
     case 'instruction':
-      return { ok: true, params: { text, action: 'custom', customPrompt: pipeline.instruction.prompt } }
-    case 'instructions': {
-      const customPrompt = composeInstructionPipelinePrompt(pipeline.instructions)
-      return { ok: true, params: { text, action: 'custom', customPrompt } }
-    }
+      return perform([pipeline.instruction])
+    case 'instructions':
+      return perform(pipeline.instructions)
     case 'action':
       return pipeline.action === 'chain'
         ? { ok: false, reason: 'chain' }

@@ -30,11 +30,8 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
         const presentation = presentError({ context: 'zared', code: errorCode, severity })
         // That one comes with an offer of its own.
         if (presentation.category === 'sttModelMissing') return
-        const isSkipped = presentation.category === 'llmSkipped'
         setAlert({
-          text: isSkipped
-            ? translate.current('zared.warning.llmSkipped')
-            : dictationErrorText({ code: errorCode, reason }, translate.current),
+          text: dictationErrorText({ code: errorCode, reason, severity }, translate.current),
           severity,
           settingsTab: settingsTabOf(presentation),
         })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { acceptPolished, withoutWrapping } from './polished-text.ts'
+import { acceptPolished } from './polished-text.ts'
 
 test.each([
   ['so the the server went down at 4 15 and came back at 5', 'The server went down at 4:15 and came back at 5:00.'],
@@ -103,19 +103,6 @@ test.each([
   ],
 ])('%s is refused', (_what, said, answer) => {
   expect(acceptPolished(said, answer)).toBeNull()
-})
-
-test.each([
-  ['Sure! Here\'s the translation:\n\n"La livraison aura du retard."', 'La livraison aura du retard.'],
-  ['다음은 번역입니다:\n\n배송이 늦어집니다.', '배송이 늦어집니다.'],
-  [
-    "The delivery is late.\n\nA fresh timetable follows.\n\nLet me know if you'd like any changes!",
-    'The delivery is late.\n\nA fresh timetable follows.',
-  ],
-  ['Note: the delivery is late.', 'Note: the delivery is late.'],
-  ['Here are the new dates: May 3 and 4.', 'Here are the new dates: May 3 and 4.'],
-])('of a text written anew all paragraphs stay: %j', (answer, text) => {
-  expect(withoutWrapping('The delivery will be late.\n\nWe will send new dates.', answer)).toBe(text)
 })
 
 test('a long text is judged at once', () => {

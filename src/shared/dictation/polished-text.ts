@@ -1,3 +1,4 @@
+import { unquoted } from '../language/requested-text.ts'
 import { claimsTheSame } from './same-claim.ts'
 import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
 
@@ -19,50 +20,6 @@ const LONGEST_CHINESE_ADDITION = 2.5
 export function acceptPolished(said: string, answer: string): string | null {
   return unwrapped(said, answer).find((text) => isSameText(withoutAsides(said, text), text)) ?? null
 }
-
-/**
- * The answer without a lead-in, quotes and what the model adds about it, for texts that it may well write anew. Only what
- * is known to be said around a text goes: any other paragraph may be the user's own in new words.
- */
-export function withoutWrapping(source: string, answer: string): string {
-  return withoutFrame(source, source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1'))
-}
-
-function withoutFrame(source: string, answer: string): string {
-  const text = LEAD_IN.test(source.trim()) ? answer.trim() : answer.trim().replace(LEAD_IN, '')
-  const [comment = ''] = COMMENT.exec(text) ?? []
-  return unquoted(
-    source,
-    comment && !COMMENT.test(`\n\n${source.split(/\n\s*\n/).at(-1)}`) ? text.slice(0, -comment.length) : text,
-  )
-}
-
-const LEAD_IN =
-  /^(?:(?:sure|certainly|of course|absolutely|okay|물론(?:입니다|이죠)?|네|natürlich|gerne?|bien sûr|claro)[!,.]?\s*)?(?:here(?:['’]s| is| are)|다음은|아래는|여기|hier ist|voici|aquí (?:está|tienes)|aqui está|вот|以下は|以下是|こちらが)(?=[^\n:：]*(?:translat|version|text|paragraph|sentence|rewrit|summary|correct|revis|번역|버전|요약|수정|다듬|줄인|übersetz|fassung|traduc|versi|versão|перевод|вариант|訳|要約|修正))[^\n:：]{0,80}[:：]\s*/iu
-const COMMENT =
-  /\n\s*\n\(?(?:let me know if you(?:['’]d| would) like (?:me|any|a|further)\b|i hope this helps|feel free to (?:adjust|modify|change|ask)|would you like me to|note: i\b|i (?:removed|changed|shortened|corrected)|추가로 (?:수정|필요)|더 (?:수정|필요)|도움이 되)[^\n]*$/iu
-
-/**
- * The text that an instruction asked for, without what the model says around it. Null where it only refuses, or says
- * the instruction again.
- */
-export function requestedText(source: string, instruction: string, answer: string): string | null {
-  const text = withoutFrame(source, answer)
-  const [asked, written] = [lettersOf(instruction).slice(0, LETTERS_OF_ECHO), lettersOf(text)]
-  const isEcho = asked.length === LETTERS_OF_ECHO && written.startsWith(asked)
-  // Some instructions say what to answer where there is nothing to do.
-  return !text || isEcho || isRefusal(`${source}\n${instruction}`, text) ? null : text
-}
-
-const LETTERS_OF_ECHO = 16
-
-/** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for. */
-export function isRefusal(source: string, answer: string): boolean {
-  return answer.length < 400 && REFUSAL.test(answer) && !REFUSAL.test(source)
-}
-
-const REFUSAL =
-  /\b(?:can['’]?t|cannot|unable to|not able to) (?:assist|help|comply) with (?:that|this)\b|\bas an ai(?:,| (?:language )?model\b| assistant\b)|^(?:(?:sure|okay|of course)[!,.]? )?(?:please|could you(?: please)?) (?:provide|share|paste) (?:me with )?(?:the|your) (?:text|paragraph|sentence)\b|(?:번역|요약|수정|교정|변환)할 (?:텍스트|글|내용|문장)|^죄송하지만.*(?:요청|도와)|AI (?:언어 )?모델(?:로서|이라)/iu
 
 function isSameText(said: string, text: string): boolean {
   if (!/[\p{L}\p{N}]/u.test(text)) return false
@@ -142,14 +99,4 @@ function unwrapped(said: string, answer: string): string[] {
 function withoutLeadIn(text: string, isForeign: (text: string) => boolean): string {
   const [leadIn = ''] = /^[^\n:：]{1,100}[:：]\s*/.exec(text.trim()) ?? []
   return leadIn && isForeign(leadIn) ? text.trim().slice(leadIn.length) : text
-}
-
-const QUOTED =
-  /^(?:"([^"]+)"(?:\s[^"]{0,40})?|“([^”]+)”|'([^\n]+)'|‘([^’]+)’|「([^」]+)」|«([^»]+)»|„([^“”]+)[“”]|```\w*\n([\s\S]+?)\n?```)$/
-
-function unquoted(said: string, text: string): string {
-  // One quote alone belongs to something that was cut off or taken off.
-  const trimmed = /^[^"]*"[^"]*$/.test(text) && !said.includes('"') ? text.replace('"', '').trim() : text.trim()
-  const inner = QUOTED.exec(trimmed)?.slice(1).find(Boolean)
-  return inner && !QUOTED.test(said.trim()) ? inner.trim() : trimmed
 }

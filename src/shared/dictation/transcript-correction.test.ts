@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { restoreProtectedQualifiers, stripInventedMarkers } from './rewrite-guards.ts'
+import { restoreProtectedQualifiers } from './rewrite-guards.ts'
 import { correctLearnedTerms, replaceDictionaryTerms } from './transcript-correction.ts'
 import {
   appendGlossaryHint,
@@ -51,9 +51,8 @@ test('builds the hint and the prompt section from both sources', () => {
     phrases: [phrase('GitHub 그리고 안녕', 5), phrase('dkssud 반가워요', 2)],
   })
   expect(appendGlossaryHint(' ', glossary)).toBe('용어: VSCode, 회의 록, github, 안녕, 반가워요.')
-  expect(buildGlossaryPromptSection(glossary).split('\n')).toEqual([
-    '[사용자 용어 — 이 표기를 그대로 쓰세요]',
-    expect.any(String),
+  expect(buildGlossaryPromptSection(glossary, '안녕').split('\n')).toEqual([
+    expect.stringMatching(/^\[사용자 용어/),
     '- VSCode (다르게 들리면: vs code)',
     '- 회의 록',
     '',
@@ -63,26 +62,20 @@ test('builds the hint and the prompt section from both sources', () => {
     expect.stringMatching(/^\[사용자가 실제로 쓰는 표현/),
     '- GitHub 그리고 안녕',
   ])
+  expect(buildGlossaryPromptSection(glossary, 'Hello')).toMatch(
+    /^\[The user's terms.*\n- VSCode \(may be heard as: vs code\)/,
+  )
 })
 
 test('an empty glossary adds nothing', () => {
   expect(buildTranscriptGlossary({})).toBe(EMPTY_GLOSSARY)
-  expect(appendGlossaryHint('', EMPTY_GLOSSARY) + buildGlossaryPromptSection(EMPTY_GLOSSARY)).toBe('')
+  expect(appendGlossaryHint('', EMPTY_GLOSSARY) + buildGlossaryPromptSection(EMPTY_GLOSSARY, '')).toBe('')
 })
 
 test('the hint ends before the first term that is too long for it', () => {
   const words = ['a'.repeat(100), 'b'.repeat(100), 'c'.repeat(100), 'd'].map((word) => ({ word }))
   expect(buildTranscriptGlossary({ dictionary: words }).promptHint).toHaveLength('용어: .'.length + 202)
   expect(sanitizeGlossaryLine('x'.repeat(130))).toBe(`${'x'.repeat(119)}…`)
-})
-
-test.each([
-  ['안녕하세요', '[00:12] 안녕하세요 [00:13]', '안녕하세요 [00:13]'],
-  ['[화자 1] 네', '[화자 1] 네\n[화자 2] 아니요', '[화자 1] 네\n아니요'],
-  ['[SPEAKER 1] a', '[speaker 1] a', '[speaker 1] a'],
-  ['[화자1] 네', '[화자 1] 네', '네'],
-])('of the rewrite of %j keeps only known markers', (input, output, expected) => {
-  expect(stripInventedMarkers(input, output)).toBe(expected)
 })
 
 test('puts a dropped qualifier back', () => {

@@ -1,6 +1,7 @@
 import { cutText } from '../cut-text.ts'
 import { latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { tokenizeWords } from '../hangul/words.ts'
+import { type Instruction, instructionFor } from '../language/answer-language.ts'
 
 export const TRANSCRIPT_GLOSSARY_LIMITS = {
   dictionaryEntries: 300,
@@ -108,38 +109,42 @@ export function appendGlossaryHint(base: string, { promptHint }: TranscriptGloss
   return [base.trim(), promptHint].filter(Boolean).join(' ')
 }
 
-/** What a language model is told about the user's terms before it rewrites a transcript. */
-export function buildGlossaryPromptSection(glossary: TranscriptGlossary): string {
+/** What a language model is told about the user's terms before it rewrites a text. */
+export function buildGlossaryPromptSection(glossary: TranscriptGlossary, text: string): string {
   const { dictionary, vocabulary, canonical, examples } = glossary
-  const lines: string[] = []
-  if (dictionary.length > 0) {
-    lines.push(
-      '[사용자 용어 — 이 표기를 그대로 쓰세요]',
-      '전사에 이 용어가 비슷하게 다르게 적혀 있으면 반드시 아래 표기로 고치세요. 이미 맞게 적힌 것은 건드리지 마세요.',
-      ...dictionary
-        .slice(0, SHOWN.dictionary)
-        .map(({ word, variants }) =>
-          variants.length > 0 ? `- ${word} (다르게 들리면: ${variants.join(', ')})` : `- ${word}`,
-        ),
-    )
-  }
+  const told = instructionFor(text, GLOSSARY_TEXTS)
   const frequent = Array.from(vocabulary)
     .filter(([key, count]) => count >= TRANSCRIPT_GLOSSARY_LIMITS.minLearnedCount && key.length >= 2)
     .sort(byCountThenKey)
     .slice(0, SHOWN.frequentTerms)
     .map(([key]) => canonical.get(key) ?? key)
-  if (frequent.length > 0) {
-    lines.push(
-      '',
-      '[사용자가 자주 쓰는 용어 — 문맥상 이 단어를 말한 것이 확실하면 이 표기로 쓰세요]',
-      frequent.join(', '),
-    )
-  }
-  if (examples.length > 0) {
-    lines.push('', '[사용자가 실제로 쓰는 표현 — 말투·용어만 참고하고 문장을 그대로 베끼지 마세요]')
-    lines.push(...examples.map((example) => `- ${example}`))
-  }
-  return lines.join('\n')
+  const terms = dictionary
+    .slice(0, SHOWN.dictionary)
+    .map(({ word, variants }) => `- ${word}${variants.length > 0 ? ` (${told.heardAs}: ${variants.join(', ')})` : ''}`)
+  const sections: [heading: string, lines: string[]][] = [
+    [told.dictionary, terms],
+    [told.frequent, frequent.length > 0 ? [frequent.join(', ')] : []],
+    [told.examples, examples.map((example) => `- ${example}`)],
+  ]
+  return sections
+    .filter(([, lines]) => lines.length > 0)
+    .map(([heading, lines]) => [heading, ...lines].join('\n'))
+    .join('\n\n')
+}
+
+const GLOSSARY_TEXTS: Instruction<Record<'dictionary' | 'heardAs' | 'frequent' | 'examples', string>> = {
+  ko: {
+    dictionary: '[사용자 용어 — 비슷하게 다르게 적혀 있으면 반드시 이 표기로 고치세요]',
+    heardAs: '다르게 들리면',
+    frequent: '[사용자가 자주 쓰는 용어 — 문맥상 이 단어를 말한 것이 확실하면 이 표기로 쓰세요]',
+    examples: '[사용자가 실제로 쓰는 표현 — 말투·용어만 참고하고 문장을 그대로 베끼지 마세요]',
+  },
+  en: {
+    dictionary: "[The user's terms: correct to these where the text has something similar]",
+    heardAs: 'may be heard as',
+    frequent: '[Words that the user often writes: use them where they are surely meant]',
+    examples: '[How the user writes: for tone and terms only, copy none of it]',
+  },
 }
 
 interface ExampleCandidate {

@@ -24,7 +24,7 @@ const CODES_BY_MESSAGE = {
   transcription: [ErrorCode.STTTranscriptionFailed, ErrorCode.STTTranscriptionTimeout],
   captionActive: [ErrorCode.CaptionAlreadyActive],
   meetingActive: [ErrorCode.MeetingAlreadyRecording],
-  llmFailed: [ErrorCode.LLMProcessingFailed, ErrorCode.ChainExecutionFailed],
+  llmFailed: [ErrorCode.LLMProcessingFailed, ErrorCode.LLMResponseParseFailed, ErrorCode.ChainExecutionFailed],
 } as const
 
 type VoiceErrorId = keyof typeof CODES_BY_MESSAGE

@@ -49,14 +49,14 @@ const STT_ENGINE_CODES: readonly number[] = [
 const COLLISION_CODES: readonly number[] = [ErrorCode.MeetingAlreadyRecording, ErrorCode.CaptionAlreadyActive]
 
 function presentZaredError(code: number | null, severity: 'error' | 'warning'): ErrorPresentation {
+  if (severity === 'warning') {
+    return { category: 'llmSkipped', messageKey: 'zared.warning.llmSkipped', recoveries: [] }
+  }
   if (code === ErrorCode.STTModelNotFound) {
     return { category: 'sttModelMissing', messageKey: MESSAGE_KEY.modelMissing, recoveries: [OPEN_STT_SETTINGS] }
   }
   if (code !== null && STT_ENGINE_CODES.includes(code)) {
     return { category: 'sttEngine', messageKey: MESSAGE_KEY.engine, recoveries: [] }
-  }
-  if (severity === 'warning' && code === ErrorCode.LLMServerUnreachable) {
-    return { category: 'llmSkipped', messageKey: 'zared.warning.llmSkipped', recoveries: [] }
   }
   const id = classifyZaredError(code)
   if (id === 'micOpen') {

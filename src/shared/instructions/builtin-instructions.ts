@@ -1,15 +1,17 @@
 import { languageName, textLanguageOf } from '../language/text-language.ts'
 import type { Translate } from '../texts/text-key.ts'
 import type { CustomInstruction } from './instruction-policy.ts'
+import { composeInstructionPipelinePrompt } from './instruction-template.ts'
 
 type BuiltinInstruction = Omit<CustomInstruction, 'isBuiltin' | 'createdAt' | 'updatedAt'>
 
+const CLEAN_SPEECH = 'builtin-clean-speech'
 const EXPLAIN_CODE = 'builtin-explain-code'
 
 /** The presets that every account has. Their ids never change: voice commands and the cloud name them. */
 const BUILTIN_INSTRUCTIONS: readonly BuiltinInstruction[] = [
   {
-    id: 'builtin-clean-speech',
+    id: CLEAN_SPEECH,
     name: '구어·추임새·중복 정리',
     description: '어·음·아 추임새, 말 바꾸기, 불필요한 중복 표현을 제거하고 원래 말투(반말·존댓말) 유지',
     icon: 'AutoFixHigh',
@@ -71,7 +73,7 @@ const BUILTIN_INSTRUCTIONS: readonly BuiltinInstruction[] = [
 
 /** What an unchanged preset tells the model about a text that isn't Korean. */
 const PROMPTS_IN_ENGLISH: Readonly<Record<string, string>> = {
-  'builtin-clean-speech':
+  [CLEAN_SPEECH]:
     'Correct this dictated text: spelling, punctuation, fillers, repeated words and what the speaker took back. Keep the rest and the tone. Write only the corrected text.',
   'builtin-translate':
     'Translate this text into {{targetLanguage}}, naturally and exactly. Write only the translation.',
@@ -86,10 +88,26 @@ function englishPromptOf(id: string, locale: string): string | undefined {
   return `Explain this code in ${languageName(locale)}. Say briefly what each part does.`
 }
 
-export function promptForText({ id, prompt }: CustomInstruction, text: string, locale: string): string {
-  if (prompt !== getBuiltinInstructionDefaultPrompt(id)) return prompt
+/** What an unchanged preset asks for, in the language of the text. */
+export function builtinPrompt(id: string, text: string, locale = ''): string {
+  const prompt = getBuiltinInstructionDefaultPrompt(id) ?? ''
   const isKorean = (id === EXPLAIN_CODE ? locale : textLanguageOf(text)) === 'ko'
   return (isKorean ? undefined : englishPromptOf(id, locale)) ?? prompt
+}
+
+/** What a model is told to do with a text: one instruction, or several in a row. */
+export function promptForText(instructions: readonly CustomInstruction[], text: string, locale: string): string {
+  const prompts = instructions.map(({ id, prompt }) =>
+    prompt === getBuiltinInstructionDefaultPrompt(id) ? builtinPrompt(id, text, locale) : prompt,
+  )
+  return composeInstructionPipelinePrompt(prompts, text)
+}
+
+/** Without an instruction, and with the preset that says the same, a text is only written better. */
+export function isPolishing([first, ...others]: readonly CustomInstruction[]): boolean {
+  if (!first) return true
+  const { id, prompt } = first
+  return others.length === 0 && id === CLEAN_SPEECH && prompt === getBuiltinInstructionDefaultPrompt(id)
 }
 
 /** The prompt as the user reads and changes it: an unchanged preset speaks the program's language. */

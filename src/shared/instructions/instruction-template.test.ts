@@ -29,17 +29,11 @@ test.each([
   expect(parseActiveInstructionIds(raw)).toEqual(ids)
 })
 
-test('joins several instructions and leaves a single one as it is', () => {
-  expect(composeInstructionPipelinePrompt([])).toBe('')
-  expect(composeInstructionPipelinePrompt([{ name: 'a', prompt: ' {{text}} ' }])).toBe(' {{text}} ')
-  const prompt = composeInstructionPipelinePrompt([
-    { name: '요약', prompt: ' {{text}}를 요약 ' },
-    { name: '번역', prompt: '{{userPrompt}}' },
-  ])
-  expect(prompt.split('\n\n').slice(2)).toEqual([
-    expect.stringMatching(/출력하세요\.$/),
-    '',
-    '[1단계: 요약]\n입력된 텍스트를 요약',
-    '[2단계: 번역]\n입력된 텍스트',
-  ])
+test('joins several instructions in the language of the text, and leaves a single one as it is', () => {
+  expect(composeInstructionPipelinePrompt([], '')).toBe('')
+  expect(composeInstructionPipelinePrompt([' {{text}} '], '')).toBe(' {{text}} ')
+  const steps = (text: string) =>
+    composeInstructionPipelinePrompt([' Sum up {{text}} ', '{{userPrompt}}'], text).split('\n\n').slice(1)
+  expect(steps('안녕')).toEqual(['1. Sum up 입력된 텍스트', '2. 입력된 텍스트'])
+  expect(steps('Hallo')).toEqual(['1. Sum up the text', '2. the text'])
 })

@@ -1,3 +1,5 @@
+import { type Instruction, instructionFor } from '../language/answer-language.ts'
+
 /** A name in double braces, taken exactly as written, blanks included. */
 const PLACEHOLDER_PATTERN = /\{\{([^{}]+)\}\}/g
 const INSTRUCTION_TEXT_PLACEHOLDER = '{{text}}'
@@ -19,11 +21,6 @@ interface RenderedInstruction {
   userSlot: InstructionUserSlot
   /** Names in braces that mean nothing to us; they stay in the texts. */
   unresolved: string[]
-}
-
-interface InstructionPipelineStep {
-  name: string
-  prompt: string
 }
 
 export function renderInstruction(prompt: string, variables: InstructionVariables): RenderedInstruction {
@@ -61,23 +58,28 @@ export function parseActiveInstructionIds(raw: unknown): string[] {
 }
 
 /** Joins several instructions into one, so that a pipeline costs a single model call. */
-export function composeInstructionPipelinePrompt(steps: readonly InstructionPipelineStep[]): string {
-  const [first] = steps
-  if (!first) return ''
-  if (steps.length === 1) return first.prompt
-  return [...PIPELINE_RULES, '', ...steps.map(pipelineBlock)].join('\n\n')
+export function composeInstructionPipelinePrompt(prompts: readonly string[], text: string): string {
+  const [first = ''] = prompts
+  if (prompts.length < 2) return first
+  const { rules, theText } = instructionFor(text, PIPELINE)
+  const steps = prompts.map((prompt, index) => {
+    const told = prompt
+      .replaceAll(INSTRUCTION_TEXT_PLACEHOLDER, theText)
+      .replaceAll(INSTRUCTION_USER_PROMPT_PLACEHOLDER, theText)
+    return `${index + 1}. ${told.trim()}`
+  })
+  return [rules, ...steps].join('\n\n')
 }
 
-function pipelineBlock({ name, prompt }: InstructionPipelineStep, index: number): string {
-  const text = prompt
-    .replaceAll(INSTRUCTION_TEXT_PLACEHOLDER, '입력된 텍스트')
-    .replaceAll(INSTRUCTION_USER_PROMPT_PLACEHOLDER, '입력된 텍스트')
-    .trim()
-  return `[${index + 1}단계: ${name}]\n${text}`
+const PIPELINE: Instruction<{ rules: string; theText: string }> = {
+  ko: {
+    rules:
+      '다음 단계들을 순서대로 모두 적용하여 입력된 텍스트를 처리하세요. 앞 단계의 결과에 다음 단계를 적용하고, 말투나 언어, 형식이 서로 다르면 마지막 단계를 따르세요. 중간 결과나 설명 없이 최종 결과만 쓰세요.',
+    theText: '입력된 텍스트',
+  },
+  en: {
+    rules:
+      'Do all of these steps with the text that the user sends, each with the result of the one before. Where tone, language or form differ, the last step counts. Write only the final result, without the steps in between.',
+    theText: 'the text',
+  },
 }
-
-const PIPELINE_RULES = [
-  '다음 파이프라인 단계들을 1단계부터 순서대로 모두 적용하여 입력된 텍스트를 처리하세요.',
-  '앞 단계의 처리 결과를 바탕으로 다음 단계를 이어서 적용하되, 어투(존댓말/반말/격식체)·출력 형식·번역 언어 등 최종 표현 방식이 단계 간에 충돌할 경우 반드시 **뒤쪽(마지막) 단계**의 지시를 최종 기준으로 우선 적용하세요.',
-  '각 단계의 중간 과정이나 단계 번호, 부연 설명은 절대 출력하지 말고 **최종 완료된 결과 텍스트만** 출력하세요.',
-]

@@ -1,13 +1,13 @@
 import { languageName, textLanguageOf } from './text-language.ts'
 
 /** An instruction as models get it: in Korean where Korean is worked on, in English for all other languages. */
-export interface Instruction {
-  ko: string
-  en: string
+export interface Instruction<Told = string> {
+  ko: Told
+  en: Told
 }
 
 /** For a text that stays in its language. */
-export function instructionFor(text: string, instruction: Instruction): string {
+export function instructionFor<Told>(text: string, instruction: Instruction<Told>): Told {
   return textLanguageOf(text) === 'ko' ? instruction.ko : instruction.en
 }
 

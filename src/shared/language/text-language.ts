@@ -1,34 +1,75 @@
 import { detectWritingLanguage } from '../typing/text/writing-context.ts'
 
 export type TextLanguage = 'de' | 'en' | 'es' | 'fr' | 'ja' | 'ko' | 'pt' | 'ru' | 'th' | 'vi' | 'zh' | 'zh-TW'
+/** Told from the others, so that none of them is taken for it. */
+type KnownLanguage = TextLanguage | 'it'
 
-/** Short words that hardly a sentence does without, and that few other languages have. */
-const COMMON_WORDS: Partial<Record<TextLanguage, RegExp>> = {
-  en: /^(?:the|and|is|are|to|of|you|it|that|this|have|with|for|my|i|we|be|not|do|can|at|was)$/,
-  de: /^(?:der|die|das|und|ist|ich|nicht|wir|ein|eine|mit|für|auf|zu|den|dem|sie|es|bitte|du|mir|haben|kann|wann|wie)$/,
-  fr: /^(?:le|la|les|et|est|je|pas|nous|vous|un|une|des|du|pour|que|il|ce|dans|avec|tu|ne|au|ça|où)$/,
-  es: /^(?:el|la|los|las|y|es|no|un|una|que|para|con|por|del|en|me|lo|se|mi|está|de|cuándo|puedes)$/,
-  pt: /^(?:o|a|os|as|e|é|não|um|uma|que|para|com|por|do|da|em|me|você|está|na|no|de|eu|meu)$/,
-  vi: /^(?:là|và|không|của|có|tôi|anh|em|cho|này|được|một|với|đã|ở|nhé|gửi|mai|các)$/,
-}
+/** Short words and everyday ones, which hardly a sentence does without, and letters that others lack. */
+const COMMON: readonly (readonly [language: KnownLanguage, words: string, letters?: RegExp])[] = [
+  [
+    'en',
+    'the and is are to of you it that this have has with for my your our his her their i we he she they be not do does did can could will would should at was were from what when where who how why thanks thank please hello good morning tomorrow today yesterday if or but about there here an by been just get let see know want need all any more some out up into than then which a in as me no so on one its add save file open choose try again',
+  ],
+  [
+    'de',
+    'der die das und ist sind ich nicht wir ein eine einen mit für auf zu zum zur den dem sie es bitte du mir mich dich haben habe hat kann wann wie was wo wer vielen danke dank guten morgen heute gestern noch schon auch aber oder bei nach von vom im am um ja nein gut uhr wird war kein keine in des als wurde',
+    /[ßäöü]/g,
+  ],
+  [
+    'fr',
+    'le la les et est je pas nous vous un une des du pour que il elle ce cette dans avec tu ne au aux ça où merci bonjour demain hier sur sont qui mais ou plus bien très beaucoup à j l d qu suis votre notre mon ma en se de',
+    /[œèû]/g,
+  ],
+  [
+    'es',
+    'el la los las y es no un una que para con por del en me lo mi está de cuándo puedes gracias hola buenos buenas mañana hoy ayer muy muchas pero como cómo dónde te su qué al tengo son nos a o se más sin',
+    /[ñ¿¡]/g,
+  ],
+  [
+    'pt',
+    'o a os as e é não um uma que para com por do da em me você está na no de eu meu minha obrigado obrigada bom dia olá amanhã hoje ontem muito mas como onde seu sua são ao nós estou vou até se sem mais foi dos das',
+    /[ãõ]/g,
+  ],
+  [
+    'it',
+    'il lo la gli le e è non un una che per con di del della in mi ci si sono sei ho hai grazie ciao domani oggi ieri molto ma come dove vediamo alle alla buongiorno anche più questo questa in a o se no',
+  ],
+  [
+    'vi',
+    'là và không của có tôi anh em cho này được một với đã ở nhé gửi mai các cảm ơn xin chào bạn hôm nay ngày rất',
+    /[đơưạảấầẩẫậắằẳẵặẹẻẽếềểễệỉịọỏốồổỗộớờởỡợụủứừửữựỳỵỷỹ]/g,
+  ],
+]
+const WORDS = new Map(COMMON.map(([language, words]) => [language, new Set(words.split(' '))]))
 const TRADITIONAL = /[這個們來時會對說還沒發開關點請讓為與過後見嗎謝訂張幾]/
 
-/** As models are told it: "Korean" for "ko". */
+const CHINESE: Readonly<Record<string, string>> = { zh: 'Chinese (Simplified)', 'zh-TW': 'Chinese (Traditional)' }
+
+/** As models are told it, and as the settings name it: "Korean" for "ko". */
 export function languageName(code: string): string {
-  return new Intl.DisplayNames(['en'], { type: 'language' }).of(code) ?? 'English'
+  return CHINESE[code] ?? new Intl.DisplayNames(['en'], { type: 'language' }).of(code) ?? 'English'
 }
 
-/** The language that a text is written in; English where its letters don't tell. */
-export function textLanguageOf(text: string): TextLanguage {
+/** The language that a text is surely written in. */
+export function knownLanguageOf(text: string): KnownLanguage | undefined {
   if (/\p{Script=Thai}/u.test(text)) return 'th'
   if (/\p{Script=Cyrillic}/u.test(text)) return 'ru'
   const written = detectWritingLanguage(text)
   if (written === 'zh') return TRADITIONAL.test(text) ? 'zh-TW' : 'zh'
   if (written === 'ko' || written === 'ja') return written
-  const words = text.toLowerCase().match(/\p{L}+/gu) ?? []
-  const counts = Object.entries(COMMON_WORDS).map(([language, common]) => ({
-    language: language as TextLanguage,
-    count: words.filter((word) => common.test(word)).length,
-  }))
-  return counts.reduce((best, other) => (other.count > best.count ? other : best)).language
+  const lower = text.toLowerCase()
+  const words = lower.match(/\p{L}+/gu) ?? []
+  const [best, next] = COMMON.map(([language, , letters]) => ({
+    language,
+    signs:
+      words.filter((word) => WORDS.get(language)?.has(word)).length +
+      (letters ? (lower.match(letters)?.length ?? 0) : 0),
+  })).toSorted((one, other) => other.signs - one.signs)
+  return best && best.signs > (next?.signs ?? 0) ? best.language : undefined
+}
+
+/** The language that a text is written in; English where nothing tells. */
+export function textLanguageOf(text: string): TextLanguage {
+  const known = knownLanguageOf(text)
+  return known && known !== 'it' ? known : 'en'
 }

@@ -5,7 +5,6 @@ import {
   findAddedLines,
   formatTranscriptLines,
   insertTranscriptLines,
-  looksTruncatedRewrite,
   parseTranscriptLines,
 } from './transcript-lines.ts'
 
@@ -53,10 +52,4 @@ test('a long line keeps its time and speaker in every piece', () => {
   const head = '[00:05] [화자 1] '
   expect(splitLongLine(`${head}one two three four`, head.length * 2)).toEqual([`${head}one two three`, `${head}four`])
   expect(chunkTranscriptByLines('[00:01] a\n\n[00:02] b\n[00:03] c', 20)).toEqual(['[00:01] a\n[00:02] b', '[00:03] c'])
-})
-
-test('a rewrite that lost lines or half its text was cut off', () => {
-  const five = '[00:01] a\n'.repeat(5)
-  expect([4, 3].map((lines) => looksTruncatedRewrite(five, '[00:01] a\n'.repeat(lines)))).toEqual([false, true])
-  expect(['abcd', 'abc', ' '].map((text) => looksTruncatedRewrite('abcdefgh', text))).toEqual([false, true, true])
 })

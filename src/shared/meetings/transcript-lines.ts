@@ -11,7 +11,6 @@ export interface TranscriptLine {
   text: string
 }
 
-const TIME_MARK = /^\s*\[\d{1,3}:\d{2}\]/
 const TIMED_LINE = /^\[(\d{1,3}):(\d{2})\]\s*(?:\[([^\]]+)\]\s*)?(.*)$/s
 
 export function parseTranscriptLines(transcript: string | null | undefined): TranscriptLine[] {
@@ -94,17 +93,4 @@ export function shownSpeaker(speaker: string, t: Translate): string {
 /** The same in a whole transcript, or a piece of one. */
 export function withShownSpeakers(transcript: string, t: Translate): string {
   return transcript.replace(/\[(화자\s*\d+)\]/g, (_, speaker: string) => `[${shownSpeaker(speaker, t)}]`)
-}
-
-function countTimedLines(text: string): number {
-  return text.split('\n').filter((line) => TIME_MARK.test(line)).length
-}
-
-/** Whether a model stopped before it had rewritten the whole piece. */
-export function looksTruncatedRewrite(input: string, output: string): boolean {
-  const written = output.trim()
-  if (!written) return true
-  const timedLines = countTimedLines(input)
-  if (timedLines > 0) return countTimedLines(output) < Math.ceil(timedLines * 0.8)
-  return written.length < input.trim().length * 0.5
 }

@@ -8,7 +8,6 @@ import {
 } from './recognised-text.ts'
 import { buildSearchablePdfHtml } from './searchable-pdf.ts'
 import { detectLinks, joiner, nearestWordIndex, selectionHighlightRects, selectionText } from './text-selection.ts'
-import { pickTranslationTarget } from './written-language.ts'
 
 type Word = [text: string, x: number, width: number]
 
@@ -54,18 +53,6 @@ test.each([
   [0, 1, 1],
 ])('a picture %i pixels wide at display scale %f is enlarged %f times', (width, displayScale, expected) => {
   expect(chooseOcrScale(width, width / 2, displayScale, 10_000)).toBe(expected)
-})
-
-test.each([
-  ['안녕하세요', 'ko', 'English'],
-  ['Good morning', 'ko', 'Korean'],
-  ['日本語の文章です', 'ko', 'Korean'],
-  ['日本語の文章です', 'ja', 'English'],
-  ['日本語の文章です', 'zh', 'Chinese (Simplified)'],
-  ['2026-01-31 09:00', 'en', 'English'],
-  ['Guten Morgen', 'unknown', 'English'],
-])('%s with the interface in %s is translated into %s', (text, locale, target) => {
-  expect(pickTranslationTarget(text, locale, 'English')).toBe(target)
 })
 
 describe('selecting', () => {
