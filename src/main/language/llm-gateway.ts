@@ -1,7 +1,7 @@
 import { acceptPolished } from '../../shared/dictation/polished-text.ts'
+import { requestedText } from '../../shared/dictation/requested-text.ts'
 import { causeOf, ErrorCode, type Reason, reasonOf, VyraError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
-import { requestedText } from '../../shared/language/requested-text.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'

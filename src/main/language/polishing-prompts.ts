@@ -1,6 +1,6 @@
 import type { TextLanguage } from '../../shared/language/text-language.ts'
 
-export interface PolishingPrompt {
+interface PolishingPrompt {
   /** For a dictated text. */
   refine: string
   grammar: string

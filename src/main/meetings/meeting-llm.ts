@@ -1,4 +1,4 @@
-import { unsaidNumbers } from '../../shared/language/requested-text.ts'
+import { unsaidNumbers } from '../../shared/dictation/requested-text.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { type CategoryLogger, getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'

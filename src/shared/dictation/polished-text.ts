@@ -1,4 +1,4 @@
-import { unquoted } from '../language/requested-text.ts'
+import { unquoted } from './requested-text.ts'
 import { claimsTheSame } from './same-claim.ts'
 import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
 

@@ -6,7 +6,7 @@ const INSTRUCTION_TEXT_PLACEHOLDER = '{{text}}'
 const INSTRUCTION_USER_PROMPT_PLACEHOLDER = '{{userPrompt}}'
 const KNOWN_PLACEHOLDERS: readonly string[] = ['text', 'userPrompt', 'targetLanguage']
 
-export interface InstructionVariables {
+interface InstructionVariables {
   text: string
   /** "English" when missing. */
   targetLanguage?: string

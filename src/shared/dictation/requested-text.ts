@@ -1,6 +1,6 @@
-import { compareUnits, keysOf, lettersOf, unitsOf } from '../dictation/same-words.ts'
-import { isForeignNumberWord, numbersIn, numbersMissing } from '../dictation/spoken-numbers.ts'
-import { knownLanguageOf, languageName } from './text-language.ts'
+import { knownLanguageOf, languageName } from '../language/text-language.ts'
+import { compareUnits, keysOf, lettersOf, unitsOf } from './same-words.ts'
+import { isForeignNumberWord, numbersIn, numbersMissing } from './spoken-numbers.ts'
 
 interface Request {
   source: string
