@@ -76,7 +76,7 @@ export class CaptionRefiner {
       timeoutMs: REFINE_TIMEOUT_MS,
       signal,
     })
-    if (signal.aborted) return
+    if (signal.aborted || answer.isCut) return
     const refined = acceptCaptionRefinement(line.text, answer.text)
     if (refined) this.#lines.replace(line, this.#ports.glossary.correct(refined).text)
   }

@@ -102,8 +102,12 @@ export class RoutedLlmGateway {
       if (own === null) log.info('The polished text is not the given one any more: it stays as it was')
       return { ...answer, text: own ?? source }
     }
-    const request = { source, instruction: options.systemPrompt ?? '', language: answerLanguage }
-    const text = requestedText({ ...request, isEqual: halves === 'text' && !!answerLanguage }, said)
+    // A summary of much may round its numbers, and a document says by itself which are new.
+    const isEqual = !!answerLanguage && (halves === 'text' || (!halves && source.length < SHORT_TEXT))
+    const text = requestedText(
+      { source, instruction: options.systemPrompt ?? '', language: answerLanguage, isEqual },
+      said,
+    )
     if (text === null) throw unusable('The model did not do what it was asked')
     return { ...answer, text }
   }
@@ -208,6 +212,7 @@ async function* withAnswer(stream: ChatStream): ChatStream {
   return answer
 }
 
+const SHORT_TEXT = 300
 const TOO_MUCH: readonly number[] = [ErrorCode.LLMPromptTooLong, ErrorCode.LLMResponseParseFailed]
 
 /** Some characters are orders to a terminal, or turn the text around them. */

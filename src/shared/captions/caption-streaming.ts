@@ -93,21 +93,15 @@ function levenshtein(from: readonly string[], to: readonly string[]): number {
   return above[to.length] ?? 0
 }
 
-const QUOTES_AROUND = /^["'“”‘’「」『』]+|["'“”‘’「」『』]+$/g
-
 /** The line that a language model made of a recognised one, or null unless it stays close to what was heard. */
 export function acceptCaptionRefinement(
   recognised: string,
   answer: string,
   maxChangeRatio: number = CAPTION_STREAMING_DEFAULTS.refineMaxChangeRatio,
 ): string | null {
-  const firstLine = answer
-    .split(/\r?\n/)
-    .map((line) => line.trim())
-    .find(Boolean)
-  const refined = firstLine?.replace(QUOTES_AROUND, '').trim()
-  if (!refined || refined === recognised.trim()) return null
+  const [firstLine = ''] = answer.trim().split(/\r?\n/, 1)
   // One character makes 35 of 25, and a refusal of a promise.
-  const isTrue = captionChangeRatio(recognised, refined) <= maxChangeRatio && acceptPolished(recognised, refined)
-  return isTrue ? refined : null
+  const refined = acceptPolished(recognised, answer) ?? acceptPolished(recognised, firstLine)
+  if (!refined || refined === recognised.trim() || refined.includes('\n')) return null
+  return captionChangeRatio(recognised, refined) <= maxChangeRatio ? refined : null
 }
