@@ -233,6 +233,17 @@ test('notices that the server is gone, and stops with it', async () => {
   server = await startModelServer()
 })
 
+test.each([
+  [' localhost:11434 ', 'http://127.0.0.1:11434'],
+  ['192.168.0.7:11434', 'http://192.168.0.7:11434'],
+  ['nas.local:11434', 'http://nas.local:11434'],
+  ['models.example.com', 'https://models.example.com'],
+  [' ', 'http://127.0.0.1:11434'],
+])('the address %j is found at %s', (written, address) => {
+  initInMemoryConfig({ ollamaServerUrl: written })
+  expect(local.getStatus().serverUrl).toBe(address)
+})
+
 test('a server that is too busy to answer in time is still there', async () => {
   for (const path of ['/api/version', '/api/tags']) server.planAlways(path, { hang: true })
   await local.checkConnection()

@@ -7,7 +7,7 @@ import type {
   LlmServerStatus,
   ModelPullProgress,
 } from '../../shared/language/types.ts'
-import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
+import { normalizeLoopbackUrl, withProtocol } from '../../shared/loopback.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -41,7 +41,10 @@ type LocalLLMState = 'unavailable' | 'available' | 'generating'
 
 /** Read at every use, so that a changed setting applies to the next request. */
 export function getOllamaServerUrl(): string {
-  return normalizeLoopbackUrl(configGet('ollamaServerUrl') || CONFIG_DEFAULTS.ollamaServerUrl)
+  const chosen = configGet('ollamaServerUrl').trim() || CONFIG_DEFAULTS.ollamaServerUrl
+  // The server itself speaks no other protocol; another one, at the usual port of a public name, may stand before it.
+  const isPublic = /^[^:/]+\.[a-z]{2,}(?:\/|$)/i.test(chosen)
+  return normalizeLoopbackUrl(isPublic || chosen.includes('://') ? withProtocol(chosen) : `http://${chosen}`)
 }
 
 export function ollamaEndpoint(path: string): string {

@@ -130,7 +130,8 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
     this.session = { ...noSession(), generatedFor }
     this.isWarmingUp = true
     this.place = placeOf(place)
-    this.show()
+    clearTimeout(this.#lifetime)
+    this.emit('updated')
   }
 
   endWarmUp(): void {

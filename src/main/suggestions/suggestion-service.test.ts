@@ -31,9 +31,10 @@ let suggestions: SuggestionService
 let cleared: string[]
 /** The model takes a while to get into memory. */
 let isLoading = false
+let loadingMs = 5000
 
 async function* generate(prompt: string, options: LlmGenerateOptions = {}) {
-  if (prompt === 'hi') return isLoading && (await wait(5000))
+  if (prompt === 'hi') return isLoading && (await wait(loadingMs))
   const request: (typeof asked)[number] = { ...options, prompt }
   asked.push(request)
   options.signal?.addEventListener('abort', () => {
@@ -55,6 +56,7 @@ beforeEach(async () => {
   answers = []
   asked = []
   isLoading = false
+  loadingMs = 5000
   inserted = []
   cleared = []
   const local = getLocalLLMService()
@@ -200,8 +202,22 @@ test('that the model is being loaded is said where the user waits, not where the
   expect(suggestions.getState()).toMatchObject({ warmingUp: false, anchor: null })
   read('Please send it now')
   expect(suggestions.getState()).toMatchObject({ warmingUp: true, anchor })
+  answers = [' to the team.']
   await pass(5000)
   expect([suggestions.getState().warmingUp, suggestions.warmModel()]).toEqual([false, 'another'])
+  await pass(350)
+  expect(shown()).toEqual(['to the team.'])
+})
+
+test('a suggestion that was asked for waits for its model', async () => {
+  isLoading = true
+  loadingMs = 10_000
+  configSet('suggestionModelId', 'another')
+  read('Please send it', { idleMs: 100 })
+  answers = [' to the team.']
+  const asking = suggestions.requestNow()
+  await pass(12_000)
+  expect([await asking, shown()]).toEqual([{ ok: true }, ['to the team.']])
 })
 
 test('who closes a suggestion has quiet for ten seconds', async () => {

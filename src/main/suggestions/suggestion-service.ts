@@ -64,8 +64,12 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       this.#generator.noteFailure(message)
     },
     onEnd: () => {
+      const { isShowingWarmUp } = this.#board
       this.#board.endWarmUp()
       this.#announceState()
+      const { context, at } = this.#latest
+      // Whoever waits for it presses no key.
+      if (isShowingWarmUp && context) this.handleTypingContext({ ...context, idleMs: context.idleMs + Date.now() - at })
     },
   })
   readonly #source = new SuggestionModel(this.#keeper.warmth)
@@ -175,6 +179,9 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     const prefix = normalizeRequestPrefix(context.prefix)
     if (!prefix) return { ok: false, reason: 'empty-prefix' }
     this.#isOnDemand = true
+    const isReady = this.#keeper.warmth.isWarm(resolveSuggestionModel(), Date.now())
+    // Loading it may take longer than a suggestion may.
+    if (!isReady && getLocalLLMService().isAvailable()) await this.#keeper.warmUp()
     this.#latest.at = Date.now()
     await this.#generator.generate(prefix, { ...context, editedSinceFocus: true, typedRecently: true })
     if (this.#board.isVisible) return { ok: true }

@@ -73,13 +73,11 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   text = text.trimStart().split(/\r?\n/, 1)[0] ?? ''
   const isWritingList = LEADING_LIST_MARKER.test((prefill.split('\n').at(-1) ?? '').trimStart())
   if (!isWritingList && !prefill.endsWith('\n')) text = text.replace(LEADING_LIST_MARKER, '')
-  const written = collapseBlanks(prefill)
-  if (isSentenceOpen && written.length >= 4) {
-    const flat = text.replace(/\s+/g, ' ')
-    if (flat.startsWith(written)) {
-      startsNewWord = flat[written.length] === ' '
-      text = flat.slice(written.length).trimStart()
-    }
+  const flat = text.replace(/\s+/g, ' ')
+  const repeated = isSentenceOpen ? repeatedLength(prefill, flat) : 0
+  if (repeated > 0) {
+    startsNewWord = flat[repeated] === ' '
+    text = flat.slice(repeated).trimStart()
   }
   const end = FIRST_SENTENCE_END.exec(text)
   if (end) text = text.slice(0, end.index + end[0].length)
@@ -98,6 +96,20 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   if (isAttached && /\p{Ll}$/u.test(prefill) && /^\p{Lu}/u.test(result)) return null
   return { text: result, joint: isAttached ? 'attach' : 'separate' }
 }
+
+/** How much of what stands before the caret the model writes again: the sentence from its start, or several words. */
+function repeatedLength(prefill: string, text: string): number {
+  const before = collapseBlanks(prefill.slice(-REPETITION_READ))
+  const starts = Array.from(before.matchAll(/(?<=^|([^\p{L}\p{N}]?) )\S/gu), ({ index, 1: mark }) => ({
+    end: before.slice(index),
+    isSentence: mark !== '',
+  }))
+  const isRepeated = ({ end, isSentence }: (typeof starts)[number]) =>
+    (isSentence ? end.length >= 4 : end.includes(' ')) && text.toLowerCase().startsWith(end.toLowerCase())
+  return starts.find(isRepeated)?.end.length ?? 0
+}
+
+const REPETITION_READ = 400
 
 function comparable(text: string): string {
   return text.replace(/[\s.!?。！？…,"'“”‘’]/g, '').toLowerCase()
