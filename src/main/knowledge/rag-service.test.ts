@@ -243,10 +243,24 @@ test('vectors of early versions answer until the model of today has made new one
   expect((await service.query('row 5')).results[0]?.content).toBe('row 5')
 })
 
+const EARLIER = { status: 203, reply: JSON.stringify({ models: [{ name: 'nomic-embed-text:latest' }] }) }
+
+test('a document stays as it was when the server stops while it gets better vectors', async () => {
+  models.plan('/api/tags', EARLIER)
+  await add('garden.md', GARDEN)
+  notify.mockClear()
+  const before = models.requests.length
+  models.plan('/api/tags', {}, { status: 500 })
+  service.getDocuments()
+  await vi.waitFor(() => expect(models.requests.length).toBe(before + 2))
+  await idle()
+  const indexed = getDatabase().$client.prepare('SELECT indexed FROM rag_documents').pluck().all()
+  expect([indexed, notify.mock.calls]).toEqual([[1], []])
+})
+
 test('who has only the earlier model keeps it, until a better one is there', async () => {
   const before = models.requests.length
-  const onlyEarlier = { models: [{ name: 'nomic-embed-text:latest' }] }
-  models.plan('/api/tags', { status: 203, reply: JSON.stringify(onlyEarlier) })
+  models.plan('/api/tags', EARLIER)
   await add('garden.md', GARDEN)
   await add('rent.txt', RENT)
   const asked = () =>

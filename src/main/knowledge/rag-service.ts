@@ -17,6 +17,7 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
+import { languageOf } from '../language/prompts.ts'
 import { getLogger } from '../system/logger.ts'
 import { type EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import { chunkText } from './chunking.ts'
@@ -53,6 +54,13 @@ function defaultRAGServiceDeps(): RAGServiceDeps {
     extractText,
     yieldMs: INDEX_YIELD_MS,
   }
+}
+
+interface IndexOptions {
+  /** Embeds anew what has a vector already. */
+  force?: boolean
+  /** In the background, of which nobody has to hear. */
+  isUnasked?: boolean
 }
 
 type NamedDocument = Pick<RagDocument, 'id' | 'fileName'>
@@ -178,7 +186,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       // A model would answer from what it knows itself.
       if (results.length === 0) return { query, results, answer: '' }
       const systemPrompt = buildAnswerSystemPrompt(results)
-      const { text } = await this.#deps.answerer().generate(query, { systemPrompt })
+      const { text } = await this.#deps.answerer().generate(query, { systemPrompt, answerLanguage: languageOf(query) })
       requireSameAccount()
       return { query, results, answer: text.trim() }
     } finally {
@@ -236,7 +244,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
         const attempt = `${model} ${id}`
         if (!document || this.#renewed.has(attempt) || this.#indexRuns.has(id)) continue
         this.#renewed.add(attempt)
-        await this.#embedStoredChunks(document)
+        await this.#embedStoredChunks(document, { isUnasked: true })
       }
       // Before the first question, which would wait for it.
       await this.#scales.scaleOf(model)
@@ -251,7 +259,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     return document
   }
 
-  async #embedStoredChunks(document: NamedDocument, options: { force?: boolean } = {}): Promise<void> {
+  async #embedStoredChunks(document: NamedDocument, options: IndexOptions = {}): Promise<void> {
     this.#activeIndexing++
     const run = ++this.#lastRun
     this.#indexRuns.set(document.id, run)
@@ -263,7 +271,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       if (!this.#deps.store.getDocument(document.id)) this.#notifyEnd(document)
       log.info(`RAG indexing superseded: ${document.fileName}`)
     } catch (thrown) {
-      this.#reportIndexFailure(document, thrown)
+      if (!options.isUnasked) this.#reportIndexFailure(document, thrown)
       throw thrown
     } finally {
       if (this.#indexRuns.get(document.id) === run) this.#indexRuns.delete(document.id)
@@ -275,7 +283,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
   async #indexChunks(
     { id, fileName }: NamedDocument,
     isCurrent: () => boolean,
-    { force = false }: { force?: boolean },
+    { force = false }: IndexOptions,
   ): Promise<boolean> {
     const { store, embedder, notify, yieldMs } = this.#deps
     // Storing a large document has just taken its time.
@@ -294,7 +302,8 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       model = await embedder.ensureModel()
     } catch (thrown) {
       if (!isCurrent()) return false
-      store.updateDocument(id, { indexed: false, indexedAt: null })
+      // With the vectors of an earlier run it still answers.
+      if (!chunks.some((chunk) => chunk.model)) store.updateDocument(id, { indexed: false, indexedAt: null })
       throw thrown
     }
     if (!isCurrent()) return false

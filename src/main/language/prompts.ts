@@ -93,7 +93,8 @@ export function instructionTask(
   }
 }
 
-function languageOf(text: string): string | undefined {
+/** As a model is told it, where it is sure. */
+export function languageOf(text: string): string | undefined {
   const known = knownLanguageOf(text)
   return known && languageName(known)
 }
