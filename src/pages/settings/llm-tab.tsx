@@ -209,6 +209,10 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
 
 function OnlineRows({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'server'>) {
   const { t } = useI18n()
+  const signOut = () => {
+    onUpdateConfig('authToken', null)
+    onUpdateConfig('userEmail', null)
+  }
   const account = () => {
     if (!config.authToken) {
       const about = { pattern: placeNamed(t('settings.tabs.about'), 'About'), open: () => openSettings('about') }
@@ -231,7 +235,11 @@ function OnlineRows({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'serve
           />
         )}
       />
-      <SettingRow label={t('settings.llm.account')} description={account()} />
+      <SettingRow
+        label={t('settings.llm.account')}
+        description={account()}
+        control={() => config.authToken && <PhysicalButton onClick={signOut}>{t('cloudSync.signOut')}</PhysicalButton>}
+      />
     </>
   )
 }

@@ -60,7 +60,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
   const panel = useRef<HTMLDivElement>(null)
   useTabFromItsTop(panel, tab)
 
-  const failures = useFailureNotices()
+  const failures = useTranscriptNotices()
   const transcript = useMeetingTranscript(detail, failures)
   const { documents, store } = useMeetingDocuments(detail.documents, failures.onFailed)
   const templates = useDocumentTemplates()
@@ -277,12 +277,22 @@ function useFreshDetail(detail: MeetingSessionDetail, adopt: (fresh: MeetingSess
   }, [detail])
 }
 
-function useFailureNotices() {
+/** Long enough to read what the model has made. */
+const UNDO_NOTICE_MS = 30_000
+
+function useTranscriptNotices() {
   const { t } = useI18n()
   const notify = useNotify()
   return useMemo(
     () => ({
       onFailed: (error: Failure) => notify({ message: errorText(error, t), severity: 'error' }),
+      onPolished: (undo: () => void) =>
+        notify({
+          message: t('meeting.polished'),
+          severity: 'success',
+          duration: UNDO_NOTICE_MS,
+          action: { label: t('common.undo'), onClick: undo },
+        }),
       onPolishFailed: (error: Failure) =>
         notify({ message: `${t('meeting.polishFailed')}: ${errorText(error, t)}`, severity: 'error' }),
       onDiarizeFailed: (error: Failure) =>

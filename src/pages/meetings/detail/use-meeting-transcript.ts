@@ -14,8 +14,10 @@ import {
   type TranscriptView,
 } from './transcript-segments.ts'
 
-interface TranscriptFailures {
+interface TranscriptNotices {
   onSaveFailed: (error: Failure, retry: () => void) => void
+  /** Hands on the way back. */
+  onPolished: (undo: () => void) => void
   onPolishFailed: (error: Failure) => void
   onDiarizeFailed: (error: Failure) => void
 }
@@ -29,7 +31,7 @@ function saveViaUpdateTranscript(
 
 export function useMeetingTranscript(
   detail: MeetingSessionDetail,
-  { onSaveFailed, onPolishFailed, onDiarizeFailed }: TranscriptFailures,
+  { onSaveFailed, onPolished, onPolishFailed, onDiarizeFailed }: TranscriptNotices,
 ) {
   const { id: sessionId } = detail
   const [model] = useState(
@@ -55,9 +57,19 @@ export function useMeetingTranscript(
 
   const polish = () =>
     polishing.exclusively(async () => {
+      const before = model.getState()
       const answer = await answerOf(desktopApi.meetingMode.polishTranscript({ sessionId }))
-      if (answer.success) model.replaceTranscript(model.getState().raw, answer.data)
-      else onPolishFailed(answer.error)
+      if (!answer.success) {
+        onPolishFailed(answer.error)
+        return
+      }
+      model.replaceTranscript(model.getState().raw, answer.data)
+      onPolished(async () => {
+        const editedTranscript = before.edited ?? before.raw ?? ''
+        const restored = await answerOf(desktopApi.meetingMode.updateTranscript({ sessionId, editedTranscript }))
+        if (restored.success) model.replaceTranscript(model.getState().raw, editedTranscript)
+        else onPolishFailed(restored.error)
+      })
     })
 
   /** Hands on the meeting as it is after its speakers were told apart. */
