@@ -125,8 +125,10 @@ test('a form is made, filled by voice and inserted', async () => {
   await main.getByText('Greeting: Field 1').waitFor()
   await dictation.window.clear()
   await dictation.window.focus()
+  // The chosen command translates.
+  models.planAlways('/api/generate', { reply: '좋은 아침입니다.' })
   await dictation.speak()
-  await until('the filled form', async () => (await dictation.window.text()).includes('<Good morning>'))
+  await until('the filled form', async () => (await dictation.window.text()).includes('<좋은 아침입니다.>'))
   await main.getByText('Last result').waitFor()
 })
 

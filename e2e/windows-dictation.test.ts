@@ -70,7 +70,7 @@ test('the clipboard holds what it held', async () => {
 
 test.each(['clipboard', 'keyboard'])('lines and scripts of all kinds arrive by the %s', async (insertMethod) => {
   const { machine, speak, reads, engine, set } = session
-  await set({ insertMethod, defaultLLMAction: 'translate' })
+  await set({ insertMethod, defaultLLMAction: 'expand' })
   engine({ text: 'Two things.' })
   modelAnswers(() => 'Zwölf Boxkämpfer: 안녕하세요 😀\n- 하나\n- "two" \\ %TEMP%')
   for (const title of ['WordPad', 'Notepad']) {
