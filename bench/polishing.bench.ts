@@ -13,6 +13,7 @@ if (!existsSync(folder)) {
 }
 
 const { getLocalLLMService } = await import('../src/main/language/local-llm-service.ts')
+const { textTask } = await import('../src/main/language/prompts.ts')
 const { initInMemoryConfig } = await import('../src/main/settings/config-service.ts')
 
 const PORT = 11_800 + (process.pid % 100)
@@ -26,7 +27,8 @@ try {
   initInMemoryConfig({ ollamaServerUrl: `http://127.0.0.1:${PORT}`, llmModelId: 'smollm2' })
   const local = getLocalLLMService()
   await local.checkConnection()
-  await local.processText('ok', 'refine').catch(() => undefined)
+  const polish = async (spoken: string) => (await local.generate(spoken, textTask(spoken, 'refine'))).text
+  await polish('ok').catch(() => undefined)
 
   const answers: number[] = []
   const checks: number[] = []
@@ -35,7 +37,7 @@ try {
   for (const line of lines) {
     const [, spoken = '', written = ''] = line.split('\t')
     const askedAt = performance.now()
-    const answer = await local.processText(spoken, 'refine').catch(() => '')
+    const answer = await polish(spoken).catch(() => '')
     const answeredAt = performance.now()
     const polished = acceptPolished(spoken, answer)
     checks.push(performance.now() - answeredAt)

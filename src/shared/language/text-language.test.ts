@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { knownLanguageOf } from './text-language.ts'
 
-test.each([
+test.each<[string | undefined, ...string[]]>([
   ['en', 'Thank you!', 'See you later', 'Choose another file'],
   ['de', 'Vielen Dank!', 'Guten Morgen', 'Ich komme gleich'],
   ['fr', 'Merci beaucoup', 'À demain', 'Je suis en retard'],
