@@ -1,7 +1,6 @@
 /**
  * Runs in Windows PowerShell 5.1, whose Windows Runtime bridge reaches the recogniser of the system.
- * All input comes through the environment, so that nothing of it is ever read as script. Encoded, the
- * script must fit into one command line: it has to stay below 11,000 characters.
+ * All input comes through the environment, so that nothing of it is ever read as script.
  */
 export const OCR_SCRIPT = `
 $ErrorActionPreference = 'Stop'

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { ScreenOcrResult } from '../../shared/screen-reading/recognised-text.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import type { OcrRecognizeRequest, ScreenOcrDeps } from './screen-ocr-ports.ts'
 import { ScreenOcrService } from './screen-ocr-service.ts'
 
@@ -122,11 +123,12 @@ test('quitting stops a hanging recogniser and waits until its picture is gone', 
 })
 
 test('a missing recogniser is told apart from one that failed', async () => {
-  const failures = {
-    unavailable: new VyraError(ErrorCode.ScreenOcrUnavailable, 'no language'),
-    recognition: new Error('crashed'),
-  }
-  for (const [error, failure] of Object.entries(failures)) {
+  const t = getPopupTranslator()
+  const failures = [
+    [t('screenOcr.errorUnavailable'), new VyraError(ErrorCode.ScreenOcrUnavailable, 'no language')],
+    [t('screenOcr.errorRecognition'), new Error('crashed')],
+  ] as const
+  for (const [error, failure] of failures) {
     deps.engine.recognize.mockRejectedValueOnce(failure)
     await service.start()
     await vi.waitFor(() => expect(deps.overlay.sendRecognized.mock.lastCall?.[0]).toMatchObject({ ok: false, error }))

@@ -167,12 +167,12 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
       log.info(`Screen OCR recognized ${words.length} word(s) in ${lines.length} line(s) [${language}]`)
     } catch (thrown) {
       if (!isCurrent()) return
-      const isUnavailable = thrown instanceof VyraError && thrown.code === ErrorCode.ScreenOcrUnavailable
       log.error(`Screen OCR recognition failed: ${causeOf(thrown)}`)
+      const failure = errorFrom(thrown, ErrorCode.ScreenOcrRecognitionFailed, 'Screen OCR failed')
       overlay.sendRecognized({
         sessionId,
         ok: false,
-        error: isUnavailable ? 'unavailable' : 'recognition',
+        error: errorText(failure, getPopupTranslator()),
         languages: this.#languages ?? [],
       })
     }

@@ -3,7 +3,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { parseOcrEngineOutput } from '../../shared/screen-reading/recognised-text.ts'
-import { powershellPath } from '../system/powershell.ts'
+import { asPowershellInput, POWERSHELL_FROM_INPUT, powershellPath } from '../system/powershell.ts'
 import { OCR_SCRIPT } from './ocr-script.ts'
 import type { OcrEnginePort } from './screen-ocr-ports.ts'
 
@@ -21,6 +21,7 @@ export function runRecogniser(
   values: string[],
   extraEnvironment: Record<string, string>,
   signal?: AbortSignal,
+  input = '',
 ): Promise<string> {
   return new Promise((resolve, reject) => {
     const options = {
@@ -31,24 +32,21 @@ export function runRecogniser(
       timeout: ENGINE_TIMEOUT_MS,
       windowsHide: true,
     } as const
-    execFile(program, values, options, (error, output) => {
+    const { stdin } = execFile(program, values, options, (error, output) => {
       if (!error) return resolve(output)
       if (signal?.aborted) return reject(error)
       // The error's own text repeats the whole command line.
       const ending = error.code ?? error.signal
       reject(new Error(error.killed ? `stopped at its time or output limit (${ending})` : `ended with ${ending}`))
     })
+    // A program that is missing reads nothing; its own end tells of that.
+    stdin?.on('error', () => {})
+    stdin?.end(input)
   })
 }
 
-const runPowerShell: OcrRunner = (extraEnvironment, signal) => {
-  const values = ['-NoLogo', '-NoProfile', '-NonInteractive', '-EncodedCommand', encodeCommand(OCR_SCRIPT)]
-  return runRecogniser(powershellPath(), values, extraEnvironment, signal)
-}
-
-export function encodeCommand(script: string): string {
-  return Buffer.from(script, 'utf16le').toString('base64')
-}
+const runPowerShell: OcrRunner = (extraEnvironment, signal) =>
+  runRecogniser(powershellPath(), POWERSHELL_FROM_INPUT, extraEnvironment, signal, asPowershellInput(OCR_SCRIPT))
 
 /** The recogniser built into Windows. Nothing is downloaded, and no picture leaves the machine. */
 export function createWindowsOcrEngine({
@@ -88,10 +86,13 @@ export function createWindowsOcrEngine({
 async function ask(run: OcrRunner, variables: Record<string, string>, signal?: AbortSignal) {
   const printed = await run(variables, signal).catch((thrown: unknown) => {
     if (signal?.aborted) throw thrown
-    throw recognitionFailure(`OCR engine process failed: ${causeOf(thrown)}`)
+    throw recognitionFailure(`OCR engine process failed: ${causeOf(thrown)}`).because('error.powershell')
   })
   const output = parseJsonOutput(printed)
-  if (!isRecord(output)) throw recognitionFailure('OCR engine returned no parsable output')
+  // Where scripts are restricted, they can't even say so.
+  if (!isRecord(output)) {
+    throw recognitionFailure('OCR engine returned no parsable output').because('error.powershell')
+  }
   const { error, message } = output
   if (error === 'no-language') {
     throw new VyraError(ErrorCode.ScreenOcrUnavailable, 'No Windows OCR language is installed')

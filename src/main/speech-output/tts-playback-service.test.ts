@@ -1,25 +1,41 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
+import { PassThrough } from 'node:stream'
 import { expect, test, vi } from 'vitest'
-import { buildEspeakCommand, buildMacSayCommand, buildWindowsSapiCommand, type TTSCommand } from './tts-command.ts'
+import { buildEspeakCommand, buildMacSayCommand, type TTSCommand } from './tts-command.ts'
 import { TTSPlaybackService } from './tts-playback-service.ts'
+import { Win32Voice } from './win32-voice.ts'
 
 test.each([
-  [0.5, '90', -2],
-  [1, '180', 0],
-  [1.5, '270', 3],
-  [4, '720', 10],
-  [Number.NaN, '180', 0],
-])("speed %d becomes each system's own rate", (speed, macRate, windowsRate) => {
-  expect(buildMacSayCommand('-x', speed)).toMatchObject({ args: ['-r', macRate, '-f', '-'], input: '-x' })
-  expect(buildWindowsSapiCommand('x', speed).args.at(-1)).toContain(`.Rate = ${windowsRate}\n`)
+  [0.5, '90'],
+  [1.5, '270'],
+  [Number.NaN, '180'],
+])("speed %d becomes a Mac's own rate", (speed, rate) => {
+  expect(buildMacSayCommand('-x', speed)).toMatchObject({ args: ['-r', rate, '-f', '-'], input: '-x' })
 })
 
-test('the text never stands in the script', () => {
-  const text = `"; Remove-Item x; '\n$(evil)`
-  const command = buildWindowsSapiCommand(text, 1)
-  expect(command.args.join(' ')).not.toContain('evil')
-  expect(command.extraEnv).toEqual({ VYRA_TTS_TEXT: text })
+test('on Windows one process reads all texts, none as script, and a blocked one says why', async () => {
+  const commands: string[] = []
+  let answer = 'spoken'
+  const start = vi.fn(() => {
+    const stdout = new PassThrough()
+    const stdin = new PassThrough().on('data', (command) => {
+      if (!String(command).startsWith('try')) return
+      commands.push(String(command))
+      stdout.write(`${answer}\n`)
+    })
+    return Object.assign(new EventEmitter(), { stdin, stdout, kill: vi.fn() }) as never
+  })
+  const voice = new Win32Voice(start)
+  const text = `'); Remove-Item x; "한글 $(evil)`
+  await voice.speak(text, 1.5)
+  await voice.speak(text, 4)
+  expect(start).toHaveBeenCalledOnce()
+  expect(commands.map((command) => /Rate = (\d+);/.exec(command)?.[1])).toEqual(['3', '10'])
+  const [, escaped = ''] = /Unescape\('([\w \\]*)'\)/.exec(commands[0] ?? '') ?? []
+  expect(JSON.parse(`"${escaped}"`)).toBe(text)
+  answer = 'failed: MethodInvocationNotSupportedInConstrainedLanguage'
+  await expect(voice.speak(text, 1)).rejects.toMatchObject({ reason: { key: 'error.powershell' } })
 })
 
 test('on Linux the text is read in the language of the program, and nobody else can list it', () => {
@@ -45,6 +61,8 @@ test('texts are spoken in order, and a broken one does not silence the rest', as
   const first = service.speak('one')
   await service.speak('two')
   await service.speakSentences([' ', 'three'])
+  const failed = vi.fn()
+  service.on('failed', failed)
   const quiet = service.whenQuiet().then(() => spoken.push('(quiet)'))
   children[0]?.emit('close', 1)
   await turn()
@@ -55,6 +73,7 @@ test('texts are spoken in order, and a broken one does not silence the rest', as
   await quiet
   expect(spoken).toEqual(['one', 'two', 'three', '(quiet)'])
   expect(service.isSpeaking).toBe(false)
+  expect(failed).toHaveBeenCalledOnce()
 })
 
 test('a stop ends only what began before it', async () => {

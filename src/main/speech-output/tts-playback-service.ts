@@ -1,11 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
+import { errorText } from '../../shared/errors/explain-error.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { isOnSearchPath } from '../system/paths.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
-import { buildEspeakCommand, buildMacSayCommand, buildWindowsSapiCommand, type TTSCommand } from './tts-command.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
+import { showResultPopup } from '../windows/result-popup.ts'
+import { buildEspeakCommand, buildMacSayCommand, type TTSCommand } from './tts-command.ts'
+import { Win32Voice } from './win32-voice.ts'
 
 const log = getLogger('TTSPlaybackService')
 
@@ -13,17 +17,19 @@ interface TTSEvents {
   started: []
   finished: []
   stopped: []
+  /** Once for all the texts that were waiting. */
+  failed: [unknown]
 }
 
 type StartProcess = (command: TTSCommand) => ChildProcess
 
-const startProcess: StartProcess = ({ command, args, extraEnv, windowsHide }) =>
-  spawn(command, args, { windowsHide, env: extraEnv ? { ...process.env, ...extraEnv } : process.env })
+const startProcess: StartProcess = ({ command, args }) => spawn(command, args)
 
 /** Reads texts aloud, one after another, with the operating system's own voice. */
 export class TTSPlaybackService extends EventEmitter<TTSEvents> {
   readonly #platform: NodeJS.Platform
   readonly #start: StartProcess
+  readonly #windowsVoice = new Win32Voice()
   #speaking = false
   #queue: string[] = []
   #current: ChildProcess | null = null
@@ -78,6 +84,7 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     this.#queue = []
     this.#current?.kill()
     this.#current = null
+    this.#windowsVoice.stop()
     this.#speaking = false
     this.emit('stopped')
   }
@@ -92,6 +99,7 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     const generation = this.#generation
     this.#speaking = true
     this.emit('started')
+    let hasFailed = false
     while (generation === this.#generation) {
       const text = this.#queue.shift()
       if (text === undefined) {
@@ -103,11 +111,14 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
         await this.#speakOne(text)
       } catch (thrown) {
         log.warn('TTS playback failed for segment:', thrown)
+        if (!hasFailed) this.emit('failed', thrown)
+        hasFailed = true
       }
     }
   }
 
   async #speakOne(text: string): Promise<void> {
+    if (this.#platform === 'win32') return this.#windowsVoice.speak(text, configGet('ttsSpeed'))
     const generation = this.#generation
     const command = this.#commandFor(text)
     const child = this.#start(command)
@@ -132,7 +143,6 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
   #commandFor(text: string): TTSCommand {
     const speed = configGet('ttsSpeed')
     if (this.#platform === 'darwin') return buildMacSayCommand(text, speed)
-    if (this.#platform === 'win32') return buildWindowsSapiCommand(text, speed)
     if (this.#platform === 'linux') return buildEspeakCommand(text, speed, configGet('language'))
     throw new VyraError(ErrorCode.ConversationTTSFailed, `TTS not supported on platform: ${this.#platform}`)
   }
@@ -144,6 +154,10 @@ export function getTTSPlaybackService(): TTSPlaybackService {
   if (!service) {
     const created = new TTSPlaybackService()
     getShutdownRegistry().register({ name: 'speech-output', dispose: () => created.dispose() })
+    created.on('failed', (failure) => {
+      const t = getPopupTranslator()
+      showResultPopup(errorText(failure, t), undefined, t('screenOcr.speak'))
+    })
     service = created
   }
   return service

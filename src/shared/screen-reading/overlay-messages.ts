@@ -36,7 +36,6 @@ export const OVERLAY_STRING_KEYS = [
   'resultTranslate',
   'resultSummary',
   'errorRecognition',
-  'errorUnavailable',
   'errorExport',
   'errorLlm',
   'errorTts',
@@ -51,7 +50,7 @@ export const COUNTED_OVERLAY_STRINGS = ['statusReady', 'statusSelected'] as cons
 export type OverlayStrings = Record<(typeof OVERLAY_STRING_KEYS)[number], string> &
   Partial<Record<`${(typeof COUNTED_OVERLAY_STRINGS)[number]}One`, string>>
 
-export type ScreenOcrErrorKind = 'invalid' | 'empty' | 'llm' | 'tts' | 'link' | 'recognition' | 'export' | 'unavailable'
+export type ScreenOcrErrorKind = 'invalid' | 'empty' | 'llm' | 'tts' | 'link' | 'recognition' | 'export'
 
 export interface ScreenOcrSessionPayload {
   sessionId: string
@@ -69,7 +68,7 @@ export interface ScreenOcrSessionPayload {
 
 export type ScreenOcrRecognizedPayload = { sessionId: string; languages: string[] } & (
   | { ok: true; result: ScreenOcrResult }
-  | { ok: false; error: 'unavailable' | 'recognition' }
+  | { ok: false; error: string }
 )
 
 /** Areas are in the picture's pixels; null means the whole picture. */

@@ -118,6 +118,6 @@ export async function chooseLanguage(language: string): Promise<void> {
   const { ok } = await request({ type: 'set-language', language })
   if (ok || capture.sessionId !== sessionId) return
   capture.isRecognizing = false
-  capture.recognitionError = 'errorRecognition'
+  capture.recognitionError = textOf('errorRecognition')
   render()
 }

@@ -9,7 +9,7 @@ const fresh = () => ({
   sessionId: undefined as string | undefined,
   result: undefined as ScreenOcrResult | undefined,
   isRecognizing: false,
-  recognitionError: undefined as 'errorRecognition' | 'errorUnavailable' | undefined,
+  recognitionError: undefined as string | undefined,
   /** Indexes of the selected words. */
   selection: [] as number[],
   /** The word where a selection along the text began. */

@@ -58,7 +58,7 @@ hear('screenOcr:recognized', (message) => {
   } else {
     capture.result = undefined
     capture.selection = []
-    capture.recognitionError = message.error === 'unavailable' ? 'errorUnavailable' : 'errorRecognition'
+    capture.recognitionError = message.error
   }
   render()
 })

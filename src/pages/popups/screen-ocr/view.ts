@@ -84,7 +84,7 @@ function drawStatus(): void {
 
 function statusText(): string {
   const { recognitionError, isRecognizing, result, selection } = capture
-  if (recognitionError) return textOf(recognitionError)
+  if (recognitionError) return recognitionError
   if (isRecognizing) return textOf('statusRecognizing')
   if (!result) return ''
   if (selection.length > 0) return textOf('statusSelected', [...selectedText()].length)

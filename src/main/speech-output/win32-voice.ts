@@ -1,0 +1,68 @@
+import { type ChildProcessByStdio, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createInterface, type Interface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { POWERSHELL_FROM_INPUT, powershellPath } from '../system/powershell.ts'
+
+const BEGIN = 'Add-Type -AssemblyName System.Speech; $voice = New-Object System.Speech.Synthesis.SpeechSynthesizer'
+/** Between two questions of a conversation it stays. */
+const IDLE_MS = 60_000
+
+type Reader = ChildProcessByStdio<Writable, Readable, null>
+
+const startReader = (): Reader =>
+  spawn(powershellPath(), POWERSHELL_FROM_INPUT, { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true })
+
+/** Reads texts aloud with the voice of Windows. One process reads them all, as each takes a second to start. */
+export class Win32Voice {
+  readonly #startReader: () => Reader
+  #reader: { process: Reader; answers: Interface; ended: Promise<unknown> } | undefined
+  #idle: NodeJS.Timeout | undefined
+
+  constructor(start: () => Reader = startReader) {
+    this.#startReader = start
+  }
+
+  /** Resolves when the text has been spoken or stopped. */
+  async speak(text: string, speed: number | undefined): Promise<void> {
+    clearTimeout(this.#idle)
+    this.#reader ??= this.#start()
+    const reader = this.#reader
+    const answered = Promise.race([once(reader.answers, 'line'), reader.ended.then(() => ['ended'])])
+    reader.process.stdin.write(`${speechCommand(text, speed)}\n`)
+    const [answer] = await answered
+    if (this.#reader !== reader) return
+    if (answer !== 'spoken') {
+      this.stop()
+      throw new VyraError(ErrorCode.ConversationTTSFailed, `PowerShell: ${answer}`).because('error.powershell')
+    }
+    this.#idle = setTimeout(() => this.stop(), IDLE_MS).unref()
+  }
+
+  stop(): void {
+    clearTimeout(this.#idle)
+    this.#reader?.process.kill()
+    this.#reader = undefined
+  }
+
+  #start() {
+    const process = this.#startReader()
+    const ended = new Promise((resolve) => process.once('error', resolve).once('close', resolve))
+    process.stdin.on('error', () => {})
+    process.stdin.write(`${BEGIN}\n`)
+    return { process, answers: createInterface(process.stdout), ended }
+  }
+}
+
+/** Nothing of the text can be read as script: all but letters, digits and blanks are numbers. */
+function speechCommand(text: string, speed: number | undefined): string {
+  const escaped = text.replaceAll(/[^a-z0-9 ]/gi, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
+  const speak = `$voice.Rate = ${rateOf(speed)}; $voice.Speak([regex]::Unescape('${escaped}'))`
+  return `try { ${speak}; 'spoken' } catch { "failed: $($_.FullyQualifiedErrorId)" }`
+}
+
+function rateOf(speed: number | undefined): number {
+  if (!speed || !Number.isFinite(speed)) return 0
+  return Math.min(10, Math.max(-10, Math.round((speed - 1) * 5))) || 0
+}
