@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { toNamespacedPath } from 'node:path'
 import { AUDIO_FORMAT } from '../../shared/constants.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND, WAV_HEADER_BYTES } from '../audio/wav.ts'
 
@@ -12,6 +13,9 @@ const SPEECH_AUDIO = ['-ar', String(AUDIO_FORMAT.SAMPLE_RATE), '-ac', String(AUD
 /** By content, not by name: a playlist that is called a recording would have ffmpeg send requests to wherever it says. */
 const RECORDINGS = 'mov,matroska,ogg,mp3,wav,w64,flac,aac,avi,asf,mpegts,mpeg,aiff,caf,amr'
 
+/** Windows gives other programs no file by a name of more than 260 characters without it. */
+const longPath = toNamespacedPath
+
 const LONGEST_SEC = 86_400
 /** Speech takes more than this, however much is silence. */
 const LEAST_BYTES_PER_SECOND = 20
@@ -24,13 +28,13 @@ export function longestDurationSec(fileBytes: number): number {
 export function buildConvertToWavArgs(source: string, wav: string, longestSec: number): string[] {
   // Nothing but the sound, so that the file's size tells its length.
   const bare = ['-map_metadata', '-1', '-fflags', '+bitexact']
-  const sound = ['-format_whitelist', RECORDINGS, '-i', source, ...SPEECH_AUDIO, '-sample_fmt', 's16']
-  return [...sound, ...bare, '-t', String(longestSec), '-y', wav]
+  const sound = ['-format_whitelist', RECORDINGS, '-i', longPath(source), ...SPEECH_AUDIO, '-sample_fmt', 's16']
+  return [...sound, ...bare, '-t', String(longestSec), '-y', longPath(wav)]
 }
 
 export function buildExtractChunkArgs(wav: string, startSec: number): string[] {
   const range = ['-ss', String(startSec), '-t', String(CHUNK_DURATION_SEC)]
-  return [...range, '-i', wav, ...SPEECH_AUDIO, '-f', 's16le', '-acodec', 'pcm_s16le', 'pipe:1']
+  return [...range, '-i', longPath(wav), ...SPEECH_AUDIO, '-f', 's16le', '-acodec', 'pcm_s16le', 'pipe:1']
 }
 
 /** Of a converted file: what programs print about one may be a text that somebody wrote into it. */
