@@ -1,3 +1,5 @@
+import { withoutHesitation } from './hesitation.ts'
+
 /**
  * Takes out what a voice lets slip and nobody means: hesitation, a word said twice, a number taken back at once.
  * What a person may have meant stays, also where it rarely is meant. The language is the recogniser's: "en",
@@ -9,6 +11,7 @@ export function cleanDictatedText(text: string, language = ''): string {
 
   let cleaned = input
   for (const [pattern, written] of KOREAN_SLIPS) cleaned = cleaned.replace(pattern, written)
+  cleaned = withoutHesitation(cleaned)
   // In other languages these are words: "quero um café", "um 8 Uhr".
   if (KOREAN_OR_ENGLISH.test(language)) {
     if (!SPEAKS_OF_WORDS.test(cleaned)) {
@@ -51,10 +54,6 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
     ),
     '',
   ],
-  // Elsewhere 음 may be a tone, and 어 says yes to friends.
-  [/(?<=^|[.?!…]\s)(?:음+|흠+)(?:[,…]|\.{2,})+\s+/g, ''],
-  [/(?<=^|[.?!…]\s)(?:(?:어+|음+|흠+)[,.…]*\s+)+(?=(?:저는|제가|저희는|저희가|제\s생각)(?!\S))/g, ''],
-  [/(?<=(?:[는를]|에서|그래서|그리고|그런데|근데),\s)(?:어+|음+)(?:[,…]|\.{2,})+\s+/g, ''],
   // "That" before a word that no "that" can point at.
   [/(?<!\S)그[,.…]*\s+(?=(?:그|그래서|그런데|근데|그러니까)(?!\S))/g, ''],
   [/(?<!\S)(저는|제가|저희는|저희가)\s+\1(?!\S)/g, '$1'],

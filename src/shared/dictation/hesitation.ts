@@ -1,0 +1,78 @@
+/**
+ * Takes out the sounds of somebody who looks for words, where they can be nothing else: in Korean 음 may also be a
+ * tone, 어 a friend's yes, and both 어 and 아 wonder. English ones need the language, as others have words like them.
+ */
+export function withoutHesitation(text: string): string {
+  const korean = SPEAKS_OF_SOUNDS.test(text) ? text : text.replace(SENTENCE, withoutKoreanSounds)
+  if (SPEAKS_OF_WORDS.test(korean)) return korean
+  const aside = korean.replace(ASIDE, ' ')
+  return aside.replace(FILLER, (filler, next = '') => (/^\p{Lu}/u.test(filler) ? next.toUpperCase() : next))
+}
+
+/** Dots behind one of the sounds don't end it. */
+const SENTENCE = /(?:(?<!\S)(?:[음흠어아]+|으+음+)[,.…]+(?!\S)|[^.?!]|[.?!](?=\S))+[.?!]*/g
+const SOUND = /^(?:(?<hum>으*음+|흠+)|(?<vowel>어+|아))(?<mark>[,.…]*)$/
+const DRAWN_OUT = /^(?:어{3,}|음{2,}|으+음+)/
+
+const SPEAKS_OF_SOUNDS =
+  /음악|음정|음계|화음|음표|악보|악기|노래|피아노|기타|연주|건반|박자|옥타브|멜로디|소리|글자|모음|자음|발음|받침|단어/
+/** What belongs to a tone, or to a flaw. */
+const OF_A_TONE =
+  /^(?:높|낮|길이|이름|이탈|소거|제거|간격|사이|하나|[한두세네]\s(?:개|음|옥타브)|전체|자체|차이|처리|조[절정]|때문|정도|대신|없|있|양|극|전하)/
+/** Whoever says so has heard or noticed something, and the sound belongs to it. */
+const ANSWER =
+  /^(?:(?:네(?!\s(?:시|개|명|번|분|살|달|장|권|잔|군데|가지))|예|응|참|뭐|왜|오|와)(?!\p{L})|그래(?!서)|그렇|그러(?!니까)|그럼|맞|진짜|정말|아니|됐|몰|좋|싫|깜짝|드디어|역시|(?:이|저)런(?!\p{L})|제발|잠[깐시]|글쎄|알[겠았]|괜찮|너무|배고|배불|아[프파]|피곤|힘들|귀찮|짜증|미안|죄송|고마|감사|안녕|여보세요|다르)/u
+/** Somebody's words may begin with the sound: "그 말을 듣고 아 비가 오는구나 했어요". */
+const QUOTES = /(?:구나|[다라자냐]고|[라다]며)(?!\S)|(?<!\S)(?:하고|하며|하면서|했|그랬|싶)/
+const WONDERS = /(?:네요?|군요?|구나|잖아요?)[.?!]*$|!$/
+const POLITE = /(?:요|[니시]다|니까|죠)[.?]*$/
+
+const JOINT = /^(?:그러니까|그래서|그리고|그런데|근데|일단|아마|혹시)$/
+const JOINT_FIRST = new RegExp(`${JOINT.source.slice(0, -1)}(?!\\S)`)
+const SELF = /^(?:저[는도]|제가|저희[는가도]|제\s생각\p{L}*)(?!\p{L})/u
+/** No sentence ends with these, and nothing before a tone: 은 and 는 may, as in "높은 음". */
+const PARTICLE = /^\p{L}+(?:[이가을를에로도]|에서|부터|까지|에게|한테|께서?|에[는도]|에서[는도]|으로는)$/u
+const TOPIC = /^\p{L}+[은는]$/u
+const TIME =
+  /^(?:\d|그제|어제|오늘|내일|모레|아마|아직|오[전후]|[월화수목금토일]요일|(?:지난|이번|다음)\s[주달번해]|제가|저희|우리)/
+
+function withoutKoreanSounds(sentence: string): string {
+  const parts = sentence.split(/(\s+)/)
+  const kept: string[] = []
+  let before = ''
+  for (let at = 0; at < parts.length; at += 2) {
+    const part = parts[at] ?? ''
+    const words = parts.slice(at + 2).filter((word, index) => index % 2 === 0 && word && !SOUND.test(word))
+    if (words.length > 0 && isHesitation(part, before, words.join(' '))) continue
+    kept.push(part, parts[at + 1] ?? '')
+    if (part) before = part
+  }
+  return kept.join('')
+}
+
+function isHesitation(part: string, before: string, rest: string): boolean {
+  const { hum, vowel, mark } = SOUND.exec(part)?.groups ?? {}
+  if (!hum && !vowel) return false
+  if (DRAWN_OUT.test(part)) return !rest.endsWith('!')
+  const isMeant = hum ? OF_A_TONE.test(rest) : ANSWER.test(rest) || QUOTES.test(rest) || WONDERS.test(rest)
+  if (before) {
+    const word = before.replace(/[,…]+$/, '')
+    if (JOINT.test(word) || PARTICLE.test(word)) return !isMeant
+    return TOPIC.test(word) && !isMeant && (!hum || word !== before || TIME.test(rest))
+  }
+  if (hum) return mark !== '' || !(isMeant || ANSWER.test(rest))
+  return !vowel?.startsWith('아') && !isMeant && (SELF.test(rest) || (JOINT_FIRST.test(rest) && POLITE.test(rest)))
+}
+
+/** German, French, Spanish, Russian, Vietnamese and Thai ones, which are no words in any language. */
+const SPACED = '(?:ä+h+m*|ö+h+m*|e+u+h+|e+h+m+|э+(?:-э+)+м*|ээ+м*|эм+|ờ+m+|เอ่อ+)'
+const SPEAKS_OF_WORDS = /wort|wörter|\bmots?\b|palabra|palavra|слов|звук|言葉|口癖|口头禅|口頭禪|คำ|\btừ\b/i
+/** "Ich, äh, denke": the commas were for the sound alone, unless a clause begins behind it. */
+const ASIDE = new RegExp(
+  `,\\s+(?:${SPACED}[,.…]*\\s+)+(?!(?:dass|weil|ob|wenn|aber|sondern|mais|pero|mas|что|чтобы|если|но|а)(?!\\p{L}))(?=\\p{L})`,
+  'giu',
+)
+const FILLER = new RegExp(
+  `(?<!\\S)(?:${SPACED}[,.…]*\\s+)+(?!(?:und|oder|et|ou|y|e|и|или)(?!\\p{L}))(\\p{L})?|(?:え[ーえ]*っ?と[ーぉお]*|あの[ーぉ]+|呃+)[、，,…]*\\s*`,
+  'giu',
+)
