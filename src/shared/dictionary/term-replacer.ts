@@ -1,3 +1,5 @@
+import { koreanEndingAfter } from './korean-endings.ts'
+
 interface HeardTerm {
   /** As the user writes it, trimmed. */
   word: string
@@ -46,21 +48,14 @@ function buildTokenRegex(token: string): RegExp {
   return new RegExp(sourceOf(token), 'gi')
 }
 
-/** What follows a Korean noun without a gap. With others it is another word: 시리 is none of 시리즈. */
-const KOREAN_ENDING =
-  '(?:님|씨|들|쪽|측)?(?:(?:은|는|이|가|을|를|의|도|만|와|과|랑|이랑|하고|에|에서|에게|한테|께|께서|로|으로|부터|까지|마다|처럼|보다|밖에|나|이나|라도|이라도|라고|이라고|라는|이라는|란|이란|야|아|요){0,4}|(?:이|인|입니|였|예요|하|해|했|한|할|합|되|돼|됐|된)[가-힣]*)'
-
-/**
- * A word never matches inside another. No `u` flag: with it, foreign letters such as the Kelvin sign would match
- * ASCII ones.
- */
+/** A word never matches inside another. No `u` flag: with it, foreign letters such as the Kelvin sign would match ASCII ones. */
 function sourceOf(token: string): string {
   const letters = 'a-z\\d\\u00c0-\\u024f'
   const start = /^[a-z\d]/i.test(token) ? `(?<![${letters}])` : /^[가-힣]/.test(token) ? '(?<![가-힣])' : ''
   const end = /[a-z\d]$/i.test(token)
     ? `(?![${letters}])`
     : /[가-힣]$/.test(token)
-      ? `(?=${KOREAN_ENDING}(?![가-힣]))`
+      ? `(?=${koreanEndingAfter(token)}(?![가-힣]))`
       : ''
   return start + token.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&') + end
 }
