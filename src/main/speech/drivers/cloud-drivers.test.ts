@@ -51,7 +51,7 @@ test.each<[STTDriver, string, string | undefined, string]>([
     ['model', model],
     ['response_format', format],
     ['language', 'ko'],
-    ['prompt', HINTED.initialPrompt],
+    ['prompt', '앞에서 한 말 용어: Vyra Zared 한빛.'],
     ['temperature', '0'],
   ])
 })

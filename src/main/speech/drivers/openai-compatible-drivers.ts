@@ -89,7 +89,8 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       form.append('response_format', tellsTimes ? 'verbose_json' : 'json')
       const language = chosenLanguage(options)
       if (language) form.append('language', language)
-      if (options.initialPrompt) form.append('prompt', options.initialPrompt)
+      // These models write on as the hint is written: after a list they put commas between the words of a sentence.
+      if (options.initialPrompt) form.append('prompt', options.initialPrompt.replaceAll(', ', ' '))
       if (settings.temperature !== undefined) form.append('temperature', String(settings.temperature))
       const response = await this.#post(settings, form, profile.timeoutMs)
       if (!response.ok) throw await profile.refused(response)
