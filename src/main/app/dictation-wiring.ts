@@ -45,8 +45,9 @@ export function initZaredMode(): void {
     sounds.play('error')
     tip.onPressedTooEarly()
   })
-  dictation.on('session-started', () => {
-    tip.onSessionStarted()
+  dictation.on('session-started', () => tip.onSessionStarted())
+  dictation.on('listening', () => {
+    tip.onListening()
     sounds.play('recording-start')
   })
   dictation.on('session-completed', async ({ session, finalText, audioPath, willInsert }) => {

@@ -10,6 +10,7 @@ beforeEach(() => {
   seen = []
   const see = (name: string) => () => void seen.push(`${Date.now()} ${name}`)
   const view: RecordingTipView = {
+    showPreparing: see('preparing'),
     showRecording: see('recording'),
     hide: see('hidden'),
     showThinking: see('thinking'),
@@ -30,8 +31,17 @@ const insertable: Step = (presenter) => presenter.onSessionCompleted(true)
 test.each<[string, Step[], string[]]>([
   [
     'an inserted dictation says so and goes',
-    [(p) => p.onPhase('recording'), 500, (p) => p.onPhase('thinking'), insertable, 100, (p) => p.onTextInserted()],
-    ['0 recording', '500 thinking', '600 done', '1300 hidden'],
+    [
+      (p) => p.onPhase('recording'),
+      200,
+      (p) => p.onListening(),
+      300,
+      (p) => p.onPhase('thinking'),
+      insertable,
+      100,
+      (p) => p.onTextInserted(),
+    ],
+    ['0 preparing', '200 recording', '500 thinking', '600 done', '1300 hidden'],
   ],
   ['without insertion it goes at once', [(p) => p.onSessionCompleted(false), (p) => p.onTextInserted()], ['0 hidden']],
   [
@@ -58,7 +68,7 @@ test.each<[string, Step[], string[]]>([
   [
     'an old error does not hide the next recording',
     [fail, 1000, (p) => p.onSessionStarted(), (p) => p.onPhase('recording')],
-    ['0 error', '1000 recording'],
+    ['0 error', '1000 preparing'],
   ],
   ['a warning changes nothing', [(p) => p.onError(new VyraError(300, 'no model'), 'warning')], []],
   ['nothing comes after the end of the program', [fail, (p) => p.dispose()], ['0 error']],

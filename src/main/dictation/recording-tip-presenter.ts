@@ -1,6 +1,7 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 
 export interface RecordingTipView {
+  showPreparing(): void
   showRecording(): void
   hide(): void
   showThinking(): void
@@ -61,6 +62,11 @@ export class RecordingTipPresenter {
       return
     }
     this.#cancelHide()
+    this.#view.showPreparing()
+  }
+
+  /** From the first sound on: what is said before it is lost. */
+  onListening(): void {
     this.#view.showRecording()
   }
 

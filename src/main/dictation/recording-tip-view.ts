@@ -13,7 +13,8 @@ import type { RecordingTipView } from './recording-tip-presenter.ts'
 
 export function createWindowRecordingTipView(): RecordingTipView {
   return {
-    showRecording: () => showRecordingTip('recording'),
+    showPreparing: () => showRecordingTip('preparing'),
+    showRecording: () => updateRecordingTipState('recording'),
     hide: hideRecordingTip,
     showThinking: () => updateRecordingTipState('thinking'),
     showDone: () => updateRecordingTipState('done'),

@@ -9,6 +9,8 @@ export interface ZaredEvents {
   /** A key was pressed to speak while the last sentence is still being worked on. */
   'pressed-too-early': []
   phase: [{ phase: 'recording' | 'thinking'; sessionId: string }]
+  /** The microphone hears: now its speaker may begin. */
+  listening: []
   'recognition-state-changed': [{ previous: RecognitionState; current: RecognitionState }]
   'audio-state-changed': [{ previous: AudioState; current: AudioState }]
   'audio-level': [{ level: number }]

@@ -125,6 +125,31 @@ async function dictate(ms = 1000) {
   await press('dictation', 'released')
 }
 
+test('it says that it listens once the microphone hears', async () => {
+  const onListening = vi.fn()
+  service.on('listening', onListening)
+  await press('dictation', 'pressed')
+  await vi.advanceTimersByTimeAsync(500)
+  expect(onListening).not.toHaveBeenCalled()
+  microphone.speak(1000)
+  expect(onListening).toHaveBeenCalledOnce()
+})
+
+test('what two presses began may be ended by two, and another one during the work is too early', async () => {
+  const onTooEarly = vi.fn()
+  service.on('pressed-too-early', onTooEarly)
+  vi.mocked(ports.speech.transcribe).mockReturnValue(new Promise(() => {}))
+  await press('hands-free', 'pressed', { isDoublePress: true })
+  microphone.speak(1000)
+  await vi.advanceTimersByTimeAsync(1000)
+  await press('dictation', 'pressed')
+  await press('dictation', 'released')
+  await press('hands-free', 'pressed', { isDoublePress: true })
+  expect(onTooEarly).not.toHaveBeenCalled()
+  await press('dictation', 'pressed')
+  expect(onTooEarly).toHaveBeenCalledOnce()
+})
+
 test('holding the key turns speech into inserted text, with the recording saved first', async () => {
   await dictate()
   expect(names()).toEqual(['session-started', 'session-completed', 'text-inserted'])

@@ -25,7 +25,7 @@ import { SerialQueue } from './serial-queue.ts'
 import { createSessionRun, type SessionRun } from './session-run.ts'
 import type { ZaredEvents } from './zared-events.ts'
 
-type QueuedGesture = (ZaredGestureKind & { actionId: DictationAction }) | { type: 'escape' }
+type QueuedGesture = (ZaredGestureKind & { actionId: DictationAction; isDoublePress: boolean }) | { type: 'escape' }
 
 const GESTURE_ACTIONS: readonly string[] = ['dictation', 'hands-free', 'command'] satisfies DictationAction[]
 
@@ -40,6 +40,8 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   readonly #current: CurrentSession
   readonly #gestures = new SerialQueue<QueuedGesture>((gesture) => this.#handleGesture(gesture))
   #isDisposed = false
+  /** Whether the last press of a key ended what began hands-free. */
+  #hasEndedHandsFree = false
   #disconnectKeys: () => void = () => undefined
 
   constructor(ports: DictationPorts) {
@@ -92,6 +94,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       mode: event.actionId === 'hands-free' || event.isDoublePress ? 'hands-free' : 'dictation',
       actionId: event.actionId as DictationAction,
       holdMode: event.holdMode ?? false,
+      isDoublePress: event.isDoublePress,
     })
   }
 
@@ -170,12 +173,21 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       this.cancelSession()
       return
     }
+    if (gesture.type === 'press') {
+      const isSecondHalf = this.#hasEndedHandsFree && gesture.isDoublePress
+      this.#hasEndedHandsFree = false
+      // Many end it as they began it, by pressing twice, and the first press was enough.
+      if (isSecondHalf) return
+    }
     const phase = deriveZaredIntentPhase(this.isActive, this.#current.run?.stopRequested ?? false)
     if (phase === 'processing' && gesture.type === 'press') this.emit('pressed-too-early')
     const intent = resolveZaredIntent(gesture, phase)
     if (intent.type === 'start') await this.startSession(intent.mode, { actionId: gesture.actionId })
     // Only the microphone's release is waited for: keys pressed during the rest must not start a recording later.
-    if (intent.type === 'stop') await this.#requestStop()
+    if (intent.type === 'stop') {
+      this.#hasEndedHandsFree = this.#current.session?.mode === 'hands-free'
+      await this.#requestStop()
+    }
   }
 
   // Recording
@@ -220,6 +232,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     const capture = new RunCapture(this.#ports.capture, {
       onData: (audio) => {
         if (!this.#current.is(run) || !this.#current.session) return
+        if (run.audio.bytes === 0) this.emit('listening')
         // Others share the frame, and ours is overwritten in the end.
         run.audio.append(Uint8Array.from(audio))
         this.#current.session.audioBufferDurationMs = run.audio.bytes / BYTES_PER_MS

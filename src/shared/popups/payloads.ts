@@ -6,7 +6,7 @@ interface Translated {
 }
 
 /** "idle" while the tip is hidden. */
-export type TipState = 'idle' | 'recording' | 'thinking' | 'done' | 'error'
+export type TipState = 'idle' | 'preparing' | 'recording' | 'thinking' | 'done' | 'error'
 export type TipStatePayload = Translated & { state: TipState; errorMessage?: string }
 
 export type ResultPreparePayload = Translated & { text: string }

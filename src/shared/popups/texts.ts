@@ -18,6 +18,7 @@ export const POPUP_TEXT_KEYS = {
   commandEmpty: 'popup.command.empty',
   commandNone: 'popup.command.none',
   errorDefault: 'popup.error.default',
+  tipPreparing: 'meetings.starting',
   tipProcessing: 'popup.tip.processing',
   tipInserted: 'popup.tip.inserted',
   tipCancelHint: 'popup.tip.cancelHint',

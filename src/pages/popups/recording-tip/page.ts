@@ -23,10 +23,13 @@ drawBars(bars.map(() => LOWEST_BAR))
 
 const ENTER: Record<TipState, (payload: TipStatePayload) => void> = {
   idle() {},
+  preparing({ _i18n }) {
+    setPartial('')
+    showHead(_i18n?.tipPreparing ?? '', undefined, _i18n?.tipCancelHint)
+  },
   recording({ _i18n }) {
     const startedAt = Date.now()
     level = 0
-    setPartial('')
     showHead('', _i18n?.tipRecording, _i18n?.tipCancelHint)
     clock.textContent = formatDurationClockFromSeconds(0)
     barsTimer = window.setInterval(() => drawBars(nextBarHeights(heights, level)), BARS_INTERVAL_MS)
