@@ -1,4 +1,5 @@
 import { setImmediate as immediately } from 'node:timers/promises'
+import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { askForMicrophone } from '../audio/microphone-access.ts'
 import { disposeAudioHandlers } from '../audio/requests.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
@@ -92,6 +93,7 @@ const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
   step('document-removals', finishDocumentRemovals),
   step('interrupted-dictations', keepInterruptedDictations),
   step('stt-warmup', warmUpSpeechEngine),
+  step('microphone', () => void firstWindowShown().then(() => getIsQuitting() || getAudioCaptureService().prepare())),
   step('llm-polling', startLocalLLMAvailability),
   step('meeting-summary-wiring', summariseCaptionSessions),
   step('meeting-mode', () => {

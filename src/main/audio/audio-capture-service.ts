@@ -1,7 +1,6 @@
-import { type ChildProcessByStdio, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
-import type { Readable, Writable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AUDIO_FORMAT, TIMING } from '../../shared/constants.ts'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
@@ -13,6 +12,7 @@ import { isFinal, listAudioDevices } from './audio-devices.ts'
 import { calculateRMS, displayLevel } from './audio-level.ts'
 import { isMicrophoneRefused } from './microphone-access.ts'
 import { recorderCommand } from './recorder-command.ts'
+import { type Recorder, RecorderStarter } from './recorder-process.ts'
 import { secureWipeAudioChunks, secureZeroBuffer } from './secure-memory.ts'
 
 /** 60 ms of audio. */
@@ -42,8 +42,6 @@ export interface CaptureLease {
   release(): Promise<void>
 }
 
-type Recorder = ChildProcessByStdio<Writable, Readable, Readable>
-
 const log = getLogger('AudioCaptureService')
 
 /**
@@ -65,6 +63,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   #residual = Buffer.alloc(0)
   #framesSinceLevel: Buffer[] = []
   readonly #recorderPath: () => string
+  readonly #recorders = new RecorderStarter()
 
   constructor(recorderPath: () => string = getSoxPath) {
     super()
@@ -136,6 +135,11 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     }
   }
 
+  /** Makes the next start a short one. */
+  prepare(): void {
+    this.#recorders.prepare(this.#recorderPath(), configGet('selectedDeviceId') || 'default')
+  }
+
   async stop(): Promise<void> {
     if (this.#state !== 'capturing') return
     this.#references--
@@ -156,6 +160,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     this.#state = 'idle'
     this.emit('stopped', { reason: 'manual' })
     log.info('Audio capture stopped')
+    this.prepare()
   }
 
   /** Asked once: finding the devices starts an outside program. */
@@ -175,6 +180,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     this.#pendingStop = 0
     this.#endTailWait?.()
     this.#release()
+    this.#recorders.end()
     this.#state = 'idle'
     this.#references = 0
     this.removeAllListeners()
@@ -223,10 +229,8 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     }
     const path = this.#recorderPath()
     if (path !== 'sox' && !existsSync(path)) throw new Error(`SoX 실행 파일을 찾을 수 없습니다: ${path}`)
-    const { program, args, env } = recorderCommand(path, deviceId || 'default')
-    log.info(`Using SoX: ${program}`)
-    log.info(`SoX args: ${args.join(' ')}`)
-    const child = spawn(program, args, { stdio: ['pipe', 'pipe', 'pipe'], env, windowsHide: true })
+    const { child, command } = this.#recorders.start(path, deviceId || 'default')
+    log.info(`Recorder: ${command}`)
     this.#recorder = child
     this.#recorderExited = false
     this.#generation++

@@ -26,11 +26,12 @@ const ownRecorder = `./microphone-recorder${extname(import.meta.url) === '.ts' ?
 /** How to start SoX, or what takes its place on a machine without it. */
 export function recorderCommand(sox: string, device: string) {
   const args = buildSoxRecordArgs(device, process.platform)
-  if (sox !== 'sox' || isOnSearchPath(sox)) return { program: sox, args, env: process.env }
+  if (sox !== 'sox' || isOnSearchPath(sox)) return { program: sox, args, env: process.env, canWait: false }
   return {
     program: process.execPath,
     args: [fileURLToPath(new URL(ownRecorder, import.meta.url)), ...args],
     // Or the executable would start the whole program once more.
     env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
+    canWait: true,
   }
 }

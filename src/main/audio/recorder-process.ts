@@ -1,0 +1,52 @@
+import { type ChildProcessByStdio, spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { recorderCommand } from './recorder-command.ts'
+
+export type Recorder = ChildProcessByStdio<Writable, Readable, Readable>
+
+interface Spare {
+  child: Recorder
+  device: string
+}
+
+/**
+ * Starts recorders. The program's own needs longer to get ready than a quick speaker waits, so the next one does so
+ * beforehand. It opens no microphone before it is told to.
+ */
+export class RecorderStarter {
+  #spare: Spare | undefined
+
+  /** Where another program records, which can't wait, nothing is prepared. */
+  prepare(path: string, device: string): void {
+    const { program, args, env, canWait } = recorderCommand(path, device)
+    if (!canWait || (this.#spare?.device === device && isAlive(this.#spare.child))) return
+    this.end()
+    const child = launch(program, [...args, '--wait'], env)
+    child.on('error', ignore)
+    child.stdin.on('error', ignore)
+    this.#spare = { child, device }
+  }
+
+  start(path: string, device: string): { child: Recorder; command: string } {
+    const { program, args, env } = recorderCommand(path, device)
+    const command = [program, ...args].join(' ')
+    const spare = this.#spare
+    if (spare?.device !== device || !isAlive(spare.child)) return { child: launch(program, args, env), command }
+    this.#spare = undefined
+    spare.child.stdin.write('\n')
+    return { child: spare.child, command }
+  }
+
+  end(): void {
+    this.#spare?.child.kill()
+    this.#spare = undefined
+  }
+}
+
+const launch = (program: string, args: string[], env: NodeJS.ProcessEnv): Recorder =>
+  spawn(program, args, { stdio: ['pipe', 'pipe', 'pipe'], env, windowsHide: true })
+
+const isAlive = ({ pid, exitCode, signalCode }: Recorder) =>
+  pid !== undefined && exitCode === null && signalCode === null
+
+function ignore(): void {}
