@@ -52,6 +52,12 @@ export function setDamagedAside(path: string): string {
  */
 export function isFoundDamaged(path: string, connection: Connection.Database): boolean {
   if (!existsSync(markOf(path))) return false
+  try {
+    // The records are what counts.
+    rebuildSearchIndex(connection)
+  } catch (thrown) {
+    log.warn(`Search index not made anew: ${causeOf(thrown)}`)
+  }
   const verdict = connection.pragma('quick_check(1)', { simple: true })
   if (verdict === 'ok') rmSync(markOf(path), { force: true })
   return verdict !== 'ok'
@@ -91,9 +97,13 @@ export function repairOnDemand(connection: Connection.Database, path: string): v
   }) as typeof connection.prepare
 }
 
-/** A damaged entry can claim a length for which there is no memory. */
+/** A damaged entry can claim a length for which there is no memory, and an index can lose its own settings. */
 function mayBeDamagedIndex(thrown: unknown): boolean {
-  return isDamage(thrown) || codeOf(thrown) === 'SQLITE_NOMEM'
+  return (
+    isDamage(thrown) ||
+    codeOf(thrown) === 'SQLITE_NOMEM' ||
+    /^(?:invalid fts5 file format|vtable constructor failed|constraint failed$)/.test(causeOf(thrown))
+  )
 }
 
 function markDamaged(path: string): void {

@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm'
-import { expect, test } from 'vitest'
-import { getDatabase } from './database.ts'
+import { expect, test, vi } from 'vitest'
+import { SqliteChunkStore } from '../knowledge/chunk-store.ts'
+import { closeCurrent, getDatabase, onDatabaseSetAside, openForUser } from './database.ts'
 import { clearSearchedTable, hasAllFtsTables } from './search-index.ts'
 import { history } from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -32,6 +33,35 @@ test('search entries follow their rows, also where the row numbers no longer agr
   add('g')
   expect(indexed()).toEqual(['g:\ng\n\n'])
   expect(hasAllFtsTables(client())).toBe(true)
+})
+
+test.each([
+  ["DELETE FROM rag_words_config WHERE k = 'version'"],
+  ['DROP TABLE rag_words_config'],
+  ['DELETE FROM rag_words_data'],
+  ['DROP TABLE rag_words_idx'],
+  ["DELETE FROM history_fts_config WHERE k = 'version'"],
+])('after “%s” the records stay, and are found again', (damage) => {
+  openForUser('ann')
+  add('a')
+  const chunks = new SqliteChunkStore()
+  chunks.replaceChunks('d', ['red apples'])
+  const learn = () => chunks.setEmbedding('d', { id, content: 'red apples', model: null }, 'm', [1, 2])
+  const id = String(client().prepare('SELECT id FROM rag_chunks').pluck().get())
+  learn()
+  client().unsafeMode(true)
+  client().exec(damage)
+  const told = vi.fn()
+  onDatabaseSetAside(told)
+  for (let start = 0; start < 3; start += 1) {
+    closeCurrent()
+    openForUser('ann')
+    add(`b${start}`)
+    learn()
+    expect(chunks.findByWords('apples')).toEqual([id])
+  }
+  expect(indexed()).toHaveLength(4)
+  expect(told).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import type BetterSqlite3 from 'better-sqlite3'
 import { causeOf } from '../../shared/errors.ts'
+import { searchWords } from '../../shared/knowledge/search-words.ts'
 import { getLogger } from '../system/logger.ts'
 
 type Connection = BetterSqlite3.Database
@@ -17,21 +18,41 @@ const SEARCHED_COLUMNS = {
 
 type SearchedTable = keyof typeof SEARCHED_COLUMNS
 
+/** What the passages of the user's documents are found by. It follows their vectors, and has the same ids. */
+const PASSAGE_WORDS = `
+CREATE VIRTUAL TABLE rag_words USING fts5(words, tokenize = 'porter unicode61');
+${deletingSecurely('rag_words')}
+INSERT INTO rag_words (rowid, words)
+  SELECT rag_vectors.id, search_words(content) FROM rag_vectors JOIN rag_chunks ON rag_chunks.id = chunk_id;`
+
 /**
  * Sets up the trigram search tables, which triggers keep in step with their base tables. Search works
  * without them, only slower, so a failure here never stops a database from opening.
  */
 export function applySearchIndexSchema(connection: Connection): void {
+  connection.function('search_words', { deterministic: true }, (text) => searchWords(String(text)).join(' '))
   try {
-    const script = Object.entries(SEARCHED_COLUMNS)
-      .map(([table, columns]) => searchTableScript(table, columns))
-      .join('')
-    connection.transaction(() => connection.exec(script)).immediate()
-    const flag = connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG)
-    if (!flag) connection.transaction(() => backfill(connection)).immediate()
+    setUpSearchIndex(connection)
   } catch (thrown) {
-    log.warn(`FTS5 search index setup skipped: ${causeOf(thrown)}`)
+    log.warn(`FTS5 search index setup failed, and the index is made anew: ${causeOf(thrown)}`)
+    try {
+      rebuildSearchIndex(connection)
+    } catch (failure) {
+      log.warn(`FTS5 search index setup skipped: ${causeOf(failure)}`)
+    }
   }
+}
+
+function setUpSearchIndex(connection: Connection): void {
+  const script = Object.entries(SEARCHED_COLUMNS)
+    .map(([table, columns]) => searchTableScript(table, columns))
+    .join('')
+  const hasPassageWords = connection.prepare("SELECT 1 FROM sqlite_master WHERE name = 'rag_words'").get()
+  connection
+    .transaction(() => connection.exec(script + (hasPassageWords ? deletingSecurely('rag_words') : PASSAGE_WORDS)))
+    .immediate()
+  const flag = connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG)
+  if (!flag) connection.transaction(() => backfill(connection)).immediate()
 }
 
 export function hasAllFtsTables(connection: Connection): boolean {
@@ -54,6 +75,8 @@ export function rebuildSearchIndex(connection: Connection): void {
       connection.exec(searchTableScript(table, columns))
     }
     backfill(connection)
+    dropIndex(connection, 'rag_words')
+    connection.exec(PASSAGE_WORDS)
   })()
 }
 
@@ -89,7 +112,28 @@ export function withoutIndexing(connection: Connection, table: SearchedTable, ch
 
 function dropSearchTable(connection: Connection, table: string): void {
   for (const suffix of ['ai', 'ad', 'au']) connection.exec(`DROP TRIGGER IF EXISTS trg_${table}_fts_${suffix}`)
-  connection.exec(`DROP TABLE IF EXISTS ${table}_fts`)
+  dropIndex(connection, `${table}_fts`)
+}
+
+function dropIndex(connection: Connection, name: string): void {
+  try {
+    connection.exec(`DROP TABLE IF EXISTS ${name}`)
+  } catch {
+    // One that has lost its own settings can't even be dropped, but its parts can.
+    connection.unsafeMode(true)
+    connection.pragma('writable_schema = ON')
+    connection.prepare('DELETE FROM sqlite_master WHERE name = ?').run(name)
+    connection.pragma('writable_schema = RESET')
+    for (const part of ['data', 'idx', 'content', 'docsize', 'config']) {
+      connection.exec(`DROP TABLE IF EXISTS ${name}_${part}`)
+    }
+    connection.unsafeMode(false)
+  }
+}
+
+function deletingSecurely(index: string): string {
+  return `INSERT INTO ${index} (${index}, rank) SELECT 'secure-delete', 1
+  WHERE NOT EXISTS (SELECT 1 FROM ${index}_config WHERE k = 'secure-delete' AND v = 1);`
 }
 
 /**
@@ -109,8 +153,7 @@ function searchTableScript(table: string, columns: string[]): string {
   SELECT iif(EXISTS (SELECT 1 FROM ${fts} WHERE rowid = new.rowid), NULL, new.rowid), new.id, ${searchText(columns, 'new.')};`
   return `
 CREATE VIRTUAL TABLE IF NOT EXISTS ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
-INSERT INTO ${fts} (${fts}, rank) SELECT 'secure-delete', 1
-  WHERE NOT EXISTS (SELECT 1 FROM ${fts}_config WHERE k = 'secure-delete' AND v = 1);
+${deletingSecurely(fts)}
 CREATE TRIGGER IF NOT EXISTS trg_${fts}_ai AFTER INSERT ON ${table} BEGIN
   ${add}
 END;

@@ -108,9 +108,6 @@ CREATE TABLE IF NOT EXISTS rag_models (
   model TEXT PRIMARY KEY,
   scale TEXT NOT NULL
 );
-CREATE VIRTUAL TABLE IF NOT EXISTS rag_words USING fts5(words, tokenize = 'porter unicode61');
-INSERT INTO rag_words (rag_words, rank) SELECT 'secure-delete', 1
-  WHERE NOT EXISTS (SELECT 1 FROM rag_words_config WHERE k = 'secure-delete' AND v = 1);
 `
 
 export const MEETING_TABLES = `

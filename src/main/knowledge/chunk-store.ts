@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { count, countDistinct, eq } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import type { RagDocument } from '../../shared/knowledge/knowledge-state.ts'
+import { searchWords } from '../../shared/knowledge/search-words.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import {
   type AccountDatabase,
@@ -14,7 +15,6 @@ import {
 import { ragChunks, ragDocuments } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModelScale } from './model-scale.ts'
-import { searchWords } from './search-words.ts'
 import { decodeFloat32Buffer, packVector } from './vectors.ts'
 
 const log = getLogger('SqliteChunkStore')

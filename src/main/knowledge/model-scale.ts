@@ -1,6 +1,6 @@
+import { isUnspaced } from '../../shared/knowledge/search-words.ts'
 import type { EmbeddedKind } from './embeddings.ts'
 import { ENGLISH_EXAMPLES, type Example, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
-import { isUnspaced } from './search-words.ts'
 import { unitVector } from './vectors.ts'
 
 /** Else the model tells related texts of these languages from others no better than by chance. */

@@ -1,6 +1,6 @@
+import { searchWords, tellingWords } from '../../shared/knowledge/search-words.ts'
 import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
 import { closenessOf, type ModelScale } from './model-scale.ts'
-import { searchWords, tellingWords } from './search-words.ts'
 
 /** All tried with questions that documents answer and others, and with models that have little in common. */
 const LEAST_RELEVANCE = 0.6
