@@ -5,10 +5,14 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { BASE, THEME_KEYS, type ThemeKey } from '../src/shared/theme/palettes.ts'
+import { DICTATION_KEY } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { writeMeetings } from './support/meetings.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { writeRecords } from './support/records.ts'
+import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
+import { isSuggested } from './support/suggestion.ts'
+import { startTyping } from './support/typing.ts'
 
 const CHECKER = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
@@ -102,7 +106,10 @@ test('every page, dialog and menu can be read and heard, in every theme', async 
     ['the menu of records', () => button('More').click()],
     ['meetings', inTurn(pressEscape, goTo('Meeting'))],
     ['a meeting', () => main.getByRole('button', { name: /^Budget/ }).click()],
-    ...['Transcript', 'Documents', 'Notes'].map((name) => [name, openTab(name)] as [string, () => Promise<unknown>]),
+    ['the transcript', openTab('Transcript')],
+    ['correcting a line', () => button('Old line').click()],
+    ['the documents', openTab('Documents')],
+    ['the notes', openTab('Notes')],
     ['the questions', () => button('Ask').click()],
     [
       'deleting a meeting',
@@ -126,14 +133,74 @@ test('every page, dialog and menu can be read and heard, in every theme', async 
     await tab.click()
     faults.push(...(await check(`settings, ${await tab.textContent()}`)))
   }
-  for (const [keys, name] of [
-    ['ctrl+shift+v', 'history-popup'],
-    ['ctrl+shift+c', 'command-popup'],
-  ] as const) {
-    await program.display.press(keys)
-    const picker = await program.popup(name)
-    await until(name, () => picker.locator('#picker.is-shown').count())
-    faults.push(...(await check(name, picker)))
+  expect([...new Set(faults)]).toEqual([])
+})
+
+test('every popup can be read and heard, in every theme', async () => {
+  models.planAlways('/api/generate', {
+    reply: ({ text }) => (text.includes('<|turn>model') ? ' to the team.' : '없음'),
+  })
+  await using started = new AsyncDisposableStack()
+  const typing = await startTyping(
+    {
+      theme: 'light',
+      ollamaServerUrl: models.url,
+      inputTelemetryEnabled: true,
+      suggestionEnabled: true,
+      typoAutoCorrectUseModel: false,
+    },
+    { MICROPHONE_WAV: SPEECH, SPEECH_ENGINE_SCRIPT: 'none' },
+  )
+  started.defer(() => typing.stop())
+  const { display, desktop, program } = typing
+  main = program.main
+  pretendSpeechModel(program.dataFolder)
+  writeRecords(program.dataFolder, [{ text: 'Please move the release to Thursday.' }])
+  const key = (type: 'keydown' | 'keyup', name: string) => () => display.run('xdotool', type, name)
+  const isShown = (picker: string) => async () => (await program.popup(picker)).locator('#picker.is-shown').waitFor()
+
+  await desktop.openEditor()
+  const faults: string[] = []
+  const popups: [name: string, open: () => Promise<unknown>, close: () => Promise<unknown>][] = [
+    [
+      'suggestion-overlay',
+      inTurn(
+        () => display.type('Please send the report'),
+        () => until('the model', () => program.output().includes('워밍업 완료')),
+        () => isSuggested(program, 'to the team.'),
+      ),
+      () => display.press('Escape'),
+    ],
+    ['caption-overlay', () => display.press('ctrl+shift+Alt_R'), () => display.press('ctrl+shift+Alt_R')],
+    ['recording-tip', key('keydown', DICTATION_KEY), key('keyup', DICTATION_KEY)],
+    ['screen-ocr', () => display.press('ctrl+alt+o'), () => display.press('Escape')],
+    [
+      'history-popup',
+      inTurn(() => display.press('ctrl+shift+v'), isShown('history-popup')),
+      () => display.press('Escape'),
+    ],
+    [
+      'command-popup',
+      inTurn(() => display.press('ctrl+shift+c'), isShown('command-popup')),
+      () => display.press('Escape'),
+    ],
+    [
+      'result-popup',
+      // With it held, the paste would be another shortcut, and the text is offered instead.
+      inTurn(
+        () => display.press('ctrl+shift+v'),
+        isShown('history-popup'),
+        key('keydown', 'shift'),
+        async () => (await program.popup('history-popup')).locator('.row').first().click(),
+        async () => (await program.popup('result-popup')).locator('.is-visible').hover(),
+      ),
+      key('keyup', 'shift'),
+    ],
+  ]
+  for (const [name, open, close] of popups) {
+    await open()
+    faults.push(...(await check(name, await program.popup(name))))
+    await close()
   }
   expect([...new Set(faults)]).toEqual([])
 })

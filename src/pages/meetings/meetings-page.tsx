@@ -109,7 +109,8 @@ function useEquipment(): string {
     }
   }, [])
   return [
-    microphone !== null && t('meetings.header.mic', { name: microphone || t('meetings.defaultMic') }),
+    microphone && t('meetings.header.mic', { name: microphone }),
+    microphone === '' && t('meetings.defaultMic'),
     t('meetings.header.engine', { name: t('meetings.engine.local') }),
   ]
     .filter(Boolean)

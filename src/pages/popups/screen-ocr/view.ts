@@ -30,7 +30,8 @@ export function fillTexts(): void {
   }
   for (const part of document.querySelectorAll<HTMLElement>('[data-label]')) {
     part.title = textOf(part.dataset.label as keyof OverlayStrings)
-    part.ariaLabel = part.title
+    // One that shows a text is called by it.
+    if (!part.dataset.text) part.ariaLabel = part.title
   }
 }
 
