@@ -6,7 +6,7 @@ const PRESSES = 100_000
 process.env.DISPLAY = await openLastingDisplay()
 const { getKeyBindingService } = await import('../src/main/keys/key-binding-service.ts')
 const { initInMemoryConfig } = await import('../src/main/settings/config-service.ts')
-const { uIOhook } = await import('uiohook-napi')
+const { tellOfInput } = await import('../src/main/system/global-input-hook.ts')
 initInMemoryConfig()
 const service = getKeyBindingService()
 service.loadFromConfig()
@@ -14,7 +14,7 @@ service.start()
 
 const letters = [30, 48, 46, 32, 18]
 const event = (index: number) => ({
-  keycode: letters[index % letters.length],
+  keycode: letters[index % letters.length] ?? 0,
   time: index,
   ctrlKey: false,
   altKey: false,
@@ -24,8 +24,8 @@ const event = (index: number) => ({
 function type(count: number): number {
   const startedAt = performance.now()
   for (let index = 0; index < count; index += 1) {
-    uIOhook.emit('keydown' as never, event(index) as never)
-    uIOhook.emit('keyup' as never, event(index) as never)
+    tellOfInput('keydown', event(index))
+    tellOfInput('keyup', event(index))
   }
   return ((performance.now() - startedAt) * 1000) / count
 }

@@ -21,7 +21,7 @@ const { getPersonalGraphService } = await import('../src/main/typing/personal-gr
 const { getPersonalNgramIndex } = await import('../src/main/typing/personal-ngram-index.ts')
 const { getUiaContextService } = await import('../src/main/screen-context/uia-context-service.ts')
 const { initInMemoryConfig } = await import('../src/main/settings/config-service.ts')
-const { uIOhook } = await import('uiohook-napi')
+const { tellOfInput } = await import('../src/main/system/global-input-hook.ts')
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-typing-'))
 app.setPath('userData', folder)
@@ -36,7 +36,7 @@ observer.start()
 const event = { keycode: 30, time: 0, ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
 report(
   'one observed key',
-  Array.from({ length: KEYS }, () => timed(() => uIOhook.emit('keydown' as never, event as never))),
+  Array.from({ length: KEYS }, () => timed(() => tellOfInput('keydown', event))),
 )
 
 let readAt = 0
@@ -58,7 +58,7 @@ getUiaContextService().getSnapshot = async () => {
 const readings: number[] = []
 observer.on('typed-context', () => readings.push(performance.now() - readAt))
 while (readings.length < 20) {
-  uIOhook.emit('keydown' as never, { ...event, keycode: 57 } as never)
+  tellOfInput('keydown', { ...event, keycode: 57 })
   await pause(200)
 }
 report('one reading of a field of a million characters', readings)

@@ -28,6 +28,7 @@ async function buildMain(folder, shell) {
   // From inside its archive Electron is sure to run threads and plain processes only in this format.
   await buildScript(folder, shell, 'knowledge/extraction-thread.ts', 'extraction-thread', 'cjs')
   await buildScript(folder, shell, 'audio/microphone-recorder.ts', 'microphone-recorder', 'cjs')
+  await buildScript(folder, shell, 'system/desktop-input-process.ts', 'desktop-input-process', 'cjs')
   await buildScript(folder, shell, 'correction/typo-rules-thread.ts', 'typo-rules-thread', 'cjs')
   await buildScript(folder, shell, 'system/win32-paste-thread.ts', 'win32-paste-thread', 'cjs')
   await buildScript(folder, shell, 'system/x11-release-thread.ts', 'x11-release-thread', 'cjs')

@@ -9,7 +9,7 @@ import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { getSuggestionService } from '../suggestions/suggestion-service.ts'
-import type { HookKeyEvent } from '../system/global-input-hook.ts'
+import type { HookKeyEvent } from '../system/desktop-input.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { initInputIntelligence } from './typing-wiring.ts'
 

@@ -4,12 +4,8 @@ import { causeOf, ErrorCode, errorFrom, type VyraError } from '../../shared/erro
 import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
 import { type BindingDevice, bindingKey, type KeyBinding, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
-import {
-  acquireGlobalInputHook,
-  type HookKeyEvent,
-  onceHookIsAllowed,
-  onGlobalInput,
-} from '../system/global-input-hook.ts'
+import type { HookKeyEvent } from '../system/desktop-input.ts'
+import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput } from '../system/global-input-hook.ts'
 import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from '../system/key-codes.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'

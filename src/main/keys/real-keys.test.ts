@@ -71,6 +71,12 @@ describe('on a display', () => {
 
   beforeAll(async () => {
     process.env.DISPLAY = await openLastingDisplay()
+    const release = acquireGlobalInputHook()
+    await until('the hook', async () => {
+      await keys('key', 'F5')
+      return hook.ups > 0 || undefined
+    })
+    return release
   })
   beforeEach(() => {
     service.loadFromConfig()

@@ -3,6 +3,7 @@ import { causeOf } from '../../shared/errors.ts'
 import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
 import type { ForegroundWindowInfo } from './foreground-window-info.ts'
 import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
+import { bindLastInputTick } from './last-input-tick.ts'
 import { getLogger } from './logger.ts'
 import { x11ForegroundWindow } from './x11-foreground.ts'
 
@@ -24,14 +25,13 @@ const TITLE_LENGTH = 512
 const PATH_LENGTH = 1024
 const IME_TIMEOUT_MS = 8
 const IME_CACHE_MS = 400
-const LAST_INPUT_INFO_SIZE = 8
 /** Windows gives the ids of ended processes to new ones, so a path is believed for this long only. */
 const PATH_CACHE_MS = 5000
 const PATH_CACHE_SIZE = 256
 
 type Windows = ReturnType<typeof bind>
 let binding: Windows | null | undefined
-let lastInput: ((info: Buffer) => number) | null | undefined
+let lastInput: ReturnType<typeof bindLastInputTick> | null | undefined
 let imeAnswer: { window: number; isKorean: boolean | null; at: number } | undefined
 const processPaths = new Map<number, { path: string; at: number }>()
 
@@ -111,22 +111,10 @@ export function isForegroundKoreanIme(windowHandle?: number | null): boolean | n
 
 /** The system's tick of the last user input: good only for telling two readings apart. */
 export function getLastNativeInputTick(): number | null {
-  if (lastInput === undefined) lastInput = process.platform === 'win32' ? bindLastInput() : null
-  if (lastInput === null) return null
+  if (lastInput === null || process.platform !== 'win32') return null
   try {
-    const info = Buffer.alloc(LAST_INPUT_INFO_SIZE)
-    info.writeUInt32LE(LAST_INPUT_INFO_SIZE)
-    return lastInput(info) ? info.readUInt32LE(4) : null
-  } catch (thrown) {
-    return giveUpLastInput(thrown)
-  }
-}
-
-function bindLastInput() {
-  try {
-    return loadForeignFunctions().load('user32.dll').func('int __stdcall GetLastInputInfo(void *info)') as (
-      info: Buffer,
-    ) => number
+    lastInput ??= bindLastInputTick()
+    return lastInput()
   } catch (thrown) {
     return giveUpLastInput(thrown)
   }

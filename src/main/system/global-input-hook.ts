@@ -1,50 +1,15 @@
-import { createRequire } from 'node:module'
 import { powerMonitor, systemPreferences } from 'electron'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { getLastNativeInputTick } from './foreground-window.ts'
+import type { HookEventName, HookEvents, HookKeyEvent } from './desktop-input.ts'
+import { hearDesktop } from './desktop-input-client.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
 import { virtualKeysOf } from './key-codes.ts'
 import { Listeners } from './listeners.ts'
 import { getLogger } from './logger.ts'
 import { LostReleases } from './lost-releases.ts'
 import { MacButtons } from './mac-buttons.ts'
-import { ModifierDoubt, type ModifierFlags } from './modifier-flags.ts'
+import { ModifierDoubt } from './modifier-flags.ts'
 import { isAnyKeyDown } from './win32-key-state.ts'
-
-/** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
-export interface HookKeyEvent extends ModifierFlags {
-  keycode: number
-  /** Milliseconds on the system's event clock, not since the epoch. */
-  time: number
-}
-
-interface HookMouseEvent extends Omit<HookKeyEvent, 'keycode'> {
-  button: unknown
-  /** Physical screen pixels. */
-  x: number
-  y: number
-}
-
-interface HookWheelEvent extends HookMouseEvent {
-  rotation: number
-}
-
-interface HookEvents {
-  keydown: HookKeyEvent
-  keyup: HookKeyEvent
-  mousedown: HookMouseEvent
-  mouseup: HookMouseEvent
-  /** As many as a thousand a second: listen only while they are needed. */
-  mousemove: HookMouseEvent
-  wheel: HookWheelEvent
-}
-type HookEventName = keyof HookEvents
-
-interface HookLibrary {
-  on<Name extends HookEventName>(name: Name, listener: (event: HookEvents[Name]) => void): unknown
-  start(): void
-  stop(): void
-}
 
 /** The main buttons may have been exchanged. */
 const MAIN_BUTTON_VKS = [1, 2]
@@ -56,13 +21,10 @@ const BUTTON_VKS: ReadonlyMap<unknown, readonly number[]> = new Map([
   [5, [6]],
 ])
 
-const DEAFNESS_LOOK_MS = 1000
-/** What the hook has heard may still be on its way here. */
-const DEAF_LOOKS = 2
 const ACCESS_CHECK_MS = 1000
+const RESTART_MS = 5000
 
 const log = getLogger('GlobalInputHook')
-const require = createRequire(import.meta.url)
 
 const listeners: { [Name in HookEventName]: Listeners<HookEvents[Name]> } = {
   keydown: listenersOf('keydown'),
@@ -72,12 +34,14 @@ const listeners: { [Name in HookEventName]: Listeners<HookEvents[Name]> } = {
   mousemove: listenersOf('mousemove'),
   wheel: listenersOf('wheel'),
 }
-let library: HookLibrary | undefined
+const modifiers = new ModifierDoubt()
+const macButtons = new MacButtons()
 let references = 0
 let running = false
+let stopHearing = () => {}
+let isPrepared = false
 let hasAskedForAccess = false
 let lastKeyHeardAt: number | undefined
-let hasHeard = false
 
 /**
  * Hears every key and button of the desktop, in order, while someone holds a reference to the hook.
@@ -138,67 +102,48 @@ export function tryAcquireGlobalInputHook(): () => void {
 
 function startHook(): void {
   assertHookCanStart()
-  library ??= loadLibrary()
-  library.start()
+  if (!isPrepared) prepare()
+  stopHearing = hearDesktop(tellOfInput, () => {
+    log.warn('The hook has ended by itself')
+    startAgain()
+  })
+}
+
+function startAgain(): void {
+  const timer = setTimeout(() => {
+    try {
+      startHook()
+    } catch {
+      startAgain()
+    }
+  }, RESTART_MS).unref()
+  stopHearing = () => clearTimeout(timer)
 }
 
 function stopHook(): void {
   running = false
-  try {
-    library?.stop()
-    log.info('uiohook stopped (no consumer left)')
-  } catch (thrown) {
-    log.error(`Failed to stop uiohook: ${causeOf(thrown)}`)
-  }
+  stopHearing()
+  log.info('uiohook stopped (no consumer left)')
 }
 
-function loadLibrary(): HookLibrary {
-  const { uIOhook } = require('uiohook-napi') as { uIOhook: HookLibrary }
-  const modifiers = new ModifierDoubt()
-  const buttons = process.platform === 'darwin' ? new MacButtons() : undefined
+function prepare(): void {
+  isPrepared = true
   powerMonitor.on('lock-screen', () => modifiers.doubtAll())
   powerMonitor.on('suspend', () => modifiers.doubtAll())
-  for (const name of Object.keys(listeners) as HookEventName[]) {
-    uIOhook.on(name, (event) => {
-      hasHeard = true
-      if (name === 'keydown' || name === 'keyup') lastKeyHeardAt = performance.now()
-      const pressed = name === 'keydown' ? (event as HookKeyEvent).keycode : undefined
-      const heard = buttons?.correct(name, event) ?? { name, event }
-      listeners[heard.name].tell(modifiers.correct(heard.event, pressed) as never)
-    })
-  }
-  if (process.platform === 'win32') {
-    findLostReleases(modifiers)
-    renewWhenDeaf(uIOhook)
-  }
-  // Its thread reads the next key with what an ending process has already freed, and crashes.
+  if (process.platform === 'win32') findLostReleases()
   process.once('exit', () => running && stopHook())
-  return uIOhook
 }
 
-/**
- * Windows takes a hook away that has answered late, as on a busy machine or after sleep, and tells nobody. Then
- * there is input that it hasn't heard; so there is in a program with higher rights, where a new one does no harm.
- */
-function renewWhenDeaf(hook: HookLibrary): void {
-  let lastInput = getLastNativeInputTick()
-  let deafLooks = 0
-  setInterval(() => {
-    const input = getLastNativeInputTick()
-    if (hasHeard || !running) deafLooks = 0
-    else if (deafLooks > 0 || input !== lastInput) deafLooks += 1
-    lastInput = input
-    hasHeard = false
-    if (deafLooks < DEAF_LOOKS) return
-    deafLooks = 0
-    hook.stop()
-    hook.start()
-    log.debug('The hook heard nothing of the last input, and was renewed')
-  }, DEAFNESS_LOOK_MS).unref()
+/** What the hook says, put right. */
+export function tellOfInput<Name extends HookEventName>(name: Name, event: HookEvents[Name]): void {
+  if (name === 'keydown' || name === 'keyup') lastKeyHeardAt = performance.now()
+  const pressed = name === 'keydown' ? (event as HookKeyEvent).keycode : undefined
+  const heard = process.platform === 'darwin' ? macButtons.correct(name, event) : { name, event }
+  listeners[heard.name].tell(modifiers.correct(heard.event, pressed) as never)
 }
 
 /** Tells of them as if the hook had. */
-function findLostReleases(modifiers: ModifierDoubt): void {
+function findLostReleases(): void {
   const releases = new LostReleases()
   const noFlags = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
   listeners.keydown.add((event) => {
@@ -232,10 +177,7 @@ function listenersOf<Name extends HookEventName>(name: Name): Listeners<HookEven
   return new Listeners((thrown) => log.error(`A ${name} listener failed: ${causeOf(thrown)}`))
 }
 
-/**
- * The library doesn't survive its own failure to start: it aborts the whole process. So what it needs
- * is looked at first, and refused with an error that can be caught.
- */
+/** The hook itself couldn't say why it doesn't start. */
 function assertHookCanStart(): void {
   if (process.platform === 'darwin') {
     const mayAsk = !hasAskedForAccess

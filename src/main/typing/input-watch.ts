@@ -7,7 +7,8 @@ import {
   writesCharacter,
 } from '../../shared/typing/key-kinds.ts'
 import { HANGUL_TOGGLE_KEYCODE, type TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
-import { type HookKeyEvent, onGlobalInput } from '../system/global-input-hook.ts'
+import type { HookKeyEvent } from '../system/desktop-input.ts'
+import { onGlobalInput } from '../system/global-input-hook.ts'
 import { HANJA_KEY, uiohookCodeToVk } from '../system/key-codes.ts'
 import type { ActivityCounter } from './activity-counter.ts'
 import type { AnnouncedKeys } from './announced-keys.ts'

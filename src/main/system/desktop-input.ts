@@ -1,0 +1,74 @@
+import { createRequire } from 'node:module'
+import { bindLastInputTick } from './last-input-tick.ts'
+import type { ModifierFlags } from './modifier-flags.ts'
+
+/** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
+export interface HookKeyEvent extends ModifierFlags {
+  keycode: number
+  /** Milliseconds on the system's event clock, not since the epoch. */
+  time: number
+}
+
+interface HookMouseEvent extends Omit<HookKeyEvent, 'keycode'> {
+  button: unknown
+  /** Physical screen pixels. */
+  x: number
+  y: number
+}
+
+interface HookWheelEvent extends HookMouseEvent {
+  rotation: number
+}
+
+export interface HookEvents {
+  keydown: HookKeyEvent
+  keyup: HookKeyEvent
+  mousedown: HookMouseEvent
+  mouseup: HookMouseEvent
+  mousemove: HookMouseEvent
+  wheel: HookWheelEvent
+}
+export type HookEventName = keyof HookEvents
+export type TellOfInput = <Name extends HookEventName>(name: Name, event: HookEvents[Name]) => void
+
+interface HookLibrary {
+  on<Name extends HookEventName>(name: Name, listener: (event: HookEvents[Name]) => void): unknown
+  start(): void
+  stop(): void
+}
+
+const EVENTS = ['keydown', 'keyup', 'mousedown', 'mouseup', 'mousemove', 'wheel'] as const
+const DEAFNESS_LOOK_MS = 1000
+/** What the hook has heard may still be on its way here. */
+const DEAF_LOOKS = 2
+
+/** Tells of every key and button of the desktop, in order, for as long as this process lives. */
+export function listenToDesktop(tell: TellOfInput): void {
+  const { uIOhook } = createRequire(import.meta.url)('uiohook-napi') as { uIOhook: HookLibrary }
+  let hasHeard = false
+  for (const name of EVENTS) {
+    uIOhook.on(name, (event) => {
+      hasHeard = true
+      tell(name, event)
+    })
+  }
+  uIOhook.start()
+  if (process.platform !== 'win32') return
+
+  // Windows takes a hook away that has answered late, as on a busy machine or after sleep, and tells nobody. Then
+  // there is input that it hasn't heard; so there is in a program with higher rights, where a new one does no harm.
+  const lastInputTick = bindLastInputTick()
+  let lastInput = lastInputTick()
+  let deafLooks = 0
+  setInterval(() => {
+    const input = lastInputTick()
+    if (hasHeard) deafLooks = 0
+    else if (deafLooks > 0 || input !== lastInput) deafLooks += 1
+    lastInput = input
+    hasHeard = false
+    if (deafLooks < DEAF_LOOKS) return
+    deafLooks = 0
+    uIOhook.stop()
+    uIOhook.start()
+  }, DEAFNESS_LOOK_MS)
+}
