@@ -49,7 +49,7 @@ export async function checkInDesktopDevice(checkIn: CheckIn): Promise<DeviceChec
   const { client, userId, isSignIn, knownDeviceId, info = currentDeviceInfo() } = checkIn
   const { platform, ...details } = info
   if (!platform) return { status: 'unsupported' }
-  const found = await readOwnDevice(client, userId)
+  const found = await readOwnDevice(client, userId, knownDeviceId)
   const isGone = found ? found.isRevoked : knownDeviceId !== null
   if (isGone && !isSignIn) return revoked(found?.id ?? knownDeviceId)
   if (!found || isGone) return register(checkIn, info, isGone ? newInstallationId() : installationId())
@@ -66,7 +66,7 @@ export async function checkInDesktopDevice(checkIn: CheckIn): Promise<DeviceChec
 
 /** Only reads: a write would tell every device of the account, and each would look again. */
 export async function isDeviceRevoked(client: SupabaseClient, userId: string, knownDeviceId: string): Promise<boolean> {
-  const found = await readOwnDevice(client, userId)
+  const found = await readOwnDevice(client, userId, knownDeviceId)
   if (found && !found.isRevoked) return false
   revoked(knownDeviceId)
   return true
@@ -99,13 +99,15 @@ function revoked(deviceId: string | null): DeviceCheckResult {
   return { status: 'revoked' }
 }
 
-async function readOwnDevice(client: SupabaseClient, userId: string) {
-  const own = client
-    .from('devices')
-    .select(DEVICE_COLUMNS)
-    .eq('user_id', userId)
-    .eq('installation_id', installationId())
-  return parseDevice(await answerOf(own.maybeSingle()))
+async function readOwnDevice(client: SupabaseClient, userId: string, knownDeviceId: string | null) {
+  const devices = client.from('devices').select(DEVICE_COLUMNS).eq('user_id', userId)
+  // A damaged settings file has taken the installation's id along, but the account knows it.
+  const isForgotten = knownDeviceId !== null && !isUuid(configGet('deviceInstallationId'))
+  const own = isForgotten ? devices.eq('id', knownDeviceId) : devices.eq('installation_id', installationId())
+  const row = await answerOf(own.maybeSingle())
+  if (isForgotten && isRecord(row) && isUuid(row.installation_id))
+    configSet('deviceInstallationId', row.installation_id)
+  return parseDevice(row)
 }
 
 function installationId(): string {

@@ -12,6 +12,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
+import { configGet, configSet } from '../settings/config-service.ts'
 import { readRows } from './adapters/local-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
@@ -369,13 +370,16 @@ test('an account that was deleted elsewhere takes nothing of this computer with 
   expect(getCustomInstructionService().getById('builtin-formal')?.prompt).toBe('Politely')
 })
 
-test('a computer that another device disconnected notices, and is new after the next sign-in', async () => {
+test('a computer keeps its place when its settings are lost, notices that another device disconnected it, and is new after the next sign-in', async () => {
   const info: DeviceInfo = { platform: 'windows', device_name: 'Desk', app_version: '1', os_version: '11' }
   const checkIn = (isSignIn: boolean, knownDeviceId: string | null) =>
     checkInDesktopDevice({ client: account.client, userId: account.userId, isSignIn, knownDeviceId, info })
   const first = await checkIn(true, null)
   const deviceId = first.status === 'active' ? first.deviceId : ''
+  const installation = configGet('deviceInstallationId')
+  configSet('deviceInstallationId', null)
   expect(await checkIn(false, deviceId)).toEqual(first)
+  expect(configGet('deviceInstallationId')).toBe(installation)
   expect(await isDeviceRevoked(account.client, account.userId, deviceId)).toBe(false)
   await elsewhere('update devices set revoked_at = now()')
   expect(await isDeviceRevoked(account.client, account.userId, deviceId)).toBe(true)
