@@ -36,15 +36,18 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
     const problem = commandSaveError(trimmed)
     setError(problem && t(problem))
     if (problem) return
-    const answer = await answerOf(
-      instruction
-        ? desktopApi.instruction.update({
-            id: instruction.id,
-            ...trimmed,
-            prompt: editedPrompt(instruction.id, trimmed.prompt, locale),
-          })
-        : desktopApi.instruction.create(trimmed),
-    )
+    const changed =
+      instruction &&
+      (await answerOf(
+        desktopApi.instruction.update({
+          id: instruction.id,
+          ...trimmed,
+          prompt: editedPrompt(instruction.id, trimmed.prompt, locale),
+        }),
+      ))
+    // Deleted on another device meanwhile, it begins anew.
+    const isThere = changed && !(changed.success && changed.data === null)
+    const answer = isThere ? changed : await answerOf(desktopApi.instruction.create(trimmed))
     if (answer.success) {
       onSaved()
       return

@@ -9,6 +9,7 @@ export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 const FIELDS = [
   'notepad',
   'notepadMemo',
+  'notepadSent',
   'question',
   'title',
   'documentTemplate',

@@ -44,3 +44,16 @@ test('a notepad is one note, which changes with it, also after the meeting was c
   updateMemo.mockResolvedValueOnce(success(null))
   expect(await leaveWith('Deleted elsewhere')).toEqual(['Deleted elsewhere'])
 })
+
+test('a notepad that is left as it was takes nothing back of what another device did', async () => {
+  const { loadNotepad, saveNotepad } = await import('./notepad.ts')
+  saveNotepad(storage, 'm', 'Ask')
+  expect(await leaveWith('Ask')).toEqual(['Ask'])
+  memos = [memo('live', ''), memo('pad', 'Ask Lee')]
+  expect(await leaveWith('Ask')).toEqual(['Ask Lee'])
+  expect(loadNotepad(storage, 'm', memos)).toBe('Ask Lee')
+  expect(await leaveWith('Ask Lee')).toEqual(['Ask Lee'])
+  memos = [memo('live', '')]
+  expect(await leaveWith('Ask Lee')).toEqual([])
+  expect([addMemo.mock.calls.length, updateMemo.mock.calls.length]).toEqual([1, 0])
+})

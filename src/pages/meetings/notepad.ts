@@ -6,8 +6,20 @@ function notepadStorageKey(meetingId: string): string {
   return fieldStorageKey('notepad', meetingId)
 }
 
-export function loadNotepad(storage: DraftStorage | null, meetingId: string): string {
-  return loadDraft(storage, notepadStorageKey(meetingId))
+/** Where nothing was written since, it shows what another device has made of its note. */
+export function loadNotepad(
+  storage: DraftStorage | null,
+  meetingId: string,
+  memos: readonly MeetingMemo[] = [],
+): string {
+  const text = loadDraft(storage, notepadStorageKey(meetingId))
+  const sentKey = fieldStorageKey('notepadSent', meetingId)
+  const memoId = loadDraft(storage, fieldStorageKey('notepadMemo', meetingId))
+  const memo = memos.find(({ id }) => id === memoId)
+  if (!memo || text.trim() !== loadDraft(storage, sentKey)) return text
+  saveNotepad(storage, meetingId, memo.content)
+  saveDraft(storage, sentKey, memo.content)
+  return memo.content
 }
 
 export function saveNotepad(storage: DraftStorage | null, meetingId: string, text: string): boolean {
@@ -27,6 +39,9 @@ export async function syncNotepadMemo(
 ): Promise<MeetingMemo[] | null> {
   const content = text.trim()
   const idKey = fieldStorageKey('notepadMemo', meetingId)
+  const sentKey = fieldStorageKey('notepadSent', meetingId)
+  // Else what another device wrote meanwhile, or deleted, would come back as it was here.
+  if (content === loadDraft(storage, sentKey)) return null
   const memoId = loadDraft(storage, idKey)
   const known = memos.find(({ id }) => id === memoId) ?? memos.findLast((memo) => memo.content === content)
   if (content === (known?.content ?? '')) return null
@@ -39,5 +54,6 @@ export async function syncNotepadMemo(
     updated?.data || !content ? updated : await answerOf(addMemo({ content, sessionId: meetingId, meetingId }))
   if (!answer?.success) return null
   saveDraft(storage, idKey, answer.data?.id ?? '')
+  saveDraft(storage, sentKey, content)
   return answer.data ? [...others, answer.data] : others
 }

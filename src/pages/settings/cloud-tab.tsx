@@ -75,11 +75,10 @@ function StatusRow({ state, isSyncing, onSync }: StatusRowProps) {
         </PhysicalButton>
       )}
     >
-      {pendingChanges > 0 ? (
+      {pendingChanges > 0 && (
         <SettingNote tone="warning">{t('cloudSync.pending', { count: pendingChanges })}</SettingNote>
-      ) : (
-        <SettingNote>{t('cloudSync.upToDate')}</SettingNote>
       )}
+      {pendingChanges + failedChanges === 0 && <SettingNote>{t('cloudSync.upToDate')}</SettingNote>}
       {failedChanges > 0 && <SettingNote tone="danger">{t('cloudSync.failed', { count: failedChanges })}</SettingNote>}
     </SettingRow>
   )

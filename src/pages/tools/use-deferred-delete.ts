@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
 
@@ -19,6 +20,15 @@ function hideDeferred(id: string): void {
 
 function revealDeferred(id: string): void {
   replaceHidden((ids) => ids.delete(id))
+}
+
+/** Another device, or another account, may have it again. */
+function revealOnReturn(id: string): void {
+  const unsubscribe = desktopApi.app.onDataChanged(({ type }) => {
+    if (type !== 'cloud-sync') return
+    unsubscribe()
+    revealDeferred(id)
+  })
 }
 
 function deferredHiddenSnapshot(): ReadonlySet<string> {
@@ -65,6 +75,7 @@ export function useDeferredDelete() {
       action: { label: t('common.undo'), onClick: () => revealDeferred(id) },
       onExpire: async () => {
         if (await commit().catch(() => false)) {
+          revealOnReturn(id)
           onCommitted?.()
           return
         }

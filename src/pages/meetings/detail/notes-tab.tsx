@@ -24,7 +24,7 @@ interface MeetingNotesTabProps {
 export function MeetingNotesTab(props: MeetingNotesTabProps) {
   const { sessionId, recordedMemos, enhancing, onEnhance, onMemosChanged } = props
   const { t } = useI18n()
-  const [notes, setNotes] = useState(() => loadNotepad(defaultDraftStorage(), sessionId))
+  const [notes, setNotes] = useState(() => loadNotepad(defaultDraftStorage(), sessionId, recordedMemos))
   const [hasFailed, setHasFailed] = useState(false)
   const { exclusively } = useExclusive()
 
