@@ -13,11 +13,11 @@ import { deferRow, forgetDeferred, loadDeferred } from './deferred-rows.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { fetchRemoteMemoTagKeys, reconcileMemoTags } from './memo-tag-sync.ts'
 import { pendingOp, pendingOps } from './outbox.ts'
-import type { RemoteRow } from './remote-port.ts'
+import type { RemoteRow, SyncRemote } from './remote-port.ts'
 import { applyRemoteSettings, areSettingsWaiting, fetchRemoteSettings } from './settings-sync.ts'
 import { passAbort, toSyncRemoteError } from './sync-errors.ts'
 import { LAST_PULL_AT, markChanged, ROWS_AT_ONCE, type SyncRun } from './sync-run.ts'
-import type { ApplyAnswer, TableAdapter } from './sync-types.ts'
+import type { ApplyAnswer, SyncContext, TableAdapter } from './sync-types.ts'
 import { readNews } from './table-reading.ts'
 import { pullTombstones } from './tombstones.ts'
 
@@ -84,6 +84,7 @@ export async function pullChanges(run: SyncRun): Promise<void> {
 
   run.checkpoint()
   result.isUpToDate = failed.size === 0
+  if (result.isUpToDate) context.sent.clear()
   if (result.errors.length === 0) setSyncState(LAST_PULL_AT, String(run.now()))
 }
 
@@ -91,14 +92,19 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, filters, rows } = adapter
   meetFields(rows)
   await retryDeferred(run, adapter)
-  const pages = readNews(run, {
-    name: readingName(entity),
-    table: entity,
-    filters,
-    cursorColumn: 'updated_at',
-    lowestId: MIN_UUID,
-    limit: PULL_PAGE_SIZE,
-  })
+  const { sent } = run.context
+  const remote = { ...run.context.remote, fetchPage: fetchOthersRows(run.context) }
+  const pages = readNews(
+    { ...run, context: { ...run.context, remote } },
+    {
+      name: readingName(entity),
+      table: entity,
+      filters,
+      cursorColumn: 'updated_at',
+      lowestId: MIN_UUID,
+      limit: PULL_PAGE_SIZE,
+    },
+  )
   let seen = 0
   for await (const page of pages) {
     const deferred = loadDeferred(entity)
@@ -107,7 +113,7 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
       seen++
       if (seen % ROWS_AT_ONCE === 0) await setImmediate()
       const { id } = row
-      if (typeof id !== 'string') continue
+      if (typeof id !== 'string' || isOwn(row, sent)) continue
       const answer = await applyOne(run, adapter, row, id)
       if (answer === 'deferred') deferRow(entity, id, deferred.get(id))
       else if (deferred.has(id)) forgetDeferred(entity, id)
@@ -115,6 +121,17 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
     run.reportProgress(entity, seen)
     // More follow, and whoever has just signed in must not wait for years of them to see the first.
     if (page.length === PULL_PAGE_SIZE && run.result.pulled > pulledBefore) run.reportArrival(entity)
+  }
+}
+
+const isOwn = (row: RemoteRow, sent: SyncContext['sent']) => sent.has(row.id) && sent.get(row.id) === row.updated_at
+
+/** After a first upload all is new there, and only the times of what came from here have to be read. */
+function fetchOthersRows({ remote, sent }: SyncContext): SyncRemote['fetchPage'] {
+  return async (request) => {
+    const isWorthIt = sent.size >= request.limit
+    const page = isWorthIt ? await remote.fetchPage({ ...request, columns: 'id,updated_at' }) : undefined
+    return page?.every((row) => isOwn(row, sent)) ? page : remote.fetchPage(request)
   }
 }
 

@@ -13,6 +13,7 @@ import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
+import { historyAdapter } from './adapters/history-adapter.ts'
 import { readRows } from './adapters/local-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
@@ -396,6 +397,18 @@ test('a run that is left behind writes nothing into the next account’s databas
   openForUser('bob')
   await expect(run).rejects.toThrow('Sync aborted')
   expect(entries()).toEqual([])
+})
+
+test('years of records that were just uploaded are not read back, but what came between them is', async () => {
+  for (let index = 0; index < 600; index++) addEntry(`record ${index}`)
+  await account.engine.flush()
+  const apply = vi.spyOn(historyAdapter, 'applyRemote')
+  await account.engine.pull()
+  expect(apply).not.toHaveBeenCalled()
+  await elsewhere("update history set original_text = 'edited' where original_text = 'record 7'")
+  await account.engine.pull()
+  expect(entries().filter((text) => text === 'edited')).toHaveLength(1)
+  apply.mockRestore()
 })
 
 test('a first download goes on where the line broke, also through what was written all at once', async () => {

@@ -14,7 +14,7 @@ import type { SyncRemote } from './remote-port.ts'
 import { withSecondTry } from './second-try.ts'
 import { assertCurrent } from './sync-errors.ts'
 import { LAST_PULL_AT, type SyncRun } from './sync-run.ts'
-import { emptyRunResult, type SyncEngineStatus, type SyncRunResult } from './sync-types.ts'
+import { emptyRunResult, type SyncContext, type SyncEngineStatus, type SyncRunResult } from './sync-types.ts'
 
 export interface SyncProgress {
   current: number
@@ -37,6 +37,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
   readonly #options: Required<SyncEngineOptions>
   readonly #databaseOwner = getCurrentUserId()
   readonly #inTurn = createQueue()
+  readonly #sent: SyncContext['sent'] = new Map()
   #recordings: Promise<void> | undefined
   #isDisposed = false
 
@@ -130,7 +131,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
 
   #begin(): SyncRun {
     const { remote, userId, now } = this.#options
-    const context = { remote, userId, isCurrent: () => this.isCurrent() }
+    const context = { remote, userId, sent: this.#sent, isCurrent: () => this.isCurrent() }
     return {
       context,
       now,

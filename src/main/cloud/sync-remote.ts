@@ -39,9 +39,9 @@ export function createSupabaseSyncRemote(client: SupabaseClient): SyncRemote {
         client
           .from(table)
           .upsert([...rows], options)
-          .select('id'),
+          .select('id,updated_at'),
       )
-      return rowsOf(added).map(({ id }) => String(id))
+      return rowsOf(added)
     },
     async updateMatching(table, userId, match, patch) {
       let query = client.from(table).update(patch).eq('user_id', userId)

@@ -7,6 +7,8 @@ import type { SyncRemoteError } from './sync-errors.ts'
 export interface SyncContext {
   remote: SyncRemote
   userId: string
+  /** The server's times of the rows that it has from here and just as they are here, by their ids. */
+  sent: Map<unknown, unknown>
   /** Whether the run may still write locally: asked again after every wait. */
   isCurrent(): boolean
 }

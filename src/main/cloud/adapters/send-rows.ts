@@ -96,10 +96,15 @@ async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map
   const { remote, userId } = context
   const { entity } = rows
   const attempts = noteAttempts(rows, batch)
-  const add = options.add ?? ((values: readonly RemoteRow[]) => remote.insertMissing(entity, values))
+  const sent = rows.fields.filter(([, column]) => column.sent !== 'never')
+  const addMissing = async (values: readonly RemoteRow[]) => {
+    const found = await remote.insertMissing(entity, values)
+    if (sent.length === rows.fields.length) for (const row of found) context.sent.set(row.id, row.updated_at)
+    return found.map(({ id }) => String(id))
+  }
+  const add = options.add ?? addMissing
   let added: ReadonlySet<string> = new Set()
   const error = await outcomeOf(async () => {
-    const sent = rows.fields.filter(([, column]) => column.sent !== 'never')
     const values = batch.map((row) => ({ id: row.id, user_id: userId, ...toRemote(row, sent), ...options.also?.(row) }))
     added = new Set(await add(values))
   })
