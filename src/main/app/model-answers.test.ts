@@ -174,9 +174,10 @@ const TASKS: Record<string, Task> = {
   },
 }
 
+const THOUGHTS = Array.from({ length: 500 }, (_, step) => `Step ${step}.`).join(' ')
 const sound: Record<string, (good: string) => AnswerPlan> = {
   good: (reply) => ({ reply }),
-  thinking: (good) => ({ reply: `<think>${'hm '.repeat(1500)}</think>\n\n${good}` }),
+  thinking: (good) => ({ reply: `<think>${THOUGHTS}</think>\n\n${good}` }),
   'lead-in': (good) => ({ reply: `Sure! Here is the text:\n\n${good}` }),
   slow: (reply) => ({ reply, tokenDelayMs: 15 }),
 }

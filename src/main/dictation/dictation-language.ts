@@ -43,7 +43,7 @@ export const dictationLanguage: DictationLanguage = {
 }
 
 function taskOf(route: Exclude<ModelRoute, { kind: 'chain' }>, input: string, heard: string | undefined) {
-  if (route.kind === 'request') return { text: input, task: requestTask(route.request) }
+  if (route.kind === 'request') return { text: input, task: requestTask(route.request, input) }
   const target = resolveTargetLanguage(null, input, heard)
   // The settings may hold an action that has no prompt of its own; the text is then polished.
   if (route.kind === 'action') return { text: input, task: textTask(input, route.action, target) }

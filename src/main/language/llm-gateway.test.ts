@@ -77,7 +77,7 @@ test('asks the cloud when the user wants it and is signed in', async () => {
   expect(server.requests[0]?.body).toEqual({
     messages: [{ role: 'user', content: ' 안녕 ' }],
     system: expect.stringMatching(/^다음 텍스트를 Japanese로 /),
-    max_tokens: 4096,
+    max_tokens: 108,
     stream: false,
   })
   expect(await gateway.generate('x')).toEqual({ text: 'x' })
@@ -125,7 +125,7 @@ test('the halves of a document are joined section by section', async () => {
 
 test('never runs a stopped or late call again locally', async () => {
   server.plan(PROXY, { hang: true }, { hang: true })
-  await expect(gateway.processText('x', 'refine', undefined, undefined, { ...hooks, timeoutMs: 30 })).rejects.toEqual(
+  await expect(gateway.processText('x', 'refine', undefined, undefined, { ...hooks, timeoutMs: 500 })).rejects.toEqual(
     failure(ErrorCode.LLMProcessingTimeout),
   )
   const stopped = gateway.generate('x', {}, hooks)

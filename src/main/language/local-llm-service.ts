@@ -113,6 +113,7 @@ export class LocalLLMService extends LocalModelServer {
     let [text, heard] = ['', '']
     let thoughts: unknown
     let last: OllamaFrame | undefined
+    const asked = JSON.stringify(question)
     for await (const frame of this.#frames(path, body, options, defaults.timeoutMs)) {
       const said = textOf(frame.response ?? frame.message?.content)
       heard += said
@@ -121,6 +122,10 @@ export class LocalLLMService extends LocalModelServer {
       text += piece
       if (piece) yield piece
       if (frame.done) last = frame
+      else if (isGoingInCircles(heard, asked)) {
+        last = { done_reason: 'length' }
+        break
+      }
     }
     if (!last) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Ollama stream ended before completion')
     logTimings(model, last)
@@ -193,6 +198,15 @@ export class LocalLLMService extends LocalModelServer {
     void this.checkAvailability()
     return errorFrom(thrown, ErrorCode.LLMServerUnreachable, prefix)
   }
+}
+
+const CIRCLE = 60
+
+/** Weak models come to an end no more once they repeat themselves. What was asked may well do so. */
+function isGoingInCircles(heard: string, asked: string): boolean {
+  if (heard.length < CIRCLE * 8) return false
+  const end = heard.slice(-CIRCLE)
+  return /\p{L}.*\p{L}/su.test(end) && heard.split(end).length > 4 && !asked.includes(JSON.stringify(end).slice(1, -1))
 }
 
 /** The server would drop a text's beginning, or the instruction, and answer as if nothing were missing. */

@@ -51,11 +51,11 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
     case 'translate':
       return instructionTask(builtinPrompt('builtin-translate', text), text, targetLanguage).task
     case 'summarize':
-      return { systemPrompt: builtinPrompt('builtin-summarize', text), answerLanguage: languageOf(text) }
+      return instructionTask(builtinPrompt('builtin-summarize', text), text).task
     case 'expand':
       return { systemPrompt: instructionFor(text, EXPAND), halves: 'text', answerLanguage: languageOf(text) }
     case 'custom':
-      if (customPrompt?.trim()) return { systemPrompt: customPrompt, maxTokens: LONGEST_ANSWER_TOKENS }
+      if (customPrompt?.trim()) return { systemPrompt: customPrompt, maxTokens: roomForAnything(text) }
       log.warn("Action 'custom' without a prompt — polishing the text")
   }
   const { refine, grammar, examples } = POLISHING_PROMPTS[textLanguageOf(text)]
@@ -64,12 +64,12 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
 }
 
 /** What someone says while a text is selected, which is then the user's message. */
-export function requestTask(request: string): LlmTask {
+export function requestTask(request: string, text: string): LlmTask {
   const instruction = {
     ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n결과 글만 쓰세요.`,
     en: `Do this with the text that the user sends: ${request}\n\nWrite only the resulting text.`,
   }
-  return { systemPrompt: instructionFor(request, instruction), maxTokens: LONGEST_ANSWER_TOKENS }
+  return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text) }
 }
 
 /** An instruction of the user, and the text to send with it. */
@@ -82,15 +82,15 @@ export function instructionTask(
   const { userSlot, user, system, unresolved } = renderInstruction(prompt, { text: said, targetLanguage: target })
   if (unresolved.length > 0) log.warn(`Unresolved instruction placeholders passed to the LLM: ${unresolved.join(', ')}`)
   const note = /^\[(?:Context|컨텍스트)\]\n/.test(said) ? [instructionFor(said, CONTEXT_NOTE)] : []
+  const systemPrompt = [userSlot ? instructionFor(user, REQUEST) : system, ...note].join('\n\n')
   const isTranslation = !userSlot && prompt.includes('{{targetLanguage}}') && /translat|번역/i.test(prompt)
-  return {
-    text: user,
-    task: {
-      systemPrompt: [userSlot ? instructionFor(user, REQUEST) : system, ...note].join('\n\n'),
-      maxTokens: LONGEST_ANSWER_TOKENS,
-      ...(isTranslation && { answerLanguage: target, halves: 'text' as const }),
-    },
-  }
+  const staysInLanguage = ['builtin-formal', 'builtin-summarize'].some((id) => prompt === builtinPrompt(id, said))
+  const expected: LlmTask = isTranslation
+    ? { answerLanguage: target, halves: 'text', maxTokens: roomForAsMuch(said) }
+    : staysInLanguage
+      ? { answerLanguage: languageOf(said), maxTokens: roomForAsMuch(said) }
+      : { maxTokens: roomForAnything(said) }
+  return { text: user, task: { systemPrompt, ...expected } }
 }
 
 /** As a model is told it, where it is sure. */
@@ -104,4 +104,13 @@ function mostTokensOf(text: string): number {
   // A token is at least a syllable, or a word's part; some models need two for a syllable of Korean.
   const tokens = /[^\p{Script=Latin}\p{P}\p{N}\s]/u.test(text) ? text.length * 2 : text.length / 2
   return Math.min(LONGEST_ANSWER_TOKENS, Math.round(tokens) + 60)
+}
+
+/** In whatever language. */
+function roomForAsMuch(text: string): number {
+  return Math.min(LONGEST_ANSWER_TOKENS, text.length * 2 + 100)
+}
+
+function roomForAnything(text: string): number {
+  return Math.max(LONGEST_ANSWER_TOKENS / 2, roomForAsMuch(text))
 }
