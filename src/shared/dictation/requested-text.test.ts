@@ -27,6 +27,10 @@ test.each([
     "The delivery is late.\n\nA fresh timetable follows.\n\nLet me know if you'd like any changes!",
     'The delivery is late.\n\nA fresh timetable follows.',
   ],
+  [
+    'Here\'s an edited version with improved clarity:\n\n"The delivery is late."\n\nI made several changes:\n- It is shorter.\n\nThe end.',
+    'The delivery is late.',
+  ],
   ['Note: the delivery is late.', 'Note: the delivery is late.'],
   ['Here are the new dates: May 3 and 4.', 'Here are the new dates: May 3 and 4.'],
 ])('of a text written anew all paragraphs stay: %j', (answer, text) => {

@@ -42,7 +42,7 @@ function withoutFrame(source: string, answer: string): string {
 const LEAD_IN =
   /^(?:(?:sure|certainly|of course|absolutely|okay|물론(?:입니다|이죠)?|네|natürlich|gerne?|bien sûr|claro)[!,.]?\s*)?(?:here(?:['’]s| is| are)|다음은|아래는|여기|hier ist|voici|aquí (?:está|tienes)|aqui está|вот|以下は|以下是|こちらが)(?=[^\n:：]*(?:translat|version|text|paragraph|sentence|rewrit|summary|correct|revis|번역|버전|요약|수정|다듬|줄인|übersetz|fassung|traduc|versi|versão|перевод|вариант|訳|要約|修正))[^\n:：]{0,80}[:：]\s*/iu
 const COMMENT =
-  /\n\s*\n\(?(?:let me know if you(?:['’]d| would) like (?:me|any|a|further)\b|i hope this helps|feel free to (?:adjust|modify|change|ask)|would you like me to|note: i\b|i(?:['’]ve| have)? (?:made|removed|changed|shortened|corrected|kept|tried)\b|(?:the )?(?:main )?changes (?:made|i made)\b|추가로 (?:수정|필요)|더 (?:수정|필요)|도움이 되)[^]*$/iu
+  /\n\s*\n\(?(?:let me know if you(?:['’]d| would) like (?:me|any|a|further)\b|i hope this helps|feel free to (?:adjust|modify|change|ask)|would you like me to|note: i\b|i(?:['’]ve| have)? (?:made|removed|changed|shortened|corrected|kept|tried)\b|(?:the )?(?:main )?changes (?:made|i made)\b|추가로 (?:수정|필요)|더 (?:수정|필요)|도움이 되)[\s\S]*$/iu
 
 /** The instruction again, from its beginning or a part of it. */
 function isEcho(source: string, instruction: string, text: string): boolean {
