@@ -44,9 +44,9 @@ function setUp(bindings = defaults) {
     timers = timers.filter(({ due }) => due > time)
     now = time
     return {
-      down(binding: KeyBinding, altGr = false) {
+      down(binding: KeyBinding, isForTyping = false) {
         if (binding.device === 'keyboard') machine.noteKeyDown(binding.code)
-        machine.keyDown(bindingKey(binding), { altGr })
+        machine.keyDown(bindingKey(binding), { isForTyping })
       },
       up: (binding: KeyBinding) => machine.keyUp(bindingKey(binding), { device: binding.device, code: binding.code }),
     }
@@ -126,8 +126,25 @@ const sequences: [name: string, steps: Step[], events: string[], bindings?: Chor
       [150, 'up', rightAlt],
       [200, 'altGr', rightAlt],
       [210, 'up', rightAlt],
+      [1000, 'down', kb(Q)],
     ],
-    ['dictation pressed 200', 'dictation released 10'],
+    [],
+  ],
+  [
+    'two taps of AltGr start hands-free once no character has followed',
+    [
+      [0, 'altGr', rightAlt],
+      [60, 'up', rightAlt],
+      [150, 'altGr', rightAlt],
+      [230, 'up', rightAlt],
+      [300, 'down', kb(Q)],
+      [1000, 'altGr', rightAlt],
+      [1060, 'up', rightAlt],
+      [1150, 'altGr', rightAlt],
+      [1230, 'up', rightAlt],
+      [1500, 'down', kb(Q)],
+    ],
+    ['hands-free pressed 1150 double', 'hands-free released 80 double'],
   ],
   [
     'Ctrl and Right Alt wait for the grace or the release',

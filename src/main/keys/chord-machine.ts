@@ -39,7 +39,10 @@ interface ChordTrigger {
   entry: ChordEntry
   key: string
   isDoublePress: boolean
+  /** Its key also writes characters or changes the typing mode. */
+  isForTyping: boolean
   pressedAt: number
+  releasedAt?: number
   struckAt: number
   status: 'emitted' | 'pending' | 'cancelled'
   cancelTimer?: () => void
@@ -118,7 +121,7 @@ export class ChordStateMachine {
   /** `struckAt` is the keyboard's own time: after a standstill, old presses arrive all at once. */
   keyDown(
     eventKey: string,
-    { altGr = false, struckAt = this.#clock.now() }: { altGr?: boolean; struckAt?: number } = {},
+    { isForTyping = false, struckAt = this.#clock.now() }: { isForTyping?: boolean; struckAt?: number } = {},
   ): void {
     const entries = this.#entries.get(eventKey)
     // A held key repeats its press; only the first one counts.
@@ -130,12 +133,20 @@ export class ChordStateMachine {
     const triggers = entries
       .filter((entry) => entry.doublePress === isDoublePress)
       .map(
-        (entry): ChordTrigger => ({ entry, key: eventKey, isDoublePress, pressedAt: now, struckAt, status: 'emitted' }),
+        (entry): ChordTrigger => ({
+          entry,
+          key: eventKey,
+          isDoublePress,
+          isForTyping,
+          pressedAt: now,
+          struckAt,
+          status: 'emitted',
+        }),
       )
     this.#held.set(eventKey, { startedAt: now, triggers })
     for (const trigger of triggers) {
       this.#debug(`Key binding pressed: "${trigger.entry.actionId}" (double=${isDoublePress})`)
-      if (trigger.entry.altGrShaped || altGr) this.#defer(trigger)
+      if (trigger.entry.altGrShaped || isForTyping) this.#defer(trigger)
       else this.#emit(trigger, 'pressed', now, 0)
     }
   }
@@ -187,6 +198,8 @@ export class ChordStateMachine {
       trigger.status = 'emitted'
       this.#debug(`AltGr 형태 트리거 유예 후 발동: "${trigger.entry.actionId}"`)
       this.#emit(trigger, 'pressed', trigger.pressedAt, 0)
+      const { releasedAt } = trigger
+      if (releasedAt !== undefined) this.#emit(trigger, 'released', releasedAt, releasedAt - trigger.pressedAt)
     }, this.#altGrGraceMs)
   }
 
@@ -213,6 +226,12 @@ export class ChordStateMachine {
       const { actionId } = trigger.entry
       if (trigger.status === 'cancelled') {
         this.#debug(`AltGr 보류가 취소된 바인딩의 released 는 내보내지 않는다: "${actionId}"`)
+        continue
+      }
+      if (trigger.status === 'pending' && trigger.isForTyping) {
+        // One tap was meant for the typing, and so were two if a character follows.
+        if (trigger.isDoublePress) trigger.releasedAt = now
+        else this.#drop(trigger)
         continue
       }
       if (trigger.status === 'pending') {

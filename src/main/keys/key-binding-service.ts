@@ -2,16 +2,16 @@ import { EventEmitter } from 'node:events'
 import { powerMonitor } from 'electron'
 import { causeOf, ErrorCode, errorFrom, type VyraError } from '../../shared/errors.ts'
 import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
-import { type BindingDevice, bindingKey, type KeyBinding, normalizeBinding, VK } from '../../shared/keys/binding.ts'
+import { type BindingDevice, bindingKey, type KeyBinding, kb, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
 import type { HookKeyEvent } from '../system/desktop-input.ts'
 import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput } from '../system/global-input-hook.ts'
-import { readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from '../system/key-codes.ts'
+import { HANGUL_KEY, readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from '../system/key-codes.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { sendWin32IdleKey } from '../system/send-input.ts'
-import { pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11-keys.ts'
+import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11-keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
@@ -213,7 +213,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     const vk = uiohookCodeToVk(event.keycode)
     if (vk === VK.AltRight) this.#rightAltPresses += 1
     // Every platform's presses pass the detector, but only Windows makes up a Left Ctrl.
-    const altGr = this.#altGr.keyDown(vk, event.time) && process.platform === 'win32'
+    const isAltGr = this.#altGr.keyDown(vk, event.time) && process.platform === 'win32'
     if (this.#captures > 0) {
       if (vk !== null) this.#spentKeys.add(vk)
       return
@@ -221,8 +221,8 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     if (vk !== null && this.#spentKeys.has(vk)) return
     this.#machine.noteKeyDown(vk)
     if (vk === null) return
-    this.#machine.keyDown(keyOf('keyboard', vk, altGr ? { ...event, ctrlKey: false } : event), {
-      altGr,
+    this.#machine.keyDown(keyOf('keyboard', vk, isAltGr ? { ...event, ctrlKey: false } : event), {
+      isForTyping: isAltGr || (vk === VK.AltRight && !event.ctrlKey && isRightAltForTyping(event)),
       struckAt: struckAt(event),
     })
   }
@@ -250,8 +250,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 
   /** A Korean input method takes the held key for its own, and would write the next words in the other script. */
-  #giveTypingModeBack({ binding: { device, code }, durationMs }: KeyBindingTriggerEvent): void {
-    const isMeant = device === 'keyboard' && code === VK.AltRight && durationMs >= LEAST_HOLD_MS
+  #giveTypingModeBack({ binding, durationMs }: KeyBindingTriggerEvent): void {
+    const { code } = binding
+    // With another modifier it means nothing to an input method.
+    const isMeant = bindingKey(binding) === bindingKey(kb(VK.AltRight)) && durationMs >= LEAST_HOLD_MS
     if (process.platform !== 'linux' || !isMeant || this.#rightAltPresses % 2 === 0) return
     try {
       pressKoreanModeKeyOnX11(() => this.#spentKeys.add(code))
@@ -293,6 +295,12 @@ function readBindings(): ChordBinding[] {
       })
       .map((binding) => ({ actionId: id, holdMode, doublePress, binding })),
   )
+}
+
+/** Whether it also writes characters or changes the typing mode. On Windows AltGr shows itself by its Ctrl. */
+function isRightAltForTyping({ keycode }: HookKeyEvent): boolean {
+  if (process.platform === 'linux') return isRightAltForTypingOnX11()
+  return process.platform === 'darwin' || keycode === HANGUL_KEY
 }
 
 const MENU_KEYS: readonly number[] = [VK.AltLeft, VK.AltRight, VK.MetaLeft, VK.MetaRight]

@@ -109,12 +109,19 @@ describe('on a display', () => {
     expect(summary()).not.toContain('hands-free pressed true')
   })
 
-  test('takes a right Alt key that writes Hangul for the dictation key', async () => {
-    await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
-    await keys('key', 'Hangul')
-    await heard(2)
-    await run('setxkbmap', ['-layout', 'us', '-option', ''])
-    expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
+  test.each([
+    ['Hangul', 'kr', 'korean:ralt_hangul'],
+    ['ISO_Level3_Shift', 'de', ''],
+    ['Alt_R', 'us,de', ''],
+  ])('dictates by holding a right Alt key that is %s', async (key, layout, option) => {
+    onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
+    await run('setxkbmap', ['-layout', layout, '-option', option])
+    const isForTyping = key !== 'Alt_R'
+    await keys('keydown', RIGHT_ALT, 'key', 'q', 'keyup', RIGHT_ALT, 'sleep', '0.4', 'key', RIGHT_ALT)
+    await keys('sleep', '0.4', 'keydown', RIGHT_ALT, 'sleep', '0.6', 'keyup', RIGHT_ALT)
+    await heard(isForTyping ? 2 : 6)
+    expect(summary().slice(-2)).toEqual(['dictation pressed false', 'dictation released false'])
+    expect(events).toHaveLength(isForTyping ? 2 : 6)
   })
 
   test('fires by the exact modifiers, and tells the windows no more than the action', async () => {

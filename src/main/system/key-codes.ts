@@ -64,7 +64,7 @@ export const VK_TO_UIOHOOK: ReadonlyMap<number, number> = new Map([
 ])
 
 /** With a Korean layout, Windows reports the right Alt and Ctrl keys as these, under codes of their own. */
-const HANGUL_KEY = 0x70
+export const HANGUL_KEY = 0x70
 export const HANJA_KEY = 0x79
 const VK_HANGUL = 0x15
 const VK_HANJA = 0x19

@@ -14,7 +14,7 @@ const KEYSYMS = {
   space: 0x20,
 }
 /** Where Korean layouts have the key that changes between Korean and English, and others the right Alt key. */
-const [RIGHT_ALT, HANGUL] = [108, 0xff31]
+const [RIGHT_ALT, HANGUL, ALT_R, NOTHING] = [108, 0xff31, 0xffea, 0]
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 /** `XkbStateRec`, whose first byte is the layout in use, and "the keyboard that everybody means". */
@@ -65,6 +65,12 @@ export function pressIdleKeyOnX11(): void {
   keyboard?.pressIdleKey()
 }
 
+/** Whether it writes characters, or changes the typing mode, in the layout in use. */
+export function isRightAltForTypingOnX11(): boolean {
+  keyboard ??= open()
+  return ![ALT_R, NOTHING, undefined].includes(keyboard?.rightAltSign())
+}
+
 /** Changes between Korean and English once more if the right Alt key does so in the layout in use. */
 export function pressKoreanModeKeyOnX11(beforePress: () => void): void {
   keyboard ??= open()
@@ -108,6 +114,11 @@ function open() {
     }
   }
 
+  const rightAltSign = () => {
+    getState(display, XKB_CORE_KEYBOARD, state)
+    return Number(signOf(display, RIGHT_ALT, state[0] ?? 0, 0))
+  }
+
   const readIdleTime = bindIdleTime(foreign, display)
   const isTouchedSince = (moment: number) => {
     const idle = readIdleTime()
@@ -126,9 +137,9 @@ function open() {
       const window = display?.focusedWindow()
       if (code && window) display?.sendKey(window, code, CONTROL_HELD | ((state[0] ?? 0) << LAYOUT_PLACE))
     },
+    rightAltSign,
     pressKoreanModeKey(beforePress: () => void): void {
-      getState(display, XKB_CORE_KEYBOARD, state)
-      if (Number(signOf(display, RIGHT_ALT, state[0] ?? 0, 0)) !== HANGUL) return
+      if (rightAltSign() !== HANGUL) return
       beforePress()
       keys.undisturbed(() => keys.press(RIGHT_ALT))
       keys.synchronise({ discardsEvents: true })
