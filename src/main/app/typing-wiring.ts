@@ -1,6 +1,7 @@
 import { app } from 'electron'
 import { isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { setWordCheck } from '../dictionary/transcript-glossary-service.ts'
@@ -45,7 +46,6 @@ export function initInputIntelligence(): void {
   }, WARM_UP_DELAY_MS).unref()
 
   const typoCorrection = initTypoCorrectionService(typoCorrectionPorts())
-  typoCorrection.on('settled', ({ context }) => suggestions.handleTypingContext(context))
   typoCorrection.on('corrected', () => {
     if (suggestions.isPresentationActive) suggestions.dismiss('stale')
   })
@@ -56,17 +56,16 @@ export function initInputIntelligence(): void {
   setWordCheck((words) => typoCorrection.areWords(words))
 
   const dictation = getZaredModeService()
+  // Whoever speaks isn't waiting for a suggestion, which would lie beside what is being heard.
+  const suggestOn = (context: TypedContext) => {
+    if (!dictation.isActive) suggestions.handleTypingContext(context)
+  }
+  typoCorrection.on('settled', ({ context }) => suggestOn(context))
   // Typo correction sees every text first: what it is about to change is nothing to suggest on.
   observer.on('typed-context', (context) => {
-    const isOpen = typoCorrection.handleTypingContext(context) === 'pass'
-    // Whoever speaks isn't waiting for a suggestion, which would lie beside what is being heard.
-    if (isOpen && !dictation.isActive) {
-      suggestions.handleTypingContext(context)
-    }
+    if (typoCorrection.handleTypingContext(context) === 'pass') suggestOn(context)
   })
-  dictation.on('session-started', () => {
-    if (suggestions.isPresentationActive) suggestions.dismiss('stale')
-  })
+  dictation.on('session-started', () => suggestions.dismiss('stale'))
   observer.on('excluded-app', () => suggestions.dismiss('excluded-app'))
   observer.on('texts-deleted', () => typoCorrection.forgetTexts())
   observer.on('state-changed', (state) => safeSendToRenderer('inputTelemetry:stateChanged', state))
@@ -207,7 +206,7 @@ function typoCorrectionPorts(): TypoCorrectionDeps {
     inputRevision: () => observer.inputRevision,
     nativeInputTick: () => getLastNativeInputTick(),
     expectProgrammaticKeys: (count) => observer.expectProgrammaticKeys(count),
-    expectProgrammaticInsert: (text) => observer.expectProgrammaticInsert(text),
+    expectProgrammaticInsert: (text) => observer.expectProgrammaticInsert(text, { isMend: true }),
     foregroundHandle: () => getForegroundWindowInfo()?.hwnd ?? null,
     recentTexts: () => getPersonalGraphService().listRecentTexts(),
     warmModel: () => getSuggestionService().warmModel(),

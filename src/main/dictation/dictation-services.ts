@@ -18,7 +18,7 @@ import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
-import { noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
+import { isTextSelected, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
 const dictationText: DictationText = {
@@ -47,7 +47,7 @@ function createPorts(): DictationPorts {
     screen: {
       isEnabled: () => screen.isEnabled(),
       windowContext: async () => (await screen.captureContext(false)).context,
-      selectedText: (options) => screen.captureSelectedText(options),
+      selectedText: async (options) => screen.captureSelectedText({ ...options, isSelected: await isTextSelected() }),
       buildPrompt: (context, text) => screen.buildContextPrompt(context, text),
     },
     output: {

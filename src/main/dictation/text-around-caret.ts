@@ -1,5 +1,6 @@
 import { BrowserWindow } from 'electron'
 import type { TextAround } from '../../shared/dictation/joined-text.ts'
+import { isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
@@ -39,6 +40,15 @@ export async function textAroundCaret(): Promise<TextAround> {
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
   if (!isReadable) return { before: writtenJustNow(), after: '' }
   return { before: field.prefix, after: field.fullText.slice(field.prefix.length) }
+}
+
+/** Null where the field can't tell: code editors keep their text from others, and show them an empty field. */
+export async function isTextSelected(): Promise<boolean | null> {
+  if (BrowserWindow.getFocusedWindow()) return null
+  const field = await withTimeLimit(readField(), PATIENCE_MS, () => null)
+  if (!field?.isEditable || field.terminalMode) return null
+  if (field.hasSelection) return true
+  return field.fullText === '' || isTerminalOrDeveloperSurface(field.appName) ? null : false
 }
 
 const readField = () =>

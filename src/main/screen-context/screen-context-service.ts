@@ -36,6 +36,16 @@ interface ScreenContextPorts {
   copy(): Promise<void>
 }
 
+interface SelectionOptions {
+  /** Fail rather than answer null where something is selected, and can't be read. */
+  mustKnow?: boolean
+  /** What the field itself says; null when it can't tell. */
+  isSelected?: boolean | null
+}
+
+/** What editors copy when nothing is selected. */
+const WHOLE_LINE = /^[^\n]*\n$/
+
 /** Where the user is while dictating: the application, its window and the text selected there. */
 export class ScreenContextService {
   readonly #ports: ScreenContextPorts
@@ -71,8 +81,9 @@ export class ScreenContextService {
   }
 
   /** Null where nothing is selected, or it can't be read; the latter fails for someone who must know. */
-  async captureSelectedText({ mustKnow = false } = {}): Promise<string | null> {
-    return this.#copySelection((await this.#application()).appName, mustKnow)
+  async captureSelectedText(options: SelectionOptions = {}): Promise<string | null> {
+    if (options.isSelected === false) return null
+    return this.#copySelection((await this.#application()).appName, options)
   }
 
   /** The block that stands before the text, in its language; empty when nothing is known. */
@@ -103,7 +114,10 @@ export class ScreenContextService {
     }
   }
 
-  async #copySelection(appName: string | null, mustKnow = false): Promise<string | null> {
+  async #copySelection(
+    appName: string | null,
+    { mustKnow = false, isSelected = null }: SelectionOptions = {},
+  ): Promise<string | null> {
     const target = getFocusedWindow()
     const giveUp = (reason: string) => {
       log.info(`Selected text capture skipped: ${reason}`)
@@ -124,8 +138,14 @@ export class ScreenContextService {
       const plan = planClipboardRestore(await captureClipboard(clipboard))
       // Who must know inserts a text in any case, which costs the clipboard the same.
       const isCostly = plan.kind === 'write' && plan.custom.length > 0 && !mustKnow
-      if (plan.kind === 'unrestorable' || isCostly) return giveUp('클립보드를 온전히 되돌릴 수 없다')
-      return this.#copyThroughClipboard(clipboard, plan)
+      if (plan.kind === 'unrestorable' || isCostly) {
+        log.info('Selected text capture skipped: 클립보드를 온전히 되돌릴 수 없다')
+        if (!mustKnow || !isSelected) return null
+        const message = '선택 텍스트 캡처 실패: 클립보드를 온전히 되돌릴 수 없다'
+        throw new VyraError(ErrorCode.ContextSelectedTextFailed, message).because('error.selectionClipboard')
+      }
+      const selection = await this.#copyThroughClipboard(clipboard, plan)
+      return selection && !isSelected && WHOLE_LINE.test(selection) ? null : selection
     })
   }
 

@@ -10,7 +10,10 @@ import { UiaContextService } from './uia-context-service.ts'
 
 vi.mock('../speech-engine/engine-key.ts', () => ({ engineFetch: fetch }))
 const keys = vi.hoisted(() => ({ areReleased: true }))
-vi.mock('../system/key-state.ts', () => ({ waitForModifiersReleased: async () => keys.areReleased }))
+vi.mock('../system/key-state.ts', () => ({
+  waitForModifiersReleased: async () => keys.areReleased,
+  PASTE_RELEASE_WAIT_MS: 0,
+}))
 beforeEach(() => {
   resetDesktop()
   keys.areReleased = true
@@ -31,6 +34,26 @@ describe('the selected text', () => {
     expect(await capture('a selection')).toEqual({ text: 'a selection', copied: true, after: 'mine' })
     expect(await capture(' \n')).toEqual({ text: null, copied: true, after: 'mine' })
     expect(await capture('')).toEqual({ text: null, copied: true, after: 'mine' })
+  })
+
+  test.each([
+    { isSelected: false, copied: 'a line of the editor', text: null },
+    { isSelected: null, copied: 'a line of the editor\n', text: null },
+    { isSelected: null, copied: 'two\nlines\n', text: 'two\nlines\n' },
+    { isSelected: true, copied: 'a line that was chosen\n', text: 'a line that was chosen\n' },
+  ])('for a command is what the field says, else what is copied: %o', async ({ isSelected, copied, text }) => {
+    const service = new ScreenContextService({ copy: () => clipboard.writeText(copied) })
+    expect(await service.captureSelectedText({ mustKnow: true, isSelected })).toBe(text)
+  })
+
+  test('for a command is missed only when there is some, and the clipboard can’t be borrowed', async () => {
+    await clipboard.write([new ClipboardItem({ 'x-files': 'a', 'x-more-files': 'b' })])
+    const copy = vi.fn(async () => {})
+    const capture = (isSelected: boolean | null) =>
+      new ScreenContextService({ copy }).captureSelectedText({ mustKnow: true, isSelected })
+    expect([await capture(false), await capture(null)]).toEqual([null, null])
+    await expect(capture(true)).rejects.toMatchObject({ reason: { key: 'error.selectionClipboard' } })
+    expect(copy).not.toHaveBeenCalled()
   })
 
   test('is left alone where a copy could do harm', async () => {

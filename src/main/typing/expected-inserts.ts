@@ -4,6 +4,8 @@ const LIFETIME_MS = 10_000
 
 interface Announcement {
   text: string
+  /** Takes the place of what the user typed, and is what they meant. */
+  isMend: boolean
   expiresAt: number
 }
 
@@ -12,12 +14,14 @@ export class ExpectedInserts {
   #waiting: Announcement[] = []
 
   /** Answers how to take it back when nothing was inserted. */
-  announce(text: string, now = Date.now()): () => void {
-    const announcement = { text: text.trim(), expiresAt: now + LIFETIME_MS }
+  announce(text: string, { isMend = false, now = Date.now() } = {}): () => void {
+    const announcement = { text: text.trim(), isMend, expiresAt: now + LIFETIME_MS }
     if (!announcement.text) return () => {}
     this.dropExpired(now)
     // A correction announces its text by itself, before the keys are sent.
-    this.#waiting = [...this.#waiting.filter((other) => other.text !== announcement.text), announcement]
+    const isSame = (other: Announcement) => other.text === announcement.text
+    announcement.isMend ||= this.#waiting.some((other) => isSame(other) && other.isMend)
+    this.#waiting = [...this.#waiting.filter((other) => !isSame(other)), announcement]
     return () => this.#remove(announcement)
   }
 
@@ -33,7 +37,7 @@ export class ExpectedInserts {
     return this.#waiting.some((announcement) => text.includes(announcement.text))
   }
 
-  /** What is left of an insertion when the announced text is taken out of it. */
+  /** What is left of an insertion when the announced text is taken out of it: all, where that is what the user meant. */
   cutFrom(inserted: string, previous: string, next: string, span: InsertionSpan): string {
     this.dropExpired()
     if (!inserted.trim()) return inserted
@@ -42,13 +46,13 @@ export class ExpectedInserts {
       const isRotated = inserted.trim().length === announcement.text.length && isRotation(inserted, announcement.text)
       if (left !== null || isRotated) {
         this.#remove(announcement)
-        return left ?? ''
+        return announcement.isMend ? inserted : (left ?? '')
       }
       if (announcement.text.startsWith(inserted.trim())) {
         // It is being typed key by key; the rest follows.
         announcement.text = announcement.text.slice(inserted.trim().length).trim()
         if (!announcement.text) this.#remove(announcement)
-        return ''
+        return announcement.isMend ? inserted : ''
       }
     }
     return inserted

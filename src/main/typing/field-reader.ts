@@ -81,7 +81,7 @@ export class FieldReader {
     foreground.sample(Date.now(), { force: true })
     if (!isRunning() || foreground.isExcluded) return null
     const before = { revision: hands.revision, tick: getLastNativeInputTick() }
-    const snapshot = await this.#readSettled()
+    const { snapshot, isBehind } = await this.#readSettled()
     if (!isRunning()) return null
     foreground.sample(Date.now(), { force: true })
     const isStale = snapshot.available && snapshot.capturedAt < Math.max(hands.lastKeyAt, hands.lastClickAt)
@@ -101,7 +101,10 @@ export class FieldReader {
     const isField = !isTerminalOrDeveloperSurface(foreground.current.appName)
     if (isField && !isEditable && mayChordHoldFocus(hands, Date.now())) return null
 
-    const context = this.#describe(snapshot, { inputRevision: before.revision, nativeInputTick: before.tick })
+    // GTK and Qt don't show it in the text, and a correction or suggestion would come before it.
+    const isComposingUnseen = isBehind && hands.mayBeComposing
+    const moment = { inputRevision: before.revision, nativeInputTick: before.tick }
+    const context = this.#describe(snapshot, moment, isComposingUnseen)
     const { appName, hwnd } = foreground.current
     this.#lagging.note(snapshot)
     this.field.note(isEditable, hwnd)
@@ -113,7 +116,7 @@ export class FieldReader {
     return context
   }
 
-  async #readSettled(): Promise<FocusSnapshot> {
+  async #readSettled(): Promise<{ snapshot: FocusSnapshot; isBehind: boolean }> {
     const { hands, isRunning } = this.#parts
     const startedAt = Date.now()
     let last: string | undefined
@@ -123,7 +126,7 @@ export class FieldReader {
       // While its text changes, it is getting on.
       if (snapshot.text !== last && Date.now() - startedAt < LONGEST_CATCHING_UP_MS) tries = 0
       last = snapshot.text
-      if (!isBehind || tries === MOST_TRIES) return snapshot
+      if (!isBehind || tries === MOST_TRIES) return { snapshot, isBehind }
       await new Promise((resolve) => setTimeout(resolve, CATCHING_UP_MS))
     }
   }
@@ -131,6 +134,7 @@ export class FieldReader {
   #describe(
     snapshot: FocusSnapshot,
     { inputRevision, nativeInputTick }: Pick<TypedContext, 'inputRevision' | 'nativeInputTick'>,
+    isComposingUnseen: boolean,
   ): TypedContext {
     const { hands, foreground, terminal } = this.#parts
     const { appName, hwnd, windowTitle } = foreground.current
@@ -166,7 +170,7 @@ export class FieldReader {
     const isHiddenTerminalInput = available && !isPassword && isXtermHelperControl(snapshot)
     let context = base
     if (isHiddenTerminalInput) context = this.#describeHiddenTerminalInput(snapshot, base)
-    else if (available) context = this.#describeField(snapshot, base, now)
+    else if (available) context = this.#describeField(snapshot, base, { now, isComposingUnseen })
     if (isPassword || !isDeveloperSurface || !tellsNothing) return context
     const line = terminal.getSnapshot(hwnd, context.windowTitle)
     return { ...context, ...asTyped(line, context), fullText: line.prefix, available: true, isEditable: true }
@@ -188,7 +192,11 @@ export class FieldReader {
     }
   }
 
-  #describeField(snapshot: FocusSnapshot, base: TypedContext, now: number): TypedContext {
+  #describeField(
+    snapshot: FocusSnapshot,
+    base: TypedContext,
+    { now, isComposingUnseen }: { now: number; isComposingUnseen: boolean },
+  ): TypedContext {
     const { hands, announcedKeys, learner, recentWrites, terminal } = this.#parts
     const { isEditable, caretOffset, controlType, controlName } = snapshot
     const { appName, windowTitle, windowHandle } = base
@@ -208,14 +216,12 @@ export class FieldReader {
     if (isEditable && !isPrivate && !isTerminal) {
       recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
     }
-    if (isEditable && !snapshot.isComposing) {
+    if (isEditable && !snapshot.isComposing && !isComposingUnseen) {
       if (!isPrivate) learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
       hands.unreadKeys = 0
     }
 
     const mayCompose = endsInHangul(prefix)
-    // GTK and Qt don't show it in the text, and a correction's Backspaces would go to it.
-    const isComposingUnseen = hands.mayBeComposing && /[^\p{L}]$/u.test(prefix)
     const context: TypedContext = {
       ...base,
       ...anchorOf(snapshot),

@@ -251,6 +251,19 @@ test('what the program writes is neither counted nor taken for typing', async ()
   expect(column('SELECT backspaces FROM input_activity')).toEqual([0])
 })
 
+test('a mended sentence is learned as it was meant', async () => {
+  await type('I think dkssudgktpdy ')
+  observer.expectProgrammaticInsert('안녕하세요 ', { isMend: true })
+  observer.expectProgrammaticKeys(2)
+  press(BACKSPACE)
+  press(BACKSPACE)
+  field = { text: 'I think 안녕하세요 ' }
+  await rest(500)
+  await type('means hello.')
+  await rest()
+  expect(samples()).toEqual(['I think 안녕하세요 means hello.'])
+})
+
 test('a pause holds for what is dictated as well', () => {
   configSet('inputTelemetryPaused', true)
   observer.recordExternalText('send the numbers soon', { source: 'zared', appName: 'Mousepad' })

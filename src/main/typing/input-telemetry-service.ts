@@ -212,9 +212,12 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     if (count > 0) this.#hands.mayBeComposing = false
   }
 
-  /** The same for text. Answers how to take it back when the insertion failed. */
-  expectProgrammaticInsert(text: string): () => void {
-    return this.#learner.expectedInserts.announce(text)
+  /**
+   * The same for text; a mended one counts as typed, in place of what it mends. Answers how to take it back when the
+   * insertion failed.
+   */
+  expectProgrammaticInsert(text: string, options?: { isMend: boolean }): () => void {
+    return this.#learner.expectedInserts.announce(text, options)
   }
 
   applyProgrammaticReplacement(deleteCount: number, insertText: string, baseLength?: number): void {
@@ -222,6 +225,8 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     this.#hands.mayBeComposing = false
     this.#terminal.applyReplacement(deleteCount, insertText, baseLength)
     this.#reader.expectReplacement(deleteCount, insertText)
+    // Not every text comes by keys, and the next suggestion goes on from it.
+    this.#schedule.afterKey(this.#foreground.current.appName)
   }
 
   currentTerminalPrefixLength(): number {

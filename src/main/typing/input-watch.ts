@@ -131,6 +131,7 @@ export class InputWatch {
     hands.mayBeComposing = keycode !== HANGUL_TOGGLE_KEYCODE && (kind === 'ime' || kind === 'letter')
     terminal.onKeyDown({ hwnd, windowTitle, vk, rawKeycode: keycode, ...held, now })
     schedule.afterKey(appName, kind, held.shift)
+    if (this.#parts.isSuggestionShown()) schedule.afterKeyUnderSuggestion()
   }
 
   #onMouseDown(event: { x: number; y: number; button: unknown }): void {

@@ -5,7 +5,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet } from '../settings/config-service.ts'
 import { areSuggestionsEnabled, isCorrectionOn } from './observation-mode.ts'
 
-type Timer = 'quick' | 'debounce' | 'suggestion' | 'correction' | 'mouse'
+type Timer = 'quick' | 'debounce' | 'suggestion' | 'correction' | 'mouse' | 'shown'
 
 const WORD_BOUNDARY_MS = 140
 const VIM_COMMAND_MS = 160
@@ -48,6 +48,11 @@ export class ReadingSchedule {
     // Between the two, one reading serves both.
     const isServed = isSuggesting && settle >= CORRECTION_SETTLE_MS && settle <= 800
     if (isCorrectionOn() && !isServed) this.#arm('correction', CORRECTION_SETTLE_MS)
+  }
+
+  /** Whoever types on without a pause would keep an outdated suggestion before their eyes. */
+  afterKeyUnderSuggestion(): void {
+    if (!this.#timers.has('shown')) this.#arm('shown', DEBOUNCE_MS)
   }
 
   afterMouseUp(): void {

@@ -6,6 +6,8 @@ test.each([
   [' WINDOWSTERMINAL ', true, false],
   ['WindowsTerminalX', false, true],
   ['Code.exe', false, false],
+  ['jetbrains-pycharm-ce', false, false],
+  ['VSCodium', false, false],
   ['Loomhall Deck', false, true],
   [null, false, true],
 ])('%s: terminal %s, learned from %s', (appName, isTerminal, isLearned) => {

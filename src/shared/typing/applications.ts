@@ -70,6 +70,21 @@ const TERMINAL_APPS: readonly string[] = [
 /** Besides the terminals whose typing can be followed. */
 const OTHER_TERMINAL_HOSTS: readonly string[] = ['powershell_ise', 'conemu', 'conemu64', 'terminal', 'iterm2', 'iterm']
 
+/** Elsewhere than on Windows code editors go by other names: the class of their windows, or their process. */
+const OTHER_EDITOR_NAMES: readonly string[] = [
+  'Code - OSS',
+  'code-oss',
+  'VSCodium',
+  'codium',
+  'dev.zed.Zed',
+  'Sublime Text',
+  ...['idea', 'pycharm', 'webstorm', 'rider', 'clion', 'goland', 'studio'].flatMap((name) => [
+    name,
+    `jetbrains-${name}`,
+    `jetbrains-${name}-ce`,
+  ]),
+]
+
 /** Nothing from these applications is learned, by whatever way it comes. */
 const LEARNING_EXCLUDED_APPS: readonly string[] = [
   ...TERMINAL_APPS,
@@ -88,6 +103,7 @@ const LEARNING_EXCLUDED_APPS: readonly string[] = [
   'goland64',
   'studio64',
   'sublime_text',
+  ...OTHER_EDITOR_NAMES,
 ]
 
 /** What is typed there is learned for that same application alone. */
