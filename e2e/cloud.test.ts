@@ -8,6 +8,7 @@ import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
+import { openKeyring, openSessionBus, type SessionBus } from './support/session-bus.ts'
 import { writeProgram } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
@@ -15,6 +16,8 @@ const file = (name: string) => join(folder, name)
 const read = (name: string) => readFileSync(file(name), 'utf8')
 
 let backend: Backend
+let bus: SessionBus
+let closeKeyring: () => Promise<unknown>
 let program: Program
 let main: Page
 
@@ -25,20 +28,25 @@ beforeAll(async () => {
   // The person's browser, as far as the sign-in needs one.
   writeProgram(file('xdg-open'), `printf %s "$1" > ${file('opened')}`)
   backend = await startBackend({ certificate })
+  bus = await openSessionBus(folder)
+  closeKeyring = await openKeyring(bus, folder)
   program = await startProgram({
     settings: { language: 'en' },
-    standInBecause: 'It keeps credentials without a keyring.',
+    args: ['--password-store=gnome-libsecret'],
     environment: {
       SUPABASE_URL: backend.url,
       SUPABASE_ANON_KEY: 'key',
       NODE_EXTRA_CA_CERTS: file('certificate'),
       PATH: [folder, process.env.PATH].join(delimiter),
+      DBUS_SESSION_BUS_ADDRESS: bus.address,
     },
   })
   main = program.main
 })
 afterAll(async () => {
   await program?.stop()
+  await closeKeyring?.()
+  await bus?.stop()
   await backend?.stop()
   removeFolder(folder)
 })

@@ -21,7 +21,7 @@ let dictation: Dictation | undefined
 
 beforeAll(async () => {
   makeComponents()
-  installed = installProgram(folder, { updateFeed: '', updateSigningKey: '' }, { bringsEngine: true })
+  installed = installProgram(folder)
   mkdirSync(models)
   feed = await startReleaseFeed()
 })
@@ -40,7 +40,6 @@ const makeComponents = (...feed: string[]) =>
 
 const start = (options: { startsEngine: boolean }) =>
   startDictation(SPEECH, {
-    standInBecause: 'The package is made for a newer one.',
     program: installed,
     models,
     environment,
@@ -59,7 +58,7 @@ test('a program that has just been installed hears speech and reads sound files 
   dictation = await start({ startsEngine: true })
   expect(dictation.program.output()).toContain('Sidecar 시작(bundled)')
   await hearsSpeechAndFiles(dictation)
-  expect(dictation.program.output()).toContain(join(installed, '../ffmpeg/ffmpeg'))
+  expect(dictation.program.output()).toContain(join(installed, '../resources/ffmpeg/ffmpeg'))
 
   // Its letters are known only by tables that the package brings.
   const filePath = join(root, 'src/main/knowledge/testing/named-font.pdf')
@@ -68,7 +67,7 @@ test('a program that has just been installed hears speech and reads sound files 
 })
 
 test('without its engine and a feed it offers no download, and says what helps', async () => {
-  for (const component of ['sidecar', 'ffmpeg']) rmSync(join(installed, '..', component), { recursive: true })
+  for (const component of ['sidecar', 'ffmpeg']) rmSync(join(installed, '../resources', component), { recursive: true })
   dictation = await start({ startsEngine: false })
   const { main } = dictation.program
   await expect(dictation.speak()).rejects.toThrow('The local speech engine is missing')

@@ -10,6 +10,7 @@ import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { removeFolder } from './support/remove-folder.ts'
+import { openFileManager, openSessionBus, type SessionBus } from './support/session-bus.ts'
 import { SPEECH, writeProgram } from './support/stand-ins.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-window-'))
@@ -19,21 +20,26 @@ const hears = (text: string) => writeScript(scriptFile, { text })
 
 let dictation: Dictation
 let main: Page
+let bus: SessionBus
+let shownFiles: readonly string[]
 beforeAll(async () => {
   hears('')
   writeProgram(join(folder, 'xdg-open'), `printf %s "$1" > ${join(folder, 'opened')}`)
+  bus = await openSessionBus(folder)
+  shownFiles = await openFileManager(bus)
   dictation = await startDictation(SPEECH, {
-    standInBecause: 'It shows files without a file manager.',
     environment: {
       SPEECH_ENGINE_SCRIPT: scriptFile,
       MICROPHONE_SPEED: '3',
       PATH: [folder, process.env.PATH].join(delimiter),
+      DBUS_SESSION_BUS_ADDRESS: bus.address,
     },
   })
   main = dictation.program.main
 })
 afterAll(async () => {
   await dictation?.stop()
+  await bus?.stop()
   removeFolder(folder)
 })
 beforeEach(async () => {
@@ -109,7 +115,8 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   const exported = readFileSync(file, 'utf8')
   expect(exported).toContain('## #병원')
   expect(exported).not.toContain('milk')
-  await until('its folder', () => contentOf('opened') === dirname(file))
+  // The stand-in opens the folder instead.
+  await until('its folder', () => shownFiles.includes(file) || contentOf('opened') === dirname(file))
 })
 
 test('a dictation without words says what failed on each page, can be heard, and offers nothing to copy', async () => {

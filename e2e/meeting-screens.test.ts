@@ -10,6 +10,7 @@ import { writeMeetings } from './support/meetings.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
+import { saveAs } from './support/system-dialog.ts'
 
 const MINUTES = '## Result\n\nThe budget grows [00:00].\n\n- [ ] Tell support\n'
 
@@ -96,15 +97,7 @@ test('a meeting from its first word to its deletion', async () => {
   const file = join(folder, 'minutes.md')
   await main.getByRole('toolbar').getByRole('button', { name: 'Export' }).click()
   await main.getByRole('menuitem', { name: 'Markdown' }).click()
-  const dialog = await until('the save dialog', () =>
-    main
-      .context()
-      .pages()
-      .find((page) => page.url().includes('dialog.html')),
-  )
-  await dialog.locator('input').first().fill(file)
-  // The dialog may be gone before the key is up again.
-  await dialog.keyboard.press('Enter').catch(() => {})
+  await saveAs(program.display, 'Export document', file)
   await main.getByText(`Saved: ${file}`).waitFor()
   expect(readFileSync(file, 'utf8')).toBe('# Changed at once')
 

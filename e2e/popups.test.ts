@@ -3,7 +3,7 @@ import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { until } from './support/display.ts'
-import { type Program, popupAfterCrash, startProgram } from './support/program.ts'
+import { type Program, pageAfterCrash, startProgram } from './support/program.ts'
 
 /** The pickers over a real field: their keys are the display's own, taken and given back. */
 let program: Program
@@ -105,7 +105,7 @@ test('a crashed picker gives the keys back and comes again', async () => {
   await expectKeysBack('99')
   await until('a new page', () => program.output().includes('[history-popup] renderer reloaded after crashed'))
   await program.display.press('ctrl+shift+v')
-  const again = await popupAfterCrash(program, 'history-popup')
+  const again = await pageAfterCrash(program, 'popups/history-popup/index.html')
   await until('the picker', () => isShown(again))
   expect(await again.locator('.row').count()).toBe(2)
   await program.display.press('Escape')

@@ -9,6 +9,7 @@ import { type Display, openDisplay, until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { writeProgram } from './support/stand-ins.ts'
+import { dismiss, saveAs } from './support/system-dialog.ts'
 import { openTextWindow, type TextWindow } from './support/text-window.ts'
 
 const LETTER = ['The meeting starts at nine in the morning.', '보고서를 꼭 가져와 주세요.', 'Thank you for your help.']
@@ -132,17 +133,11 @@ test('an area becomes a picture and a PDF in which its words are found', async (
   const right = first.x + first.width + 10
   await drag([first.x - 10, first.y - 10], [right - 50, last.y], [right, last.y + last.height + 6])
   await display.press('ctrl+p')
-  const dialog = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '')
-  await until('the dialog', async () => (await dialog()) === 'Save as PDF')
-  await display.press('Escape')
-  await until('the dialog to close', async () => (await dialog()) !== 'Save as PDF')
+  await dismiss(display, 'Save as PDF')
   expect(await isCovered()).toBe(true)
 
   await display.press('ctrl+p')
-  await until('the dialog', async () => (await dialog()) === 'Save as PDF')
-  await display.press('ctrl+a')
-  await display.type(inFolder('letter.pdf'))
-  await display.press('Return')
+  await saveAs(display, 'Save as PDF', inFolder('letter.pdf'))
   await until('the note that it was saved', async () => (await overlay.textContent('#toast')) === 'Saved')
   const words = execFileSync('pdftotext', [inFolder('letter.pdf'), '-'], { encoding: 'utf8' }).split(/\s+/)
   expect(words.filter(Boolean).join(' ')).toBe(LETTER.slice(0, 2).join(' '))

@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type ReleaseFeed, startReleaseFeed } from '../outside/release-feed/feed.ts'
-import { DICTATION_KEY } from './support/dictation.ts'
+import { DICTATION_KEY_CODE } from './support/dictation.ts'
 import { until } from './support/display.ts'
-import { installProgram } from './support/installed.ts'
+import { pressTwice } from './support/double-press.ts'
+import { installUpdatingProgram } from './support/installed.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
+import { confirm, dialogOpens } from './support/system-dialog.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-updates-'))
 
@@ -19,7 +21,7 @@ let program: Program | undefined
 beforeAll(async () => {
   feed = await startReleaseFeed()
   writeFileSync(join(folder, 'engine.json'), JSON.stringify({ text: 'Hello' }))
-  installed = installProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem })
+  installed = installUpdatingProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem })
 })
 afterEach(() => program?.stop())
 afterAll(() => {
@@ -31,7 +33,6 @@ async function start(dataFolder: string): Promise<Program> {
   pretendSpeechModel(dataFolder)
   program = await startProgram({
     program: installed,
-    standInBecause: 'The package is made for a newer one.',
     dataFolder,
     settings: { language: 'en' },
     environment: {
@@ -41,20 +42,6 @@ async function start(dataFolder: string): Promise<Program> {
     },
   })
   return program
-}
-
-function question({ main }: Program, name: string) {
-  return until(name, async () => {
-    for (const page of main.context().pages()) {
-      if (page.url().includes('dialog.html') && (await page.getByRole('button', { name }).count()) > 0) return page
-    }
-    return undefined
-  })
-}
-
-async function answer(program: Program, name: string) {
-  const dialog = await question(program, name)
-  await dialog.getByRole('button', { name }).click()
 }
 
 test.each([
@@ -71,7 +58,8 @@ test.each([
     running: 'dictation',
     recordings: 'recordings',
     begin: async ({ display, popup }: Program) => {
-      await display.run('xdotool', 'keydown', DICTATION_KEY)
+      // With a key held, the question couldn't be answered by another.
+      pressTwice(display.name, DICTATION_KEY_CODE)
       const tip = await popup('recording-tip')
       await until('sound', async () => (await tip.getAttribute('#tip', 'data-state')) === 'recording')
       await new Promise((resolve) => setTimeout(resolve, 1500))
@@ -80,20 +68,21 @@ test.each([
 ])('the installed program updates itself when asked to, and saves a running $running first', async (given) => {
   const { running, recordings, begin } = given
   const program = await start(join(folder, running))
-  const { main, dataFolder } = program
+  const { main, dataFolder, display } = program
   // The installer notes which recordings it finds.
   const ran = join(folder, `ran-${running}`)
   feed.release('1.1.0', `#!/bin/sh\nls ${join(dataFolder, recordings)} > ${ran}\n`)
 
   void main.evaluate('desktopApi.appUpdate.check()')
-  await answer(program, 'Download now')
+  await confirm(display, 'Software update')
   await main.getByRole('button', { name: /^Restart to update/ }).waitFor()
   chmodSync(join(folder, 'cache/vyra-voice-updater/pending/setup-1.1.0.exe'), 0o755)
   expect(existsSync(ran)).toBe(false)
   // It is asked only while nobody dictates.
-  await question(program, 'Restart & install now')
+  await dialogOpens(display, 'Update ready')
   await begin(program)
-  await answer(program, 'Restart & install now')
+  await display.activate('^Update ready$')
+  await confirm(display, 'Update ready')
   await until('the installer', () => existsSync(ran) && readFileSync(ran, 'utf8'))
   expect(readFileSync(ran, 'utf8')).toMatch(/^[\w-]+\.wav\n$/)
 })

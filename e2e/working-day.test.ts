@@ -17,8 +17,8 @@ import { signIn } from './support/account.ts'
 import { DICTATION_KEY, DICTATION_KEY_CODE, followDictations } from './support/dictation.ts'
 import { type Display, openDisplay, until } from './support/display.ts'
 import { pressTwice } from './support/double-press.ts'
-import { installProgram } from './support/installed.ts'
-import { ask, type Program, startProgram } from './support/program.ts'
+import { installUpdatingProgram } from './support/installed.ts'
+import { ask, type Program, pageAfterCrash, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH, writeProgram } from './support/stand-ins.ts'
 import { isSuggested } from './support/suggestion.ts'
@@ -68,10 +68,9 @@ beforeAll(async () => {
   })
   models.planAlways('/api/chat', { reply: 'It is three metres high.' })
   desktop = await openAccessibleDesktop(display)
-  const installed = installProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem })
+  const installed = installUpdatingProgram(folder, { updateFeed: feed.url, updateSigningKey: feed.publicKeyPem })
   program = await startProgram({
     program: installed,
-    standInBecause: 'The package is made for a newer one.',
     args: ['--autostart'],
     dataFolder,
     display,
@@ -223,13 +222,10 @@ test('a meeting outlives what dies around it, and stays with its account', async
   engine({ text: 'After the crash.' })
   for (const pid of processes('speech-engine/development.ts')) process.kill(pid, 'SIGKILL')
   await models.close()
-  const context = main.context()
-  const session = await context.newCDPSession(main)
+  const session = await main.context().newCDPSession(main)
   session.send('Page.crash').catch(() => {})
-  await until('the page to go', () => main.isClosed())
-  main = await until('the new page', () =>
-    context.pages().find((page) => page !== main && page.url().includes('renderer/index.html')),
-  )
+  await until('the crash', () => program.output().includes('Main window renderer process gone'))
+  main = await pageAfterCrash(program, 'renderer/index.html')
   await goTo('Meeting')
   await isHeard('After the crash.')
 

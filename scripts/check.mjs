@@ -13,6 +13,9 @@ const environment = {
   PATH: [join(root, 'node_modules/node/bin'), join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
 }
 
+/** They start the program as it is installed, around Electron. */
+const NEEDING_ELECTRON = ['installed', 'updates', 'working-day']
+
 const total = { passed: 0, failed: 0, skipped: 0 }
 const failures = []
 
@@ -83,8 +86,9 @@ const [isBuilt] = await Promise.all([
 // Many of them keep to the clock, so that nothing else may run beside them.
 await test('unit tests', '')
 if (isBuilt) {
-  const left = hasWine() ? '' : " --exclude '**/windows-*.test.ts'"
-  await test('end-to-end tests', `--config e2e/vitest.config.ts${left}`)
+  const left = [...(hasWine() ? [] : ['windows-*']), ...(existsSync(electron) ? [] : NEEDING_ELECTRON)]
+  const exclusions = left.map((name) => ` --exclude '**/${name}.test.ts'`).join('')
+  await test('end-to-end tests', `--config e2e/vitest.config.ts${exclusions}`)
 } else {
   total.failed += globSync('e2e/**/*.test.ts', { cwd: root }).length
   failures.push('end-to-end tests (there is no build to test)')
@@ -95,7 +99,7 @@ console.log(`\nAll of it took ${((performance.now() - startedAt) / 1000).toFixed
 if (failures.length > 0) console.log(`Failed: ${failures.join(', ')}`)
 const skipped = total.skipped > 0 ? `, ${total.skipped} skipped` : ''
 if (!existsSync(electron)) {
-  console.log('Electron could not be fetched: a stand-in of our own took its place in the end-to-end tests.')
+  console.log('Electron could not be fetched: a stand-in took its place, and the installed program was not tried.')
 }
 console.log(`${total.passed} passed, ${total.failed} failed${skipped}`)
 process.exit(total.failed > 0 || failures.length > 0 ? 1 : 0)

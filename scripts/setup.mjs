@@ -60,6 +60,7 @@ const FOR_TESTS = [
   { debian: ['openbox'], isThere: () => command('openbox') },
   { debian: ['xdotool'], isThere: () => command('xdotool') },
   { debian: ['dbus-daemon'], isThere: () => command('dbus-daemon') },
+  { debian: ['gnome-keyring'], isThere: () => command('gnome-keyring-daemon') },
   { debian: ['firefox-esr'], isThere: () => command('firefox-esr') },
   { debian: ['featherpad'], isThere: () => command('featherpad') },
   {

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
 import { type Display, end } from './display.ts'
 import { removeFolder } from './remove-folder.ts'
+import { openSessionBus } from './session-bus.ts'
 import { openTextWindow, type TextWindow } from './text-window.ts'
 
 /** A session bus with the accessibility bus on a test's display, so that focused fields can be read there. */
@@ -34,12 +34,8 @@ export async function openAccessibleDesktop(display: Display): Promise<Accessibl
     GSETTINGS_BACKEND: 'memory',
     NO_AT_BRIDGE: '0',
   }
-  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=3', `--address=unix:dir=${folder}`], {
-    env: { ...process.env, ...environment },
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  })
-  const [address] = await once(bus.stdio[3] as NodeJS.ReadableStream, 'data')
-  environment.DBUS_SESSION_BUS_ADDRESS = String(address).trim()
+  const bus = await openSessionBus(folder, environment)
+  environment.DBUS_SESSION_BUS_ADDRESS = bus.address
   const programs: ChildProcess[] = []
   const windows: TextWindow[] = []
 
@@ -72,7 +68,7 @@ export async function openAccessibleDesktop(display: Display): Promise<Accessibl
     async stop() {
       for (const window of windows.splice(0)) await window.close()
       for (const program of programs.splice(0).reverse()) await end(program)
-      await end(bus)
+      await bus.stop()
       removeFolder(folder)
     },
   }

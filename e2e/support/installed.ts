@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { extractAll } from '@electron/asar'
+import { electronFolder, programFor } from '../../scripts/real-electron/places.ts'
 import { writeProgram } from './stand-ins.ts'
 
 const root = join(import.meta.dirname, '../..')
@@ -12,10 +14,12 @@ interface Publisher {
 
 /**
  * Packs the program as for a release, with `changes` to that configuration, and answers the folder of its resources.
- * Electron's place in the package stays empty.
+ * For Windows, Electron's place in the package stays empty.
  */
 export function packProgram(folder: string, platform: 'linux' | 'win', changes = ''): string {
-  writeProgram(join(folder, 'shell', platform === 'win' ? 'electron.exe' : 'electron'), '')
+  const isForLinux = platform === 'linux'
+  const shell = isForLinux ? electronFolder : join(folder, 'shell')
+  if (!isForLinux) writeProgram(join(shell, 'electron.exe'), '')
   const configuration = join(folder, 'packing.mjs')
   writeFileSync(
     configuration,
@@ -23,8 +27,8 @@ export function packProgram(folder: string, platform: 'linux' | 'win', changes =
 export default {
   ...release,
   directories: { ...release.directories, output: ${JSON.stringify(join(folder, 'packed'))} },
-  electronDist: ${JSON.stringify(join(folder, 'shell'))},
-  asar: false,
+  electronDist: ${JSON.stringify(shell)},
+  asar: ${isForLinux},
   ${changes}
 }\n`,
   )
@@ -34,7 +38,7 @@ export default {
       join(root, 'node_modules/electron-builder/cli.js'),
       ...[`--${platform}`, 'dir', '--publish', 'never', '--config', configuration],
     ],
-    { cwd: root, stdio: 'pipe' },
+    { cwd: isForLinux ? programFor() : root, stdio: 'pipe' },
   )
   return join(folder, `packed/${platform}-unpacked/resources`)
 }
@@ -49,52 +53,58 @@ export function startWith(program: string, script: string): void {
   writeFileSync(descriptionFile, JSON.stringify({ ...description, main: 'start.js' }))
 }
 
-/**
- * Packs the program with `settings` of its publisher, and answers its folder. What updates it believes to be on
- * Windows; what reads the screen has the recogniser of a development run, and so has what hears, unless the package is
- * to bring its own.
- */
-export function installProgram(folder: string, settings: Publisher, { bringsEngine = false } = {}): string {
-  // Components that the package needn't bring may just be being made for another test.
-  const withoutEngine = 'linux: { ...release.linux, extraResources: [] }, afterPack: undefined,'
-  const resources = packProgram(folder, 'linux', bringsEngine ? '' : withoutEngine)
-  const program = join(resources, 'app')
+/** Packs the program with its speech engine, and answers the file that starts it. */
+export function installProgram(folder: string): string {
+  const resources = packProgram(folder, 'linux')
+  writeProgram(join(resources, 'sox/sox'), `exec ${root}/resources/sox/sox "$@"`)
+  return join(resources, '../vyra-voice')
+}
 
-  publishWith(settings, program)
+/**
+ * Packs the program with the settings of its publisher. What updates it believes to be on Windows; what reads the
+ * screen and what hears is that of a development run.
+ */
+export function installUpdatingProgram(folder: string, publisher: Publisher): string {
+  // Components that the package needn't bring may just be being made for another test.
+  const resources = packProgram(
+    folder,
+    'linux',
+    'linux: { ...release.linux, extraResources: [] }, afterPack: undefined,',
+  )
+  const executable = join(resources, '../vyra-voice')
+  publishWith(publisher, executable)
   writeFileSync(join(resources, 'app-update.yml'), 'updaterCacheDirName: vyra-voice-updater\n')
   writeFileSync(join(resources, '..', 'Uninstall vyra-voice.exe'), '')
   writeProgram(join(resources, 'sox/sox'), `exec ${root}/resources/sox/sox "$@"`)
   writeProgram(join(resources, 'ocr/ocr'), `exec ${root}/resources/ocr/ocr "$@"`)
-  if (!bringsEngine) {
-    writeProgram(
-      join(resources, 'sidecar/sidecar'),
-      `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/development.ts "$@"`,
-    )
-  }
+  writeProgram(
+    join(resources, 'sidecar/sidecar'),
+    `exec ${root}/node_modules/node/bin/node ${root}/speech-engine/development.ts "$@"`,
+  )
   startWith(
-    program,
-    `import { app } from 'electron'
+    join(resources, 'app'),
+    `const { app } = require('electron')
 Object.defineProperty(app, 'isPackaged', { get: () => !/getDevelopmentRecogniser/.test(new Error().stack) })
-app.setPath('exe', ${JSON.stringify(join(folder, 'packed/linux-unpacked/vyra-voice'))})
-process.resourcesPath = ${JSON.stringify(resources)}
 const { platform } = process
 const updating = /electron-updater|createShellUpdater|canUpdateItself|probeInstall/
 Object.defineProperty(process, 'platform', { get: () => (updating.test(new Error().stack) ? 'win32' : platform) })
-await import('./dist/main/index.js')
+require('./dist/main/start.cjs')
 `,
   )
-  return program
+  return executable
 }
 
-/** Gives an installed program, which has none yet, the settings of a publisher. */
-export function publishWith(settings: Publisher, program: string): void {
-  const main = join(program, 'dist/main/index.js')
+/** Gives an installed program, which has none yet, the settings of a publisher. Its archive becomes a folder. */
+export function publishWith(settings: Publisher, executable: string): void {
+  const archive = join(executable, '../resources/app.asar')
+  const program = join(executable, '../resources/app')
+  if (existsSync(archive)) extractAll(archive, program)
+  rmSync(archive, { force: true })
+  const main = join(program, 'dist/main/index.cjs')
   let code = readFileSync(main, 'utf8')
   for (const [name, value] of Object.entries(settings)) {
     if (!code.includes(`${name}: ""`)) throw new Error(`The build has no setting "${name}"`)
     code = code.replace(`${name}: ""`, () => `${name}: ${JSON.stringify(value)}`)
   }
-  // The package shares its files with the build.
-  rmSync(main)
   writeFileSync(main, code)
 }

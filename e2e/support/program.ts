@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
@@ -34,7 +34,7 @@ export interface Options {
   /** By default a new folder, deleted at the end. */
   dataFolder?: string
   display?: Display
-  /** Another folder with a package.json and a build. */
+  /** Another folder with a package.json and a build, or the file that starts an installed program. */
   program?: string
   /** Why the real Electron won't do; the stand-in takes its place. */
   standInBecause?: string
@@ -70,8 +70,10 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   const display = options.display ?? (await openDisplay())
   const shell = existsSync(electron) && !options.standInBecause ? REAL_ELECTRON : STAND_IN
   const [command, ...switches] = shell.command
+  const program = options.program ?? shell.program
+  const [executable, ...folder] = statSync(program).isFile() ? [program] : [command, program]
   const launch = (...args: string[]) =>
-    spawn(command, [...switches, options.program ?? shell.program, `--user-data-dir=${dataFolder}`, ...args], {
+    spawn(executable, [...switches, ...folder, `--user-data-dir=${dataFolder}`, ...args], {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/compiled'),
@@ -152,11 +154,11 @@ const findPage = (browser: Browser | undefined, address: string) =>
     ?.pages()
     .find((open) => open.url().includes(address))
 
-/** The page of a popup that has crashed and come again, which only a new connection sees. */
-export async function popupAfterCrash({ dataFolder }: Program, name: string): Promise<Page> {
+/** A page that has crashed and come again, which only a new connection sees. */
+export async function pageAfterCrash({ dataFolder }: Program, address: string): Promise<Page> {
   const { portFile } = existsSync(electron) ? REAL_ELECTRON : STAND_IN
   const browser = await connect(join(dataFolder, portFile), () => false)
-  return until(name, () => findPage(browser, `popups/${name}/index.html`))
+  return until(address, () => findPage(browser, address))
 }
 
 /** By its log: the last service is there, or had to be spared. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 /** All that is fetched or built for the real Electron stays here for the next time. */
 export const cache = join(import.meta.dirname, '../../node_modules/.cache/real-electron')
 
-export const electronFolder = join(cache, 'electron-25.1.1')
+export const electronFolder = join(cache, 'electron-25')
 /** Is there once it could be fetched. */
 export const electron = join(electronFolder, 'electron')
 

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { copyFileSync, cpSync, globSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { buildIfChanged } from '../build.mjs'
 import { preparePackages } from './packages.mjs'
@@ -7,8 +7,11 @@ import { prepareSqlite } from './sqlite.mjs'
 
 const project = join(import.meta.dirname, '../..')
 const shims = join(import.meta.dirname, 'shims')
-/** What the program reads beside its own build. */
-const BESIDE = ['src', 'resources', 'sidecar', 'speech-engine', 'build', 'node_modules', 'outside']
+/** What the program and its packer read beside the build. */
+const BESIDE = [
+  ...['resources', 'sidecar', 'speech-engine', 'build', 'node_modules', 'outside', 'package-lock.json'],
+  ...['dist/components', 'dist/modules'],
+]
 
 /** Since Electron 32; before, a file names its path itself. */
 const FILE_PATHS = `{
@@ -28,9 +31,10 @@ export async function prepareProgram({ system = 'linux-x64', node = 18, chromium
   const forMain = `${forPages}\n${readFileSync(join(shims, 'node-24.cjs'), 'utf8')}`
   const program = programFor(system)
 
-  mkdirSync(program, { recursive: true })
+  mkdirSync(join(program, 'dist'), { recursive: true })
   for (const name of BESIDE) {
-    if (!existsSync(join(program, name))) symlinkSync(join(project, name), join(program, name))
+    rmSync(join(program, name), { force: true })
+    symlinkSync(join(project, name), join(program, name))
   }
   // Before 28, Electron runs no modules.
   const { type: _, ...description } = JSON.parse(readFileSync(join(project, 'package.json'), 'utf8'))
@@ -43,6 +47,9 @@ export async function prepareProgram({ system = 'linux-x64', node = 18, chromium
     mainStart: forMain,
     bridgeStart: FILE_PATHS,
     async finish(folder) {
+      // Its packer follows no links to these.
+      rmSync(join(program, 'src'), { recursive: true, force: true })
+      cpSync(join(project, 'src/locales'), join(program, 'src/locales'), { recursive: true })
       copyFileSync(sqlite, join(folder, 'main/sqlite.node'))
       copyFileSync(join(shims, 'electron-45.cjs'), join(folder, 'main/electron-45.cjs'))
       writeFileSync(

@@ -6,6 +6,7 @@
 
   crypto.hash ??= (algorithm, data, encoding = 'hex') => crypto.createHash(algorithm).update(data).digest(encoding)
   fs.openAsBlob ??= async (path, options) => new Blob([fs.readFileSync(path)], options)
+  process.getBuiltinModule ??= (name) => require(name)
   globalThis.File ??= require('node:buffer').File
   globalThis.crypto ??= crypto.webcrypto
   if (!globalThis.WebSocket) {
