@@ -334,6 +334,11 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     this.#page?.letMouseThrough(isIgnoring)
   }
 
+  /** Its windows are cut out by what they show. */
+  setShape(rects: Electron.Rectangle[]): void {
+    this.#ask('setShape', rects)
+  }
+
   setSkipTaskbar(isSkipped: boolean): void {
     this.#ask('setSkipTaskbar', isSkipped)
   }

@@ -6,6 +6,7 @@ import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { acceptMousePresses } from '../system/win32-mouse-presses.ts'
+import { cutOutIfNeeded } from './cut-out.ts'
 import { flushPopupMessages, holdPopupMessages } from './popup-messages.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
 
@@ -151,6 +152,7 @@ export function reapplyThemeToAllPopups(): void {
  * unpainted, so its place and its picture are renewed on every call.
  */
 export function presentPopup(window: BrowserWindow, level?: TopmostLevel): void {
+  cutOutIfNeeded(window)
   if (!window.isVisible()) window.showInactive()
   try {
     const raised = level ?? (process.platform === 'win32' ? ABOVE_TASKBAR : undefined)

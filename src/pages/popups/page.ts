@@ -31,3 +31,34 @@ export function make(tag: string, className: string, text = ''): HTMLElement {
   made.textContent = text
   return made
 }
+
+const PANELS = '.panel, .line, #panel, #handle'
+const root = document.documentElement
+let told = ''
+
+/** Tells where the window shows something, for a display that can't mix it with what lies below. */
+function tellPanels() {
+  const shown = [...document.querySelectorAll(PANELS)].filter((panel) =>
+    panel.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true }),
+  )
+  const panels = shown.map((panel) => {
+    const { left, top, right, bottom } = panel.getBoundingClientRect()
+    const [x, y] = [Math.round(left), Math.round(top)]
+    return { x, y, width: Math.round(right) - x, height: Math.round(bottom) - y }
+  })
+  if (told === JSON.stringify(panels)) return
+  told = JSON.stringify(panels)
+  send('popup:panelsChanged', panels)
+}
+
+const changes = new MutationObserver(tellPanels)
+hear('popup:cutOut', ({ isNeeded }) => {
+  root.classList.toggle('is-cut-out', isNeeded)
+  told = ''
+  changes.disconnect()
+  window.removeEventListener('resize', tellPanels)
+  if (!isNeeded) return
+  changes.observe(root, { attributes: true, characterData: true, childList: true, subtree: true })
+  window.addEventListener('resize', tellPanels)
+  tellPanels()
+})
