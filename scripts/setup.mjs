@@ -59,6 +59,7 @@ const FOR_TESTS = [
   { debian: ['xvfb'], isThere: () => command('Xvfb') },
   { debian: ['openbox'], isThere: () => command('openbox') },
   { debian: ['xdotool'], isThere: () => command('xdotool') },
+  { debian: ['x11-utils'], isThere: () => command('xwininfo') },
   { debian: ['dbus-daemon'], isThere: () => command('dbus-daemon') },
   { debian: ['gnome-keyring'], isThere: () => command('gnome-keyring-daemon') },
   { debian: ['firefox-esr'], isThere: () => command('firefox-esr') },
