@@ -4,7 +4,7 @@ import { app, Menu, type NativeImage, nativeImage, Tray } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
-import { setHasTray, setIsQuitting } from '../system/run-state.ts'
+import { onTrayAsked, setIsQuitting } from '../system/run-state.ts'
 import { askX11Display } from '../system/x11-display.ts'
 import { showMainWindow } from '../windows/main-window.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
@@ -13,14 +13,14 @@ const log = getLogger('TrayManager')
 /** Held here, because a tray that nothing refers to is collected and its icon vanishes. */
 let tray: Tray | undefined
 
-export async function createTray(): Promise<void> {
+export function createTray(): void {
   const iconPath = getAppIconPath()
   const icon = iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty()
   // The menu bar of macOS shows an image in its full size, with two pixels for each point.
   try {
     tray = new Tray(process.platform === 'darwin' ? forMenuBar(icon) : icon)
   } catch (thrown) {
-    setHasTray(false)
+    onTrayAsked(async () => false)
     log.info(`There is no tray: ${causeOf(thrown)}`)
     return
   }
@@ -29,16 +29,31 @@ export async function createTray(): Promise<void> {
   // Linux tells of no double clicks.
   if (process.platform === 'linux') tray.on('click', () => showMainWindow())
   else tray.on('double-click', () => showMainWindow())
-  setHasTray(await isTrayShown())
   log.info('Tray created')
+  if (process.platform === 'linux') followLinuxTray()
+}
+
+/** There an icon is made also where the desktop has no place for it, as GNOME without its extension. */
+function followLinuxTray(): void {
+  let wasThere = isTrayThere()
+  onTrayAsked(async () => {
+    const before = await wasThere
+    wasThere = isTrayThere()
+    const isThere = await wasThere
+    // An icon that found no place looks for none later.
+    if (isThere && !before) {
+      tray?.destroy()
+      createTray()
+    }
+    return isThere
+  })
 }
 
 const run = promisify(execFile)
 const TRAY_SERVICE = ['/', 'org.freedesktop.DBus.NameHasOwner', 'string:org.kde.StatusNotifierWatcher']
 
-/** On Linux an icon is made also where the desktop has no place for it, as GNOME without its extension. */
-async function isTrayShown(): Promise<boolean> {
-  if (process.platform !== 'linux' || askX11Display()?.hasOwner('_NET_SYSTEM_TRAY_S0')) return true
+async function isTrayThere(): Promise<boolean> {
+  if (askX11Display()?.hasOwner('_NET_SYSTEM_TRAY_S0')) return true
   return run('dbus-send', ['--session', '--print-reply', '--dest=org.freedesktop.DBus', ...TRAY_SERVICE]).then(
     ({ stdout }) => stdout.includes('true'),
     () => false,

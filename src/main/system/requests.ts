@@ -1,12 +1,12 @@
 import { app, systemPreferences } from 'electron'
 import { handle } from '../ipc/handle.ts'
 import { getDevelopmentRecogniserPath } from './paths.ts'
-import { getHasTray } from './run-state.ts'
+import { hasTray } from './run-state.ts'
 
 export function registerSystemHandlers(): void {
   handle('system:getPlatform', () => process.platform)
   handle('system:getVersion', () => app.getVersion())
-  handle('system:hasTray', getHasTray)
+  handle('system:hasTray', hasTray)
   handle('system:canReadScreen', () => {
     if (process.platform === 'linux') return getDevelopmentRecogniserPath() !== undefined
     return process.platform === 'win32'

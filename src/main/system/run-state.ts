@@ -2,7 +2,7 @@ import { app } from 'electron'
 
 export const AUTOSTART_ARG = '--autostart'
 let isQuitting = false
-let hasTray = true
+let lookForTray = async () => true
 
 /** Whether the system started the program at login, so that it keeps in the background. */
 export function launchedAtLogin(args: readonly string[] = process.argv): boolean {
@@ -20,11 +20,11 @@ export function setIsQuitting(quitting: boolean): void {
   isQuitting = quitting
 }
 
-/** Without a tray icon a hidden main window could not be brought back. */
-export function getHasTray(): boolean {
-  return hasTray
+/** Without a tray icon a hidden main window could not be brought back. It may come and go with the desktop's panel. */
+export function hasTray(): Promise<boolean> {
+  return lookForTray()
 }
 
-export function setHasTray(shown: boolean): void {
-  hasTray = shown
+export function onTrayAsked(look: () => Promise<boolean>): void {
+  lookForTray = look
 }

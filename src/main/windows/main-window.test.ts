@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
-import { setHasTray, setIsQuitting } from '../system/run-state.ts'
+import { hasTray, onTrayAsked, setIsQuitting } from '../system/run-state.ts'
 import { createMainWindow, showMainWindow } from './main-window.ts'
 
 beforeEach(() => {
@@ -57,17 +57,19 @@ test('launched at login it shows itself without taking the focus', async () => {
   }
 })
 
-test('closing hides it to the tray, or quits where the user wants that', () => {
+test('closing hides it to the tray, or quits where the user wants that', async () => {
   const window = createMainWindow()
   window.close()
+  await hasTray()
   expect(window.isDestroyed()).toBe(false)
   expect(window.isVisible()).toBe(false)
   expect(showMainWindow()).toBe(window)
 
-  setHasTray(false)
+  onTrayAsked(async () => false)
   window.close()
+  await hasTray()
   expect(window.isMinimized()).toBe(true)
-  setHasTray(true)
+  onTrayAsked(async () => true)
 
   configSet('closeToTray', false)
   window.close()

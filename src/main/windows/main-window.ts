@@ -6,7 +6,7 @@ import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
-import { getHasTray, getIsQuitting, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
+import { getIsQuitting, hasTray, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
@@ -169,9 +169,12 @@ function handleClose(event: { preventDefault(): void }, window: BrowserWindow) {
   if (getIsQuitting()) return
   if (configGet('closeToTray')) {
     event.preventDefault()
-    if (getHasTray()) hideToTray(window)
-    else window.minimize()
-    log.info(getHasTray() ? 'Main window hidden to tray' : 'Main window minimized, as there is no tray')
+    void hasTray().then((isThere) => {
+      if (window.isDestroyed()) return
+      if (isThere) hideToTray(window)
+      else window.minimize()
+      log.info(isThere ? 'Main window hidden to tray' : 'Main window minimized, as there is no tray')
+    })
     return
   }
   setIsQuitting(true)

@@ -4,6 +4,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { callsOf, request, resetDesktop, tell } from '../../../desktop-stand-in/steering.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
+import { hasTray } from '../system/run-state.ts'
 import { createMainWindow } from './main-window.ts'
 import { registerWindowHandlers } from './requests.ts'
 
@@ -43,5 +44,6 @@ test('the title bar’s buttons work the window, for no foreign frame', async ()
   tell('window:maximize')
   expect(await request('window:isMaximized')).toEqual({ success: true, data: false })
   tell('window:close')
+  await hasTray()
   expect(getMainWindow()?.isVisible()).toBe(false)
 })
