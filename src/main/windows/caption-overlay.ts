@@ -18,6 +18,8 @@ const DRAG_INTERVAL_MS = 16
 /** A lost button release must not leave the strip glued to the cursor. */
 const CAPTION_DRAG_MAX_MS = 30_000
 
+const DISPLAY_CHANGES = ['display-removed', 'display-metrics-changed'] as const
+
 const log = getLogger('WindowManager')
 
 const overlay = definePopup(
@@ -27,7 +29,15 @@ const overlay = definePopup(
     backgroundThrottling: true,
     beforeLoad: ignorePointer,
   }),
-  { onCreated: () => log.info('CaptionOverlay window created') },
+  {
+    onCreated() {
+      log.info('CaptionOverlay window created')
+      for (const change of DISPLAY_CHANGES) screen.on(change as 'display-removed', placeAnew)
+    },
+    onClosed() {
+      for (const change of DISPLAY_CHANGES) screen.removeListener(change as 'display-removed', placeAnew)
+    },
+  },
 )
 
 /** The pointer is over the handle, as the page last said. */
@@ -61,11 +71,14 @@ export function initialCaptionOverlayBounds(): Rectangle {
   return isOnScreen ? { ...bounds, x: saved.x, y: saved.y } : bounds
 }
 
+/** The monitor that it was on may be gone. */
+function placeAnew(): void {
+  const window = overlay.peek()
+  if (window && !drag) setPopupBounds(window, initialCaptionOverlayBounds())
+}
+
 export function showCaptionOverlay(): void {
-  const window = overlay.open()
-  // Its monitor may have gone since.
-  if (!window.isVisible()) setPopupBounds(window, initialCaptionOverlayBounds())
-  presentPopup(window)
+  presentPopup(overlay.open())
 }
 
 export function hideCaptionOverlay(): void {

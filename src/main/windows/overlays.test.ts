@@ -120,6 +120,10 @@ describe('caption overlay', () => {
     expect(initialCaptionOverlayBounds()).toEqual(standard)
     setDisplays({ workArea: { x: 0, y: 0, width: 1920, height: 1040 } }, { x: -1920, y: 0 })
     expect(initialCaptionOverlayBounds()).toEqual({ ...standard, x: -1500, y: 300 })
+    showCaptionOverlay()
+    expect(onlyWindow().getBounds()).toMatchObject({ x: -1500, y: 300 })
+    setDisplays({ workArea: { x: 0, y: 0, width: 1920, height: 1040 } })
+    expect(onlyWindow().getBounds()).toEqual(standard)
   })
 
   test('follows a drag, saves its end and lets clicks through again', () => {
