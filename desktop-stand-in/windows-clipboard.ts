@@ -25,13 +25,17 @@ const MOVEABLE = 2
 const TRIES = 50
 const MESSAGE_BYTES = 64
 /** The formats that Chromium names; it passes over all others. It would convert a picture, which here stays as it is. */
+const PAGE = registerFormat('HTML Format')
 const FORMATS = new Map<string, number>([
   ['text/plain', TEXT],
-  ['text/html', registerFormat('HTML Format')],
+  ['text/html', PAGE],
   ['text/rtf', registerFormat('Rich Text Format')],
   ['image/png', PICTURE],
   ['text/uri-list', FILES],
 ])
+/** Chromium writes a page of its own around what it is given, unless it is told to leave it. */
+const WRITTEN = new Map([...FORMATS, ['electron application/osclipboard;format="HTML Format"', PAGE]])
+WRITTEN.delete('text/html')
 
 /** The clipboard of Windows, with each format's own bytes. */
 export class WindowsClipboard implements ClipboardStore {
@@ -58,7 +62,7 @@ export class WindowsClipboard implements ClipboardStore {
     return this.#whileOpen(() => {
       emptyClipboard()
       for (const [type, bytes] of formats) {
-        const format = FORMATS.get(type)
+        const format = WRITTEN.get(type)
         if (!format) throw new Error(`The clipboard takes no ${type}`)
         const content = format === TEXT ? Buffer.from(`${bytes}\0`, 'utf16le') : bytes
         const data = allocate(MOVEABLE, content.length)
@@ -88,7 +92,14 @@ function bytesOf(format: number): Buffer | undefined {
   const bytes = Buffer.alloc(Number(sizeOf(data)))
   copyOut(bytes, lock(data), bytes.length)
   unlock(data)
+  if (format === PAGE) return fragmentOf(bytes)
   if (format !== TEXT) return bytes
   const text = bytes.toString('utf16le')
   return Buffer.from(text.slice(0, text.indexOf('\0')))
+}
+
+/** Chromium reads no more of a page than what was selected in it. */
+function fragmentOf(page: Buffer): Buffer {
+  const place = (name: string) => Number(new RegExp(`${name}:(\\d+)`).exec(page.toString('latin1'))?.[1])
+  return page.subarray(place('StartFragment'), place('EndFragment'))
 }

@@ -5,6 +5,7 @@ import type { PasteSource } from '../system/synthetic-keys.ts'
 import {
   hasWindowsClipboardContent,
   isWindowsClipboardPrivate,
+  readWindowsPage,
   readWindowsText,
   withWindowsLineBreaks,
   writeWindowsClipboard,
@@ -44,7 +45,16 @@ const FILES = 'text/uri-list'
 const SEARCHED = 'electron application/findtext'
 /** Password managers and others set it on a Mac, so that nobody keeps what they copied. */
 const PRIVATE_MARK = /org\.nspasteboard\.(Concealed|Transient)Type/
-const STANDARD_FORMATS: ReadonlySet<string> = new Set(['text/html', 'text/rtf', 'image/png', 'image/bmp', 'image/jpeg'])
+/** Windows' own format for a page, which goes back as it is. */
+const WINDOWS_PAGE = 'electron application/osclipboard;format="HTML Format"'
+const STANDARD_FORMATS: ReadonlySet<string> = new Set([
+  'text/html',
+  WINDOWS_PAGE.toLowerCase(),
+  'text/rtf',
+  'image/png',
+  'image/bmp',
+  'image/jpeg',
+])
 
 function isStandardClipboardFormat(format: string): boolean {
   const name = format.toLowerCase()
@@ -119,7 +129,10 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
       const payloads = types.map(
         async (type): Promise<[string, ClipboardPayload | null]> => [type, await item.getType(type).catch(() => null)],
       )
-      return new Map(await Promise.all(payloads))
+      const formats = new Map(await Promise.all(payloads))
+      const page = await readWindowsPage()
+      if (page && formats.delete('text/html')) formats.set(WINDOWS_PAGE, new Blob([new Uint8Array(page)]))
+      return formats
     },
     readText: () => readWindowsText(() => shell.readText()),
     write: (formats) => writeWindowsClipboard(() => shell.write([new ClipboardItem(Object.fromEntries(formats))])),

@@ -11,6 +11,7 @@ export const PASSING_MARKS = [
 const PRIVATE_MARKS = [...PASSING_MARKS, 'Clipboard Viewer Ignore']
 
 export const UNICODE_TEXT = 13
+const PAGE = 'HTML Format'
 const TRIES = 20
 const TRY_EVERY_MS = 50
 
@@ -59,16 +60,47 @@ export async function readWindowsText(read: () => Promise<string>): Promise<stri
   return text
 }
 
+/** A copied page with its head. The shell reads what was selected in it, and cells would lose their styles. */
+export async function readWindowsPage(): Promise<Buffer | null> {
+  const windows = bindOnce()
+  if (!windows?.isFormatAvailable(windows.page)) return null
+  for (let tries = 0; !windows.openClipboard(0); tries += 1) {
+    if (tries === TRIES) return null
+    await pause(TRY_EVERY_MS)
+  }
+  try {
+    const data = windows.getData(windows.page)
+    const start = data && windows.lock(data)
+    if (!start) return null
+    const bytes = Buffer.alloc(Number(windows.sizeOf(data)))
+    windows.copy(bytes, start, bytes.length)
+    windows.unlock(data)
+    return bytes
+  } finally {
+    windows.closeClipboard()
+  }
+}
+
 function bindOnce() {
   if (binding === undefined) binding = process.platform === 'win32' ? bind() : null
   return binding
 }
 
 function bind() {
-  const user32 = loadForeignFunctions().load('user32.dll')
+  const foreign = loadForeignFunctions()
+  const user32 = foreign.load('user32.dll')
+  const kernel32 = foreign.load('kernel32.dll')
   const register = user32.func('uint32_t __stdcall RegisterClipboardFormatW(const char16_t *name)')
   return {
     marks: PRIVATE_MARKS.map((name) => register(name)),
+    page: register(PAGE),
+    openClipboard: user32.func('int __stdcall OpenClipboard(uintptr_t window)'),
+    closeClipboard: user32.func('int __stdcall CloseClipboard()'),
+    getData: user32.func('uintptr_t __stdcall GetClipboardData(uint32_t format)'),
+    lock: kernel32.func('void *__stdcall GlobalLock(uintptr_t memory)'),
+    unlock: kernel32.func('int __stdcall GlobalUnlock(uintptr_t memory)'),
+    sizeOf: kernel32.func('uintptr_t __stdcall GlobalSize(uintptr_t memory)'),
+    copy: kernel32.func('void __stdcall RtlMoveMemory(void *to, const void *from, uintptr_t size)'),
     isFormatAvailable: user32.func('int __stdcall IsClipboardFormatAvailable(uint32_t format)'),
     countChanges: user32.func('uint32_t __stdcall GetClipboardSequenceNumber()'),
     countFormats: user32.func('int __stdcall CountClipboardFormats()'),
