@@ -13,16 +13,16 @@ import { parseTranscriptLines } from '../src/shared/meetings/transcript-lines.ts
 import { median, report } from './support/figures.ts'
 import { compareWords, shareWithRightSpeaker } from './support/heard-words.ts'
 import { processTree } from './support/processes.ts'
-import { findRecordings } from './support/recordings.ts'
+import { RECORDINGS } from './support/recordings.ts'
 
 /**
- * Two recorded meetings, heard by the real program with the model that it brings: as a file, and in real time as captions
- * and as a meeting, half an hour altogether. LONG_SPEECH names some of it, or a folder with others:
- * LONG_SPEECH="file meeting ko /home/me/meetings".
+ * Two recorded meetings, heard by the real program with the model that it brings, which finds out their language: as a
+ * file, and in real time as captions and as a meeting, an hour altogether. LONG_SPEECH names some of it, or a folder with
+ * others: LONG_SPEECH="file meeting ko in-en /home/me/meetings" is the Korean one with the program in English.
  */
 const WAYS = ['file', 'hour', 'captions', 'both', 'meeting'] as const
 const wanted = process.env.LONG_SPEECH?.split(' ') ?? []
-const recordings = wanted.find(isAbsolute) ?? findRecordings('meetings')
+const recordings = wanted.find(isAbsolute) ?? join(RECORDINGS, 'meetings')
 const pick = <Name extends string>(names: readonly Name[]) =>
   names.some((name) => wanted.includes(name)) ? names.filter((name) => wanted.includes(name)) : names
 
@@ -33,38 +33,39 @@ interface Utterance {
   end: number
 }
 
-if (!recordings) {
-  console.log('Not measured: LONG_SPEECH names no folder with recorded meetings')
-  process.exit()
-}
 execFileSync(process.execPath, ['scripts/build.mjs'])
 execFileSync(process.execPath, ['scripts/build-whisper.mjs'])
 const folder = mkdtempSync(join(tmpdir(), 'vyra-long-speech-'))
 try {
-  for (const language of pick(['en', 'ko'])) for (const way of pick(WAYS)) await hear(recordings, language, way)
+  for (const language of pick(['en', 'ko'])) {
+    for (const program of pick(['in-en', 'in-ko'])) {
+      for (const way of pick(WAYS)) await hear(language, program.slice('in-'.length), way)
+    }
+  }
 } finally {
   rmSync(folder, { recursive: true, force: true })
 }
 process.exit()
 
-async function hear(recordings: string, language: string, way: (typeof WAYS)[number]) {
+async function hear(language: string, program: string, way: (typeof WAYS)[number]) {
   const said: Utterance[] = JSON.parse(readFileSync(join(recordings, `${language}.json`), 'utf8'))
-  const sound = (name: string, times = 1) => {
-    const path = join(folder, `${name}-${times}.wav`)
-    execFileSync('sox', [...Array(times).fill(join(recordings, `${name}.flac`)), '-b', '16', path])
+  const [mic, pc] = ['mic', 'pc'].map((part) => join(recordings, `${language}-${part}.ogg`)) as [string, string]
+  const save = (name: string, ...sources: string[]) => {
+    const path = join(folder, `${name}.wav`)
+    execFileSync('sox', [...sources, '-b', '16', path])
     return path
   }
   const models = mkdtempSync(join(folder, 'models-'))
-  const microphone = sound(way === 'both' ? `${language}-mic` : language)
+  const microphone = way === 'both' ? save('mic', mic) : save('all', '-m', '-v', '1', mic, '-v', '1', pc)
   const running = await startDictation(microphone, {
     models,
-    settings: { language, sttLanguage: language, soundEnabled: false },
+    settings: { language: program, sttLanguage: 'auto', soundEnabled: false },
   })
-  const name = `${language}, ${way}`
+  const name = `${language}, program in ${program}, ${way}`
   try {
     if (way === 'file' || way === 'hour') {
       const times = way === 'hour' ? Math.round(3600 / (said.at(-1)?.end ?? 3600)) : 1
-      const filePath = times > 1 ? sound(language, times) : microphone
+      const filePath = times > 1 ? save('hour', ...Array(times).fill(microphone)) : microphone
       const endWatch = watchMemory(running.program.pid)
       const { fullText, segments, processingTimeMs } = await ask<FileTranscriptionResult>(
         running.program,
@@ -82,7 +83,7 @@ async function hear(recordings: string, language: string, way: (typeof WAYS)[num
       }))
       tellSpeakers(name, said, lines)
     } else if (way === 'meeting') await recordMeeting(running, name, said)
-    else await showCaptions(running, name, said, way === 'both' ? sound(`${language}-pc`) : undefined)
+    else await showCaptions(running, name, said, way === 'both' ? save('pc', pc) : undefined)
   } finally {
     await running.stop()
   }

@@ -118,6 +118,28 @@ export function compareWords(said: string, heard: string): Comparison {
   }
 }
 
+const lettersOf = (text: string) => [
+  ...text
+    .normalize('NFC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]/gu, ''),
+]
+
+/** Of a sentence in any language. */
+export function countWrongLetters(said: string, heard: string): { letters: number; wrong: number } {
+  const [from, to] = [lettersOf(said), lettersOf(heard)]
+  let above = [0, ...to.keys()].map((_, column) => column)
+  for (const [row, letter] of from.entries()) {
+    const next = [row + 1]
+    for (const [column, other] of to.entries()) {
+      const replaced = (above[column] ?? 0) + (letter === other ? 0 : 1)
+      next.push(Math.min(replaced, (above[column + 1] ?? 0) + 1, (next[column] ?? 0) + 1))
+    }
+    above = next
+  }
+  return { letters: from.length, wrong: above.at(-1) ?? 0 }
+}
+
 interface Said {
   speaker: string | null
   text: string

@@ -5,6 +5,8 @@ import type { Heard, HeardSegment } from './whisper-process.ts'
 /** Whisper's own limits for a text that it isn't to be trusted with. */
 const LEAST_LOGPROB = -1
 const MOST_REPETITIVE = 2.4
+/** Nobody says the same words so often: over a full room, Whisper falls into a loop. */
+const LOOP = 4
 /** Short answers have 0.35 at most, knocks and keys 0.42 or more; but so do some talks of several people. */
 const MOST_NO_SPEECH = 0.4
 /** What Whisper makes up for a noise is shorter. */
@@ -18,10 +20,15 @@ const isUnsure = ({ logprob }: HeardSegment) => (logprob ?? 0) < LEAST_LOGPROB
 
 const bytesOf = (segments: HeardSegment[]) => Buffer.from(segments.map(({ text }) => text).join(''))
 
+const repetitionIn = (text: Buffer) => text.length / deflateSync(text).length
+
+/** Of a segment: a row of the same letters or words. */
+export const isLoop = ({ text }: { text: string }) => repetitionIn(Buffer.from(text)) > LOOP
+
 /** Whether Whisper may have lost words or its way. */
 export function isDoubtful({ segments }: Heard): boolean {
   const text = bytesOf(segments)
-  return text.length === 0 || text.length / deflateSync(text).length > MOST_REPETITIVE || segments.some(isUnsure)
+  return text.length === 0 || repetitionIn(text) > MOST_REPETITIVE || segments.some(isUnsure)
 }
 
 /** Shorter recordings are in one language, and may well be a slow word. */

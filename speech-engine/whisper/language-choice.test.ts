@@ -21,7 +21,15 @@ test('a language wins that is likely both by its sound and for the person', () =
     ['pt', { pt: 0.4, es: 0.3 }, 1, []],
   ]
   for (const [expected, likelihoods, seconds, own, latest] of table)
-    expect(chooseLanguage([{ likelihoods, seconds }], own, latest), JSON.stringify(likelihoods)).toBe(expected)
+    expect(chooseLanguage({ likelihoods, seconds }, own, latest).language, JSON.stringify(likelihoods)).toBe(expected)
+})
+
+test('where two are about as likely, the words must tell; English ones would always do', () => {
+  const rivalOf = (likelihoods: Likelihoods, own: string[]) =>
+    chooseLanguage({ likelihoods, seconds: 2 }, own).rival?.language
+  expect(rivalOf({ ja: 0.86, ko: 0.1, en: 0.01 }, ['en'])).toBe('ko')
+  expect(rivalOf({ ko: 0.98, ja: 0.01 }, ['ko', 'en'])).toBeUndefined()
+  expect(rivalOf({ en: 0.5, ja: 0.4 }, ['en'])).toBeUndefined()
 })
 
 test('unclear words are in the language of the rest, and of what was said before', () => {

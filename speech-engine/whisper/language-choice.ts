@@ -9,35 +9,50 @@ export interface Sound {
 export interface LanguageFound {
   language: string
   certainty: number
+  /** The next one, where it may as well be that: then the words themselves tell which makes more sense. */
+  rival?: { language: string; odds: number }
 }
 
 /** What Whisper learnt most of. It takes unclear speech for any of the others. */
-const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi'.split(' ')
+const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi th'.split(' ')
 
-/**
- * How likely a language is before anything is heard, compared with a common one: measured with several voices and
- * people. English is on everybody's list, and short words of many languages sound like it.
- */
-const EXPECTATION = { latest: 80, program: 40, own: 10, english: 2, common: 1, rare: 0.3 }
+/** How likely a language is before anything is heard, compared with a common one: measured with several voices. */
+const EXPECTATION = { latest: 80, program: 25, own: 10, common: 1, rare: 0.1 }
+/** Whisper hears some of it in every language, most in words of less than a second, and little else where it is spoken. */
+const ENGLISH = 0.25
 /** How likely Whisper is to be quite wrong about one second of sound; about two it is half as likely. */
 const DOUBT = 0.02
+/** A second hearing takes as long as the first, and overcomes no more than this. */
+const LEAST_ODDS = 1 / 50
 
-/** The likeliest language of sounds that are all in one, by a person whose own ones are given, the program's first. */
-export function chooseLanguage(sounds: Sound[], own: string[], latest?: string): string {
+type Ranking = [language: string, weight: number][]
+
+/** The languages of sounds that are all in one, the likeliest first, for a person whose own begin with the program's. */
+function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking {
   const expectationOf = (language: string) => {
     if (language === latest) return EXPECTATION.latest
     if (language === own[0]) return EXPECTATION.program
-    if (language === 'en') return EXPECTATION.english
     if (own.includes(language)) return EXPECTATION.own
     return COMMON.includes(language) ? EXPECTATION.common : EXPECTATION.rare
   }
+  const length = sounds.reduce((sum, { seconds }) => sum + seconds, 0)
   const weigh = (language: string) =>
     sounds.reduce(
       (weight, { likelihoods, seconds }) => weight * ((likelihoods[language] ?? 0) + DOUBT / seconds),
-      expectationOf(language),
+      expectationOf(language) * (language === 'en' ? ENGLISH * Math.min(1, length) : 1),
     )
-  const candidates = [...own, ...sounds.flatMap(({ likelihoods }) => Object.keys(likelihoods))]
-  return candidates.reduce((best, other) => (weigh(other) > weigh(best) ? other : best), latest ?? own[0] ?? 'en')
+  const candidates = new Set([...own, ...sounds.flatMap(({ likelihoods }) => Object.keys(likelihoods))])
+  return [...candidates].map((language): Ranking[0] => [language, weigh(language)]).sort(([, a], [, b]) => b - a)
+}
+
+export function chooseLanguage(sound: Sound, own: string[], latest?: string): LanguageFound {
+  const [[language, weight] = ['en', 1], ...others] = rankLanguages([sound], own, latest)
+  const certainty = sound.likelihoods[language] ?? 0
+  // Whisper finds likely words for any speech in English, as it translates, and in languages that it hardly knows.
+  const isKnown = (other: string) => other !== 'en' && (own.includes(other) || COMMON.includes(other))
+  const [rival, next = 0] = others.find(([other]) => isKnown(other)) ?? []
+  const isClose = rival && language !== 'en' && next / weight > LEAST_ODDS
+  return { language, certainty, ...(isClose && { rival: { language: rival, odds: next / weight } }) }
 }
 
 /** Less, or what is less certain, says nothing about the next words. */
@@ -45,18 +60,17 @@ const LEAST_SECONDS = 1
 const LEAST_CERTAINTY = 0.5
 let latest: string | undefined
 
-export function rememberLanguage(language: string): void {
+export function rememberLanguage(language: string | undefined): void {
   latest = language
 }
 
 /** Tells the languages of a recording's parts. Its first words are expected in the language of the rest. */
 export function findLanguages<Part extends Sound>(parts: Part[], own: string[], isPartial = false) {
-  let before = parts.length > 1 ? chooseLanguage(parts, own, latest) : latest
+  let before = parts.length > 1 ? rankLanguages(parts, own, latest)[0]?.[0] : latest
   const found = parts.map((part): Part & LanguageFound => {
-    const language = chooseLanguage([part], own, before)
-    const certainty = part.likelihoods[language] ?? 0
-    if (part.seconds >= LEAST_SECONDS && certainty > LEAST_CERTAINTY) before = language
-    return { ...part, language, certainty }
+    const choice = chooseLanguage(part, own, before)
+    if (part.seconds >= LEAST_SECONDS && choice.certainty > LEAST_CERTAINTY) before = choice.language
+    return { ...part, ...choice }
   })
   // The words of a preview are heard again.
   if (!isPartial && before) rememberLanguage(before)

@@ -23,6 +23,8 @@ export interface HeardSegment {
   t1: number
   /** How sure Whisper is of the words, where that is known. */
   logprob?: number | null
+  /** How many parts of words that is the average of. */
+  words?: number
 }
 
 export interface Heard {

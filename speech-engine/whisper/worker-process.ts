@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { utterancesOf } from '../utterances.ts'
 import { isDoubtful } from './doubt.ts'
-import { findLanguages, type LanguageFound, type Likelihoods } from './language-choice.ts'
+import { findLanguages, type LanguageFound, type Likelihoods, rememberLanguage } from './language-choice.ts'
 import {
   giveWay,
   type Heard,
@@ -123,10 +123,10 @@ export async function startWorker(
       utterances.push({ pcm, likelihoods, seconds: pcm.length / SAMPLE_BYTES_PER_SECOND })
     }
     const parts: Part[] = []
-    for (const { pcm, language, certainty } of findLanguages(utterances, job.languages, job.isPartial)) {
+    for (const { pcm, language, certainty, rival } of findLanguages(utterances, job.languages, job.isPartial)) {
       const last = parts.at(-1)
       if (last?.language === language) last.sound.push(pcm)
-      else parts.push({ language, certainty, sound: [pcm] })
+      else parts.push({ language, certainty, sound: [pcm], ...(utterances.length === 1 && { rival }) })
     }
     return parts
   }
@@ -137,6 +137,18 @@ export async function startWorker(
     caller.throwIfAborted()
     const mayBeBetter = window !== 0 && !givesWay && isDoubtful(heard)
     return mayBeBetter ? ((await send(job, language, 0)) as Heard) : heard
+  }
+
+  /** Where the sound alone doesn't tell, the language whose words fit it better. */
+  async function hearPart(job: Job, { language, certainty, rival }: Part, caller: AbortSignal): Promise<Heard> {
+    const heard = { ...(await hear(job, language, caller)), language, certainty }
+    if (!rival) return heard
+    // The words of a preview are heard again.
+    if (job.isPartial) return { ...heard, certainty: 0 }
+    const other = await hear(job, rival.language, caller)
+    if (Math.log(rival.odds) + sureness(other) <= sureness(heard)) return heard
+    rememberLanguage(rival.language)
+    return { ...other, language: rival.language, certainty }
   }
 
   async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
@@ -152,11 +164,11 @@ export async function startWorker(
       if (job.language !== 'auto') return { ...(await hear(job, job.language, caller)), language: job.language }
       const heard: Heard[] = []
       let startMs = 0
-      for (const { language, certainty, sound } of await partsOf(job, caller)) {
-        const pcm = Buffer.concat(sound)
-        const part = await hear({ ...job, pcm }, language, caller)
+      for (const part of await partsOf(job, caller)) {
+        const pcm = Buffer.concat(part.sound)
+        const words = await hearPart({ ...job, pcm }, part, caller)
         caller.throwIfAborted()
-        heard.push({ ...later(part, startMs), language, certainty })
+        heard.push(later(words, startMs))
         startMs += (pcm.length / SAMPLE_BYTES_PER_SECOND) * 1000
       }
       return joined(heard)
@@ -189,5 +201,11 @@ export async function startWorker(
     end,
   }
 }
+
+/** The likelihood of all that was heard, as a logarithm; nothing is as unlikely as can be. */
+const sureness = ({ segments }: Heard) =>
+  segments.length === 0
+    ? Number.NEGATIVE_INFINITY
+    : segments.reduce((sum, { logprob, words }) => sum + (logprob ?? 0) * (words ?? 0), 0)
 
 const integers = (...values: number[]) => Buffer.from(Int32Array.from(values).buffer)

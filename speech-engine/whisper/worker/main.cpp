@@ -129,7 +129,7 @@ static std::string segment(whisper_context *model, int index) {
   return "{\"text\":" + quoted(whisper_full_get_segment_text(model, index)) +
          ",\"t0\":" + std::to_string(whisper_full_get_segment_t0(model, index) * 10) +
          ",\"t1\":" + std::to_string(whisper_full_get_segment_t1(model, index) * 10) +
-         ",\"logprob\":" + number(words ? logprob / words : 0) + "}";
+         ",\"logprob\":" + number(words ? logprob / words : 0) + ",\"words\":" + std::to_string(words) + "}";
 }
 
 /** How likely one token is to come after the mark of a start, over the sound that was encoded last. */
@@ -173,7 +173,7 @@ static whisper_full_params optionsFor(whisper_context *model, Job &job) {
   // The likeliest word may lead to an unlikely sentence. More than two texts take longer, and are hardly better.
   auto options = whisper_full_default_params(WHISPER_SAMPLING_BEAM_SEARCH);
   options.beam_search.beam_size = 2;
-  // Sound that fits no words is tried five times more, each time as so many texts.
+  // Sound that fits no words is tried twice more, each time as so many texts. More take minutes on a busy computer.
   options.greedy.best_of = 2;
   options.temperature_inc = 0.4f;
   options.n_threads = job.threads;
