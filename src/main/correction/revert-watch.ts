@@ -2,6 +2,7 @@ import { mayBeIgnored } from '../../shared/correction/jamo-noise.ts'
 import { detectTypoRevert } from '../../shared/correction/replacement-plan.ts'
 import type { TypoCorrection } from '../../shared/correction/typo-correction.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 
 interface AppliedTypoReplacement {
   corrections: readonly TypoCorrection[]
@@ -52,7 +53,7 @@ export class RevertWatch {
   findRevertedWord(context: TypedContext): string | null {
     const applied = this.#applied
     if (!applied) return null
-    if (Date.now() - applied.completedAt > TYPO_REVERT_WINDOW_MS) {
+    if (steadyNow() - applied.completedAt > TYPO_REVERT_WINDOW_MS) {
       this.#applied = null
       return null
     }

@@ -12,6 +12,7 @@ import { isEchoed } from '../../shared/suggestions/terminal-line.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { isCorrectionOn, mayModelCorrect } from '../typing/observation-mode.ts'
 import { CheckedRegion, regionOf } from './checked-region.ts'
 import { CorrectedWords } from './corrected-words.ts'
@@ -238,8 +239,8 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
 
   #prepareRules(): void {
     const isNew = this.#rules.prepare(this.#hasWrittenKorean || isKoreanUser())
-    if (!isNew && Date.now() - this.#ownWordsAt < OWN_WORDS_TTL_MS) return
-    this.#ownWordsAt = Date.now()
+    if (!isNew && steadyNow() - this.#ownWordsAt < OWN_WORDS_TTL_MS) return
+    this.#ownWordsAt = steadyNow()
     this.#rules.ask('learnOwnWords', this.#readOwnTexts()).catch(() => {})
   }
 
@@ -359,7 +360,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#corrected.note(plan, context)
     this.#reverts.follow({
       corrections,
-      completedAt: Date.now(),
+      completedAt: steadyNow(),
       tailLength: insertText.length,
       prefixLength: corrected.length,
       prefixBefore,

@@ -11,6 +11,7 @@ import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { sendWin32IdleKey } from '../system/send-input.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11-keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
@@ -20,7 +21,7 @@ import { SystemAccelerators } from './system-accelerators.ts'
 const log = getLogger('KeyBindingService')
 
 const systemClock: ChordClock = {
-  now: () => Date.now(),
+  now: steadyNow,
   schedule(callback, delayMs) {
     const timer = setTimeout(callback, delayMs).unref()
     return () => clearTimeout(timer)

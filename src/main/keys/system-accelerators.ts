@@ -3,6 +3,7 @@ import { causeOf } from '../../shared/errors.ts'
 import type { KeyBinding } from '../../shared/keys/binding.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import {
   type ActionBinding,
   acceleratorsToReserve,
@@ -71,7 +72,7 @@ export class SystemAccelerators {
   }
 
   notePressed(actionId: string): void {
-    this.#lastPressedAt.set(actionId, Date.now())
+    this.#lastPressedAt.set(actionId, steadyNow())
   }
 
   #beginCapture(): void {
@@ -102,7 +103,7 @@ export class SystemAccelerators {
   #checkDelivery(accelerator: string): void {
     const timer = setTimeout(() => {
       this.#fallbackTimers.delete(timer)
-      const now = Date.now()
+      const now = steadyNow()
       for (const { actionId, binding } of this.#bindings) {
         if (bindingToAccelerator(binding, process.platform) !== accelerator) continue
         // Some systems report the key again and again while it is held.

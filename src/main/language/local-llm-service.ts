@@ -5,6 +5,7 @@ import { toChatRequest, toRoleMessages } from '../../shared/language/chat-reques
 import type { RoleMessage } from '../../shared/language/types.ts'
 import { isOnThisMachine } from '../../shared/loopback.ts'
 import { patientFetch } from '../system/http-client.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import type { ByteReader } from './byte-lines.ts'
 import { getLocalModelId, getOllamaServerUrl, LocalModelServer, log, ollamaEndpoint } from './local-model-server.ts'
 import { type ModelCall, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
@@ -87,7 +88,7 @@ export class LocalLLMService extends LocalModelServer {
         log.warn(`Ollama 모델 언로드 실패 (model=${model}): ${causeOf(thrown)}`)
       }
     }
-    await Promise.all(this.residency.residentModels(Date.now()).map(unload))
+    await Promise.all(this.residency.residentModels(steadyNow()).map(unload))
   }
 
   /** What the model says, without what it thinks aloud. */
@@ -172,7 +173,7 @@ export class LocalLLMService extends LocalModelServer {
         reader?.cancel().catch((thrown) => log.warn(`LLM stream reader cancellation failed: ${causeOf(thrown)}`))
       }
       if (!isComplete) call.abort('cancelled')
-      if (reader) this.residency.noteRequest(body.model, body.keep_alive, Date.now())
+      if (reader) this.residency.noteRequest(body.model, body.keep_alive, steadyNow())
       leave()
       call.close()
     }

@@ -4,6 +4,7 @@ import type { ScreenRectangle } from '../../shared/typing/typed-context.ts'
 import { engineFetch } from '../speech-engine/engine-key.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { PasswordFields } from './password-fields.ts'
 
 const log = getLogger('UiaContextService')
@@ -43,13 +44,12 @@ export class UiaContextService {
     return this.#lastReason
   }
 
-  isAvailable(now = Date.now()): boolean {
-    // Further ahead than any pause it lies only once the computer's clock has been set back.
-    return now >= this.#backoffUntil || this.#backoffUntil - now > MISSING_BRIDGE_BACKOFF_MS
+  isAvailable(now = steadyNow()): boolean {
+    return now >= this.#backoffUntil
   }
 
   /** Never fails: without a reading, the snapshot is empty and says why. */
-  async getSnapshot(now = Date.now()): Promise<FocusSnapshot> {
+  async getSnapshot(now = steadyNow()): Promise<FocusSnapshot> {
     if (!this.isAvailable(now)) return emptyFocusSnapshot(this.#lastReason || 'backoff', now)
     this.#inFlight ??= this.#request(now).finally(() => {
       this.#inFlight = null
@@ -117,6 +117,7 @@ export class UiaContextService {
 
 function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapshot {
   const isPassword = answer.isPassword === true
+  const toldAt = number(answer.capturedAt)
   const { controlType, controlName, controlId, className } = answer
   return {
     available: true,
@@ -136,7 +137,8 @@ function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapsh
     windowTitle: typeof answer.windowTitle === 'string' ? answer.windowTitle : null,
     appName: null,
     processId: number(answer.processId),
-    capturedAt: number(answer.capturedAt) ?? now,
+    // The engine tells the time of day, which may be set meanwhile.
+    capturedAt: toldAt === null ? now : steadyNow() - Math.max(0, Date.now() - toldAt),
   }
 }
 

@@ -7,6 +7,7 @@ import type { HttpClient } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { getSidecarBaseUrl, getWhisperModelsDir, type SidecarLaunch } from '../system/paths.ts'
 import { OWN_GROUP } from '../system/process-tree.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { ENGINE_HEADERS, engineFetch } from './engine-key.ts'
 import { findFreeLoopbackPort } from './free-port.ts'
 import { pipeSidecarLogs, resolveSidecarLaunch, spawnFailureError } from './sidecar-launch.ts'
@@ -56,7 +57,7 @@ const DEFAULTS: SupervisorOptions = {
   http: engineFetch,
   findFreePort: findFreeLoopbackPort,
   sleep: (milliseconds) => delay(milliseconds, undefined, { ref: false }),
-  now: Date.now,
+  now: steadyNow,
   resolveLaunch: resolveSidecarLaunch,
   modelsDir: getWhisperModelsDir,
   baseUrlFor: getSidecarBaseUrl,

@@ -5,6 +5,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { LOCAL_LLM_KEEP_ALIVE } from '../language/model-residency.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { BELIEVED_WARM_MS, ModelWarmTracker } from './model-warmth.ts'
 import { needsWarmModel, resolveSuggestionModel } from './suggestion-settings.ts'
 
@@ -102,7 +103,7 @@ export class ModelKeeper {
     } catch (thrown) {
       if (signal.aborted) return
       log.warn(`제안 모델 워밍업 실패: ${causeOf(thrown)}`)
-      this.warmth.noteWarmUpFailure(model, Date.now())
+      this.warmth.noteWarmUpFailure(model, steadyNow())
       this.#ports.onFailure(`warm-up: ${causeOf(thrown)}`)
     }
   }
@@ -117,6 +118,6 @@ export class ModelKeeper {
       signal,
     })
     for await (const _ of answer) signal?.throwIfAborted()
-    this.warmth.noteWarm(model, Date.now() + BELIEVED_WARM_MS)
+    this.warmth.noteWarm(model, steadyNow() + BELIEVED_WARM_MS)
   }
 }

@@ -42,6 +42,6 @@ export class ModelWarmTracker {
   }
 
   isBackingOff(model: string | null, now: number, backOffMs: number): boolean {
-    return this.#failed !== null && this.#failed.model === model && Math.abs(now - this.#failed.at) < backOffMs
+    return this.#failed !== null && this.#failed.model === model && now - this.#failed.at < backOffMs
   }
 }

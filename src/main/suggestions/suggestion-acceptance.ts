@@ -17,6 +17,7 @@ import { configGet } from '../settings/config-service.ts'
 import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { prepareModifiersForPaste } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import type { LatestText, SuggestionBoard, SuggestionPlace } from './suggestion-board.ts'
 import type { SuggestionBudget } from './suggestion-budget.ts'
@@ -103,7 +104,7 @@ export class SuggestionAcceptance {
 
   async #accept(index: number | undefined, { wordOnly = false, byPointer = false }: AcceptOptions) {
     const { board, repository, latest } = this.#parts
-    const acceptedAt = Date.now()
+    const acceptedAt = steadyNow()
     const candidate = this.#choose(index) ?? ((await this.#hasFirstCandidate()) ? this.#choose(index) : undefined)
     if (!candidate) {
       log.info(`제안 수락 무시: 표시 중인 후보 없음 (index=${index ?? 'active'})`)
@@ -212,8 +213,8 @@ export class SuggestionAcceptance {
     if (!latest.context) return { text }
     // The syllable that was being composed has joined the text by now.
     if (!latest.context.isComposing && Math.max(lastKeyAt, lastClickAt) <= latest.context.capturedAt) return { text }
-    const deadline = Date.now() + READING_PATIENCE_MS
-    while (Date.now() < deadline) {
+    const deadline = steadyNow() + READING_PATIENCE_MS
+    while (steadyNow() < deadline) {
       const context = await readField()
       if (context?.hasSelection) return { text: '', reason: 'selection-active' }
       const left = context && restAfterTyping(prefix, context.prefix, text)
@@ -253,7 +254,7 @@ export class SuggestionAcceptance {
       `제안 수락: ${result.textLength}자 삽입${replaced ? ' (오타 교정 포함)' : ''} ` +
         `(method=${result.method}, app=${place.appName ?? '-'})`,
     )
-    budget.relaxInterval(Date.now(), SUGGESTION_DEFAULTS.minIntervalMs)
+    budget.relaxInterval(steadyNow(), SUGGESTION_DEFAULTS.minIntervalMs)
     return { ok: true }
   }
 

@@ -8,6 +8,7 @@ import type {
 } from '../../shared/typing/suggestion-state.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 
 /** Where suggestions are shown, and for which field. */
 export type SuggestionPlace = Pick<TypedContext, 'anchor' | 'anchorKind' | 'appName' | 'windowTitle' | 'windowHandle'>
@@ -99,7 +100,7 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
   }
 
   isQuiet(now: number): boolean {
-    return now < this.#quietUntil && this.#quietUntil - now <= SUGGESTION_DEFAULTS.userDismissQuietMs
+    return now < this.#quietUntil
   }
 
   /** Begins with nothing, or with these suggestions. */
@@ -162,7 +163,7 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
     this.#clearNotice()
     this.clearPending(false)
     if (reason === 'dismissed') {
-      this.#quietUntil = Date.now() + SUGGESTION_DEFAULTS.userDismissQuietMs
+      this.#quietUntil = steadyNow() + SUGGESTION_DEFAULTS.userDismissQuietMs
       log.info(`사용자가 제안을 닫음 — ${SUGGESTION_DEFAULTS.userDismissQuietMs}ms 동안 재표시하지 않는다`)
     }
     clearTimeout(this.#lifetime)

@@ -37,15 +37,14 @@ export class SuggestionBudget {
   snapshot(now: number): { sinceLastRequestMs: number; requestsThisMinute: number; requestsToday: number } {
     this.#roll(now)
     return {
-      // It lies ahead once the computer's clock has been set back.
-      sinceLastRequestMs: now < this.#lastRequestAt ? now : now - this.#lastRequestAt,
+      sinceLastRequestMs: now - this.#lastRequestAt,
       requestsThisMinute: this.#minuteCount,
       requestsToday: this.#dayCount,
     }
   }
 
   isCoolingDown(now: number): boolean {
-    return now < this.#coolingUntil && this.#coolingUntil - now <= this.#options.failureCooldownMs
+    return now < this.#coolingUntil
   }
 
   consume(now: number): void {
@@ -86,11 +85,11 @@ export class SuggestionBudget {
   }
 
   #roll(now: number): void {
-    if (Math.abs(now - this.#minuteStart) >= MINUTE_MS) {
+    if (now - this.#minuteStart >= MINUTE_MS) {
       this.#minuteStart = now
       this.#minuteCount = 0
     }
-    const day = new Date(now).toDateString()
+    const day = new Date().toDateString()
     if (day !== this.#day) {
       this.#day = day
       this.#dayCount = 0

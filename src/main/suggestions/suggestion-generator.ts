@@ -13,6 +13,7 @@ import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { mayLearn } from '../typing/observation-mode.ts'
 import { getPersonalNgramIndex } from '../typing/personal-ngram-index.ts'
 import { type FirstCandidateAttemptResult, runFirstCandidateAttempts } from './first-candidate.ts'
@@ -83,7 +84,7 @@ export class SuggestionGenerator {
   async #generate(prefix: string, context: TypedContext): Promise<void> {
     const { board, budget } = this.#parts
     if (board.run?.phase === 'first') {
-      log.debug(`제안 건너뜀: 이미 생성 중 (${Date.now() - budget.lastRequestAt}ms 경과)`)
+      log.debug(`제안 건너뜀: 이미 생성 중 (${steadyNow() - budget.lastRequestAt}ms 경과)`)
       return
     }
     const model = resolveSuggestionModel()
@@ -95,7 +96,7 @@ export class SuggestionGenerator {
     }
     const run: GenerationRun = { abort: new AbortController(), phase: 'first' }
     const sessionPrefix = normalizeSessionPrefix(prefix)
-    const task: Task = { run, model, context, sessionPrefix, startedAt: Date.now() }
+    const task: Task = { run, model, context, sessionPrefix, startedAt: steadyNow() }
     this.lastRequestedPrefix = normalizeRequestPrefix(prefix)
     this.#begin(task)
     await this.#makeFirst(task)
@@ -134,7 +135,7 @@ export class SuggestionGenerator {
   }
 
   noteFailure(reason: string): void {
-    if (!this.#parts.budget.noteFailure(Date.now())) return
+    if (!this.#parts.budget.noteFailure(steadyNow())) return
     const seconds = SUGGESTION_DEFAULTS.failureCooldownMs / 1000
     log.warn(`제안 생성 연속 실패 (${reason}) — ${seconds}초 동안 요청을 쉰다 (모델이 다른 작업으로 바쁠 수 있음)`)
   }
@@ -143,7 +144,7 @@ export class SuggestionGenerator {
     const { board, budget } = this.#parts
     board.endRun()
     board.run = run
-    budget.consume(Date.now())
+    budget.consume(steadyNow())
     const personal = this.#personalCandidate(context)
     board.open(
       context,
@@ -211,8 +212,8 @@ export class SuggestionGenerator {
     const showPartial = (text: string) => {
       if (board.run !== run) return
       board.partialText = text
-      if (!text || Date.now() - shownAt < PARTIAL_INTERVAL_MS) return
-      shownAt = Date.now()
+      if (!text || steadyNow() - shownAt < PARTIAL_INTERVAL_MS) return
+      shownAt = steadyNow()
       board.emit('updated')
     }
     const result = await runFirstCandidateAttempts({
@@ -233,7 +234,7 @@ export class SuggestionGenerator {
   /** An answer to a text that is no longer there is none. */
   #isCurrent({ sessionPrefix }: Task): boolean {
     const { board, budget, latest } = this.#parts
-    const now = Date.now()
+    const now = steadyNow()
     if (latest.at > 0 && now - latest.at > SUGGESTION_DEFAULTS.resultMaxStalenessMs) {
       log.debug(`제안 결과 폐기 (문맥이 ${now - latest.at}ms 지났다)`)
       board.dismiss('stale')
@@ -253,7 +254,7 @@ export class SuggestionGenerator {
     const { board, budget } = this.#parts
     const { run, model, context, sessionPrefix, startedAt } = task
     const { maxCandidatesTotal } = SUGGESTION_DEFAULTS
-    this.lastLatencyMs = Date.now() - startedAt
+    this.lastLatencyMs = steadyNow() - startedAt
     budget.noteSuccess()
     run.phase = 'filling'
     const personal = board.session.candidates.find(({ source }) => source === 'personal')
@@ -280,7 +281,7 @@ export class SuggestionGenerator {
   /** Without an answer of the model: what the user's habits or earlier texts say, or a word that nothing came. */
   #giveUp({ context, sessionPrefix, startedAt }: Task, memory: SuggestionMemoryHints | null): void {
     const { board } = this.#parts
-    const latencyMs = Date.now() - startedAt
+    const latencyMs = steadyNow() - startedAt
     const personal = board.session.candidates.find(({ source }) => source === 'personal')
     if (personal) {
       const { text } = personal

@@ -7,6 +7,7 @@ import type { TypoProposer } from '../correction/typo-correction-service.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { LOCAL_LLM_KEEP_ALIVE } from '../language/model-residency.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import type { StreamModel } from './first-candidate.ts'
 import { buildSuggestionModelRequest, type ModelRequestInput, type SuggestionModelRequest } from './model-request.ts'
@@ -65,7 +66,7 @@ export class SuggestionModel {
     for await (const piece of pieces) {
       if (signal.aborted) break
       raw += piece
-      this.#warmth.noteWarm(model, Date.now() + BELIEVED_WARM_MS)
+      this.#warmth.noteWarm(model, steadyNow() + BELIEVED_WARM_MS)
       onPartial?.(request.partial(raw))
       if (raw.length >= MAX_RAW_OUTPUT_CHARS || FIRST_SENTENCE_DONE.test(raw)) break
     }

@@ -9,6 +9,7 @@ import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import type { LlmGenerateOptions } from '../language/types.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalNgramIndex } from '../typing/personal-ngram-index.ts'
 import { SuggestionService } from './suggestion-service.ts'
@@ -87,6 +88,7 @@ const contextOf = (prefix: string, more: Partial<TypedContext> = {}) =>
     anchorKind: 'caret',
     windowTitle: 'Letter',
     idleMs: 780,
+    capturedAt: steadyNow(),
     ...more,
   })
 const read = (prefix: string, more?: Partial<TypedContext>) => suggestions.handleTypingContext(contextOf(prefix, more))
@@ -359,6 +361,7 @@ test('suggestions go on after the computer’s clock was set back', async () => 
   await pass(2000)
   suggestions.dismiss('stale')
   vi.setSystemTime(Date.now() - 9 * 3_600_000)
+  await pass(60_000)
   answers = [' by email.']
   read('Now answer the letter')
   await pass(2000)

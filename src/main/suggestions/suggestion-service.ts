@@ -23,6 +23,7 @@ import { onDatabaseStale } from '../data/database.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { areSuggestionsEnabled, isCollecting, isCorrectionOn, mayLearn } from '../typing/observation-mode.ts'
 import { ModelKeeper, WARM_UP_BACK_OFF_MS } from './model-keeper.ts'
@@ -69,7 +70,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       this.#announceState()
       const { context, at } = this.#latest
       // Whoever waits for it presses no key.
-      if (isShowingWarmUp && context) this.handleTypingContext({ ...context, idleMs: context.idleMs + Date.now() - at })
+      if (isShowingWarmUp && context)
+        this.handleTypingContext({ ...context, idleMs: context.idleMs + steadyNow() - at })
     },
   })
   readonly #source = new SuggestionModel(this.#keeper.warmth)
@@ -122,7 +124,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   /** The model for short checks, if it is in memory: they aren't worth loading one. */
   warmModel(): string | null {
     const model = resolveSuggestionModel()
-    return getLocalLLMService().isAvailable() && this.#keeper.warmth.isWarm(model, Date.now()) ? model : null
+    return getLocalLLMService().isAvailable() && this.#keeper.warmth.isWarm(model, steadyNow()) ? model : null
   }
 
   handleTypingContext(input: TypedContext): void {
@@ -132,7 +134,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       return
     }
     this.#isOnDemand = false
-    const now = Date.now()
+    const now = steadyNow()
     const context = this.#keep(input)
     // The text that is going in is no typing.
     if (this.#board.isAccepting) return
@@ -179,10 +181,10 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     const prefix = normalizeRequestPrefix(context.prefix)
     if (!prefix) return { ok: false, reason: 'empty-prefix' }
     this.#isOnDemand = true
-    const isReady = this.#keeper.warmth.isWarm(resolveSuggestionModel(), Date.now())
+    const isReady = this.#keeper.warmth.isWarm(resolveSuggestionModel(), steadyNow())
     // Loading it may take longer than a suggestion may.
     if (!isReady && getLocalLLMService().isAvailable()) await this.#keeper.warmUp()
-    this.#latest.at = Date.now()
+    this.#latest.at = steadyNow()
     await this.#generator.generate(prefix, { ...context, editedSinceFocus: true, typedRecently: true })
     if (this.#board.isVisible) return { ok: true }
     return { ok: false, reason: this.#board.lastSkipReason ?? 'generation-failed' }
@@ -233,7 +235,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
 
   handleModelChanged(): void {
     const model = resolveSuggestionModel()
-    if (!areSuggestionsEnabled() || !model || this.#keeper.warmth.isWarm(model, Date.now())) return
+    if (!areSuggestionsEnabled() || !model || this.#keeper.warmth.isWarm(model, steadyNow())) return
     log.info(`제안 모델 변경 감지 (model=${model}) — 미리 워밍업한다`)
     void this.#keeper.warmUp()
   }
@@ -251,7 +253,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   getState(): SuggestionState {
     const board = this.#board
     const { candidates, activeIndex, targetTotal, provenance, correction } = board.session
-    const now = Date.now()
+    const now = steadyNow()
     const { triggerDelayMs, minPrefixChars, dailyBudget } = readPolicyConfig()
     return {
       enabled: areSuggestionsEnabled(),
@@ -294,7 +296,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
 
   #keep(input: TypedContext): TypedContext {
     const context = this.#toTypedLine(input)
-    Object.assign(this.#latest, { context, at: Date.now() })
+    Object.assign(this.#latest, { context, at: steadyNow() })
     return context
   }
 
@@ -375,7 +377,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     if (step.action === 'end-session') {
       log.debug('제안 닫음: 이어서 입력함 — 멈추면 새 문맥으로 다시 만든다')
       this.#board.dismiss(step.reason)
-      this.#budget.relaxInterval(Date.now(), SUGGESTION_DEFAULTS.minIntervalMs)
+      this.#budget.relaxInterval(steadyNow(), SUGGESTION_DEFAULTS.minIntervalMs)
       this.#announceState()
       return
     }

@@ -5,6 +5,7 @@ import type { ForegroundWindowInfo } from './foreground-window-info.ts'
 import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
 import { bindLastInputTick } from './last-input-tick.ts'
 import { getLogger } from './logger.ts'
+import { steadyNow } from './steady-clock.ts'
 import { x11ForegroundWindow } from './x11-foreground.ts'
 
 const log = getLogger('win32-foreground')
@@ -99,7 +100,7 @@ export function isForegroundKoreanIme(windowHandle?: number | null): boolean | n
   try {
     const window = windowHandle && windowHandle > 0 ? windowHandle : Number(windows.getForegroundWindow())
     if (!window) return null
-    const now = Date.now()
+    const now = steadyNow()
     if (imeAnswer?.window === window && now - imeAnswer.at < IME_CACHE_MS) return imeAnswer.isKorean
     const isKorean = readKoreanMode(windows, window)
     imeAnswer = { window, isKorean, at: now }
@@ -140,7 +141,7 @@ function boundsOf(windows: Windows, hwnd: Handle): ScreenRectangle | null {
 }
 
 function imagePathOf(windows: Windows, processId: number): string | null {
-  const now = Date.now()
+  const now = steadyNow()
   const known = processPaths.get(processId)
   if (known && now - known.at < PATH_CACHE_MS) return known.path
   const path = readImagePath(windows, processId)

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { onGlobalInput, tryAcquireGlobalInputHook } from './global-input-hook.ts'
 import { MODIFIER_KEYCODES } from './modifier-flags.ts'
+import { steadyNow } from './steady-clock.ts'
 import { isAnyKeyDown } from './win32-key-state.ts'
 import { isModifierDownOnX11 } from './x11-keys.ts'
 
@@ -59,9 +60,9 @@ export async function waitForModifiersReleased(
   limitMs = DEFAULT_WAIT_MS,
   readPhysicalState: KeyStateReader = isAnyModifierPhysicallyDown,
 ): Promise<boolean> {
-  const deadline = Date.now() + limitMs
+  const deadline = steadyNow() + limitMs
   while (isHeld(readPhysicalState)) {
-    if (Date.now() >= deadline) {
+    if (steadyNow() >= deadline) {
       forgetHeldModifiers()
       return false
     }

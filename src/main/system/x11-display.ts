@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
+import { steadyNow } from './steady-clock.ts'
 
 const ANY_TYPE = 0
 const CLIENT_MESSAGE = 33
@@ -123,8 +124,8 @@ export function openX11Display() {
       xcb.sendEvent(connection, 0, window, 0, question)
       xcb.flush(connection)
 
-      const deadline = Date.now() + patienceMs
-      while (Date.now() < deadline) {
+      const deadline = steadyNow() + patienceMs
+      while (steadyNow() < deadline) {
         for (let event = read(xcb.pollForEvent(connection)); event; event = read(xcb.pollForEvent(connection))) {
           if ((event.readUInt8(0) & 0x7f) === CLIENT_MESSAGE && event.readUInt32LE(16) === mark) return true
         }

@@ -1,4 +1,5 @@
 import type { ForegroundWindowInfo } from './foreground-window-info.ts'
+import { steadyNow } from './steady-clock.ts'
 import { askX11Display } from './x11-display.ts'
 
 /** What is asked again for the same window only after a while: each answer takes a trip to the display. */
@@ -12,7 +13,7 @@ const DESCRIPTION_LASTS_MS = 1000
 export function x11ForegroundWindow(): ForegroundWindowInfo | null {
   const display = askX11Display()
   const focused = display?.focusedWindow()
-  if (last && last.focused === focused && Date.now() - last.at < DESCRIPTION_LASTS_MS) return last.info
+  if (last && last.focused === focused && steadyNow() - last.at < DESCRIPTION_LASTS_MS) return last.info
   const named = focused ? display?.nearestProperty(focused, 'WM_CLASS') : null
   if (!display || !focused || !named) return null
   const { window, value } = named
@@ -26,6 +27,6 @@ export function x11ForegroundWindow(): ForegroundWindowInfo | null {
     appPath: null,
     bounds: null,
   }
-  last = { focused, at: Date.now(), info }
+  last = { focused, at: steadyNow(), info }
   return info
 }

@@ -1,4 +1,5 @@
 import { VK } from '../../shared/keys/binding.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 
 const CONTROL_KEYS: readonly (number | null)[] = [17, VK.CtrlLeft, VK.CtrlRight]
 
@@ -9,7 +10,7 @@ export class AnnouncedKeys {
 
   announce(count: number, lifetimeMs: number): void {
     this.#count = Math.max(0, count)
-    this.#until = Date.now() + lifetimeMs
+    this.#until = steadyNow() + lifetimeMs
   }
 
   isWaiting(now: number): boolean {

@@ -1,4 +1,5 @@
 import type { InsertionSpan } from '../../shared/typing/text/typed-delta.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 
 const LIFETIME_MS = 10_000
 
@@ -14,7 +15,7 @@ export class ExpectedInserts {
   #waiting: Announcement[] = []
 
   /** Answers how to take it back when nothing was inserted. */
-  announce(text: string, { isMend = false, now = Date.now() } = {}): () => void {
+  announce(text: string, { isMend = false, now = steadyNow() } = {}): () => void {
     const announcement = { text: text.trim(), isMend, expiresAt: now + LIFETIME_MS }
     if (!announcement.text) return () => {}
     this.dropExpired(now)
@@ -29,7 +30,7 @@ export class ExpectedInserts {
     return this.#waiting.length > 0
   }
 
-  dropExpired(now = Date.now()): void {
+  dropExpired(now = steadyNow()): void {
     this.#waiting = this.#waiting.filter(({ expiresAt }) => expiresAt > now)
   }
 

@@ -15,6 +15,7 @@ import type { RecentWritesBuffer } from '../screen-context/recent-writes-buffer.
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { getLastNativeInputTick, isForegroundKoreanIme } from '../system/foreground-window.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import type { AnnouncedKeys } from './announced-keys.ts'
 import { FocusedField } from './focused-field.ts'
 import type { ForegroundWatch } from './foreground-watch.ts'
@@ -78,12 +79,12 @@ export class FieldReader {
 
   async #read(): Promise<TypedContext | null> {
     const { hands, foreground, isRunning } = this.#parts
-    foreground.sample(Date.now(), { force: true })
+    foreground.sample(steadyNow(), { force: true })
     if (!isRunning() || foreground.isExcluded) return null
     const before = { revision: hands.revision, tick: getLastNativeInputTick() }
     const { snapshot, isBehind } = await this.#readSettled()
     if (!isRunning()) return null
-    foreground.sample(Date.now(), { force: true })
+    foreground.sample(steadyNow(), { force: true })
     const isStale = snapshot.available && snapshot.capturedAt < Math.max(hands.lastKeyAt, hands.lastClickAt)
     // A change of window counts in the revision as well.
     if (
@@ -99,7 +100,7 @@ export class FieldReader {
     const isEditable = snapshot.available && snapshot.isEditable
     // A terminal's line is known from its keys.
     const isField = !isTerminalOrDeveloperSurface(foreground.current.appName)
-    if (isField && !isEditable && mayChordHoldFocus(hands, Date.now())) return null
+    if (isField && !isEditable && mayChordHoldFocus(hands, steadyNow())) return null
 
     // GTK and Qt don't show it in the text, and a correction or suggestion would come before it.
     const isComposingUnseen = isBehind && hands.mayBeComposing
@@ -118,13 +119,13 @@ export class FieldReader {
 
   async #readSettled(): Promise<{ snapshot: FocusSnapshot; isBehind: boolean }> {
     const { hands, isRunning } = this.#parts
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     let last: string | undefined
     for (let tries = 0; ; tries += 1) {
       const snapshot = withoutPlaceholderText(await getUiaContextService().getSnapshot())
       const isBehind = isRunning() && this.#lagging.isBehind(snapshot, hands.unreadKeys)
       // While its text changes, it is getting on.
-      if (snapshot.text !== last && Date.now() - startedAt < LONGEST_CATCHING_UP_MS) tries = 0
+      if (snapshot.text !== last && steadyNow() - startedAt < LONGEST_CATCHING_UP_MS) tries = 0
       last = snapshot.text
       if (!isBehind || tries === MOST_TRIES) return { snapshot, isBehind }
       await new Promise((resolve) => setTimeout(resolve, CATCHING_UP_MS))
@@ -139,7 +140,7 @@ export class FieldReader {
     const { hands, foreground, terminal } = this.#parts
     const { appName, hwnd, windowTitle } = foreground.current
     const { isPassword, isEditable, isComposing, hasSelection, available, capturedAt } = snapshot
-    const now = Date.now()
+    const now = steadyNow()
     const isDeveloperSurface = isTerminalOrDeveloperSurface(appName)
     if (!isPassword && isDeveloperSurface && !terminal.hasObservedImeForHwnd(hwnd)) {
       terminal.syncKoreanIme(isForegroundKoreanIme(hwnd))

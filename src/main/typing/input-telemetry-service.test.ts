@@ -7,6 +7,7 @@ import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { InputTelemetryService } from './input-telemetry-service.ts'
 
 const desktop = vi.hoisted(() => ({
@@ -47,7 +48,7 @@ beforeEach(() => {
   field = {}
   vi.spyOn(getUiaContextService(), 'getSnapshot').mockImplementation(async () => {
     const text = field.isPassword ? '' : (field.text ?? '')
-    const base = { ...emptyFocusSnapshot('', Date.now()), available: true, isEditable: true }
+    const base = { ...emptyFocusSnapshot('', steadyNow()), available: true, isEditable: true }
     return { ...base, textSource: 'value', caretOffset: text.length, ...field, text }
   })
   observer = new InputTelemetryService()
@@ -273,7 +274,7 @@ test('a pause holds for what is dictated as well', () => {
 test('a reading that the user has overtaken is dropped', async () => {
   vi.mocked(getUiaContextService().getSnapshot).mockImplementationOnce(async () => {
     press()
-    return { ...emptyFocusSnapshot('', Date.now()), available: true }
+    return { ...emptyFocusSnapshot('', steadyNow()), available: true }
   })
   press()
   await rest(390)

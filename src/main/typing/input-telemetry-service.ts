@@ -19,6 +19,7 @@ import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { configGet, configSet, onConfigChanged } from '../settings/config-service.ts'
 import { acquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { ActivityCounter } from './activity-counter.ts'
 import { AnnouncedKeys } from './announced-keys.ts'
 import { FieldReader } from './field-reader.ts'
@@ -240,7 +241,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
 
   /** The texts just sent from the same window, oldest first. */
   listRecentWrites(surface: WriteSurface, limit = 4): RecentWriteEntry[] {
-    return this.#recentWrites.listFor(surface, Date.now(), limit)
+    return this.#recentWrites.listFor(surface, steadyNow(), limit)
   }
 
   flushPendingLearning(): void {
@@ -355,7 +356,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
 
   /** Notices what no key tells of: a pause that wasn't read, or a field that changes below a suggestion. */
   #sample(): void {
-    const idle = Date.now() - this.#hands.lastKeyAt
+    const idle = steadyNow() - this.#hands.lastKeyAt
     if (idle < 1000) return
     if (!this.#isSuggestionShown) {
       const context = this.#lastContext

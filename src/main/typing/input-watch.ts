@@ -10,6 +10,7 @@ import { HANGUL_TOGGLE_KEYCODE, type TerminalKeystrokeTracker } from '../../shar
 import type { HookKeyEvent } from '../system/desktop-input.ts'
 import { onGlobalInput } from '../system/global-input-hook.ts'
 import { HANJA_KEY, uiohookCodeToVk } from '../system/key-codes.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import type { ActivityCounter } from './activity-counter.ts'
 import type { AnnouncedKeys } from './announced-keys.ts'
 import type { FocusedField } from './focused-field.ts'
@@ -93,7 +94,7 @@ export class InputWatch {
       shift: event.shiftKey === true,
       meta: event.metaKey === true,
     }
-    const now = Date.now()
+    const now = steadyNow()
     // Elsewhere the keys of the Korean input method count as the right Alt and Ctrl keys that they are on the keyboard.
     const vk = keycode === HANGUL_TOGGLE_KEYCODE || keycode === HANJA_KEY ? null : uiohookCodeToVk(keycode)
     if (announcedKeys.take(vk, held.ctrl, now)) {
@@ -108,8 +109,6 @@ export class InputWatch {
     }
 
     hands.revision += 1
-    // The computer's clock has been set back, and no reading would count as newer than this click.
-    if (hands.lastClickAt > now) hands.lastClickAt = 0
     this.#register(now, true)
     const { appName, hwnd, windowTitle } = foreground.current
     if (foreground.isExcluded) {
@@ -136,7 +135,7 @@ export class InputWatch {
 
   #onMouseDown(event: { x: number; y: number; button: unknown }): void {
     const { hands, foreground, field, terminal } = this.#parts
-    const now = Date.now()
+    const now = steadyNow()
     hands.revision += 1
     this.#countPointerEvent(this.#mouse.press(event, now))
     hands.lastClickAt = now
@@ -148,7 +147,7 @@ export class InputWatch {
   }
 
   #countPointerEvent(counts: Parameters<ActivityCounter['add']>[1]): void {
-    this.#register(Date.now(), false)
+    this.#register(steadyNow(), false)
     this.#count(counts)
   }
 

@@ -4,6 +4,7 @@ import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
 import type { Point, Rectangle } from '../../shared/popups/placement.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { letClicksThrough, takeClicks } from './click-through.ts'
 import { definePopup, setPopupBounds } from './popup.ts'
 import { getPopupI18nStrings } from './popup-texts.ts'
@@ -111,14 +112,14 @@ export function startCaptionOverlayDrag(): void {
   const [x = 0, y = 0] = window.getPosition()
   drag = {
     offset: { x: cursor.x - x, y: cursor.y - y },
-    startedAt: Date.now(),
+    startedAt: steadyNow(),
     timer: setInterval(followCursor, DRAG_INTERVAL_MS),
   }
 }
 
 function followCursor(): void {
   const window = overlay.peek()
-  if (!window || !drag || Date.now() - drag.startedAt > CAPTION_DRAG_MAX_MS) {
+  if (!window || !drag || steadyNow() - drag.startedAt > CAPTION_DRAG_MAX_MS) {
     isHandleUnderPointer = false
     endCaptionOverlayDrag()
     return

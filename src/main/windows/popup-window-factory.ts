@@ -5,6 +5,7 @@ import { canSendToWindow } from '../ipc/broadcast.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { acceptMousePresses } from '../system/win32-mouse-presses.ts'
 import { cutOutIfNeeded } from './cut-out.ts'
 import { flushPopupMessages, holdPopupMessages } from './popup-messages.ts'
@@ -117,7 +118,7 @@ function hookPopupDiagnostics(window: BrowserWindow, name: string): void {
 }
 
 /** The window outlives its page, so its owner would never make it anew and it would stay blank. */
-export function recoverPopupRenderer(window: BrowserWindow, name: string, reason: string, now = Date.now()): boolean {
+export function recoverPopupRenderer(window: BrowserWindow, name: string, reason: string, now = steadyNow()): boolean {
   holdPopupMessages(window)
   if (!['crashed', 'oom', 'abnormal-exit'].includes(reason) || !canSendToWindow(window)) return false
   const previous = lastPopupReloadAt.get(window)
