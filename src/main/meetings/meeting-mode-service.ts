@@ -291,8 +291,9 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#keeper.end()
     this.#keeper.saveFailure(session.id, errorText(thrown, getPopupTranslator()))
     this.#setState('idle')
-    // A page that was opened while the speech model loaded shows a recording.
+    // A page that was opened while the speech model loaded shows a recording, and none knows of the failed one.
     this.#sendState()
+    safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId: session.id })
   }
 
   #checkpointTranscript(): void {

@@ -31,5 +31,7 @@ function nextTemplateFieldNumber(fields: readonly Pick<TemplateField, 'id'>[]): 
 export function newTemplateField(existing: readonly Pick<TemplateField, 'id'>[], t: Translate): TemplateField {
   const number = nextTemplateFieldNumber(existing)
   const id = `${TEMPLATE_FIELD_ID_PREFIX}${number}`
-  return { id, name: id, label: t('template.newField', { number }), promptText: '', required: true, maxDurationSec: 30 }
+  // Fields with names of their own count too: no two are asked for by the same label.
+  const label = t('template.newField', { number: Math.max(number, existing.length + 1) })
+  return { id, name: id, label, promptText: '', required: true, maxDurationSec: 30 }
 }
