@@ -158,7 +158,7 @@ const TASKS: Record<string, Task> = {
       const sent = messagesTo(window).find(({ channel }) => channel === 'meetingChat:message')
       return (sent?.values[0] as { content: string } | undefined)?.content
     },
-    allows: [...FREE, 'refusal', 'instruction', 'lead-in'],
+    allows: ['wrong language', 'negation', 'refusal', 'instruction', 'lead-in'],
   },
   'question to documents': {
     good: (language) => TEXTS[language].formal,

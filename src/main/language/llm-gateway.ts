@@ -221,7 +221,7 @@ function plainText(answer: string): string {
 }
 
 function unusable(message: string): VyraError {
-  return new VyraError(ErrorCode.LLMResponseParseFailed, message)
+  return new VyraError(ErrorCode.LLMResponseParseFailed, message).because('error.modelFailed')
 }
 
 function failWhenAborted(hooks: LlmCallHooks | undefined): void {

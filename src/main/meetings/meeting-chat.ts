@@ -9,7 +9,7 @@ import { withoutThinking } from '../language/thinking-aloud.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
-import { PATIENCE_MS } from './meeting-llm.ts'
+import { PATIENCE_MS, withDoubts } from './meeting-llm.ts'
 import { findMeeting, type MeetingRow, memosOf } from './meeting-records.ts'
 import { selectTranscriptExcerpts, type TranscriptExcerpts } from './transcript-excerpts.ts'
 
@@ -58,7 +58,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
     }
     if (chat.signal.aborted) return
     // Its first answer tells that a model thinks aloud.
-    content = withoutThinking(content)
+    content = withDoubts(messages.map((message) => message.content).join('\n'), withoutThinking(content))
     const turns = [...getMeetingChatHistory(sessionId), asked, { role: 'assistant' as const, content }]
     histories.set(sessionId, turns.slice(-HISTORY_LENGTH))
     safeSendToRenderer('meetingChat:message', { sessionId, role: 'assistant', content, timestamp: Date.now() })

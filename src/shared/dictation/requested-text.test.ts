@@ -44,6 +44,11 @@ test.each([
   ['a part of it', translate('German'), 'Write only the translation.'],
   ['another language', translate('German'), 'La livraison de 25 chaises aura du retard.'],
   ['the same text', translate('German'), source],
+  [
+    'a talk about it',
+    { ...translate('French'), source: 'Ich komme um drei.' },
+    "J'arrive à trois heures. En français, on peut dire aussi que je viens, mais la forme la plus naturelle est celle-ci, et elle est employée dans la conversation.",
+  ],
   ['another number', translate('German'), 'Die Lieferung von 35 Stühlen verspätet sich.'],
   [
     'a meeting that never was',

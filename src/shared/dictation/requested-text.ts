@@ -25,7 +25,7 @@ export function requestedText({ source, instruction, language, isEqual }: Reques
     isRefusal(told, text) ||
     (language && isInOther(language, isEqual ? '' : source, text)) ||
     isInvented(source, text) ||
-    (isEqual && hasOtherNumbers(source, text))
+    (isEqual && (hasOtherNumbers(source, text) || isChatter(source, text)))
   return isWrong ? null : text
 }
 
@@ -76,6 +76,12 @@ const SHORTEST_KNOWN = 12
 const TOLD_APART = new Set(
   'English Korean Japanese Chinese Spanish French German Portuguese Vietnamese Russian Thai Italian'.split(' '),
 )
+
+/** No translation is so much longer than its source. In one language the text may have been asked for in more words. */
+function isChatter(source: string, text: string): boolean {
+  const length = source.replace(/\p{Script=Han}/gu, '--').length
+  return text.length > length * 3 + 60 && knownLanguageOf(source) !== knownLanguageOf(text)
+}
 
 /** Tiny models write of meetings that never were. In another language even the right words differ. */
 function isInvented(source: string, text: string): boolean {
