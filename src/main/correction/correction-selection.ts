@@ -35,6 +35,9 @@ export function withinSpan(prefix: string, corrections: readonly TypoCorrection[
   return corrections.filter(({ start }) => prefix.length - start <= span)
 }
 
+/** Only the word behind it tells that it is English. */
+const isSmallI = ({ from }: TypoCorrection) => from === 'i'
+
 /** The unbroken run of wrong words that ends at the caret: what lies before it the user has seen and left. */
 export function selectTrailingCorrections(
   prefix: string,
@@ -48,9 +51,10 @@ export function selectTrailingCorrections(
     const nearest = corrections[0]
     const isFinishedWord = !nearest && endsWithBoundary(prefix) && BOUNDARY_ONLY_RUN_RE.test(after)
     const allowed = isFinishedWord ? Math.max(span, MAX_INPLACE_DELETE_CHARS) : span
-    const isAdjoining = !nearest || isNegligible(prefix.slice(correction.end, nearest.start))
+    const isAdjoining = !nearest || isSmallI(correction) || isNegligible(prefix.slice(correction.end, nearest.start))
     if (prefix.length - correction.start > allowed) return { corrections, limit, isDeferred: isAdjoining }
-    if (nearest ? !isAdjoining : after.replace(BOUNDARY_PUNCT_GLOBAL_RE, '').replace(FIGURES_RE, '').length > 2) break
+    const isPassed = after.replace(BOUNDARY_PUNCT_GLOBAL_RE, '').replace(FIGURES_RE, '').length > 2
+    if (nearest ? !isAdjoining : isPassed && !isSmallI(correction)) break
     if (!nearest) limit = allowed
     corrections.unshift(correction)
   }

@@ -75,6 +75,11 @@ test.each([
     'names that end or begin like Korean',
     ['solverjs ', '새로운 payrollsdk ', '이번에 goslate ', '[x-udisks-auth] ', 'PLs ', '오늘 Flatpak ', '저는 redisk '],
   ],
+  [
+    'a small i that is no English word',
+    ['i ', 'Vi bor i Sverige ', 'oggi i bambini ', 'I think of i ', 'we think part i. ', 'i Danmark ', 'Know how i/o '],
+  ],
+  ['않다 itself', ['않아요 ', '않다고 ', '않지만 ', '않네요 ', '않을 ', '않던데 ', '왠지 ']],
   ['English words that look misspelled', ['as is her wont ', 'He lets ', 'the whats ', 'This is a cant ']],
   ['people called like slips', ['It was made by Jony Ive ', 'Please ask Ms. Im ', 'You should meet Im ']],
   ['abbreviations among English', ['I want smth ', 'the wltp range ', 'so tired zzz ']],
@@ -88,6 +93,11 @@ test.each([
 
 test.each([
   ['dkssudgktpdy', '안녕하세요'],
+  ["i think I'm late because i ", "I think I'm late because I "],
+  ["we know i'm ", "we know I'm "],
+  ['않됩니다 않해요 않되요 않가요 않좋아요 ', '안 됩니다 안 해요 안 돼요 안 가요 안 좋아요 '],
+  ['희안한 왠일 ', '희한한 웬일 '],
+  ['회의는 10:30dp ', '회의는 10:30에 '],
   ['dkssud ', '안녕 '],
   ['rlaalstn qnwkdsla ', '김민수 부장님 '],
   ['dl ekdma cnffurdms ', '이 다음 출력은 '],

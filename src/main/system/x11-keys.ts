@@ -90,9 +90,12 @@ function open() {
 
   const state = Buffer.alloc(XKB_STATE_SIZE)
   const getState = keys.x11.func('int XkbGetState(void *display, unsigned int device, _Out_ uint8_t *state)')
-  const signOf = keys.x11.func(
+  const readSign = keys.x11.func(
     'unsigned long XkbKeycodeToKeysym(void *display, unsigned char key, unsigned int group, unsigned int level)',
   )
+  /** Keys that are the same in all layouts may be there in the first one only. */
+  const signOf = (code: number, layout: number) =>
+    Number(readSign(display, code, layout, 0)) || Number(readSign(display, code, 0, 0))
 
   /**
    * Read each time: the user may have changed to another layout. With several layouts a sign stands on several keys,
@@ -106,7 +109,7 @@ function open() {
       const isSign = (sign: number | bigint) => BigInt(sign) === BigInt(KEYSYMS[key])
       for (let index = 0; index < signs.length / width; index += 1) {
         const isHere = signs.subarray(index * width, (index + 1) * width).some(isSign)
-        if (isHere && isSign(signOf(display, firstKey + index, layout, 0))) return firstKey + index
+        if (isHere && isSign(signOf(firstKey + index, layout))) return firstKey + index
       }
       // A layout without Latin letters: programs take the key's sign in another one.
       const place = signs.indexOf(BigInt(KEYSYMS[key]))
@@ -116,7 +119,7 @@ function open() {
 
   const rightAltSign = () => {
     getState(display, XKB_CORE_KEYBOARD, state)
-    return Number(signOf(display, RIGHT_ALT, state[0] ?? 0, 0))
+    return signOf(RIGHT_ALT, state[0] ?? 0)
   }
 
   const readIdleTime = bindIdleTime(foreign, display)

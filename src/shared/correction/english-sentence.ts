@@ -31,6 +31,9 @@ const BEFORE_CAPITAL_I = wordList(`
   hello thanks lol like too all thing everything
 `)
 
+/** Small it is a word of many languages, and stands for numbers. */
+const SMALL_I = /^i(?:['\u2019](?:m|ll|ve|d))?$/
+
 /** These are as often meant: "he lets me", "the whats and hows". */
 const COMMON_WORDS = wordList('lets hes shes whats')
 
@@ -45,20 +48,21 @@ export function isPartOfName(prefix: string, { text, start }: WordToken, words: 
 
 /** A listed slip in the midst of English, where it doesn't matter that other languages have such a word. */
 export function fixInEnglish(prefix: string, token: WordToken, words: WordKnowledge): string | null {
-  const meant = fixKnownMisspelling(token.text)
+  const isSmallI = SMALL_I.test(token.text) && /^\s/.test(prefix.slice(token.end))
+  const meant = isSmallI ? `I${token.text.slice(1)}` : fixKnownMisspelling(token.text)
   const typed = token.text.toLowerCase()
-  if (meant === null || !/^[a-z']+$/.test(typed) || COMMON_WORDS.has(typed) || token.text === 'IM') return null
+  if (meant === null || !/^[a-z'\u2019]+$/.test(typed) || COMMON_WORDS.has(typed) || token.text === 'IM') return null
   const tokens = regionTokens(prefix)
   const before = tokens[tokens.findIndex(({ start }) => start === token.start) - 1]
   const isAfterSubject = before !== undefined && SUBJECTS.has(before.text.toLowerCase())
-  if (/^i(?:m|ve)$/.test(typed) && before && !mayBegin(token, before, prefix)) return null
-  if (words.isEnglish(token.text) && (!RARE_WORDS.has(typed) || !before || BEFORE_RARE_WORDS.test(before.text)))
-    return null
+  if ((isSmallI || /^i(?:m|ve)$/.test(typed)) && before && !mayBegin(token, before, prefix)) return null
+  const isRareWord = RARE_WORDS.has(typed) && before && !BEFORE_RARE_WORDS.test(before.text)
+  if (words.isEnglish(token.text) && !isSmallI && !isRareWord) return null
   const others = tokens.filter(({ text, start }) => start !== token.start && LATIN_LETTER.test(text))
   const isClearlyEnglish = others.some(({ text }) => ENGLISH_ONLY.has(text.toLowerCase().replaceAll('\u2019', "'")))
   const isWord = words.isWholeLatin(token.text)
   // "Please recomend": what is no word of its own anywhere needs less to be a slip of English.
-  const leastWords = isWord || !isClearlyEnglish ? LEAST_WORDS : 1
+  const leastWords = (isWord && !isSmallI) || !isClearlyEnglish ? LEAST_WORDS : 1
   if (others.length < leastWords && !isAfterSubject) return null
   const isEnglish = ({ text }: WordToken) => words.isEnglish(text) || fixKnownMisspelling(text) !== null
   // A name is of no language.

@@ -2,8 +2,9 @@ import { splitSyllable } from '../hangul/jamo.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordPairs } from './word-list.ts'
 
-/** 않 begins no word but 않다 itself, in whatever form the verb behind it stands. */
-const NOT_BEFORE_VERB = /^않(?=[하한할합함해했되된될됩됨돼됐])/
+/** 않 begins no word but 않다 itself, and none of its endings begins like these verbs. */
+const NOT_BEFORE_VERB =
+  /^않(?=[하한할합함해했되된될됩됨돼됐가간갈갑갔먹좋보본볼봅봐봤오온올옵와왔맞쓰쓴쓸써썼줘줬읽믿찾예받])/
 
 /** Applied one after another. */
 const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
