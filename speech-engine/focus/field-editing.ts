@@ -3,8 +3,14 @@ import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 import { readText } from './field-text.ts'
 import type { FocusTracker } from './focus-tracker.ts'
 
-/** "paste" where a program shows its text, but lets nobody else write it. */
-export type Edit = 'done' | 'paste' | 'refused'
+/** A program may show its text, and take it only by a paste, after so long without a key. */
+export type Edit = 'done' | 'refused' | { pasteAfterMs: number }
+
+/** Web editors that undo what comes within this time in one step, by the class of their fields. */
+const UNDO_STEPS_MS: readonly [RegExp, number][] = [
+  [/\bProseMirror\b/, 500],
+  [/\bql-editor\b/, 1000],
+]
 
 /**
  * Browsers tell of a change some time after it. To select a text and to see another one in its place must both end
@@ -37,7 +43,8 @@ export class FieldEditing {
     if (!element) return 'refused'
     const [interfaces] = await this.#bus.call(element, 'Accessible.GetInterfaces')
     const isPasting = PASTING_TOOLKITS.includes(await this.#toolkitOf(element))
-    if (isPasting || !(interfaces as string[]).includes('org.a11y.atspi.EditableText')) return 'paste'
+    if (isPasting || !(interfaces as string[]).includes('org.a11y.atspi.EditableText'))
+      return { pasteAfterMs: await this.#undoStep() }
     if (!(await this.#hasBeforeCaret(from))) return 'refused'
     const end = await this.#caret()
     const start = end - [...from].length
@@ -86,6 +93,13 @@ export class FieldEditing {
     const focus = await this.#tracker.find()
     this.#element = (focus && (await readText(this.#bus, focus.element)).place?.element) ?? null
     return this.#element
+  }
+
+  async #undoStep(): Promise<number> {
+    const focus = await this.#tracker.find()
+    const [attributes] = focus ? await this.#bus.call(focus.element, 'Accessible.GetAttributes') : []
+    const { class: className = '' } = (attributes ?? {}) as Record<string, string>
+    return UNDO_STEPS_MS.find(([name]) => name.test(className))?.[1] ?? 0
   }
 
   async #caret(): Promise<number> {

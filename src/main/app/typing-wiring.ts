@@ -5,7 +5,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { initTypoCorrectionService, type TypoCorrectionDeps } from '../correction/typo-correction-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { setWordCheck } from '../dictionary/transcript-glossary-service.ts'
-import { type FieldEditor, setFieldEditor } from '../insertion/field-editor.ts'
+import { type FieldEdit, type FieldEditor, setFieldEditor } from '../insertion/field-editor.ts'
 import { placeOf, setFieldReader } from '../insertion/focused-place.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -104,8 +104,7 @@ export function initInputIntelligence(): void {
 const editField = (step: Record<string, string>) => getUiaContextService().editField(step)
 const fieldEditor: FieldEditor = {
   async replace(from, to) {
-    const answer = await editField({ step: 'replace', from, to })
-    return answer === 'done' || answer === 'paste' ? answer : 'refused'
+    return ((await editField({ step: 'replace', from, to })) as FieldEdit | null) || 'refused'
   },
   select: async (from) => (await editField({ step: 'select', from })) === true,
   awaits: async (to) => (await editField({ step: 'await', to })) === true,

@@ -342,6 +342,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
         this.#remember(plan, context)
         return
       }
+      this.#missed.note(context, plan.deleteCount)
       log.warn('오타 교정 삽입 실패')
     } catch (thrown) {
       log.warn(`오타 교정 예외: ${causeOf(thrown)}`)

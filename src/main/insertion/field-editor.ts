@@ -1,7 +1,12 @@
+/**
+ * Some fields can be read and selected, but take text by a paste alone. Where that comes sooner after the user's keys,
+ * the field undoes both in one step.
+ */
+export type FieldEdit = 'done' | 'refused' | { pasteAfterMs: number }
+
 /** Replaces text in other programs over the desktop's accessibility, without keys. */
 export interface FieldEditor {
-  /** "paste" where the text can be read and selected, but not written. */
-  replace(from: string, to: string): Promise<'done' | 'paste' | 'refused'>
+  replace(from: string, to: string): Promise<FieldEdit>
   /** Whether this text stands before the caret, and is selected now. */
   select(text: string): Promise<boolean>
   /** Whether this text has come to stand before the caret. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyboardPort } from '../system/synthetic-keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
+import type { FieldEdit, FieldEditor } from './field-editor.ts'
 import type { FocusedPlace } from './focused-place.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
@@ -18,6 +19,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     place: 'field' as FocusedPlace,
     isTerminal: false,
     movesDuringWait: false,
+    editor: null as FieldEditor | null,
   }
   const clipboard: ClipboardPort = {
     read: async () =>
@@ -57,6 +59,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     focusedWindow: () => world.focused,
     focusedPlace: async () => world.place,
     isTerminal: () => world.isTerminal,
+    fieldEditor: () => world.editor,
     watchPaste: () => null,
   })
   return { service, steps, world, contents: () => contents }
@@ -200,3 +203,54 @@ test('pastes right behind the deletion, and deletes nothing when the user has ty
   expect(await service.replaceBeforeCaret(3, 'the', 'clipboard', { canApply })).toMatchObject({ success: false })
   expect([steps, contents()]).toEqual([['copy the', '20'], { 'text/plain': 'before' }])
 })
+
+const HELD = ['hold', 'replace teh', 'let go']
+test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: string[], before?: Formats]>([
+  ['writes itself', 'done', true, HELD],
+  ['has other text by now', 'refused', true, HELD],
+  ['no longer answers', new Error('gone'), true, HELD],
+  [
+    'takes a paste',
+    { pasteAfterMs: 0 },
+    true,
+    [...HELD, 'copy the', '20', 'hold', 'select teh', 'hand over', 'let go'],
+  ],
+  ['lets nothing be selected', { pasteAfterMs: 0 }, false, [...HELD, 'copy the', '20', 'hold', 'select teh', 'let go']],
+  ['takes a paste, with files on the clipboard', { pasteAfterMs: 0 }, true, HELD, { 'x-files': 'f', 'x-effect': 'm' }],
+])(
+  'the user’s keys and clipboard come back from a field that %s',
+  async (_, edit, isSelected, expected, before = {}) => {
+    let isHolding = false
+    const { service, steps, world, contents } = setUp(before, {
+      keepUserWaiting() {
+        isHolding = true
+        steps.push('hold')
+        return true
+      },
+      letUserType() {
+        if (isHolding) steps.push('let go')
+        isHolding = false
+      },
+      handOverPaste: () => void steps.push('hand over'),
+    })
+    world.editor = {
+      async replace(from) {
+        steps.push(`replace ${from}`)
+        if (edit instanceof Error) throw edit
+        return edit
+      },
+      async select(text) {
+        steps.push(`select ${text}`)
+        return isSelected
+      },
+      awaits: async () => true,
+      unselect: async () => {},
+    }
+    const options = { replaced: 'teh', unlessTyping: true }
+    const result = await service.replaceBeforeCaret(3, 'the', 'clipboard', options).catch(() => ({ success: false }))
+    expect(result.success).toBe(expected.includes('hand over') || edit === 'done')
+    expect(steps.filter((step) => step !== '250' && step !== '30')).toEqual(expected)
+    expect(isHolding).toBe(false)
+    expect(contents()).toEqual(before)
+  },
+)

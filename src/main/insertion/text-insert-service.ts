@@ -146,6 +146,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       meantFor,
       makeRoom = async () => ({ deleteCount: 0, keepsUserWaiting: this.#ports.keyboard.letUserType !== undefined }),
       longestHoldMs = PASTE_RELEASE_WAIT_MS,
+      isTyped = true,
     }: Place,
   ): Promise<InsertMethod> {
     // A shortcut still held would make another one of the paste, which then pastes nothing.
@@ -170,6 +171,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const pastes = source !== null && ((method === 'clipboard' && place !== 'cell') || source === 'selection')
     const paste = { target, source: source ?? 'clipboard', place, makeRoom, ...this.#borrowing }
     if (pastes && (await pasteText(text, paste, this.#ports))) return 'clipboard'
+    // What is selected for a paste alone would be written over key by key.
+    if (!isTyped) throw new UserIsTyping()
     // Pages take keys for commands.
     if (place === 'page') throw notTaken()
     const typed = await this.#type(text, target, makeRoom)
@@ -250,7 +253,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     { editor, target, mayApply, unlessTypedSince, skipped }: FieldReplacement,
   ): Promise<InsertResult> {
     const startedAt = performance.now()
-    const { keyboard } = this.#ports
+    const { keyboard, wait } = this.#ports
     const begin = () => {
       if (!mayApply()) throw new UserIsTyping()
       keyboard.keepUserWaiting?.({ unlessTypedSince })
@@ -258,7 +261,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const makeRoom: MakeRoom = async () => {
       begin()
       beforeApply?.({ withoutKeys: true })
-      if (!(await editor.select(replaced))) throw new UserIsTyping()
+      if (!(await editor.select(replaced))) {
+        keyboard.letUserType?.()
+        throw new UserIsTyping()
+      }
       const arrival = async () => {
         if (!(await editor.awaits(text))) await editor.unselect()
       }
@@ -270,7 +276,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       const edit = await editor.replace(replaced, text)
       keyboard.letUserType?.()
       if (edit === 'refused') return skipped
-      if (edit === 'paste') return await this.#insert(text, 'clipboard', { meantFor: target, makeRoom })
+      if (edit !== 'done') {
+        const early = (unlessTypedSince ?? 0) + edit.pasteAfterMs - performance.now()
+        if (early > 0) await wait(early)
+        return await this.#insert(text, 'clipboard', { meantFor: target, makeRoom, isTyped: false })
+      }
       return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
         log.info(`Text replaced in its field (+${text.length} chars, ${milliseconds}ms)`)
       })
@@ -312,6 +322,8 @@ interface Place {
   /** The window; by default the one that has the focus when the keys are free. */
   meantFor?: number | null
   makeRoom?: MakeRoom
+  /** Whether the text may come by keys where it can't be pasted. */
+  isTyped?: boolean
   /** How long the user may go on holding a modifier, with which nothing can be pasted. */
   longestHoldMs?: number
 }

@@ -274,7 +274,7 @@ export class SuggestionAcceptance {
       replaced: isTerminal ? undefined : correction.from,
       beforeApply: (how) => observer.expectProgrammaticKeys(how?.withoutKeys ? 0 : keys),
     })
-    return result.success || mayReplace() ? result : null
+    return result.success ? result : null
   }
 }
 

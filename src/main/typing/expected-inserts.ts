@@ -23,7 +23,9 @@ export class ExpectedInserts {
     const isSame = (other: Announcement) => other.text === announcement.text
     announcement.isMend ||= this.#waiting.some((other) => isSame(other) && other.isMend)
     this.#waiting = [...this.#waiting.filter((other) => !isSame(other)), announcement]
-    return () => this.#remove(announcement)
+    return () => {
+      this.#waiting = this.#waiting.filter((other) => !isSame(other))
+    }
   }
 
   get isWaiting(): boolean {
