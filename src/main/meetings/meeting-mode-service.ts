@@ -24,11 +24,15 @@ import { notifyOfCompletion } from './completion-notice.ts'
 import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { type MeetingEvents, sendToPages } from './meeting-events.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
-import type { LineCorrection, MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+import {
+  type LineCorrection,
+  MeetingRecordingSession,
+  type MeetingRecordingSnapshot,
+} from './meeting-recording-session.ts'
 import { loadSessionDetail } from './meeting-records.ts'
 import { RecordingKeeper } from './recording-keeper.ts'
 import { type RecordingOutcome, updateMeeting, wordsOf } from './recording-rows.ts'
-import { createRecording, type MeetingCaptions } from './recording-sources.ts'
+import type { MeetingCaptions } from './recording-sources.ts'
 import { liveSessionOf, stateInfoOf } from './recording-views.ts'
 import { RecordingWatch } from './recording-watch.ts'
 
@@ -271,7 +275,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     }
     this.#watch.release()
     this.#watch = this.#createWatch()
-    this.#current = createRecording(id, startedAt, captions, {
+    this.#current = new MeetingRecordingSession(id, startedAt, captions, {
       onSegment: (segment) => this.emit('segment', segment),
       onSegmentUpdated: (update) => this.emit('segment-updated', update),
       onAudioSinkError: (error) => {

@@ -1,36 +1,24 @@
 import type { CaptionSegment, CaptionSegmentUpdate, CaptionSessionSummary } from '../../shared/captions/captions.ts'
+import { causeOf } from '../../shared/errors.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { joinStretches, type RecordingGaps, type Stretch, TO_THE_END } from '../../shared/meetings/recording-gaps.ts'
 import { buildTranscriptFromSegments } from '../../shared/meetings/transcript-lines.ts'
-import { VOICE_RMS } from '../audio/audio-level.ts'
-import type { MissedSound } from '../captions/streaming-caption-track.ts'
+import { calculateRMS, VOICE_RMS } from '../audio/audio-level.ts'
+import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
-import type { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
+import { DiskWavAudioSink } from './disk-wav-audio-sink.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { RecordingSound } from './recording-sound.ts'
+import { type MeetingCaptions, onCaptions, onMicrophone } from './recording-sources.ts'
 
-type Subscribe<Event> = (listener: (event: Event) => void) => () => void
+const log = getLogger('MeetingModeService')
 
-export interface MeetingRecordingPorts {
-  caption: {
-    onSegment: Subscribe<CaptionSegment>
-    onSegmentUpdated: Subscribe<CaptionSegmentUpdate>
-    /** Sound that will get no words from the captions any more. */
-    onMissed: Subscribe<MissedSound>
-    /** How much of the newest sound has no words yet. */
-    unwrittenMs(): number
-    /** How much of the newest sound the captions have at all. */
-    bufferedMs(): number
-    /** Answers once the last words are recognised; false when the captions belong to someone else. */
-    stop(): Promise<CaptionSessionSummary | null | false>
-  }
-  audio: { onChunk: Subscribe<Uint8Array> }
-  audioSink: DiskWavAudioSink
+interface RecordingListeners {
+  onSegment(segment: CaptionSegment): void
+  onSegmentUpdated(update: CaptionSegmentUpdate): void
   onAudioSinkError(error: unknown): void
   /** After such an error the sound is kept again. */
   onAudioSinkBack(): void
-  onSegment(segment: CaptionSegment): void
-  onSegmentUpdated(update: CaptionSegmentUpdate): void
-  onStopError(error: unknown): void
 }
 
 export interface MeetingRecordingSnapshot {
@@ -58,8 +46,8 @@ export class MeetingRecordingSession {
   readonly #clockOffset: number
   /** Of the latest sound, 0 to 1. */
   lastRms = 0
-  readonly #ports: MeetingRecordingPorts
-  readonly #measureLevel: (pcm: Uint8Array) => number
+  readonly #captions: MeetingCaptions
+  readonly #listeners: RecordingListeners
   readonly #sound: RecordingSound
   #segments: CaptionSegment[] = []
   /** By line. What the recogniser or a language model makes of the line afterwards changes none of them. */
@@ -76,20 +64,15 @@ export class MeetingRecordingSession {
   #stopping: Promise<MeetingRecordingSnapshot> | undefined
   #final: MeetingRecordingSnapshot | undefined
 
-  constructor(
-    id: string,
-    startedAt: number,
-    ports: MeetingRecordingPorts,
-    measureLevel: (pcm: Uint8Array) => number = () => 0,
-  ) {
+  constructor(id: string, startedAt: number, captions: MeetingCaptions, listeners: RecordingListeners) {
     this.id = id
     this.startedAt = startedAt
     this.#clockOffset = startedAt - steadyNow()
-    this.#ports = ports
-    this.#measureLevel = measureLevel
-    this.#sound = new RecordingSound(ports.audioSink, {
-      onLost: ports.onAudioSinkError,
-      onBack: ports.onAudioSinkBack,
+    this.#captions = captions
+    this.#listeners = listeners
+    this.#sound = new RecordingSound(new DiskWavAudioSink(meetingAudioFilePathSync(id)), {
+      onLost: listeners.onAudioSinkError,
+      onBack: listeners.onAudioSinkBack,
     })
   }
 
@@ -116,20 +99,19 @@ export class MeetingRecordingSession {
 
   attachCaption(): void {
     if (this.#releaseCaption || this.isStopping) return
-    const { caption, onSegment, onSegmentUpdated } = this.#ports
     const releases = [
-      caption.onSegment((heard) => {
+      onCaptions(this.#captions, 'segment', (heard) => {
         const segment = this.#timed(heard)
         this.#segments.push(segment)
-        onSegment({ ...segment })
+        this.#listeners.onSegment({ ...segment })
       }),
-      caption.onSegmentUpdated((update) => {
+      onCaptions(this.#captions, 'segment-updated', (update) => {
         const held = this.#segments.find(({ id }) => id === update.id)
         if (!held || held.text === update.text) return
         held.text = update.text
-        onSegmentUpdated(update)
+        this.#listeners.onSegmentUpdated(update)
       }),
-      caption.onMissed(({ fromMsAgo, toMsAgo }) => {
+      onCaptions(this.#captions, 'missed', ({ fromMsAgo, toMsAgo }) => {
         const { lengthMs } = this.#sound
         this.#missed.push([Math.max(0, lengthMs - fromMsAgo), lengthMs - toMsAgo])
       }),
@@ -141,8 +123,8 @@ export class MeetingRecordingSession {
 
   attachAudio(): void {
     if (this.#releaseAudio || this.isStopping) return
-    this.#releaseAudio = this.#ports.audio.onChunk((chunk) => {
-      this.lastRms = this.#measureLevel(chunk)
+    this.#releaseAudio = onMicrophone((chunk) => {
+      this.lastRms = calculateRMS(chunk)
       this.#hadVoiceBefore ||= !this.#isCaptioned && this.lastRms >= VOICE_RMS
       this.#sound.hear(chunk, Math.max(0, this.elapsedMs))
     })
@@ -151,7 +133,7 @@ export class MeetingRecordingSession {
   /** The captions have begun to listen. What was said before, while the speech model loaded, still lacks its words. */
   joinCaptions(): void {
     this.#isCaptioned = true
-    if (this.#hadVoiceBefore) this.#missed.push([0, this.#sound.lengthMs - this.#ports.caption.bufferedMs()])
+    if (this.#hadVoiceBefore) this.#missed.push([0, this.#sound.lengthMs - this.#captions.bufferedMs])
   }
 
   /** Nothing is heard from now on: the file gets silence until the next sound, as its clock is the transcript's. */
@@ -202,9 +184,9 @@ export class MeetingRecordingSession {
     this.#finishAudio()
     let summary: CaptionSessionSummary | null | false = null
     try {
-      summary = await this.#ports.caption.stop()
+      summary = await this.#captions.stop('meeting')
     } catch (thrown) {
-      this.#ports.onStopError(thrown)
+      log.error(`자막 정지 실패 — 지금까지의 전사로 저장한다: ${causeOf(thrown)}`)
     } finally {
       this.#letGoOfCaption()
     }
@@ -222,9 +204,7 @@ export class MeetingRecordingSession {
   #freeze(includeAudio: boolean): MeetingRecordingSnapshot {
     const endedAt = this.#now()
     const durationMs = Math.max(0, endedAt - this.startedAt)
-    const audio = includeAudio
-      ? this.#finishAudio()
-      : { saved: false, pcmByteLength: this.#ports.audioSink.pcmByteLength }
+    const audio = includeAudio ? this.#finishAudio() : { saved: false, pcmByteLength: this.#sound.byteLength }
     const rawTranscript = buildTranscriptFromSegments(this.#segments, this.startedAt)
     const editedTranscript = buildTranscriptFromSegments(this.lines, this.startedAt)
     return Object.freeze({
@@ -245,7 +225,7 @@ export class MeetingRecordingSession {
   /** Of a recording that goes on, all that is still to come belongs to it. */
   #unwritten(isOver: boolean): Stretch[] {
     const { lengthMs } = this.#sound
-    const from = this.#isCaptioned ? Math.max(0, lengthMs - this.#ports.caption.unwrittenMs()) : 0
+    const from = this.#isCaptioned ? Math.max(0, lengthMs - this.#captions.unwrittenMs) : 0
     return joinStretches([...this.#missed, [from, isOver ? lengthMs : TO_THE_END]])
   }
 
@@ -256,7 +236,7 @@ export class MeetingRecordingSession {
       return this.#sound.finish()
     } catch (thrown) {
       this.#mustKeepPart = true
-      this.#ports.onAudioSinkError(thrown)
+      this.#listeners.onAudioSinkError(thrown)
       return { saved: false, pcmByteLength: 0 }
     }
   }

@@ -35,6 +35,11 @@ export class RecordingSound {
     this.#events = events
   }
 
+  /** Of what the file holds. */
+  get byteLength(): number {
+    return this.#sink.pcmByteLength
+  }
+
   get lengthMs(): number {
     return this.#end / BYTES_PER_MS
   }
