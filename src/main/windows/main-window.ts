@@ -145,6 +145,8 @@ function followSize(window: BrowserWindow) {
   window.on('resize', keepSoon)
   window.on('maximize', keepSoon)
   window.on('unmaximize', keepSoon)
+  // Whoever quits at once doesn't wait for that.
+  window.on('close', keep)
   window.on('closed', () => clearTimeout(timer))
 }
 
