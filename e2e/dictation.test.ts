@@ -93,6 +93,20 @@ test.each(['recording', 'thinking'])('Escape while %s ends it without a word', a
   expect((await newestRecord(dictation.program))?.originalText).not.toBe('Never')
 })
 
+test('a click on the tip ends a dictation, and leaves the keyboard where it was', async () => {
+  pressTwice(dictation.display.name, DICTATION_KEY_CODE)
+  await tipIs('recording')
+  const tip = (await dictation.program.popup('recording-tip')).locator('#tip')
+  const place = await tip.evaluate((panel) => {
+    const { x, y, width, height } = panel.getBoundingClientRect()
+    return [screenX + x + width / 2, screenY + y + height / 2].map((value) => String(Math.round(value)))
+  })
+  await press('mousemove', ...place, 'click', '1')
+  await dictation.logged(/Session cancelled: user/)
+  await dictation.display.type('typed')
+  await until('the typed text', async () => (await dictation.window.text()) === 'typed')
+})
+
 test('Escape ends a dictation also while its key is held', async () => {
   await press('keydown', DICTATION_KEY)
   await tipIs('recording')

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { end, openDisplay, until } from './support/display.ts'
-import { startProgram } from './support/program.ts'
+import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 
 test('a start at login takes no key from whoever is typing', async () => {
@@ -62,4 +62,35 @@ test('a start while the program still ends gives a new one', async () => {
   const next = await starting
   await display.findWindow('^Vyra Zared$')
   await next.stop()
+})
+
+test('a maximised window comes back maximised, and gets its own size back', async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'vyra-launch-'))
+  const display = await openDisplay('1400x900')
+  onTestFinished(async () => {
+    await display.stop()
+    removeFolder(dataFolder)
+  })
+  const width = async () =>
+    Number(
+      /WIDTH=(\d+)/.exec(
+        await display.run('xdotool', 'search', '--name', '^Vyra Zared$', 'getwindowgeometry', '--shell'),
+      )?.[1],
+    )
+  const start = (settings?: Record<string, unknown>) => startProgram({ display, dataFolder, settings })
+  const change = ({ main }: Program) => main.getByRole('button', { name: /^(Maximize|Restore)$/ }).click()
+
+  const first = await start({ language: 'en' })
+  await display.findWindow('^Vyra Zared$')
+  const own = await width()
+  expect(own).toBeLessThan(1400)
+  await change(first)
+  await until('the whole width', async () => (await width()) === 1400)
+  await first.stop()
+
+  const second = await start()
+  await until('the whole width again', async () => (await width()) === 1400)
+  await change(second)
+  await until('its own width', async () => (await width()) === own)
+  await second.stop()
 })
