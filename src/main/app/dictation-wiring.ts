@@ -1,11 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { ErrorCode, type VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, type VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
+import type { ZaredEvents } from '../dictation/zared-events.ts'
 import { isZaredSessionClaimed } from '../dictation-templates/voice-text-routing.ts'
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -19,6 +20,18 @@ import { commandPicker, historyPicker } from '../windows/pickers.ts'
 /** The pages ask for the new record at once, and would keep the text waiting. */
 const INSERTION_MS = 100
 
+type Failure = ZaredEvents['error'][0]
+
+function tellMainWindow({ error, session, severity }: Failure): void {
+  safeSendToRenderer('zared:error', {
+    sessionId: session?.id ?? null,
+    errorCode: error.code,
+    message: causeOf(error),
+    reason: error.reason,
+    severity: severity ?? 'error',
+  })
+}
+
 /** Joins dictation to its keys, the recording tip, the sounds and the history. */
 export function initZaredMode(): void {
   const dictation = getZaredModeService()
@@ -28,6 +41,12 @@ export function initZaredMode(): void {
   const shutdown = getShutdownRegistry()
   shutdown.register({ name: 'recording-tip', dispose: () => tip.dispose() })
   shutdown.register({ name: 'zared-mode', dispose: () => dictation.dispose() })
+
+  const showFailure = (failure: Failure) => {
+    if (failure.severity !== 'warning') sounds.play('error')
+    tip.onError(failure.error, failure.severity)
+    tellMainWindow(failure)
+  }
 
   dictation.on('phase', ({ phase }) => tip.onPhase(phase))
   dictation.on('audio-level', ({ level }) => tip.onAudioLevel(level))
@@ -55,7 +74,7 @@ export function initZaredMode(): void {
     sounds.play('recording-stop')
     const kept = persistCompletedZaredSessionSafe(
       (error) => {
-        dictation.emit('error', { error, session })
+        showFailure({ error, session })
         // Neither in the records nor on its way into a window, the text would be gone.
         if (!finalText || willInsert || isZaredSessionClaimed(session.id)) return
         tip.onSessionEnded()
@@ -75,14 +94,11 @@ export function initZaredMode(): void {
     if (reason !== 'too-short') sounds.play('cancel')
     tip.onSessionEnded()
   })
-  dictation.on('error', ({ error, severity }) => {
-    if (severity !== 'warning') sounds.play('error')
-    tip.onError(error, severity)
-  })
+  dictation.on('error', showFailure)
 
   // Nothing else tells why the captions that were asked for don't come.
   const captions = getCaptionService()
-  const showCaptionError = (error: VyraError) => dictation.emit('error', { error, session: null })
+  const showCaptionError = (error: VyraError) => showFailure({ error, session: null })
   captions.on('failure', (error, owner) => {
     if (owner === 'user' && captions.getState() === 'inactive') showCaptionError(error)
   })
@@ -92,9 +108,8 @@ export function initZaredMode(): void {
     if (isListening && captions.getOwner() === 'user') showCaptionError(error)
   })
   // The file's own page says what went wrong; this brings the offer to download the model.
-  getFileTranscriptionService().on('failure', ({ code, message, reason }) => {
-    if (code !== ErrorCode.STTModelNotFound) return
-    safeSendToRenderer('zared:error', { sessionId: null, errorCode: code, message, reason, severity: 'error' })
+  getFileTranscriptionService().on('failure', (error) => {
+    if (error.code === ErrorCode.STTModelNotFound) tellMainWindow({ error, session: null })
   })
   getMeetingModeService().on('sound-lost', showCaptionError)
 }

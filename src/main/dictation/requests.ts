@@ -1,5 +1,4 @@
-import { causeOf, ErrorCode } from '../../shared/errors.ts'
-import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { ErrorCode } from '../../shared/errors.ts'
 import { handle, listen } from '../ipc/handle.ts'
 import { getZaredModeService } from './dictation-services.ts'
 
@@ -32,14 +31,4 @@ export function registerZaredHandlers(): void {
   handle('zared:getState', () => service.getState())
   handle('zared:setMode', () => undefined)
   handle('zared:getMode', () => service.currentSession?.mode ?? 'dictation')
-
-  service.on('error', ({ error, session, severity }) =>
-    safeSendToRenderer('zared:error', {
-      sessionId: session?.id ?? null,
-      errorCode: error.code,
-      message: causeOf(error),
-      reason: error.reason,
-      severity: severity ?? 'error',
-    }),
-  )
 }

@@ -18,15 +18,8 @@ async function persistCompletedZaredSession(
   finalText: string,
   audioPath: string | null,
 ): Promise<HistoryEntry> {
-  const entry = getHistoryService().create({
-    ...recordOf(session),
-    originalText: session.transcription || finalText,
-    status: 'completed',
-    wordCount: countWords(finalText),
-    audioLocalPath: audioPath,
-  })
-  forgetRecording(session.id)
-  return entry
+  const originalText = session.transcription || finalText
+  return keep(session, { status: 'completed', originalText, wordCount: countWords(finalText), audioPath })
 }
 
 /** Offers the text to those who wait for one, then writes the record; a failure is reported, never thrown. */
@@ -52,23 +45,29 @@ export async function persistCompletedZaredSessionSafe(
 /** What was said stays in the records although no text came of it. */
 export async function keepFailedDictation({ session, errorCode, audioPath }: FailedDictation): Promise<void> {
   if (!session.transcription && !audioPath) return
-  await getHistoryService().create({
-    ...recordOf(session),
-    originalText: session.transcription,
-    status: 'error',
-    errorCode: String(errorCode),
-    wordCount: countWords(session.transcription),
-    audioLocalPath: audioPath,
-  })
-  forgetRecording(session.id)
+  const originalText = session.transcription
+  const wordCount = countWords(originalText)
+  keep(session, { status: 'error', errorCode: String(errorCode), originalText, wordCount, audioPath })
   safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
 }
 
-function recordOf(session: ZaredSession) {
-  return {
+interface Outcome {
+  status: 'completed' | 'error'
+  errorCode?: string
+  originalText: string
+  wordCount: number
+  audioPath: string | null
+}
+
+function keep(session: ZaredSession, { audioPath, ...outcome }: Outcome): HistoryEntry {
+  const entry = getHistoryService().create({
+    ...outcome,
     polishedText: session.processedText,
-    mode: 'dictation' as const,
+    mode: 'dictation',
     duration: session.audioBufferDurationMs / 1000,
+    audioLocalPath: audioPath,
     appVersion: app.getVersion() || '1.0.0',
-  }
+  })
+  forgetRecording(session.id)
+  return entry
 }
