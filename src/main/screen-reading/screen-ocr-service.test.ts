@@ -141,7 +141,9 @@ test('answers each request once, with the kind of its failure', async () => {
   const outside = { x: 500, y: 0, width: 10, height: 10 }
   deps.clipboard.writeText.mockRejectedValueOnce(new Error('busy'))
   deps.files.askSavePath.mockResolvedValueOnce(undefined)
-  deps.precision.recognize.mockResolvedValueOnce('x'.repeat(4001))
+  deps.precision.recognize
+    .mockResolvedValueOnce('x'.repeat(4001))
+    .mockRejectedValueOnce(new VyraError(ErrorCode.ScreenOcrRecognitionFailed, 'off').because('error.modelServerOff'))
   const cases: [type: string, fields: object, answer: object][] = [
     ['copy-text', { text: 'a' }, { error: 'export' }],
     ['copy-text', { text: ' a ' }, { ok: true }],
@@ -152,6 +154,7 @@ test('answers each request once, with the kind of its failure', async () => {
     ['save-pdf', {}, { ok: true }],
     ['refine-text', { text: 'a', rect: outside }, { error: 'empty' }],
     ['refine-text', { text: 'a' }, { error: 'recognition' }],
+    ['refine-text', { text: 'a' }, { error: 'recognition', text: expect.stringContaining('Ollama') }],
     ['refine-text', { text: 'a' }, { ok: true, text: 'precise' }],
     ['translate', { text: 'Good morning' }, { ok: true, text: 'translated' }],
     ['summarize', { text: 'a' }, { error: 'llm' }],
