@@ -24,11 +24,12 @@ const picture = () => {
   return Buffer.concat([header, Buffer.from(Array.from({ length: 64 }, (_, index) => index * 3))]).toString('base64')
 }
 const TEXT = '13'
+const HTML = 'HTML Format'
 const page =
   'Version:0.9\r\nStartHTML:00000097\r\nEndHTML:00000130\r\nStartFragment:00000100\r\nEndFragment:00000110\r\n<b>x</b>'
-const clipboards = {
+const clipboards: Record<string, Record<string, string>> = {
   text: { [TEXT]: utf16('before 한 café') },
-  'formatted text': { [TEXT]: utf16('x'), 'HTML Format': bytes(page), 'Rich Text Format': bytes('{\\rtf1 x}') },
+  'formatted text': { [TEXT]: utf16('x'), [HTML]: bytes(page), 'Rich Text Format': bytes('{\\rtf1 x}') },
   'a picture': { '8': picture() },
   files: { '15': files('C:\\windows\\win.ini'), 'Preferred DropEffect': bytes('\x02\0\0\0') },
 }
@@ -64,7 +65,12 @@ test('the clipboard holds what it held', async () => {
     await speak()
     await reads(`${name}: These words were spoken. 안녕`)
     await logged(/Text inserted/)
-    expect(await machine.desk.clipboard(), name).toMatchObject(held)
+    const { [HTML]: html, ...others } = await machine.desk.clipboard()
+    const { [HTML]: heldHtml, ...heldOthers } = held
+    expect(others, name).toMatchObject(heldOthers)
+    // Written anew, around the same content.
+    expect(html === undefined).toBe(heldHtml === undefined)
+    if (html) expect(Buffer.from(html, 'base64').toString()).toContain('<b>x</b>')
   }
 })
 
@@ -85,7 +91,7 @@ test('the command key works on the selected text, which gives way to the answer'
   await set({ insertMethod: 'clipboard', defaultLLMAction: 'none' })
   engine({ text: 'Make this shorter.' })
   modelAnswers((text) => (text === 'the long words' ? 'it' : 'Nothing was selected'))
-  await machine.desk.setClipboard(clipboards.text)
+  await machine.desk.setClipboard({ [TEXT]: utf16('copied') })
   await machine.desk.fill('Please read the long words, 안녕.')
   await machine.desk.select(12, 26)
   await command()

@@ -1,11 +1,19 @@
-import { prepareElectron } from './electron.mjs'
+import { hasWine } from '../setup.mjs'
+import { prepareElectron, prepareWindowsElectron } from './electron.mjs'
 import { prepareProgram } from './program.mjs'
 
 /** Makes ready what the end-to-end tests run on. Where Electron can't be fetched, the stand-in takes its place. */
-try {
-  await prepareElectron()
-} catch (failure) {
-  console.error(`Electron can't be fetched: ${failure.message}`)
-  process.exit()
+async function prepare(fetchElectron, builtFor) {
+  try {
+    await fetchElectron()
+  } catch (failure) {
+    console.error(`Electron can't be fetched: ${failure.message}`)
+    return
+  }
+  await prepareProgram(builtFor)
 }
-await prepareProgram()
+
+await Promise.all([
+  prepare(prepareElectron),
+  hasWine() && prepare(prepareWindowsElectron, { system: 'win32-x64', node: 16, chromium: 108 }),
+])

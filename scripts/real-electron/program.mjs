@@ -28,7 +28,8 @@ export async function prepareProgram({ system = 'linux-x64', node = 18, chromium
   const [packages, sqlite] = await Promise.all([preparePackages(), prepareSqlite(system)])
   const library = readFileSync(join(packages, 'node_modules/core-js-bundle/minified.js'), 'utf8')
   const forPages = `${library}\n${readFileSync(join(shims, 'abort-any.js'), 'utf8')}`
-  const forMain = `${forPages}\n${readFileSync(join(shims, 'node-24.cjs'), 'utf8')}`
+  const olderNode = node < 18 ? readFileSync(join(shims, 'node-16.cjs'), 'utf8') : ''
+  const forMain = `${olderNode}\n${forPages}\n${readFileSync(join(shims, 'node-24.cjs'), 'utf8')}`
   const program = programFor(system)
 
   mkdirSync(join(program, 'dist'), { recursive: true })

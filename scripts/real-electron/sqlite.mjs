@@ -17,6 +17,20 @@ const COMPILERS = {
     // Electron has an SQLite of its own, which must not answer in the place of this one.
     link: async () => ['-Wl,-Bsymbolic', '-Wl,--exclude-libs,ALL'],
   },
+  'win32-x64': {
+    prefix: 'x86_64-w64-mingw32-',
+    compile: [],
+    // Windows wants to know from which program its functions come.
+    async link(folder) {
+      const packages = await preparePackages()
+      const lists = ['js_native_api', 'node_api'].map((name) => {
+        const list = join(folder, `lib${name}.a`)
+        const names = join(packages, `node_modules/node-api-headers/def/${name}.def`)
+        return run('x86_64-w64-mingw32-dlltool', ['-D', 'electron.exe', '-d', names, '-l', list]).then(() => list)
+      })
+      return ['-static', ...(await Promise.all(lists))]
+    },
+  },
 }
 
 /** Lasting references to strings came with Node-API 10: here each lies in an array, which can always be referred to. */

@@ -34,6 +34,9 @@ const threadOf = user.func('uint32_t __stdcall GetWindowThreadProcessId(uintptr_
 const threadInfo = user.func('int __stdcall GetGUIThreadInfo(uint32_t thread, _Inout_ uint8_t *info)')
 const className = user.func('int __stdcall GetClassNameW(uintptr_t window, _Out_ uint16_t *name, int size)')
 const windowTitle = user.func('int __stdcall GetWindowTextW(uintptr_t window, _Out_ uint16_t *title, int size)')
+const findWindow = user.func('uintptr_t __stdcall FindWindowW(str16 kind, str16 title)')
+const isVisible = user.func('int __stdcall IsWindowVisible(uintptr_t window)')
+const isZoomed = user.func('int __stdcall IsZoomed(uintptr_t window)')
 const send = user.func(
   'intptr_t __stdcall SendMessageW(uintptr_t window, uint32_t message, uintptr_t first, intptr_t second)',
 )
@@ -58,6 +61,8 @@ const RELEASED = 2
 const SET_TEXT = 0x0c
 const GET_TEXT = 0x0d
 const GET_TEXT_LENGTH = 0x0e
+const QUERY_END_SESSION = 0x11
+const END_SESSION = 0x16
 const GET_SELECTION = 0xb0
 const SET_SELECTION = 0xb1
 const MOVEABLE = 2
@@ -117,6 +122,15 @@ const functions = {
   focusedKind: () => nameOf((name, size) => className(focusedField(), name, size)),
   /** The title of the window that has the keyboard; empty while no control in it has it. */
   front: () => (focusedField() ? nameOf((name, size) => windowTitle(foreground(), name, size)) : ''),
+  isMaximized(title: string): boolean {
+    const window = findWindow(null, title)
+    return Boolean(isVisible(window) && isZoomed(window))
+  },
+  /** Tells a window what Windows tells it when somebody signs out; answers when it is through with it. */
+  endSession(title: string): void {
+    const window = findWindow(null, title)
+    if (send(window, QUERY_END_SESSION, 0, 0)) send(window, END_SESSION, 1, 0)
+  },
   text(): string {
     const field = focusedField()
     const text = new Uint16Array(Number(send(field, GET_TEXT_LENGTH, 0, 0)) + 1)

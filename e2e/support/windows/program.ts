@@ -1,7 +1,9 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import { launchChromium } from '../../../desktop-stand-in/launch-chromium.ts'
+import { programFor, windowsElectron } from '../../../scripts/real-electron/places.ts'
 import { logs, PATIENCE_MS, until } from '../display.ts'
 import { hasStarted, type Options, type Program } from '../program.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -11,6 +13,15 @@ import { type WindowsMachine, type WindowsProcess, windowsPath } from './machine
 export interface WindowsProgram extends Program {
   /** Ends it as the task manager does. */
   kill(): Promise<void>
+}
+
+/** The program in a shell, whose pages `open` finds in Chromium. */
+interface Shell {
+  launch(values: string[], environment: Record<string, string>): WindowsProcess
+  open(running: WindowsProcess): Promise<BrowserContext>
+  /** Asks it to end. */
+  quit(running: WindowsProcess, main: Page): unknown
+  close(): Promise<void>
 }
 
 /**
@@ -28,24 +39,12 @@ export async function startWindowsProgram(
     writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(values))
   }
   if (!program) pretendSpeechModel(dataFolder)
-  const built = join(machine.program, 'dist')
-  if (!existsSync(built)) symlinkSync(join(import.meta.dirname, '../../../dist'), built)
 
-  // Chromium stays a program of this system, as the machine has none for Windows.
-  const profile = mkdtempSync(join(tmpdir(), 'windows-pages-'))
-  const context = await launchChromium(profile, {
-    ignoreDefaultArgs: ['--hide-scrollbars'],
-    args: ['--remote-debugging-port=0', '--allow-file-access-from-files', '--autoplay-policy=no-user-gesture-required'],
-  })
-  context.setDefaultTimeout(PATIENCE_MS)
-  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  const shell = existsSync(windowsElectron) && !program ? inElectron(machine) : await inStandIn(machine, program)
   const launch = (values: string[]) =>
-    machine.startScript('desktop-stand-in/run.ts', [windowsPath(program ?? machine.program), ...values], {
-      environment: {
-        STAND_IN_BROWSER: `http://127.0.0.1:${port}`,
-        ...(!program && { SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')) }),
-        ...environment,
-      },
+    shell.launch(values, {
+      ...(!program && { SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')) }),
+      ...environment,
     })
   const running = launch(args)
   logs.add(running.output)
@@ -54,14 +53,15 @@ export async function startWindowsProgram(
       if (running.hasEnded()) throw new Error(`The program has ended:\n${running.output()}`)
       return look()
     })
-  const page = (address: string) =>
-    whileItRuns(address, () => context.pages().find((open) => open.url().includes(address)))
   const closePages = async () => {
     logs.delete(running.output)
-    await context.close()
-    removeFolder(profile)
+    await shell.close()
   }
   try {
+    const context = await shell.open(running)
+    context.setDefaultTimeout(PATIENCE_MS)
+    const page = (address: string) =>
+      whileItRuns(address, () => context.pages().find((open) => open.url().includes(address)))
     const main = await page('renderer/index.html')
     await whileItRuns('the end of its start', () => hasStarted(running.output()))
     return {
@@ -73,13 +73,14 @@ export async function startWindowsProgram(
       output: running.output,
       startAgain: (...values) => launch(values).ended,
       async stop() {
-        // What Windows tells of Ctrl+C.
-        const code = await end(running, 'SIGINT')
+        if (!running.hasEnded()) await shell.quit(running, main)
+        const code = await endOf(running)
         await closePages()
         return code
       },
       async kill() {
-        await end(running, 'SIGKILL')
+        if (!running.hasEnded()) process.kill(running.pid, 'SIGKILL')
+        await endOf(running)
         await closePages()
       },
     }
@@ -89,10 +90,71 @@ export async function startWindowsProgram(
   }
 }
 
-async function end({ pid, ended, hasEnded }: WindowsProcess, signal: 'SIGINT' | 'SIGKILL'): Promise<number | null> {
-  if (!hasEnded()) process.kill(pid, signal)
+async function endOf({ pid, ended, hasEnded }: WindowsProcess): Promise<number | null> {
   const patience = setTimeout(() => hasEnded() || process.kill(pid, 'SIGKILL'), PATIENCE_MS)
   const code = await ended
   clearTimeout(patience)
   return code
+}
+
+function inElectron(machine: WindowsMachine): Shell {
+  // Wine has no graphics card, and no way to lock pages in.
+  const switches = ['--no-sandbox', '--disable-gpu', '--remote-debugging-port=0']
+  const folder = layBuild(machine)
+  let browser: Browser | undefined
+  return {
+    launch: (values, environment) =>
+      machine.startWithNode(windowsPath(windowsElectron), [...switches, windowsPath(folder), ...values], {
+        environment,
+      }),
+    async open(running) {
+      const port = await until('Electron', () => {
+        if (running.hasEnded()) throw new Error(`Electron has ended:\n${running.output()}`)
+        return /DevTools listening on ws:..127.0.0.1:(\d+)/.exec(running.output())?.[1]
+      })
+      browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS, noDefaults: true })
+      return browser.contexts()[0] as BrowserContext
+    },
+    // It has no console whose Ctrl+C could end it.
+    quit: (_running, main) => main.evaluate('void desktopApi.window.quit()').catch(() => {}),
+    close: async () => browser?.close(),
+  }
+}
+
+/** The machine's program, as it is built for Wine's Electron. */
+function layBuild(machine: WindowsMachine): string {
+  const folder = join(machine.folder, 'vyra electron')
+  if (existsSync(folder)) return folder
+  mkdirSync(folder)
+  const own = ['dist', 'package.json']
+  for (const name of own) symlinkSync(join(programFor('win32-x64'), name), join(folder, name))
+  for (const name of readdirSync(machine.program)) {
+    if (!own.includes(name)) symlinkSync(join(machine.program, name), join(folder, name))
+  }
+  return folder
+}
+
+async function inStandIn(machine: WindowsMachine, folder = machine.program): Promise<Shell> {
+  const built = join(machine.program, 'dist')
+  if (!existsSync(built)) symlinkSync(join(import.meta.dirname, '../../../dist'), built)
+  // Chromium stays a program of this system, as the machine has none for Windows.
+  const profile = mkdtempSync(join(tmpdir(), 'windows-pages-'))
+  const context = await launchChromium(profile, {
+    ignoreDefaultArgs: ['--hide-scrollbars'],
+    args: ['--remote-debugging-port=0', '--allow-file-access-from-files', '--autoplay-policy=no-user-gesture-required'],
+  })
+  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  return {
+    launch: (values, environment) =>
+      machine.startScript('desktop-stand-in/run.ts', [windowsPath(folder), ...values], {
+        environment: { STAND_IN_BROWSER: `http://127.0.0.1:${port}`, ...environment },
+      }),
+    open: async () => context,
+    // What Windows tells of Ctrl+C.
+    quit: ({ pid }) => process.kill(pid, 'SIGINT'),
+    async close() {
+      await context.close()
+      removeFolder(profile)
+    },
+  }
 }
