@@ -25,11 +25,20 @@ const picture = () => {
 }
 const TEXT = '13'
 const HTML = 'HTML Format'
-const page =
-  'Version:0.9\r\nStartHTML:00000097\r\nEndHTML:00000130\r\nStartFragment:00000100\r\nEndFragment:00000110\r\n<b>x</b>'
+const HTML_HEADER_BYTES = 97
+/** Formatted text as Windows keeps it, which says first where its parts lie. */
+const formatted = (fragment: string) => {
+  const page = `<html><body><!--StartFragment-->${fragment}<!--EndFragment--></body></html>`
+  const start = page.indexOf(fragment)
+  const [from, to, fragmentFrom, fragmentTo] = [0, page.length, start, start + fragment.length].map((place) =>
+    String(HTML_HEADER_BYTES + place).padStart(8, '0'),
+  )
+  const places = `StartHTML:${from}\r\nEndHTML:${to}\r\nStartFragment:${fragmentFrom}\r\nEndFragment:${fragmentTo}`
+  return bytes(`Version:0.9\r\n${places}\r\n${page}`)
+}
 const clipboards: Record<string, Record<string, string>> = {
   text: { [TEXT]: utf16('before 한 café') },
-  'formatted text': { [TEXT]: utf16('x'), [HTML]: bytes(page), 'Rich Text Format': bytes('{\\rtf1 x}') },
+  'formatted text': { [TEXT]: utf16('x'), [HTML]: formatted('<b>x</b>'), 'Rich Text Format': bytes('{\\rtf1 x}') },
   'a picture': { '8': picture() },
   files: { '15': files('C:\\windows\\win.ini'), 'Preferred DropEffect': bytes('\x02\0\0\0') },
 }

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { DICTATION_KEY } from './support/dictation.ts'
+import { kb, VK } from '../src/shared/keys/binding.ts'
 import { until } from './support/display.ts'
 import { startWindowsSession, type WindowsSession } from './support/windows/session.ts'
 
@@ -26,7 +26,9 @@ test('the main window comes back maximised, also from the tray', async () => {
 test('a click on the recording tip calls the dictation off', async () => {
   const { machine, program, logged } = session
   const { display } = machine
-  await display.run('xdotool', 'keydown', DICTATION_KEY)
+  // A click while the Alt key is down belongs to the window manager.
+  await session.ask('keybinding.setBindings', { actionId: 'dictation', bindings: [kb(VK.F1 + 8)] })
+  await display.run('xdotool', 'keydown', 'F9')
   const tip = await program.popup('recording-tip')
   await tip.locator('#tip[data-state=recording]').waitFor()
   const { x = 0, y = 0, width = 0, height = 0 } = (await tip.locator('#tip').boundingBox()) ?? {}
@@ -34,7 +36,7 @@ test('a click on the recording tip calls the dictation off', async () => {
   const middle = [corner[0] + x + width / 2, corner[1] + y + height / 2]
   await display.run('xdotool', 'mousemove', ...middle.map((place) => String(Math.round(place))), 'click', '1')
   await logged(/Session cancelled: user/)
-  await display.run('xdotool', 'keyup', DICTATION_KEY)
+  await display.run('xdotool', 'keyup', 'F9')
 })
 
 test('the end of the session closes the sound of a meeting', async () => {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { electron } from './real-electron/places.ts'
+import { electron, windowsElectron } from './real-electron/places.ts'
 import { hasWine, root } from './setup.mjs'
 
 /** All that must hold, side by side where it doesn't disturb: `npm test`, and in CI. */
@@ -100,6 +100,9 @@ if (failures.length > 0) console.log(`Failed: ${failures.join(', ')}`)
 const skipped = total.skipped > 0 ? `, ${total.skipped} skipped` : ''
 if (!existsSync(electron)) {
   console.log('Electron could not be fetched: a stand-in took its place, and the installed program was not tried.')
+}
+if (hasWine() && !existsSync(windowsElectron)) {
+  console.log('Electron for Windows could not be fetched: a stand-in took its place.')
 }
 console.log(`${total.passed} passed, ${total.failed} failed${skipped}`)
 process.exit(total.failed > 0 || failures.length > 0 ? 1 : 0)
