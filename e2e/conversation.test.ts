@@ -121,7 +121,10 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
 })
 
 test('the newest words of a long reply are in sight while it still comes', async () => {
-  models.plan('/api/chat', { reply: 'One more line.\n'.repeat(300), tokenDelayMs: 15 })
+  models.plan('/api/chat', {
+    reply: Array.from({ length: 300 }, (_, line) => `Line ${line}`).join('\n'),
+    tokenDelayMs: 15,
+  })
   await main.getByRole('textbox').fill('Tell me everything')
   await main.getByRole('textbox').press('Enter')
   const log = main.getByRole('log')

@@ -203,11 +203,14 @@ export class LocalLLMService extends LocalModelServer {
 
 const CIRCLE = 60
 
-/** Weak models come to an end no more once they repeat themselves. What was asked may well do so. */
+/** Weak models come to no end once they repeat themselves word for word. What was asked may well do so. */
 function isGoingInCircles(heard: string, asked: string): boolean {
-  if (heard.length < CIRCLE * 8) return false
   const end = heard.slice(-CIRCLE)
-  return /\p{L}.*\p{L}/su.test(end) && heard.split(end).length > 4 && !asked.includes(JSON.stringify(end).slice(1, -1))
+  const before = heard.lastIndexOf(end, heard.length - CIRCLE - 1)
+  if (before === -1 || heard.length < CIRCLE * 8 || !/\p{L}/u.test(end)) return false
+  const round = heard.slice(before + CIRCLE)
+  const rounds = Math.max(4, Math.ceil((CIRCLE * 6) / round.length))
+  return heard.endsWith(round.repeat(rounds)) && !asked.includes(JSON.stringify(end).slice(1, -1))
 }
 
 /** The server would drop a text's beginning, or the instruction, and answer as if nothing were missing. */
