@@ -1,16 +1,11 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { buildIfChanged } from './build.mjs'
 import { buildWhisperInBackground } from './build-whisper.mjs'
-import { endWith, root } from './setup.mjs'
+import { endWith, hasElectron, root } from './setup.mjs'
 
-const given = process.argv.slice(2)
-const values = given.filter((value) => value !== '--electron')
-
-const hasElectron = existsSync(join(root, 'node_modules/electron/path.txt'))
-const usesElectron = given.includes('--electron') || process.platform !== 'linux' || hasElectron
+const values = process.argv.slice(2)
 
 await buildIfChanged()
 
@@ -23,23 +18,14 @@ const environment = {
 // Editors set it for their own terminals; with it Electron would be a mere Node.
 delete environment.ELECTRON_RUN_AS_NODE
 
-if (usesElectron) {
-  const electron = findElectron()
-  const forRoot = process.platform === 'linux' && process.getuid() === 0 ? ['--no-sandbox'] : []
-  endWith(spawn(electron, [...forRoot, root, ...values], { stdio: 'inherit', env: environment }))
+if (hasElectron()) {
+  // Elsewhere than on X11 it can't place its popups, and root gets no sandbox.
+  const forLinux = ['--ozone-platform=x11', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
+  const switches = process.platform === 'linux' ? forLinux : []
+  const electron = createRequire(import.meta.url)('electron')
+  endWith(spawn(electron, [...switches, root, ...values], { stdio: 'inherit', env: environment }))
 } else {
   const standIn = join(root, 'desktop-stand-in/run.ts')
   endWith(spawn(process.execPath, [standIn, root, ...values], { stdio: 'inherit', env: environment }))
 }
 buildWhisperInBackground()
-
-/** Downloads the binary if it isn't there yet. */
-function findElectron() {
-  try {
-    return createRequire(import.meta.url)('electron')
-  } catch (failure) {
-    console.error(failure.message)
-    console.error('Electron could not be downloaded. Check the connection and try again.')
-    process.exit(1)
-  }
-}

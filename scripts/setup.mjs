@@ -20,11 +20,11 @@ const library = (name) => {
   return known === undefined || known.includes(name)
 }
 
+const CHROMIUM = {
+  debian: ['chromium', 'chromium-sandbox'],
+  isThere: () => Boolean(process.env.CHROMIUM_PATH) || command('chromium', 'chromium-browser', 'google-chrome'),
+}
 const FOR_WINDOWS = [
-  {
-    debian: ['chromium', 'chromium-sandbox'],
-    isThere: () => Boolean(process.env.CHROMIUM_PATH) || command('chromium', 'chromium-browser', 'google-chrome'),
-  },
   { debian: ['xclip'], isThere: () => command('xclip') },
   { debian: ['libxt6'], isThere: () => library('libXt.so.6') },
   { debian: ['libxtst6'], isThere: () => library('libXtst.so.6') },
@@ -120,10 +120,11 @@ export function prepareSystem(purpose) {
   const forProgram = [...FOR_WINDOWS, ...FOR_TYPING, ...FOR_SPEECH, ...FOR_SCREEN_TEXT]
   const needs = {
     // What can be installed for building comes when the program has started.
-    start: canInstall() ? forProgram : [...forProgram, ...FOR_BUILDING],
+    start: [CHROMIUM, ...forProgram, ...(canInstall() ? [] : FOR_BUILDING)],
+    'start in Electron': [...forProgram, ...(canInstall() ? [] : FOR_BUILDING)],
     build: FOR_BUILDING,
     'build for Windows': [...FOR_BUILDING, ...FOR_BUILDING_FOR_WINDOWS],
-    test: [...forProgram, ...FOR_BUILDING, ...FOR_TESTS],
+    test: [CHROMIUM, ...forProgram, ...FOR_BUILDING, ...FOR_TESTS],
   }[purpose]
   const missing = () => needs.filter(({ isThere }) => !isThere()).flatMap(({ debian }) => debian)
   if (missing().length > 0) install(missing())
@@ -131,7 +132,7 @@ export function prepareSystem(purpose) {
   console.error(`These system packages are missing: ${missing().join(' ')}`)
   console.error(`On Debian or Ubuntu: sudo apt-get install ${missing().join(' ')}`)
   // Without the others the program starts, and says itself what it can't do.
-  if (purpose !== 'start' || !FOR_WINDOWS[0].isThere()) process.exit(1)
+  if (!purpose.startsWith('start') || (purpose === 'start' && !CHROMIUM.isThere())) process.exit(1)
 }
 
 function readLock(path) {
@@ -167,6 +168,30 @@ export function prepareDependencies() {
   console.error('The npm package "node" has no build for this system. Install Node 24 and try again.')
   process.exit(1)
 }
+
+export const hasElectron = () => existsSync(join(root, 'node_modules/electron/path.txt'))
+
+/** Downloads Electron, which is no part of its package. On Linux the program can do without. */
+export function prepareElectron() {
+  if (hasElectron()) return true
+  if (process.platform === 'linux' && !canSandbox()) {
+    console.error('This system gives Electron no sandbox, so that the program opens in Chromium.')
+    return false
+  }
+  console.error('Downloading Electron …')
+  const { stderr } = spawnSync(node(), [join(root, 'node_modules/electron/install.js')], { encoding: 'utf8' })
+  if (hasElectron()) return true
+  const [reason] = stderr.replace(/^\w+: /, '').split('\n')
+  if (process.platform !== 'linux') {
+    console.error(`Electron can't be downloaded (${reason}). Check the connection and try again.`)
+    process.exit(1)
+  }
+  console.error(`Electron can't be downloaded (${reason}), so that the program opens in Chromium.`)
+  return false
+}
+
+/** Some systems let no program make one that isn't installed for all. */
+const canSandbox = () => process.getuid() === 0 || output('unshare', '--user', '--map-root-user', 'true') !== undefined
 
 /** The Node that npm runs on: scripts may run on the project's own, which an installation removes. */
 const installingNode = () => {

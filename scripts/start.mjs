@@ -1,6 +1,5 @@
-import { continueWith, prepareDependencies, prepareSystem } from './setup.mjs'
+import { continueWith, prepareDependencies, prepareElectron, prepareSystem } from './setup.mjs'
 
 prepareDependencies()
-// Electron brings what its windows need.
-if (!process.argv.includes('--electron')) prepareSystem('start')
+prepareSystem(prepareElectron() ? 'start in Electron' : 'start')
 continueWith('run.mjs', process.argv.slice(2))
