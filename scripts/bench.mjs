@@ -8,6 +8,8 @@ const wanted = process.argv.slice(2)
 
 prepareDependencies()
 prepareSystem('test')
+// What is measured of the whole program is measured on a real Electron, if one can be had.
+spawnSync(node(), [join(root, 'scripts/real-electron/prepare.mjs')], { stdio: 'inherit' })
 
 const files = readdirSync(join(root, 'bench')).filter(
   (file) => file.endsWith('.bench.ts') && (wanted.length === 0 || wanted.some((name) => file.includes(name))),

@@ -3,6 +3,8 @@ import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { startDictation } from '../e2e/support/dictation.ts'
 import { buildIfChanged } from './build.mjs'
+import { electron } from './real-electron/places.ts'
+import { prepareProgram } from './real-electron/program.mjs'
 
 /** Dictates a recording into a text window and prints what arrived there. */
 const [name] = process.argv.slice(2)
@@ -32,7 +34,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.once(signal, () => stop().finally(() => process.exit(130)))
 
 try {
-  await buildIfChanged()
+  await (existsSync(electron) ? prepareProgram() : buildIfChanged())
   dictation = await startDictation(file, {
     models: sttModelId ? ownModels : noModels,
     // Who starts the program for the first time has it in Korean; English is understood in any case.

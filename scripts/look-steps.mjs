@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openDisplay } from '../e2e/support/display.ts'
@@ -7,6 +7,8 @@ import { SPEECH } from '../e2e/support/stand-ins.ts'
 import { openWindowsMachine, windowsPath } from '../e2e/support/windows/machine.ts'
 import { startWindowsProgram } from '../e2e/support/windows/program.ts'
 import { buildInto } from './build.mjs'
+import { electron } from './real-electron/places.ts'
+import { prepareProgram } from './real-electron/program.mjs'
 import { root } from './setup.mjs'
 
 const HELP = `Starts the program on a display of its own, does the steps in order, and ends it.
@@ -52,13 +54,20 @@ if (steps.length === 0) {
 // A build of its own, so that several can look at once while the sources change.
 const folder = mkdtempSync(join(tmpdir(), 'vyra-look-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
-copyFileSync(join(root, 'package.json'), join(folder, 'package.json'))
-for (const name of ['node_modules', 'src', 'resources', 'sidecar', 'speech-engine', 'outside'])
-  symlinkSync(join(root, name), join(folder, name))
-await buildInto(join(folder, 'dist')).catch((failure) => {
+try {
+  if (existsSync(electron) && !isWindows) await prepareProgram({ program: folder })
+  else await buildForStandIn()
+} catch (failure) {
   console.error(failure.message)
   process.exit(1)
-})
+}
+
+async function buildForStandIn() {
+  copyFileSync(join(root, 'package.json'), join(folder, 'package.json'))
+  for (const name of ['node_modules', 'src', 'resources', 'sidecar', 'speech-engine', 'outside'])
+    symlinkSync(join(root, name), join(folder, name))
+  await buildInto(join(folder, 'dist'))
+}
 
 const display = await openDisplay(size)
 const machine = isWindows && (await openWindowsMachine(display))

@@ -24,13 +24,17 @@ const FILE_PATHS = `{
  * Builds the program for an Electron that is older than the one that it is written for, without a change in its code,
  * and answers the folder to start. By default for the one of `prepareElectron`.
  */
-export async function prepareProgram({ system = 'linux-x64', node = 18, chromium = 114 } = {}) {
+export async function prepareProgram({
+  system = 'linux-x64',
+  node = 18,
+  chromium = 114,
+  program = programFor(system),
+} = {}) {
   const [packages, sqlite] = await Promise.all([preparePackages(), prepareSqlite(system)])
   const library = readFileSync(join(packages, 'node_modules/core-js-bundle/minified.js'), 'utf8')
   const forPages = `${library}\n${readFileSync(join(shims, 'abort-any.js'), 'utf8')}`
   const olderNode = node < 18 ? readFileSync(join(shims, 'node-16.cjs'), 'utf8') : ''
   const forMain = `${olderNode}\n${forPages}\n${readFileSync(join(shims, 'node-24.cjs'), 'utf8')}`
-  const program = programFor(system)
 
   mkdirSync(join(program, 'dist'), { recursive: true })
   for (const name of BESIDE) {
