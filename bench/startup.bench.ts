@@ -71,13 +71,13 @@ process.stdout.write(`${'memory of the idle main process'.padEnd(64)} median ${m
 function writeEmptyProgram(): string {
   const program = join(folder, 'empty')
   mkdirSync(join(program, 'renderer'), { recursive: true })
-  writeFileSync(join(program, 'package.json'), '{"name":"empty","version":"1.0.0","type":"module","main":"main.js"}')
+  writeFileSync(join(program, 'package.json'), '{"name":"empty","version":"1.0.0","main":"main.js"}')
   writeFileSync(join(program, 'renderer/index.html'), '<!doctype html>An empty window')
   writeFileSync(
     join(program, 'main.js'),
-    `import { app, BrowserWindow } from 'electron'
+    `const { app, BrowserWindow } = require('electron')
     app.requestSingleInstanceLock()
-    app.whenReady().then(() => new BrowserWindow().loadFile(import.meta.dirname + '/renderer/index.html'))`,
+    app.whenReady().then(() => new BrowserWindow().loadFile(__dirname + '/renderer/index.html'))`,
   )
   return program
 }
