@@ -43,6 +43,9 @@ export type ClipboardRestorePlan =
 const FILES = 'text/uri-list'
 /** A Mac keeps what was last searched for beside the clipboard, and the shell lists it as a part of it. */
 const SEARCHED = 'electron application/findtext'
+/** Further names of a text, which the system gives it by itself, and what X programs ask each other about a copy. */
+const ECHO =
+  /;format="(UTF8_STRING|STRING|TEXT|COMPOUND_TEXT|text\/plain.*|TARGETS|MULTIPLE|TIMESTAMP|SAVE_TARGETS|DELETE|NSStringPboardType|public\.utf16-.*|com\.apple\.traditional-mac-plain-text|CorePasteboardFlavorType.*|dyn\..*)"$/
 /** Password managers and others set it on a Mac, so that nobody keeps what they copied. */
 const PRIVATE_MARK = /org\.nspasteboard\.(Concealed|Transient)Type/
 /** Windows' own format for a page, which goes back as it is. */
@@ -120,7 +123,8 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
     async read() {
       if (isWindowsClipboardPrivate()) throw new Error('its owner wants no copy of it')
       const [item] = await shell.read()
-      const types = item?.types.filter((type) => type !== SEARCHED) ?? []
+      const hasText = item?.types.includes('text/plain')
+      const types = item?.types.filter((type) => type !== SEARCHED && !(hasText && ECHO.test(type))) ?? []
       if (!item || types.length === 0) return new Map(hasWindowsClipboardContent() ? [['<unlisted>', null]] : [])
       if (isMac && types.some((type) => PRIVATE_MARK.test(type))) throw new Error('its owner wants no copy of it')
       // On Windows, whether they were copied or cut stands in a format that the shell doesn't list. On a Mac it writes

@@ -1,0 +1,14 @@
+import { ClipboardItem, clipboard } from 'electron'
+import { expect, test } from 'vitest'
+import { captureClipboard, planClipboardRestore, shellClipboardPort } from './clipboard-snapshot.ts'
+
+const raw = (name: string) => `electron application/osclipboard;format="${name}"`
+
+test.each([
+  ['an X display', ['text/plain', raw('TARGETS'), raw('UTF8_STRING'), raw('text/plain;charset=utf-8')], []],
+  ['a Mac', ['text/plain', raw('NSStringPboardType'), raw('public.utf16-external-plain-text'), raw('dyn.ah62')], []],
+  ['a Mac, with a further format', ['text/plain', raw('com.apple.webarchive')], [raw('com.apple.webarchive')]],
+])('a text copied on %s can go back whole', async (_, types, custom) => {
+  await clipboard.write([new ClipboardItem(Object.fromEntries(types.map((type) => [type, 'words'])))])
+  expect(planClipboardRestore(await captureClipboard(shellClipboardPort()))).toMatchObject({ kind: 'write', custom })
+})
