@@ -5,6 +5,7 @@ import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
 import { writeDesktopEntry } from './app/desktop-entry.ts'
 import { applyAppIdentity } from './app/identity.ts'
+import { startAgainOnX11 } from './app/x11-start.ts'
 import { closeDataFolder } from './system/data-folder.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
 import { AUTOSTART_ARG, getIsQuitting } from './system/run-state.ts'
@@ -28,10 +29,18 @@ const log = getLogger('deep-link')
 const isPreview = isUpdateDialogPreviewRequested()
 
 keepRunningAfterExceptions()
-if (!isPreview) registerProtocol()
-if (isPreview || app.requestSingleInstanceLock()) {
-  followShell()
+if (startAgainOnX11()) {
+  app.exit(0)
 } else {
+  start()
+}
+
+function start() {
+  if (!isPreview) registerProtocol()
+  if (isPreview || app.requestSingleInstanceLock()) {
+    followShell()
+    return
+  }
   log.info('Another instance is already running. Existing window focused.')
   app.exit(0)
 }
