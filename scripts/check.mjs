@@ -80,6 +80,7 @@ const [isBuilt] = await Promise.all([
   check('catalogues', 'node scripts/check-locales.mjs'),
   check('folders', 'node scripts/check-folders.mjs'),
   check('exports', 'node scripts/check-exports.mjs'),
+  check('parts for all systems', 'node scripts/check-systems.mjs'),
   check('a real Electron to try it on', 'node scripts/real-electron/prepare.mjs'),
   hasWine() && check('a Windows to try it on', 'node e2e/support/windows/tools.ts'),
 ])

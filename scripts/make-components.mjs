@@ -16,7 +16,7 @@ import { join } from 'node:path'
 import { isCurrent } from './build-whisper.mjs'
 import { makeProgram } from './components/engine-program.mjs'
 import { writeLicences } from './components/licences.mjs'
-import { copyPackages, describePackage, findPackage } from './components/packages.mjs'
+import { copyPackages, describePackage, findPackage, nodePackage } from './components/packages.mjs'
 import { writeRuntimeFeed } from './components/runtime-feed.mjs'
 import { root } from './setup.mjs'
 
@@ -139,7 +139,7 @@ function findNode(system) {
   const own = join(root, 'node_modules/node')
   const { version } = describePackage(own)
   if (system === thisSystem) return join(own, 'bin', `node${suffix(system)}`)
-  return join(findPackage(`node-${system.replace('win32', 'win')}`, version), 'bin', `node${suffix(system)}`)
+  return join(findPackage(nodePackage(system), version), 'bin', `node${suffix(system)}`)
 }
 
 /** Not every system's package has it. */
