@@ -6,6 +6,8 @@ test('a language wins that is likely both by its sound and for the person', () =
     // Whoever speaks another language than the program's is understood from the first sentence.
     ['ko', { ko: 0.84, ja: 0.1, en: 0.006 }, 3, ['en']],
     ['ja', { ja: 0.998, ko: 0.001 }, 2.2, ['ko', 'en']],
+    ['ja', { ja: 0.998, ko: 0.001 }, 2.2, ['en']],
+    ['ko', { ja: 0.86, ko: 0.1, en: 0.02 }, 2.2, ['en']],
     ['en', { en: 0.86 }, 0.5, ['ko', 'en']],
     // Short words and accents sound like other languages.
     ['ko', { ja: 0.9, ko: 0.05, en: 0.01 }, 3.5, ['ko', 'en']],
@@ -24,16 +26,17 @@ test('a language wins that is likely both by its sound and for the person', () =
     expect(chooseLanguage({ likelihoods, seconds }, own, latest).language, JSON.stringify(likelihoods)).toBe(expected)
 })
 
-test('where two are about as likely, the words must tell; English ones would always do', () => {
+test('of two that nobody expected, the words must tell; English ones would always do', () => {
   const rivalOf = (likelihoods: Likelihoods, own: string[]) =>
     chooseLanguage({ likelihoods, seconds: 2 }, own).rival?.language
-  expect(rivalOf({ ja: 0.86, ko: 0.1, en: 0.01 }, ['en'])).toBe('ko')
-  expect(rivalOf({ ko: 0.98, ja: 0.01 }, ['ko', 'en'])).toBeUndefined()
-  expect(rivalOf({ en: 0.5, ja: 0.4 }, ['en'])).toBeUndefined()
+  expect(rivalOf({ uk: 0.99, ru: 0.003 }, ['en'])).toBe('ru')
+  expect(rivalOf({ ja: 0.97, ko: 0.02 }, ['en'])).toBe('ko')
+  expect(rivalOf({ ja: 0.97 }, ['en'])).toBeUndefined()
+  expect(rivalOf({ ko: 0.6, ja: 0.4 }, ['ko', 'en'])).toBeUndefined()
 })
 
 test('unclear words are in the language of the rest, and of what was said before', () => {
-  const unclear = { likelihoods: { en: 0.3, ko: 0.2 }, seconds: 1 }
+  const unclear = { likelihoods: { en: 0.3, ko: 0.05 }, seconds: 1 }
   const korean = { likelihoods: { ko: 0.95, en: 0.01 }, seconds: 4 }
   const find = (sounds: (typeof unclear | typeof korean)[], isPartial?: boolean) =>
     findLanguages(sounds, ['en'], isPartial).map(({ language }) => language)

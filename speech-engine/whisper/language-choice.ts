@@ -9,7 +9,7 @@ export interface Sound {
 export interface LanguageFound {
   language: string
   certainty: number
-  /** The next one, where it may as well be that: then the words themselves tell which makes more sense. */
+  /** The next one, where nobody expected the first and it may as well be that: then the words themselves tell which makes more sense. */
   rival?: { language: string; odds: number }
 }
 
@@ -18,6 +18,8 @@ const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi th'.
 
 /** How likely a language is before anything is heard, compared with a common one: measured with several voices. */
 const EXPECTATION = { latest: 80, program: 25, own: 10, common: 1, rare: 0.1 }
+/** The program is at home in Korea: many speak it whatever language their program is in. */
+const HOME = 'ko'
 /** Whisper hears some of it in every language, most in words of less than a second, and little else where it is spoken. */
 const ENGLISH = 0.25
 /** How likely Whisper is to be quite wrong about one second of sound; about two it is half as likely. */
@@ -32,7 +34,7 @@ function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking
   const expectationOf = (language: string) => {
     if (language === latest) return EXPECTATION.latest
     if (language === own[0]) return EXPECTATION.program
-    if (own.includes(language)) return EXPECTATION.own
+    if (own.includes(language) || language === HOME) return EXPECTATION.own
     return COMMON.includes(language) ? EXPECTATION.common : EXPECTATION.rare
   }
   const length = sounds.reduce((sum, { seconds }) => sum + seconds, 0)
@@ -51,7 +53,8 @@ export function chooseLanguage(sound: Sound, own: string[], latest?: string): La
   // Whisper finds likely words for any speech in English, as it translates, and in languages that it hardly knows.
   const isKnown = (other: string) => other !== 'en' && (own.includes(other) || COMMON.includes(other))
   const [rival, next = 0] = others.find(([other]) => isKnown(other)) ?? []
-  const isClose = rival && language !== 'en' && next / weight > LEAST_ODDS
+  const isExpected = language === latest || own.includes(language)
+  const isClose = rival && !isExpected && next / weight > LEAST_ODDS
   return { language, certainty, ...(isClose && { rival: { language: rival, odds: next / weight } }) }
 }
 
