@@ -31,7 +31,8 @@ test('of two that nobody expected, the words must tell; English ones would alway
     chooseLanguage({ likelihoods, seconds: 2 }, own).rival?.language
   expect(rivalOf({ uk: 0.99, ru: 0.003 }, ['en'])).toBe('ru')
   expect(rivalOf({ ja: 0.97, ko: 0.02 }, ['en'])).toBe('ko')
-  expect(rivalOf({ ja: 0.97 }, ['en'])).toBeUndefined()
+  expect(rivalOf({ ja: 0.997, ko: 0.001 }, ['en'])).toBeUndefined()
+  expect(rivalOf({ ko: 0.2, ja: 0.7 }, ['en'])).toBeUndefined()
   expect(rivalOf({ ko: 0.6, ja: 0.4 }, ['ko', 'en'])).toBeUndefined()
 })
 

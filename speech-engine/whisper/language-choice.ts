@@ -24,7 +24,8 @@ const HOME = 'ko'
 const ENGLISH = 0.25
 /** How likely Whisper is to be quite wrong about one second of sound; about two it is half as likely. */
 const DOUBT = 0.02
-/** A second hearing takes as long as the first, and overcomes no more than this. */
+/** A second hearing takes as long as the first: it is for languages that were heard at all, and overcomes no more. */
+const LEAST_HEARD = 0.002
 const LEAST_ODDS = 1 / 50
 
 type Ranking = [language: string, weight: number][]
@@ -51,9 +52,10 @@ export function chooseLanguage(sound: Sound, own: string[], latest?: string): La
   const [[language, weight] = ['en', 1], ...others] = rankLanguages([sound], own, latest)
   const certainty = sound.likelihoods[language] ?? 0
   // Whisper finds likely words for any speech in English, as it translates, and in languages that it hardly knows.
-  const isKnown = (other: string) => other !== 'en' && (own.includes(other) || COMMON.includes(other))
-  const [rival, next = 0] = others.find(([other]) => isKnown(other)) ?? []
-  const isExpected = language === latest || own.includes(language)
+  const mayBe = (other: string) =>
+    other !== 'en' && (own.includes(other) || COMMON.includes(other)) && (sound.likelihoods[other] ?? 0) > LEAST_HEARD
+  const [rival, next = 0] = others.find(([other]) => mayBe(other)) ?? []
+  const isExpected = [latest, HOME, ...own].includes(language)
   const isClose = rival && !isExpected && next / weight > LEAST_ODDS
   return { language, certainty, ...(isClose && { rival: { language: rival, odds: next / weight } }) }
 }
