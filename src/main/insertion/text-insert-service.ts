@@ -205,10 +205,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const unlessTypedSince = options.unlessTyping ? (options.keysKnownUntil?.() ?? performance.now()) : undefined
     if (!mayApply()) return skipped
     const editor = options.replaced === undefined ? null : this.#ports.fieldEditor()
-    // A word whose last syllable is still open isn't known. Whoever accepts a suggestion there gets it by keys.
-    if (editor && commitComposition && options.unlessTyping) return skipped
-    if (editor && !commitComposition)
-      return this.#replaceInField(text, options, { editor, target, mayApply, unlessTypedSince, skipped })
+    // A word whose last syllable is still open isn't known yet.
+    if (editor && commitComposition) return skipped
+    if (editor) return this.#replaceInField(text, options, { editor, target, mayApply, unlessTypedSince, skipped })
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()
       options.beforeApply?.()

@@ -12,6 +12,7 @@ import { isTerminalApp } from '../../shared/typing/applications.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { getFieldEditor } from '../insertion/field-editor.ts'
 import { getTextInsertService, type InsertMethod, type InsertResult } from '../insertion/text-insert-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getForegroundWindowInfo } from '../system/foreground-window.ts'
@@ -244,8 +245,11 @@ export class SuggestionAcceptance {
       return refused('stale')
     }
     const method = configGet('insertMethod') === 'keyboard' || isTerminal ? 'keyboard' : 'clipboard'
-    const replaced = await this.#replace(insertion, method)
+    // What stands before an open syllable can only be changed by keys, or once the inserted text has closed it.
+    const isOpen = insertion.isComposing && !isTerminal && getFieldEditor() !== null
+    const replaced = isOpen ? null : await this.#replace(insertion, method)
     const result = replaced ?? (await insertPlain(insertion, method))
+    if (isOpen && result.success) await mendBefore(insertion)
     if (!result.success) {
       log.warn(`제안 삽입 실패 (method=${result.method}, len=${result.textLength})`)
       return refused('generation-failed')
@@ -285,6 +289,16 @@ async function insertPlain({ text, isTerminal }: Insertion, method: InsertMethod
   const result = await getTextInsertService().insertText(text, method)
   if (isTerminal && result.success) observer.applyProgrammaticReplacement(0, text, lineLength)
   return result
+}
+
+async function mendBefore({ text, replacement }: Insertion): Promise<void> {
+  if (!replacement) return
+  const { from, to } = replacement.correction
+  const replaced = from + text
+  await getTextInsertService().replaceBeforeCaret(countDeletions(replaced), to + text, 'clipboard', {
+    replaced,
+    unlessTyping: true,
+  })
 }
 
 /** One backspace takes a whole character, however many units it has. */
