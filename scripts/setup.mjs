@@ -71,6 +71,14 @@ const FOR_TESTS = [
       existsSync('/usr/lib/libreoffice/program/libvclplug_gtk3lo.so'),
   },
   { debian: ['mousepad'], isThere: () => command('mousepad') },
+  {
+    debian: ['ibus-hangul', 'ibus-gtk3'],
+    isThere: () => command('ibus-daemon') && existsSync('/usr/share/ibus/component/hangul.xml'),
+  },
+  {
+    debian: ['fcitx5-hangul', 'fcitx5-frontend-gtk3'],
+    isThere: () => command('fcitx5') && existsSync('/usr/share/fcitx5/addon/hangul.conf'),
+  },
   { debian: ['xterm'], isThere: () => command('xterm') },
   { debian: ['poppler-utils'], isThere: () => command('pdftotext') },
   { debian: ['openssl'], isThere: () => command('openssl') },
