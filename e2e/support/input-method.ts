@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { end, until } from './display.ts'
 import type { Typing } from './typing.ts'
 
-export type InputMethod = 'ibus' | 'fcitx'
+type InputMethod = 'ibus' | 'fcitx'
 
 const FCITX_PROFILE = `[Groups/0]
 Name=Default
