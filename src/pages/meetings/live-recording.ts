@@ -11,8 +11,7 @@ interface LiveState {
   stateInfo: MeetingStateInfo | null
   /** Of the recording that this page started or found; a state event may name it later. */
   startedSessionId: string | null
-  /** By this window's clock; 0 while it isn't known. */
-  /** From which the lines count. */
+  /** From which the lines count; 0 while it isn't known. */
   recordingStart: number
   /** The same moment on the page's own clock, which nobody sets. */
   clockStart: number

@@ -53,10 +53,13 @@ type Snapshot = NonNullable<InputTelemetryState['lastSnapshot']>
 export function LiveCheck({ snapshot }: { snapshot: Snapshot | null }) {
   const { t } = useI18n()
   const isReadable = snapshot?.editable === true && !snapshot.isPassword
-  const verdict = ({ isPassword, textSource, textLength }: Snapshot) => {
+  const verdict = ({ isPassword, appName, textLength }: Snapshot) => {
     if (isPassword) return t('input.diagnostics.password')
     if (!isReadable) return t('input.diagnostics.notReadable')
-    return t('input.diagnostics.readable', { source: textSource, length: textLength })
+    return t('input.diagnostics.readable', {
+      source: appName ?? t('input.diagnostics.unknownApp'),
+      length: textLength,
+    })
   }
   return (
     <div className={classes.receipt}>
