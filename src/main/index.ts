@@ -69,6 +69,12 @@ function registerProtocol() {
 }
 
 function followShell() {
+  const started = app.whenReady().then(() => {
+    limitPages()
+    return isPreview ? previewUpdateDialogs() : bootstrap()
+  })
+  // A Mac hands over the link that opens the program before there is an account to sign in to.
+  const follow = (link: string) => void started.then(() => handleDeepLink(link))
   app.on('second-instance', (_event, args) => {
     if (getIsQuitting()) {
       // Somebody wants the program again while it is still ending.
@@ -77,19 +83,15 @@ function followShell() {
     }
     raise(showMainWindow())
     const link = findDeepLink(args)
-    if (link) void handleDeepLink(link)
+    if (link) follow(link)
   })
   app.on('open-url', (event, link) => {
     event.preventDefault()
-    void handleDeepLink(link)
+    follow(link)
   })
   app.on('activate', () => showMainWindow())
   // Without a listener the shell would quit: the program lives on in the tray.
   app.on('window-all-closed', () => {})
-  void app.whenReady().then(() => {
-    limitPages()
-    return isPreview ? previewUpdateDialogs() : bootstrap()
-  })
 }
 
 function raise(window: ReturnType<typeof showMainWindow>) {

@@ -22,6 +22,7 @@ import { CaptionAudioSources } from './caption-audio-sources.ts'
 import { type CaptionPorts, createCaptionPorts, type HeardByBoth } from './caption-ports.ts'
 import { CaptionRefiner } from './caption-refiner.ts'
 import { CaptionSession, type CaptionTrackName } from './caption-session.ts'
+import { isDesktopSoundAllowed } from './desktop-sound.ts'
 import type { MissedSound } from './streaming-caption-track.ts'
 
 const TICK_INTERVAL_MS = 250
@@ -221,7 +222,10 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     const error = new VyraError(ErrorCode.CaptionStartFailed, 'The sound of the desktop can’t be captured')
     log.warn(error.message)
     if (!this.#session.hearsMicrophone) await this.stop()
-    this.emit('system-sound-missing', error.because('error.systemSound'))
+    this.emit(
+      'system-sound-missing',
+      error.because(isDesktopSoundAllowed() ? 'error.systemSound' : 'error.systemSoundAccess'),
+    )
   }
 
   #limitLastWords(milliseconds: number): void {

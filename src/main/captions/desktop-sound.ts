@@ -1,4 +1,4 @@
-import { desktopCapturer, session } from 'electron'
+import { desktopCapturer, session, systemPreferences } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 
@@ -15,6 +15,11 @@ export function answerWithDesktopSound(): void {
       answer({})
     }
   })
+}
+
+/** A Mac asks at the first look for a screen, and hands over silence or nothing until it is restarted. */
+export function isDesktopSoundAllowed(): boolean {
+  return process.platform !== 'darwin' || systemPreferences.getMediaAccessStatus('screen') === 'granted'
 }
 
 export function leaveDisplayRequests(): void {

@@ -10,9 +10,16 @@ const MAC_WORDS_PER_MINUTE = 180
 const LINUX_WORDS_PER_MINUTE = 175
 
 /** Other users of the machine can list what stands in a command line. */
-export function buildMacSayCommand(text: string, speed: number | undefined): TTSCommand {
+export function buildMacSayCommand(text: string, speed: number | undefined, voice?: string): TTSCommand {
   const rate = speed ? Math.round(MAC_WORDS_PER_MINUTE * speed) : MAC_WORDS_PER_MINUTE
-  return { command: 'say', args: ['-r', String(rate), '-f', '-'], input: text }
+  return { command: 'say', args: [...(voice ? ['-v', voice] : []), '-r', String(rate), '-f', '-'], input: text }
+}
+
+/** Of a Mac's list, as "Yuna    ko_KR    # 안녕하세요.", the first voice that speaks a language such as "ko" or "zh-TW". */
+export function findMacVoice(list: string, language: string): string | undefined {
+  const voices = [...list.matchAll(/^(.+?) +([a-z]{2,3}_\w+) +#/gm)]
+  const wanted = language.replace('-', '_')
+  return voices.find(([, , locale]) => locale?.startsWith(wanted))?.[1]
 }
 
 /** Its own default voice is always English. Words in another alphabet are read in a language that has it. */

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { PassThrough } from 'node:stream'
 import { expect, test, vi } from 'vitest'
-import { buildEspeakCommand, buildMacSayCommand, type TTSCommand } from './tts-command.ts'
+import { buildEspeakCommand, buildMacSayCommand, findMacVoice, type TTSCommand } from './tts-command.ts'
 import { TTSPlaybackService } from './tts-playback-service.ts'
 import { Win32Voice } from './win32-voice.ts'
 
@@ -12,6 +12,19 @@ test.each([
   [Number.NaN, '180'],
 ])("speed %d becomes a Mac's own rate", (speed, rate) => {
   expect(buildMacSayCommand('-x', speed)).toMatchObject({ args: ['-r', rate, '-f', '-'], input: '-x' })
+})
+
+test.each([
+  ['ko', 'Yuna'],
+  ['zh-TW', 'Meijia'],
+  ['en', 'Eddy (English (UK))'],
+  ['th', undefined],
+])('a Mac reads %s in the voice of %s', (language, voice) => {
+  const list = `Eddy (English (UK)) en_GB    # Hello! My name is Eddy.
+Meijia              zh_TW    # 你好，我叫美佳。
+Yuna                ko_KR    # 안녕하세요. 제 이름은 유나입니다.
+`
+  expect(findMacVoice(list, language)).toBe(voice)
 })
 
 test('on Windows one process reads all texts, none as script, and a blocked one says why', async () => {
@@ -52,7 +65,7 @@ function voice() {
     children.push(child)
     return child as unknown as ChildProcess
   }
-  return { spoken, children, service: new TTSPlaybackService('darwin', start) }
+  return { spoken, children, service: new TTSPlaybackService('linux', start) }
 }
 const turn = () => new Promise((resolve) => setImmediate(resolve))
 

@@ -1,5 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
+import { promisify } from 'node:util'
+import { app } from 'electron'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -8,7 +10,7 @@ import { isOnSearchPath } from '../system/paths.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { showResultPopup } from '../windows/result-popup.ts'
-import { buildEspeakCommand, buildMacSayCommand, type TTSCommand } from './tts-command.ts'
+import { buildEspeakCommand, buildMacSayCommand, findMacVoice, type TTSCommand } from './tts-command.ts'
 import { Win32Voice } from './win32-voice.ts'
 
 const log = getLogger('TTSPlaybackService')
@@ -120,7 +122,9 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
   async #speakOne(text: string): Promise<void> {
     if (this.#platform === 'win32') return this.#windowsVoice.speak(text, configGet('ttsSpeed'))
     const generation = this.#generation
-    const command = this.#commandFor(text)
+    const voice = this.#platform === 'darwin' ? await macVoiceFor(configGet('language')) : undefined
+    if (generation !== this.#generation) return
+    const command = this.#commandFor(text, voice)
     const child = this.#start(command)
     this.#current = child
     await new Promise<void>((resolve, reject) => {
@@ -140,12 +144,19 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     })
   }
 
-  #commandFor(text: string): TTSCommand {
+  #commandFor(text: string, voice: string | undefined): TTSCommand {
     const speed = configGet('ttsSpeed')
-    if (this.#platform === 'darwin') return buildMacSayCommand(text, speed)
+    if (this.#platform === 'darwin') return buildMacSayCommand(text, speed, voice)
     if (this.#platform === 'linux') return buildEspeakCommand(text, speed, configGet('language'))
     throw new VyraError(ErrorCode.ConversationTTSFailed, `TTS not supported on platform: ${this.#platform}`)
   }
+}
+
+/** By itself a Mac reads everything in the voice of its own language. */
+async function macVoiceFor(language: string): Promise<string | undefined> {
+  if (app.getLocale().startsWith(language)) return undefined
+  const { stdout } = await promisify(execFile)('say', ['-v', '?']).catch(() => ({ stdout: '' }))
+  return findMacVoice(stdout, language)
 }
 
 let service: TTSPlaybackService | undefined

@@ -23,6 +23,7 @@ const FRONT_WINDOW_SCRIPT = `try
     set windowName to ""
     try
       set windowName to name of front window of frontProcess
+      if windowName is missing value then set windowName to ""
     end try
   end tell
   return processName & linefeed & windowName

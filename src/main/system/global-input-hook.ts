@@ -131,6 +131,8 @@ function prepare(): void {
   powerMonitor.on('lock-screen', () => modifiers.doubtAll())
   powerMonitor.on('suspend', () => modifiers.doubtAll())
   if (process.platform === 'win32') findLostReleases()
+  // A Mac slows the timers of a program that shows no window. It is told for the next start.
+  if (process.platform === 'darwin') systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true)
   process.once('exit', () => running && stopHook())
 }
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { SuggestionConfigPatch } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { getPlatform } from '../keys/binding-text.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useInputInsights } from '../typing/use-input-insights.ts'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -84,7 +85,10 @@ export function InputConsentPanel() {
         </div>
         <SettingNote>{t('input.insights.statsMovedHint')}</SettingNote>
       </SettingsSection>
-      <SettingsSection title={t('input.suggestion.title')} description={t('input.suggestion.description')}>
+      <SettingsSection
+        title={t('input.suggestion.title')}
+        description={t(getPlatform() === 'darwin' ? 'input.suggestion.notOnMac' : 'input.suggestion.description')}
+      >
         <SuggestionSettings state={suggestion} hasConsent={hasConsent} configure={configure} refresh={refresh} />
         <SwitchRow
           label={t('input.suggestion.typoAutoCorrect')}
