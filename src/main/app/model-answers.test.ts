@@ -37,18 +37,21 @@ const TEXTS = {
     polished: 'We need 25 chairs for the hall on Monday.',
     formal: 'The hall will require 25 chairs on Monday.',
     order: 'Write this more formally.',
+    question: 'how many chairs for the hall?',
   },
   ko: {
     said: '월요일에 강당에 의자가 25개 필요해요',
     polished: '월요일에 강당에 의자가 25개 필요해요.',
     formal: '월요일 강당에 의자 25개가 필요합니다.',
     order: '더 격식 있게 써 줘.',
+    question: '강당에 의자가 몇 개 필요해요?',
   },
   de: {
     said: 'wir brauchen am montag 25 stühle für den saal',
     polished: 'Wir brauchen am Montag 25 Stühle für den Saal.',
     formal: 'Für den Saal werden am Montag 25 Stühle benötigt.',
     order: 'Schreib das förmlicher.',
+    question: 'wie viele stühle für den saal?',
   },
 }
 type Language = keyof typeof TEXTS
@@ -161,14 +164,14 @@ const TASKS: Record<string, Task> = {
     allows: ['wrong language', 'negation', 'refusal', 'instruction', 'lead-in'],
   },
   'question to documents': {
-    good: (language) => TEXTS[language].formal,
+    good: own,
     async run(language) {
       const path = folder.path('hall.txt')
       writeFileSync(path, own(language))
       const documents = new RAGService({ notify: vi.fn(), yieldMs: 0 })
       await documents.addDocument(path)
       await vi.waitUntil(() => documents.state === 'idle', 5000)
-      return (await documents.query(own(language))).answer
+      return (await documents.query(TEXTS[language].question)).answer || undefined
     },
     allows: FREE,
   },

@@ -185,8 +185,11 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       const results = await findPassages({ question: query, chunks, topK, store, embedder, scales, requireSameAccount })
       // A model would answer from what it knows itself.
       if (results.length === 0) return { query, results, answer: '' }
-      const systemPrompt = buildAnswerSystemPrompt(results)
-      const { text } = await this.#deps.answerer().generate(query, { systemPrompt, answerLanguage: languageOf(query) })
+      const { text } = await this.#deps.answerer().generate(query, {
+        systemPrompt: buildAnswerSystemPrompt(results),
+        toQuote: results.map(({ content }) => `\n${content}`).join(''),
+        answerLanguage: languageOf(query),
+      })
       requireSameAccount()
       return { query, results, answer: text.trim() }
     } finally {

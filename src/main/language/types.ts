@@ -55,6 +55,8 @@ export interface LlmTask extends LlmGenerateOptions {
   halves?: 'text' | 'document'
   /** By its English name. */
   answerLanguage?: string
+  /** What the instruction says beside what to do: an answer may well repeat it. */
+  toQuote?: string
 }
 
 /** What the gateway needs of each backend: it answers, and judges nothing. */
