@@ -187,7 +187,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       if (results.length === 0) return { query, results, answer: '' }
       const { text } = await this.#deps.answerer().generate(query, {
         systemPrompt: buildAnswerSystemPrompt(results),
-        toQuote: results.map(({ content }) => `\n${content}`).join(''),
+        toQuote: results.map(({ content }) => content).join('\n'),
         answerLanguage: languageOf(query),
       })
       requireSameAccount()

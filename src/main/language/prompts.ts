@@ -55,7 +55,8 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
     case 'expand':
       return { systemPrompt: instructionFor(text, EXPAND), halves: 'text', answerLanguage: languageOf(text) }
     case 'custom':
-      if (customPrompt?.trim()) return { systemPrompt: customPrompt, maxTokens: roomForAnything(text) }
+      if (customPrompt?.trim())
+        return { systemPrompt: customPrompt, maxTokens: roomForAnything(text), toQuote: customPrompt }
       log.warn("Action 'custom' without a prompt — polishing the text")
   }
   const { refine, grammar, examples } = POLISHING_PROMPTS[textLanguageOf(text)]
@@ -69,7 +70,7 @@ export function requestTask(request: string, text: string): LlmTask {
     ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n결과 글만 쓰세요.`,
     en: `Do this with the text that the user sends: ${request}\n\nWrite only the resulting text.`,
   }
-  return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text) }
+  return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text), toQuote: request }
 }
 
 /** An instruction of the user, and the text to send with it. */
@@ -89,7 +90,7 @@ export function instructionTask(
     ? { answerLanguage: target, halves: 'text', maxTokens: roomForAsMuch(said) }
     : staysInLanguage
       ? { answerLanguage: languageOf(said), maxTokens: roomForAsMuch(said) }
-      : { maxTokens: roomForAnything(said) }
+      : { maxTokens: roomForAnything(said), toQuote: system }
   return { text: user, task: { systemPrompt, ...expected } }
 }
 

@@ -37,6 +37,14 @@ test.each([
   expect(requestedText(rewrite, answer)).toBe(text)
 })
 
+test('a person may order the very words', () => {
+  const toQuote = 'Replace it by: We will see you at the station.'
+  const request = { source, instruction: `Do this with the text that the user sends: ${toQuote}`, toQuote }
+  const answer = 'We will see you at the station.'
+  expect(requestedText(request, answer)).toBe(answer)
+  expect(requestedText(request, request.instruction)).toBeNull()
+})
+
 test.each([
   ['nothing', translate('German'), ' '],
   ['a refusal', translate('German'), "I'm sorry, but I can't assist with that."],

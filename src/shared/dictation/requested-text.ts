@@ -5,6 +5,8 @@ import { isForeignNumberWord, numbersIn, numbersMissing } from './spoken-numbers
 interface Request {
   source: string
   instruction: string
+  /** What it says beside what to do: an answer may well repeat that. */
+  toQuote?: string
   /** That the answer has to be in, by its English name. */
   language?: string
   /** The answer says what the source says, no more and no less. */
@@ -15,12 +17,13 @@ interface Request {
  * The text that was asked for, without what a model says around it. Null where it wrote no such text: it refuses, or
  * says what it was told, or writes another language or other numbers. Whatever may be right is taken.
  */
-export function requestedText({ source, instruction, language, isEqual }: Request, answer: string): string | null {
+export function requestedText(request: Request, answer: string): string | null {
+  const { source, instruction, language, isEqual } = request
   const told = `${source}\n${instruction}`
   const text = withoutFrame(source, answer)
   const isWrong =
     !text ||
-    isEcho(source, instruction, text) ||
+    isEcho(request, text) ||
     // Some instructions say what to answer where there is nothing to do.
     isRefusal(told, text) ||
     (language && isInOther(language, isEqual ? '' : source, text)) ||
@@ -45,12 +48,16 @@ const COMMENT =
   /\n\s*\n\(?(?:let me know if you(?:['’]d| would) like (?:me|any|a|further)\b|i hope this helps|feel free to (?:adjust|modify|change|ask)|would you like me to|note: i\b|i(?:['’]ve| have)? (?:made|removed|changed|shortened|corrected|kept|tried)\b|(?:the )?(?:main )?changes (?:made|i made)\b|추가로 (?:수정|필요)|더 (?:수정|필요)|도움이 되)[\s\S]*$/iu
 
 /** The instruction again, from its beginning or a part of it. */
-function isEcho(source: string, instruction: string, text: string): boolean {
-  const [told, written] = [lettersOf(instruction), lettersOf(text)]
-  if (written.length < LETTERS_OF_ECHO || lettersOf(source).includes(written)) return false
-  return (
-    told.includes(written) || (told.length >= LETTERS_OF_ECHO && written.startsWith(told.slice(0, LETTERS_OF_ECHO)))
-  )
+function isEcho({ source, instruction, toQuote = '' }: Request, text: string): boolean {
+  const [given, told, quotable, written] = [source, instruction, toQuote, text].map(lettersOf) as [
+    string,
+    string,
+    string,
+    string,
+  ]
+  if (written.length < LETTERS_OF_ECHO || given.includes(written)) return false
+  const beginsLikeIt = told.length >= LETTERS_OF_ECHO && written.startsWith(told.slice(0, LETTERS_OF_ECHO))
+  return beginsLikeIt || (told.includes(written) && !quotable.includes(written))
 }
 
 const LETTERS_OF_ECHO = 16
