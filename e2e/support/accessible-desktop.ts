@@ -62,6 +62,8 @@ export async function openAccessibleDesktop(display: Display): Promise<Accessibl
     openPage(title, page) {
       const profile = mkdtempSync(join(folder, 'browser-'))
       const values = ['--no-first-run', '--test-type', `--user-data-dir=${profile}`, '--ozone-platform=x11']
+      // Else the desktop's keyring asks for a password over the page.
+      values.push('--password-store=basic')
       if (process.getuid?.() === 0) values.push('--no-sandbox')
       return open(title, chromiumPath(), ...values, `--app=data:text/html,${encodeURIComponent(page)}`)
     },
