@@ -31,7 +31,7 @@ export default {
     { from: 'resources/sounds', to: 'sounds' },
     { from: 'resources/cmaps', to: 'cmaps' },
     { from: 'node_modules/unpdf/dist/licenses', to: 'licences/pdf' },
-    { from: 'build', to: 'icons', filter: ['icon.png', 'icon.ico'] },
+    { from: 'build', to: 'icons', filter: ['icon*.{png,ico}', '!icon-mac.png'] },
     // As their authors made them, each with its licence.
     ...['de', 'en', 'en-gb', 'es', 'fr', 'it', 'ko', 'pt', 'vi'].map((language) => ({
       from: `node_modules/dictionary-${language}`,

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { app, Menu, type NativeImage, nativeImage, Tray } from 'electron'
+import { app, Menu, nativeImage, Tray } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
@@ -14,11 +14,11 @@ const log = getLogger('TrayManager')
 let tray: Tray | undefined
 
 export function createTray(): void {
-  const iconPath = getAppIconPath()
+  // A Mac draws such a picture in the menu bar's own colour.
+  const iconPath = getAppIconPath(process.platform === 'darwin' ? 'iconTemplate.png' : undefined)
   const icon = iconPath ? nativeImage.createFromPath(iconPath) : nativeImage.createEmpty()
-  // The menu bar of macOS shows an image in its full size, with two pixels for each point.
   try {
-    tray = new Tray(process.platform === 'darwin' ? forMenuBar(icon) : icon)
+    tray = new Tray(icon)
   } catch (thrown) {
     onTrayAsked(async () => false)
     log.info(`There is no tray: ${causeOf(thrown)}`)
@@ -58,10 +58,6 @@ async function isTrayThere(): Promise<boolean> {
     ({ stdout }) => stdout.includes('true'),
     () => false,
   )
-}
-
-function forMenuBar(icon: NativeImage): NativeImage {
-  return nativeImage.createFromBuffer(icon.resize({ height: 36, quality: 'best' }).toPNG(), { scaleFactor: 2 })
 }
 
 /** Again after each change of the language. */

@@ -135,8 +135,7 @@ export function getWhisperModelsDir(): string {
   return join(app.getPath('userData'), 'whisper-models')
 }
 
-export function getAppIconPath(): string | undefined {
-  const file = isWindows ? 'icon.ico' : 'icon.png'
+export function getAppIconPath(file = isWindows ? 'icon.ico' : 'icon.png'): string | undefined {
   return ifPresent(app.isPackaged ? resource('icons', file) : join(getAppRoot(), 'build', file))
 }
 
