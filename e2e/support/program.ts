@@ -78,6 +78,8 @@ export async function startProgram(options: Options = {}): Promise<Program> {
       env: {
         NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/compiled'),
         ...process.env,
+        // Or the desktop would open sign-in links with this program from now on.
+        XDG_DATA_HOME: dataFolder,
         ...options.environment,
         DISPLAY: display.name,
         STAND_IN_DEBUGGING_PORT: '0',
