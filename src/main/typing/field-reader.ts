@@ -40,6 +40,8 @@ const DOCUMENT_LENGTH = 6000
 const MOST_TRIES = 4
 const CATCHING_UP_MS = 60
 const LONGEST_CATCHING_UP_MS = 5000
+/** As 뷁 has them. */
+const MOST_KEYS_OF_SYLLABLE = 5
 const NO_KEY_YET = Number.MAX_SAFE_INTEGER
 /** By its mode, or by a command in the last line; a smile begins with a colon as well. */
 const VIM_BUFFER = /-- (?:INSERT|NORMAL) --|\n:\S.*\s*$/
@@ -82,7 +84,7 @@ export class FieldReader {
     foreground.sample(steadyNow(), { force: true })
     if (!isRunning() || foreground.isExcluded) return null
     const before = { revision: hands.revision, tick: getLastNativeInputTick() }
-    const { snapshot, isBehind } = await this.#readSettled()
+    const snapshot = await this.#readSettled()
     if (!isRunning()) return null
     foreground.sample(steadyNow(), { force: true })
     const isStale = snapshot.available && snapshot.capturedAt < Math.max(hands.lastKeyAt, hands.lastClickAt)
@@ -102,10 +104,7 @@ export class FieldReader {
     const isField = !isTerminalOrDeveloperSurface(foreground.current.appName)
     if (isField && !isEditable && mayChordHoldFocus(hands, steadyNow())) return null
 
-    // GTK and Qt don't show it in the text, and a correction or suggestion would come before it.
-    const isComposingUnseen = isBehind && hands.mayBeComposing
-    const moment = { inputRevision: before.revision, nativeInputTick: before.tick }
-    const context = this.#describe(snapshot, moment, isComposingUnseen)
+    const context = this.#describe(snapshot, { inputRevision: before.revision, nativeInputTick: before.tick })
     const { appName, hwnd } = foreground.current
     this.#lagging.note(snapshot)
     this.field.note(isEditable, hwnd)
@@ -117,7 +116,7 @@ export class FieldReader {
     return context
   }
 
-  async #readSettled(): Promise<{ snapshot: FocusSnapshot; isBehind: boolean }> {
+  async #readSettled(): Promise<FocusSnapshot> {
     const { hands, isRunning } = this.#parts
     const startedAt = steadyNow()
     let last: string | undefined
@@ -127,7 +126,7 @@ export class FieldReader {
       // While its text changes, it is getting on.
       if (snapshot.text !== last && steadyNow() - startedAt < LONGEST_CATCHING_UP_MS) tries = 0
       last = snapshot.text
-      if (!isBehind || tries === MOST_TRIES) return { snapshot, isBehind }
+      if (!isBehind || tries === MOST_TRIES) return snapshot
       await new Promise((resolve) => setTimeout(resolve, CATCHING_UP_MS))
     }
   }
@@ -135,7 +134,6 @@ export class FieldReader {
   #describe(
     snapshot: FocusSnapshot,
     { inputRevision, nativeInputTick }: Pick<TypedContext, 'inputRevision' | 'nativeInputTick'>,
-    isComposingUnseen: boolean,
   ): TypedContext {
     const { hands, foreground, terminal } = this.#parts
     const { appName, hwnd, windowTitle } = foreground.current
@@ -171,7 +169,7 @@ export class FieldReader {
     const isHiddenTerminalInput = available && !isPassword && isXtermHelperControl(snapshot)
     let context = base
     if (isHiddenTerminalInput) context = this.#describeHiddenTerminalInput(snapshot, base)
-    else if (available) context = this.#describeField(snapshot, base, { now, isComposingUnseen })
+    else if (available) context = this.#describeField(snapshot, base, now)
     if (isPassword || !isDeveloperSurface || !tellsNothing) return context
     const line = terminal.getSnapshot(hwnd, context.windowTitle)
     return { ...context, ...asTyped(line, context), fullText: line.prefix, available: true, isEditable: true }
@@ -193,11 +191,7 @@ export class FieldReader {
     }
   }
 
-  #describeField(
-    snapshot: FocusSnapshot,
-    base: TypedContext,
-    { now, isComposingUnseen }: { now: number; isComposingUnseen: boolean },
-  ): TypedContext {
+  #describeField(snapshot: FocusSnapshot, base: TypedContext, now: number): TypedContext {
     const { hands, announcedKeys, learner, recentWrites, terminal } = this.#parts
     const { isEditable, caretOffset, controlType, controlName } = snapshot
     const { appName, windowTitle, windowHandle } = base
@@ -217,9 +211,17 @@ export class FieldReader {
     if (isEditable && !isPrivate && !isTerminal) {
       recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
     }
-    if (isEditable && !snapshot.isComposing && !isComposingUnseen) {
-      if (!isPrivate) learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
-      hands.unreadKeys = 0
+    // GTK and Qt don't show an open syllable in the text, and a correction or suggestion would come before it.
+    const openKeys = this.#lagging.missingKeys(snapshot, hands.unreadKeys)
+    const isSyllableMissing =
+      hands.mayBeComposing &&
+      openKeys > 0 &&
+      openKeys <= MOST_KEYS_OF_SYLLABLE &&
+      !/\p{Script=Latin}$/u.test(beforeCaret)
+    const isComposingUnseen = isSyllableMissing || (hands.mayBeComposing && /\P{L}$/u.test(beforeCaret))
+    if (isEditable && !snapshot.isComposing) {
+      if (!isPrivate && !isSyllableMissing) learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
+      hands.unreadKeys = isSyllableMissing ? openKeys : 0
     }
 
     const mayCompose = endsInHangul(prefix)

@@ -1,5 +1,6 @@
 import { hangulToLatin } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import { commonPrefixLength } from '../../shared/typing/text/typed-delta.ts'
 
 const LEAST_COMPARED = 40
 
@@ -17,11 +18,18 @@ export class LaggingField {
     const { before: known, replacement } = this.#known
     if (replacement && !before.includes(replacement)) return true
     if (typedKeys === 0) return false
-    let same = 0
-    while (same < known.length && known[same] === before[same]) same += 1
+    const same = commonPrefixLength(known, before)
     const [knownKeys, keys] = [known, before].map((text) => hangulToLatin(text.slice(same))) as [string, string]
     const old = keys.length - typedKeys
     return old < 0 || (old < knownKeys.length && knownKeys.startsWith(keys.slice(0, old)))
+  }
+
+  /** How many of the typed keys its text doesn't show. */
+  missingKeys(snapshot: FocusSnapshot, typedKeys: number): number {
+    const before = beforeCaret(snapshot)
+    if (before === null || this.#known?.field !== fieldOf(snapshot)) return 0
+    const shown = before.slice(commonPrefixLength(this.#known.before, before))
+    return Math.max(0, typedKeys - hangulToLatin(shown).length)
   }
 
   /** The program itself has just sent the keys for this. */
