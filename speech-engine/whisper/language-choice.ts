@@ -22,7 +22,10 @@ const EXPECTATION = { latest: 80, program: 25, own: 10, common: 1, rare: 0.1 }
 const HOME = 'ko'
 /** Whisper hears some of it in every language, most in words of less than a second, and little else where it is spoken. */
 const ENGLISH = 0.25
-/** How likely Whisper is to be quite wrong about one second of sound; about two it is half as likely. */
+/**
+ * How likely Whisper is to miss a language that is expected in one second of sound; in two it is half as likely.
+ * What nobody expects must be heard.
+ */
 const DOUBT = 0.02
 /** A second hearing takes as long as the first: it is for languages that were heard at all, and overcomes no more. */
 const LEAST_HEARD = 0.002
@@ -39,11 +42,13 @@ function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking
     return COMMON.includes(language) ? EXPECTATION.common : EXPECTATION.rare
   }
   const length = sounds.reduce((sum, { seconds }) => sum + seconds, 0)
-  const weigh = (language: string) =>
-    sounds.reduce(
-      (weight, { likelihoods, seconds }) => weight * ((likelihoods[language] ?? 0) + DOUBT / seconds),
+  const weigh = (language: string) => {
+    const doubt = language === latest || own.includes(language) ? DOUBT : 0
+    return sounds.reduce(
+      (weight, { likelihoods, seconds }) => weight * ((likelihoods[language] ?? 0) + doubt / seconds),
       expectationOf(language) * (language === 'en' ? ENGLISH * Math.min(1, length) : 1),
     )
+  }
   const candidates = new Set([...own, ...sounds.flatMap(({ likelihoods }) => Object.keys(likelihoods))])
   return [...candidates].map((language): Ranking[0] => [language, weigh(language)]).sort(([, a], [, b]) => b - a)
 }
