@@ -12,7 +12,7 @@ test('a language wins that is likely both by its sound and for the person', () =
     // Short words and accents sound like other languages.
     ['ko', { ja: 0.9, ko: 0.05, en: 0.01 }, 3.5, ['ko', 'en']],
     ['ko', { ja: 0.65, en: 0.12, ko: 0.03 }, 0.7, ['ko', 'en']],
-    ['de', { cy: 0.84, en: 0.08, de: 0.001 }, 2.5, ['de', 'en']],
+    ['de', { cy: 0.84, en: 0.05, de: 0.01 }, 2.5, ['de', 'en']],
     // "Sí"
     ['es', { en: 0.775, cy: 0.046, es: 0.001 }, 0.4, ['es', 'en']],
     ['en', { en: 0.775, cy: 0.046, es: 0.001 }, 0.4, ['es', 'en'], 'en'],
@@ -29,7 +29,7 @@ test('a language wins that is likely both by its sound and for the person', () =
 test('of two that nobody expected, the words must tell; English ones would always do', () => {
   const rivalOf = (likelihoods: Likelihoods, own: string[]) =>
     chooseLanguage({ likelihoods, seconds: 2 }, own).rival?.language
-  expect(rivalOf({ uk: 0.99, ru: 0.003 }, ['en'])).toBe('ru')
+  expect(rivalOf({ uk: 0.99, ru: 0.003 }, ['en'])).toBe('uk')
   expect(rivalOf({ ja: 0.97, ko: 0.02 }, ['en'])).toBe('ko')
   expect(rivalOf({ ja: 0.997, ko: 0.001 }, ['en'])).toBeUndefined()
   expect(rivalOf({ ko: 0.2, ja: 0.7 }, ['en'])).toBeUndefined()

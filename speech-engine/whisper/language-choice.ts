@@ -16,39 +16,46 @@ export interface LanguageFound {
 /** What Whisper learnt most of. It takes unclear speech for any of the others. */
 const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi th'.split(' ')
 
-/** How likely a language is before anything is heard, compared with a common one: measured with several voices. */
-const EXPECTATION = { latest: 80, program: 25, own: 10, common: 1, rare: 0.1 }
 /** The program is at home in Korea: many speak it whatever language their program is in. */
 const HOME = 'ko'
-/** Whisper hears some of it in every language, most in words of less than a second, and little else where it is spoken. */
-const ENGLISH = 0.25
+/** How likely a language is before anything is heard, compared with a common one: measured with several voices. */
+const EXPECTATION = { latest: 20, program: 12, own: 10, home: 5, common: 1, rare: 0.03 }
+/** Whisper hears some English in every language, and little else where it is spoken. */
+const ENGLISH = 0.3
 /**
  * How likely Whisper is to miss a language that is expected in one second of sound; in two it is half as likely.
  * What nobody expects must be heard.
  */
-const DOUBT = 0.02
+const DOUBT = 0.03
 /** A second hearing takes as long as the first: it is for languages that were heard at all, and overcomes no more. */
 const LEAST_HEARD = 0.002
-const LEAST_ODDS = 1 / 50
+const LEAST_HEARD_OF_RARE = 0.5
+const LEAST_ODDS = 1 / 7
 
 type Ranking = [language: string, weight: number][]
 
 /** The languages of sounds that are all in one, the likeliest first, for a person whose own begin with the program's. */
 function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking {
+  const isExpected = (language: string) => language === latest || own.includes(language)
+  // In words of less than a second, Whisper hears more English and Korean than there is.
+  const length = Math.min(
+    1,
+    sounds.reduce((sum, { seconds }) => sum + seconds, 0),
+  )
   const expectationOf = (language: string) => {
     if (language === latest) return EXPECTATION.latest
     if (language === own[0]) return EXPECTATION.program
-    if (own.includes(language) || language === HOME) return EXPECTATION.own
+    if (own.includes(language)) return EXPECTATION.own
+    if (language === HOME) return EXPECTATION.home * length
     return COMMON.includes(language) ? EXPECTATION.common : EXPECTATION.rare
   }
-  const length = sounds.reduce((sum, { seconds }) => sum + seconds, 0)
-  const weigh = (language: string) => {
-    const doubt = language === latest || own.includes(language) ? DOUBT : 0
-    return sounds.reduce(
-      (weight, { likelihoods, seconds }) => weight * ((likelihoods[language] ?? 0) + doubt / seconds),
-      expectationOf(language) * (language === 'en' ? ENGLISH * Math.min(1, length) : 1),
+  const weigh = (language: string) =>
+    sounds.reduce(
+      // Whisper is surer than it is right: the root leaves the less likely ones a chance.
+      (weight, { likelihoods, seconds }) =>
+        weight * (Math.sqrt(likelihoods[language] ?? 0) + (isExpected(language) ? DOUBT / seconds : 0)),
+      expectationOf(language) * (language === 'en' ? ENGLISH * length : 1),
     )
-  }
   const candidates = new Set([...own, ...sounds.flatMap(({ likelihoods }) => Object.keys(likelihoods))])
   return [...candidates].map((language): Ranking[0] => [language, weigh(language)]).sort(([, a], [, b]) => b - a)
 }
@@ -58,7 +65,8 @@ export function chooseLanguage(sound: Sound, own: string[], latest?: string): La
   const certainty = sound.likelihoods[language] ?? 0
   // Whisper finds likely words for any speech in English, as it translates, and in languages that it hardly knows.
   const mayBe = (other: string) =>
-    other !== 'en' && (own.includes(other) || COMMON.includes(other)) && (sound.likelihoods[other] ?? 0) > LEAST_HEARD
+    other !== 'en' &&
+    (sound.likelihoods[other] ?? 0) > ([...own, ...COMMON].includes(other) ? LEAST_HEARD : LEAST_HEARD_OF_RARE)
   const [rival, next = 0] = others.find(([other]) => mayBe(other)) ?? []
   const isExpected = [latest, HOME, ...own].includes(language)
   const isClose = rival && !isExpected && next / weight > LEAST_ODDS
