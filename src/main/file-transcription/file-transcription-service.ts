@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { rmSync, statSync } from 'node:fs'
+import { existsSync, rmSync, statSync } from 'node:fs'
 import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
@@ -37,6 +37,7 @@ import {
   runFfmpeg,
   wavDurationSec,
 } from './ffmpeg-media.ts'
+import { AFCONVERT, buildMacConversion, readSound, straightenWav } from './mac-media.ts'
 
 export const SUPPORTED_MEDIA_EXTENSIONS = [
   'mp3',
@@ -226,6 +227,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
   async #resolveFfmpegExecutable(): Promise<string> {
     const located = this.#ffmpeg.locate()
     if (located !== 'ffmpeg') return located
+    if (existsSync(AFCONVERT)) return AFCONVERT
     log.info('ffmpeg이 없습니다 — 자동 다운로드를 시작합니다')
     try {
       return await this.#ffmpeg.provision()
@@ -321,10 +323,12 @@ function requireSupported(filePath: string): void {
 
 async function convert(job: FileTranscriptionJob, ffmpeg: string, source: string, wav: string): Promise<void> {
   const longestSec = longestDurationSec(statSync(source).size)
-  const args = buildConvertToWavArgs(source, wav, longestSec)
+  const isMacs = ffmpeg === AFCONVERT
+  const args = (isMacs ? buildMacConversion : buildConvertToWavArgs)(source, wav, longestSec)
   log.info(`ffmpeg convert: ${ffmpeg} ${args.join(' ')}`)
-  const { code, diagnostics } = await runFor(job, ffmpeg, args, 'ffmpeg error')
+  const { code, diagnostics } = await runFor(job, isMacs ? '/bin/sh' : ffmpeg, args, 'ffmpeg error')
   if (code === 0) {
+    if (isMacs) await straightenWav(wav)
     if ((await readDuration(wav)) < longestSec) return
     throw new VyraError(ErrorCode.FileTranscriptionFileTooLarge, `The sound is longer than ${longestSec} s`)
   }
@@ -348,6 +352,7 @@ async function extractChunk(
   wav: string,
   startSec: number,
 ): Promise<Uint8Array> {
+  if (ffmpeg === AFCONVERT) return readSound(wav, startSec)
   const { code, output } = await runFor(job, ffmpeg, buildExtractChunkArgs(wav, startSec), 'ffmpeg chunk error')
   if (code === 0 || output.length > 0) return output
   throw new VyraError(ErrorCode.FileTranscriptionChunkFailed, `Chunk extraction failed at ${startSec}s`)
