@@ -87,7 +87,11 @@ const [isBuilt] = await Promise.all([
 // Many of them keep to the clock, so that nothing else may run beside them.
 await test('unit tests', '')
 if (isBuilt) {
-  const left = [...(hasWine() ? [] : ['windows-*']), ...(existsSync(electron) ? [] : NEEDING_ELECTRON)]
+  const left = [
+    ...(hasWine() ? [] : ['windows-*']),
+    ...(existsSync(electron) ? [] : NEEDING_ELECTRON),
+    ...(existsSync(windowsElectron) ? [] : ['windows-installed']),
+  ]
   const exclusions = left.map((name) => ` --exclude '**/${name}.test.ts'`).join('')
   await test('end-to-end tests', `--config e2e/vitest.config.ts${exclusions}`)
 } else {

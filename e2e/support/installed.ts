@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { extractAll } from '@electron/asar'
-import { electronFolder, programFor } from '../../scripts/real-electron/places.ts'
+import { electronFolder, programFor, windowsElectronFolder } from '../../scripts/real-electron/places.ts'
 import { writeProgram } from './stand-ins.ts'
 
 const root = join(import.meta.dirname, '../..')
@@ -12,14 +12,9 @@ interface Publisher {
   updateSigningKey: string
 }
 
-/**
- * Packs the program as for a release, with `changes` to that configuration, and answers the folder of its resources.
- * For Windows, Electron's place in the package stays empty.
- */
+/** Packs the program as for a release, with `changes` to that configuration, and answers the folder of its resources. */
 export function packProgram(folder: string, platform: 'linux' | 'win', changes = ''): string {
   const isForLinux = platform === 'linux'
-  const shell = isForLinux ? electronFolder : join(folder, 'shell')
-  if (!isForLinux) writeProgram(join(shell, 'electron.exe'), '')
   const configuration = join(folder, 'packing.mjs')
   writeFileSync(
     configuration,
@@ -27,8 +22,7 @@ export function packProgram(folder: string, platform: 'linux' | 'win', changes =
 export default {
   ...release,
   directories: { ...release.directories, output: ${JSON.stringify(join(folder, 'packed'))} },
-  electronDist: ${JSON.stringify(shell)},
-  asar: ${isForLinux},
+  electronDist: ${JSON.stringify(isForLinux ? electronFolder : windowsElectronFolder)},
   ${changes}
 }\n`,
   )
@@ -38,13 +32,13 @@ export default {
       join(root, 'node_modules/electron-builder/cli.js'),
       ...[`--${platform}`, 'dir', '--publish', 'never', '--config', configuration],
     ],
-    { cwd: isForLinux ? programFor() : root, stdio: 'pipe' },
+    { cwd: programFor(isForLinux ? 'linux-x64' : 'win32-x64'), stdio: 'pipe' },
   )
   return join(folder, `packed/${platform}-unpacked/resources`)
 }
 
 /** Has another script start a packed program. */
-export function startWith(program: string, script: string): void {
+function startWith(program: string, script: string): void {
   writeFileSync(join(program, 'start.js'), script)
   const descriptionFile = join(program, 'package.json')
   const description = JSON.parse(readFileSync(descriptionFile, 'utf8'))

@@ -32,7 +32,7 @@ export function prepareWindowsElectron() {
       const [name] = globSync(archive, { cwd: parts })
       await run('7z', ['e', name, '-r', '*.gz', '*.tar', '*.exe', '*-64.7z'], { cwd: parts })
     }
-    await run('7z', ['x', `-o${folder}`, join(parts, 'app-64.7z'), '-x!resources/app.asar'])
+    await run('7z', ['x', `-o${folder}`, join(parts, 'app-64.7z'), '-x!resources/*'])
     rmSync(parts, { recursive: true })
     renameSync(join(folder, 'FiftyOne.exe'), join(folder, 'electron.exe'))
     await addDefaultProgram(folder)

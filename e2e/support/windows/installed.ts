@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, mkdirSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { packProgram, startWith } from '../installed.ts'
-import { windowsPath } from './machine.ts'
+import { packProgram } from '../installed.ts'
 import { prepareWindows, root } from './tools.ts'
 
-/** Packs the program for Windows as for a release, with its speech engine, and answers the program's folder. */
+/** As long as the name that the database was built for. */
+const EXECUTABLE = 'vyrazare.exe'
+
+/** Packs the program for Windows as for a release, with its speech engine, and answers the file that starts it. */
 export async function installWindowsProgram(folder: string): Promise<string> {
   const tools = await prepareWindows()
   const node = (...values: string[]) => execFileSync(process.execPath, values, { cwd: root, stdio: 'pipe' })
@@ -24,22 +26,10 @@ export async function installWindowsProgram(folder: string): Promise<string> {
   node('--input-type=module', '-e', `(await import('${maker}')).makeProgram(${JSON.stringify(engine)})`)
   mkdirSync(join(resources, 'sox'))
   copyFileSync(join(tools, 'sox.exe'), join(resources, 'sox/sox.exe'))
-  startWith(
-    join(resources, 'app'),
-    `import { createRequire } from 'node:module'
-import { app, dialog } from 'electron'
-Object.defineProperty(app, 'isPackaged', { value: true })
-app.setPath('exe', ${JSON.stringify(windowsPath(join(resources, '../Vyra Zared.exe')))})
-process.resourcesPath = ${JSON.stringify(windowsPath(resources))}
-dialog.showMessageBox = async (_window, options) => {
-  console.log('Message box:', options.message, options.detail)
-  return { response: 0, checkboxChecked: false }
-}
-// From here on nothing is found but what is in the package.
-delete process.env.NODE_PATH
-createRequire(import.meta.url)('node:module')._initPaths()
-await import('./dist/main/index.js')
-`,
-  )
-  return join(resources, 'app')
+  const database = join(resources, 'app.asar.unpacked/dist/main/sqlite.node')
+  const renamed = readFileSync(database, 'latin1').replaceAll('electron.exe', EXECUTABLE)
+  writeFileSync(database, renamed, 'latin1')
+  const executable = join(resources, '..', EXECUTABLE)
+  renameSync(join(resources, '../Vyra Zared.exe'), executable)
+  return executable
 }

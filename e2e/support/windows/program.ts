@@ -25,7 +25,7 @@ interface Shell {
 }
 
 /**
- * Starts the built program as a Windows program, with its data where Windows keeps them, or `program`, the folder of an
+ * Starts the built program as a Windows program, with its data where Windows keeps them, or `program`, the file of an
  * installed one, with the speech engine that came with it.
  */
 export async function startWindowsProgram(
@@ -40,7 +40,7 @@ export async function startWindowsProgram(
   }
   if (!program) pretendSpeechModel(dataFolder)
 
-  const shell = existsSync(windowsElectron) && !program ? inElectron(machine) : await inStandIn(machine, program)
+  const shell = existsSync(windowsElectron) ? inElectron(machine, program) : await inStandIn(machine)
   const launch = (values: string[]) =>
     shell.launch(values, {
       ...(!program && { SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')) }),
@@ -97,15 +97,16 @@ async function endOf({ pid, ended, hasEnded }: WindowsProcess): Promise<number |
   return code
 }
 
-function inElectron(machine: WindowsMachine): Shell {
+function inElectron(machine: WindowsMachine, installed?: string): Shell {
   // Wine has no graphics card, and no way to lock pages in.
   const switches = ['--no-sandbox', '--disable-gpu', '--remote-debugging-port=0']
-  const folder = layBuild(machine)
+  const [executable, ...program] = installed ? [installed] : [windowsElectron, windowsPath(layBuild(machine))]
   let browser: Browser | undefined
   return {
     launch: (values, environment) =>
-      machine.startWithNode(windowsPath(windowsElectron), [...switches, windowsPath(folder), ...values], {
-        environment,
+      machine.startWithNode(windowsPath(executable), [...switches, ...program, ...values], {
+        // An installed one finds nothing but what is in its package.
+        environment: { ...(installed && { NODE_PATH: '' }), ...environment },
       }),
     async open(running) {
       const port = await until('Electron', () => {
@@ -134,7 +135,7 @@ function layBuild(machine: WindowsMachine): string {
   return folder
 }
 
-async function inStandIn(machine: WindowsMachine, folder = machine.program): Promise<Shell> {
+async function inStandIn(machine: WindowsMachine): Promise<Shell> {
   const built = join(machine.program, 'dist')
   if (!existsSync(built)) symlinkSync(join(import.meta.dirname, '../../../dist'), built)
   // Chromium stays a program of this system, as the machine has none for Windows.
@@ -146,7 +147,7 @@ async function inStandIn(machine: WindowsMachine, folder = machine.program): Pro
   const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
   return {
     launch: (values, environment) =>
-      machine.startScript('desktop-stand-in/run.ts', [windowsPath(folder), ...values], {
+      machine.startScript('desktop-stand-in/run.ts', [windowsPath(machine.program), ...values], {
         environment: { STAND_IN_BROWSER: `http://127.0.0.1:${port}`, ...environment },
       }),
     open: async () => context,
