@@ -29,7 +29,7 @@ test('a language wins that is likely both by its sound and for the person', () =
 test('of two that nobody expected, the words must tell; English ones would always do', () => {
   const rivalOf = (likelihoods: Likelihoods, own: string[]) =>
     chooseLanguage({ likelihoods, seconds: 2 }, own).rival?.language
-  expect(rivalOf({ uk: 0.99, ru: 0.003 }, ['en'])).toBe('uk')
+  expect(rivalOf({ uk: 0.99, ru: 0.003 }, ['en'])).toBe('ru')
   expect(rivalOf({ ja: 0.97, ko: 0.02 }, ['en'])).toBe('ko')
   expect(rivalOf({ ja: 0.997, ko: 0.001 }, ['en'])).toBeUndefined()
   expect(rivalOf({ ko: 0.2, ja: 0.7 }, ['en'])).toBeUndefined()

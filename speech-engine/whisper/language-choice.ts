@@ -29,7 +29,6 @@ const ENGLISH = 0.3
 const DOUBT = 0.03
 /** A second hearing takes as long as the first: it is for languages that were heard at all, and overcomes no more. */
 const LEAST_HEARD = 0.002
-const LEAST_HEARD_OF_RARE = 0.5
 const LEAST_ODDS = 1 / 7
 
 type Ranking = [language: string, weight: number][]
@@ -65,8 +64,7 @@ export function chooseLanguage(sound: Sound, own: string[], latest?: string): La
   const certainty = sound.likelihoods[language] ?? 0
   // Whisper finds likely words for any speech in English, as it translates, and in languages that it hardly knows.
   const mayBe = (other: string) =>
-    other !== 'en' &&
-    (sound.likelihoods[other] ?? 0) > ([...own, ...COMMON].includes(other) ? LEAST_HEARD : LEAST_HEARD_OF_RARE)
+    other !== 'en' && [...own, ...COMMON].includes(other) && (sound.likelihoods[other] ?? 0) > LEAST_HEARD
   const [rival, next = 0] = others.find(([other]) => mayBe(other)) ?? []
   const isExpected = [latest, HOME, ...own].includes(language)
   const isClose = rival && !isExpected && next / weight > LEAST_ODDS
