@@ -41,13 +41,10 @@ class App extends EventEmitter {
   name = 'Electron'
   accessibilitySupportEnabled = false
   readonly isPackaged = false
-  readonly commandLine = {
+  readonly commandLine: Pick<Electron.CommandLine, 'appendSwitch' | 'getSwitchValue'> = {
     appendSwitch: (name: string, value?: string) => record('app.commandLine.appendSwitch', [name, value]),
-    appendArgument: (value: string) => record('app.commandLine.appendArgument', [value]),
-    hasSwitch: (name: string) => process.argv.some((given) => given === `--${name}` || given.startsWith(`--${name}=`)),
     getSwitchValue: (name: string) =>
       process.argv.find((given) => given.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
-    removeSwitch: (name: string) => record('app.commandLine.removeSwitch', [name]),
   }
 
   getName(): string {
@@ -99,10 +96,6 @@ class App extends EventEmitter {
 
   getLocale(): string {
     return Intl.DateTimeFormat().resolvedOptions().locale
-  }
-
-  getSystemLocale(): string {
-    return this.getLocale()
   }
 
   getPreferredSystemLanguages(): string[] {
@@ -165,14 +158,6 @@ class App extends EventEmitter {
     return true
   }
 
-  isDefaultProtocolClient(protocol: string): boolean {
-    return protocols.has(protocol)
-  }
-
-  removeAsDefaultProtocolClient(protocol: string): boolean {
-    return protocols.delete(protocol)
-  }
-
   setLoginItemSettings(settings: Electron.Settings): void {
     record('app.setLoginItemSettings', [settings])
     loginItem = settings
@@ -202,22 +187,8 @@ class App extends EventEmitter {
     this.accessibilitySupportEnabled = isEnabled
   }
 
-  isAccessibilitySupportEnabled(): boolean {
-    return this.accessibilitySupportEnabled
-  }
-
-  setAboutPanelOptions(options: Electron.AboutPanelOptionsOptions): void {
-    record('app.setAboutPanelOptions', [options])
-  }
-
   focus(): void {
     record('app.focus')
-  }
-
-  async getFileIcon(path: string): Promise<Electron.NativeImage> {
-    record('app.getFileIcon', [path])
-    const { NativeImage } = await import('./native-image.ts')
-    return NativeImage.createEmpty()
   }
 }
 
@@ -236,4 +207,4 @@ export function announceReady(): void {
   app.emit('ready', {}, {})
 }
 
-export type Checked = Conforms<App, Electron.App>
+export type Checked = Conforms<Omit<App, 'commandLine'>, Electron.App>

@@ -12,19 +12,6 @@ import { openWindows } from './window-list.ts'
 let lastId = 0
 let focused: BrowserWindow | null = null
 
-type Level = NonNullable<Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]>
-
-const LEVELS: Level[] = [
-  'normal',
-  'floating',
-  'torn-off-menu',
-  'modal-panel',
-  'main-menu',
-  'status',
-  'pop-up-menu',
-  'screen-saver',
-]
-
 /** As Electron does, which takes -0 for one as well. */
 function refuseFractions(bounds: Partial<Rectangle>): void {
   for (const length of Object.values(bounds)) {
@@ -45,11 +32,8 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
   #isMinimized = false
   #isMaximized = false
   #isAlwaysOnTop: boolean
-  #level: Level = 'floating'
   #isFocusable: boolean
-  #isResizable: boolean
   #isDestroyed = false
-  #opacity = 1
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super()
@@ -66,7 +50,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     this.#title = options.title ?? app.getName()
     this.#isAlwaysOnTop = options.alwaysOnTop ?? false
     this.#isFocusable = options.focusable ?? true
-    this.#isResizable = options.resizable ?? true
     record('BrowserWindow', [options], this)
     openWindows.add(this)
     if (hasPages()) this.#page = makePage(this, options)
@@ -90,10 +73,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   static fromWebContents(contents: Electron.WebContents): Electron.BrowserWindow | null {
     return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null
-  }
-
-  static fromId(id: number): Electron.BrowserWindow | null {
-    return BrowserWindow.getAllWindows().find((window) => window.id === id) ?? null
   }
 
   asElectron(): Electron.BrowserWindow {
@@ -257,10 +236,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
   }
 
-  getContentBounds(): Rectangle {
-    return this.getBounds()
-  }
-
   getNormalBounds(): Rectangle {
     return { ...(this.#isMaximized ? this.#normalBounds : this.#bounds) }
   }
@@ -277,22 +252,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     return [this.#bounds.width, this.#bounds.height]
   }
 
-  setSize(width: number, height: number): void {
-    this.setBounds({ width, height })
-  }
-
-  getContentSize(): number[] {
-    return this.getSize()
-  }
-
-  setContentSize(width: number, height: number): void {
-    this.setBounds({ width, height })
-  }
-
-  setMinimumSize(width: number, height: number): void {
-    this.#ask('setMinimumSize', width, height)
-  }
-
   center(): void {
     const { workArea } = screen.getDisplayMatching(this.#bounds)
     const { width, height } = this.#bounds
@@ -302,21 +261,16 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     })
   }
 
-  setAlwaysOnTop(isOnTop: boolean, level?: Level): void {
+  /** On Linux Electron has one level for all. */
+  setAlwaysOnTop(isOnTop: boolean, level?: Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]): void {
     this.#ask('setAlwaysOnTop', ...(level === undefined ? [isOnTop] : [isOnTop, level]))
     this.#isAlwaysOnTop = isOnTop
-    this.#level = level ?? 'floating'
     this.#page?.keepOnTop(isOnTop)
     if (isOnTop) this.#page?.raise()
   }
 
   isAlwaysOnTop(): boolean {
     return this.#isAlwaysOnTop
-  }
-
-  /** Windows of a higher one stay above those of a lower. */
-  get stackingLevel(): number {
-    return this.#isAlwaysOnTop ? LEVELS.indexOf(this.#level) : LEVELS.indexOf('normal')
   }
 
   moveTop(): void {
@@ -343,25 +297,8 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     this.#ask('setSkipTaskbar', isSkipped)
   }
 
-  setMenu(menu: Electron.Menu | null): void {
-    this.#ask('setMenu', menu)
-  }
-
   removeMenu(): void {
     this.#ask('removeMenu')
-  }
-
-  setMenuBarVisibility(isVisible: boolean): void {
-    this.#ask('setMenuBarVisibility', isVisible)
-  }
-
-  setFocusable(isFocusable: boolean): void {
-    this.#ask('setFocusable', isFocusable)
-    this.#isFocusable = isFocusable
-  }
-
-  isFocusable(): boolean {
-    return this.#isFocusable
   }
 
   getNativeWindowHandle(): Buffer {
@@ -371,50 +308,16 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
   /** Its windows get every press. */
   hookWindowMessage(): void {}
 
-  setResizable(isResizable: boolean): void {
-    this.#ask('setResizable', isResizable)
-    this.#isResizable = isResizable
-  }
-
-  isResizable(): boolean {
-    return this.#isResizable
-  }
-
   setVisibleOnAllWorkspaces(isVisible: boolean, options?: Electron.VisibleOnAllWorkspacesOptions): void {
     this.#ask('setVisibleOnAllWorkspaces', isVisible, options)
-  }
-
-  setContentProtection(isProtected: boolean): void {
-    this.#ask('setContentProtection', isProtected)
-  }
-
-  setBackgroundColor(color: string): void {
-    this.#ask('setBackgroundColor', color)
-  }
-
-  setOpacity(opacity: number): void {
-    this.#ask('setOpacity', opacity)
-    this.#opacity = opacity
-  }
-
-  getOpacity(): number {
-    return this.#opacity
   }
 
   setTitle(title: string): void {
     this.#title = title
   }
 
-  getTitle(): string {
-    return this.#title
-  }
-
   isVisible(): boolean {
     return this.#isVisible && !this.#isMinimized
-  }
-
-  isFocused(): boolean {
-    return focused === this
   }
 
   isMinimized(): boolean {

@@ -120,14 +120,7 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
     if (options.transparent) stopCutting = cutToPaintedArea(page, (rows) => cutWindow(window, rows))
     showWindow(window, { isActivated, isFree: isPassive })
     if (owner.isAlwaysOnTop()) keepAbove(window, true)
-    raiseInOrder(window)
-  }
-
-  function raiseInOrder(window: number): void {
-    const higher = [...windowsOnDisplay]
-      .filter(([, other]) => other.isVisible() && other.stackingLevel > owner.stackingLevel)
-      .sort(([, one], [, other]) => one.stackingLevel - other.stackingLevel)
-    for (const next of [window, ...higher.map(([id]) => id)]) display?.raiseWindow(next)
+    display.raiseWindow(window)
   }
 
   function followPage(opened: Body): void {
@@ -289,19 +282,11 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
         [css, key] as const,
       )
     },
-    removeStyle: async (key) => {
-      const { page } = await getBody()
-      await page.evaluate((id) => {
-        const sheets = document.adoptedStyleSheets as (CSSStyleSheet & { insertedAs?: string })[]
-        document.adoptedStyleSheets = sheets.filter((sheet) => sheet.insertedAs !== id)
-      }, key)
-    },
     print: async (options) => {
       const { session } = await getBody()
       const { data } = await session.send('Page.printToPDF', printSettings(options))
       return Buffer.from(data, 'base64')
     },
-    picture: async (area) => (await getBody()).page.screenshot({ clip: area, omitBackground: true }),
     show(isActivated) {
       isShown = true
       then(({ page, window }) => {
@@ -323,7 +308,7 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
     minimize: () => then(({ window }) => window && display?.minimizeWindow(window)),
     setBounds: (bounds) =>
       then(({ page, window }) => (window ? display?.placeWindow(window, bounds) : fitPage(page, bounds))),
-    raise: () => then(({ window }) => window && isShown && raiseInOrder(window)),
+    raise: () => then(({ window }) => window && isShown && display?.raiseWindow(window)),
     keepOnTop: (isOnTop) => then(({ window }) => window && isShown && display?.keepAbove(window, isOnTop)),
     letMouseThrough: (isThrough) => then(({ window }) => window && display?.letMouseThrough(window, isThrough)),
     moveMouse: (x, y) =>

@@ -9,7 +9,6 @@ const NOTHING: Pixels = { width: 0, height: 0, data: Buffer.alloc(0) }
 export class NativeImage {
   #png: Buffer | undefined
   #pixels: Pixels | undefined
-  #isTemplate = false
 
   private constructor(png?: Buffer, pixels?: Pixels) {
     this.#png = png
@@ -36,10 +35,6 @@ export class NativeImage {
     return width && height && buffer.length === width * height * 4
       ? NativeImage.createFromBitmap(buffer, { width, height })
       : NativeImage.createEmpty()
-  }
-
-  static createFromDataURL(url: string): Electron.NativeImage {
-    return NativeImage.createFromBuffer(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64'))
   }
 
   static createFromPath(path: string): Electron.NativeImage {
@@ -84,10 +79,6 @@ export class NativeImage {
     return Buffer.from(this.#decoded.data)
   }
 
-  toDataURL(): string {
-    return `data:image/png;base64,${this.toPNG().toString('base64')}`
-  }
-
   resize({ width, height }: ResizeOptions): Electron.NativeImage {
     const size = this.getSize()
     const ratio = this.getAspectRatio()
@@ -101,14 +92,6 @@ export class NativeImage {
 
   crop(area: Rectangle): Electron.NativeImage {
     return NativeImage.fromPixels(cropPixels(this.#decoded, area))
-  }
-
-  setTemplateImage(isTemplate: boolean): void {
-    this.#isTemplate = isTemplate
-  }
-
-  isTemplateImage(): boolean {
-    return this.#isTemplate
   }
 }
 

@@ -139,7 +139,7 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
         const wanted = { videoRequested: Boolean(video), audioRequested: Boolean(audio) }
         post({ kind: 'capture', id, ...wanted, url: location.href })
       })
-      if (!granted.video) throw new DOMException('Permission denied', 'NotAllowedError')
+      if (!granted.video) throw new DOMException('Not supported', 'NotSupportedError')
       const stream = await capture({ video })
       if (audio && granted.sound) for (const track of await captureSound(granted.sound)) stream.addTrack(track)
       return stream

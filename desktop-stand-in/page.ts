@@ -7,9 +7,7 @@ export interface Page {
   send(channel: string, values: unknown[]): void
   run(code: string): Promise<unknown>
   insertStyle(css: string, key: string): Promise<void>
-  removeStyle(key: string): Promise<void>
   print(options: Electron.PrintToPDFOptions): Promise<Buffer>
-  picture(area?: Rectangle): Promise<Buffer>
   show(isActivated: boolean): void
   hide(): void
   focus(): void
@@ -25,7 +23,6 @@ export interface Page {
 /** The window as its page knows it. */
 export interface PageOwner {
   readonly webContents: Electron.WebContents
-  readonly stackingLevel: number
   isVisible(): boolean
   isMaximized(): boolean
   isAlwaysOnTop(): boolean

@@ -7,6 +7,7 @@ import { display, endChromium, startChromium } from './chromium.ts'
 import { makeChromiumPage } from './chromium-page.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 import { makePagesWith } from './page.ts'
+import { surroundings } from './state.ts'
 import './register.ts'
 
 /** Runs the program in a folder as `electron FOLDER` does: `node run.ts FOLDER [ARGUMENTS]`. */
@@ -41,6 +42,8 @@ app.setName(productName)
 const dataFolder = app.commandLine.getSwitchValue('user-data-dir')
 if (dataFolder) app.setPath('userData', resolve(dataFolder))
 
+// As Electron on a Linux without a keyring.
+surroundings.isEncryptionAvailable = process.platform !== 'linux'
 makePagesWith(makeChromiumPage)
 if (display) await (await import('./surrounding-display.ts')).followDisplay(display)
 if (process.platform === 'win32') await (await import('./surrounding-windows.ts')).followWindows()

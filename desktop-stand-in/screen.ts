@@ -55,10 +55,6 @@ class Screen extends EventEmitter {
     return this.#toDip(point, this.#nearest(point, physicalBounds))
   }
 
-  dipToScreenPoint(point: Point): Point {
-    return this.#toPhysical(point, this.getDisplayNearestPoint(point))
-  }
-
   screenToDipRect(window: Electron.BrowserWindow | null, area: Rectangle): Rectangle {
     const display = window ? this.getDisplayMatching(window.getBounds()) : this.#nearest(middle(area), physicalBounds)
     const { width, height } = area

@@ -23,10 +23,6 @@ class Session extends EventEmitter {
   setSpellCheckerLanguages(languages: string[]): void {
     record('Session.setSpellCheckerLanguages', [languages], this)
   }
-
-  async clearCache(): Promise<void> {
-    record('Session.clearCache', [], this)
-  }
 }
 
 const defaultSession = new Session()

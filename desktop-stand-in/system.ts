@@ -50,7 +50,6 @@ export const globalShortcut = {
     for (const accelerator of shortcuts.keys()) displayKeys?.giveShortcutBack(accelerator)
     shortcuts.clear()
   },
-  isRegistered: (accelerator: string): boolean => shortcuts.has(accelerator),
 }
 
 /** Presses a shortcut that the program holds; answers whether it holds it. */
@@ -62,18 +61,6 @@ export function pressHeldShortcut(accelerator: string): boolean {
 
 class PowerMonitor extends EventEmitter {
   onBatteryPower = false
-
-  getSystemIdleTime(): number {
-    return 0
-  }
-
-  getSystemIdleState(): 'active' {
-    return 'active'
-  }
-
-  isOnBatteryPower(): boolean {
-    return this.onBatteryPower
-  }
 }
 
 /** `wayOut` is the button that counts when the dialog is closed without one. */
@@ -103,9 +90,6 @@ export const shell = {
   showItemInFolder(path: string): void {
     record('shell.showItemInFolder', [path])
     if (person) void handTo('xdg-open', dirname(path))
-  },
-  beep(): void {
-    record('shell.beep')
   },
 }
 

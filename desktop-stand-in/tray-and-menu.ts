@@ -27,7 +27,6 @@ export class MenuItem {
 }
 
 export class Menu extends EventEmitter {
-  static #application: Electron.Menu | null = null
   items: Electron.MenuItem[] = []
 
   static buildFromTemplate(template: (MenuItemConstructorOptions | Electron.MenuItem)[]): Electron.Menu {
@@ -40,19 +39,10 @@ export class Menu extends EventEmitter {
 
   static setApplicationMenu(menu: Electron.Menu | null): void {
     record('Menu.setApplicationMenu', [menu])
-    Menu.#application = menu
-  }
-
-  static getApplicationMenu(): Electron.Menu | null {
-    return Menu.#application
   }
 
   append(item: Electron.MenuItem): void {
     this.items.push(item)
-  }
-
-  getMenuItemById(id: string): Electron.MenuItem | null {
-    return this.items.find((item) => item.id === id) ?? null
   }
 
   popup(options?: Electron.PopupOptions): void {
@@ -75,18 +65,6 @@ export class Tray extends EventEmitter {
 
   setContextMenu(menu: Electron.Menu | null): void {
     record('Tray.setContextMenu', [menu], this)
-  }
-
-  popUpContextMenu(menu?: Electron.Menu): void {
-    record('Tray.popUpContextMenu', [menu], this)
-  }
-
-  setImage(image: Electron.NativeImage | string): void {
-    record('Tray.setImage', [image], this)
-  }
-
-  setTitle(title: string): void {
-    record('Tray.setTitle', [title], this)
   }
 
   isDestroyed(): boolean {

@@ -1,10 +1,9 @@
 import { EventEmitter } from 'node:events'
 import { resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { HandlerDetails, LoadFileOptions, Rectangle, WindowOpenHandlerResponse } from 'electron'
+import type { HandlerDetails, LoadFileOptions, WindowOpenHandlerResponse } from 'electron'
 import type { Conforms } from './conformity.ts'
 import { inProcessPage, ipcMain, ipcRenderer } from './ipc.ts'
-import { NativeImage } from './native-image.ts'
 import type { Page } from './page.ts'
 import { record } from './recorder.ts'
 import { session } from './session.ts'
@@ -30,20 +29,11 @@ export class WebContents extends EventEmitter {
   #isDestroyed = false
   #isCrashed = false
   #isLoading = false
-  #isMuted = false
   #heldLoad: { finish(): void; fail(reason: Error): void } | undefined
 
   constructor() {
     super()
     all.add(this)
-  }
-
-  static getAllWebContents(): Electron.WebContents[] {
-    return [...all].map((contents) => contents.asElectron())
-  }
-
-  static fromId(id: number): Electron.WebContents | undefined {
-    return [...all].find((contents) => contents.id === id)?.asElectron()
   }
 
   asElectron(): Electron.WebContents {
@@ -151,18 +141,9 @@ export class WebContents extends EventEmitter {
     return key
   }
 
-  async removeInsertedCSS(key: string): Promise<void> {
-    record('WebContents.removeInsertedCSS', [key], this)
-    await this.page?.removeStyle(key)
-  }
-
   async printToPDF(options: Electron.PrintToPDFOptions): Promise<Buffer> {
     record('WebContents.printToPDF', [options], this)
     return this.page ? this.page.print(options) : Buffer.from('%PDF-1.4\n%%EOF\n')
-  }
-
-  async capturePage(area?: Rectangle): Promise<Electron.NativeImage> {
-    return this.page ? NativeImage.createFromBuffer(await this.page.picture(area)) : NativeImage.createEmpty()
   }
 
   setWindowOpenHandler(handler: (details: HandlerDetails) => WindowOpenHandlerResponse): void {
@@ -196,22 +177,6 @@ export class WebContents extends EventEmitter {
 
   focus(): void {
     record('WebContents.focus', [], this)
-  }
-
-  setAudioMuted(isMuted: boolean): void {
-    this.#isMuted = isMuted
-  }
-
-  isAudioMuted(): boolean {
-    return this.#isMuted
-  }
-
-  setBackgroundThrottling(isAllowed: boolean): void {
-    record('WebContents.setBackgroundThrottling', [isAllowed], this)
-  }
-
-  openDevTools(): void {
-    record('WebContents.openDevTools', [], this)
   }
 
   close(): void {

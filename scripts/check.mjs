@@ -13,8 +13,8 @@ const environment = {
   PATH: [join(root, 'node_modules/node/bin'), join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
 }
 
-/** They start the program as it is installed, around Electron, or watch what Electron does by itself. */
-const NEEDING_ELECTRON = ['installed', 'updates', 'working-day', 'unasked']
+/** They start the program as it is installed, around Electron, look at what that does by itself, or need its keyring. */
+const NEEDING_ELECTRON = ['installed', 'updates', 'working-day', 'unasked', 'cloud']
 
 const total = { passed: 0, failed: 0, skipped: 0 }
 const failures = []
