@@ -13,24 +13,26 @@ export function PageHeader({ title, count, description, action }: PageHeaderProp
   const hasCount = count !== undefined && count !== null && count !== ''
   return (
     <header className={classes.header}>
-      <div className={classes.headerTitle}>
-        <PhosphorText variant="title" component="h1">
-          {title}
-        </PhosphorText>
-        {hasCount && (
-          <PhosphorText variant="compact" style={{ color: 'var(--vy-text-tertiary)' }}>
-            {count}
+      <div className={classes.headerText}>
+        <div className={classes.headerTitle}>
+          <PhosphorText variant="title" component="h1">
+            {title}
           </PhosphorText>
+          {hasCount && (
+            <PhosphorText variant="compact" style={{ color: 'var(--vy-text-tertiary)' }}>
+              {count}
+            </PhosphorText>
+          )}
+        </div>
+        {description && (
+          <div className={classes.headerDescription}>
+            <PhosphorText variant="compact" component="p" style={{ color: 'var(--vy-text-secondary)' }}>
+              {description}
+            </PhosphorText>
+          </div>
         )}
       </div>
       {action && <div className={classes.headerAction}>{action}</div>}
-      {description && (
-        <div className={classes.headerDescription}>
-          <PhosphorText variant="compact" component="p" style={{ color: 'var(--vy-text-secondary)', maxWidth: 640 }}>
-            {description}
-          </PhosphorText>
-        </div>
-      )}
     </header>
   )
 }
