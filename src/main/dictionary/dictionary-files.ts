@@ -58,6 +58,11 @@ export async function importDictionary({
   } catch (thrown) {
     throw errorFrom(thrown, ErrorCode.DictionaryImportInvalidFormat, 'Invalid dictionary file')
   }
+  if (records.length === 0) {
+    throw new VyraError(ErrorCode.DictionaryImportInvalidFormat, 'No entries in the dictionary file').because(
+      'error.noWords',
+    )
+  }
   const outcome = getDatabase().transaction(() => importRecords(records))
   const { imported, skipped, errors } = outcome
   log.info(`Dictionary import: ${imported} imported, ${skipped} skipped, ${errors} errors`)

@@ -80,6 +80,7 @@ test('a file is imported whole or refused', async () => {
   const refused: [string | Uint8Array, string, RegExp][] = [
     ['wort\nx', 'csv', /^Invalid dictionary file: missing "word" column$/],
     ['{"entries":[{"word":"a"},{"wo', 'json', /^Invalid dictionary file: /],
+    ['{"entries":[]}', 'json', /^No entries in the dictionary file$/],
     ['x', 'xml', /^Unsupported dictionary format: xml$/],
   ]
   for (const [content, format, message] of refused) await expect(importFile(content, format)).rejects.toThrow(message)
