@@ -1,8 +1,8 @@
 import type { ILevelsOptions, IParagraphOptions, Paragraph, ParagraphChild, Table } from 'docx'
-import type { List, ListItem, PhrasingContent, RootContent, TableRow } from 'mdast'
+import type { List, ListItem, PhrasingContent, RootContent } from 'mdast'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { isAllowedExternalUrl } from '../../shared/url-policy.ts'
-import { readMarkdown, type TextRun, taskMark, textRunsOf } from './markdown.ts'
+import { cellsOf, readMarkdown, type TextRun, taskMark, textRunsOf } from './markdown.ts'
 
 /** The writer is loaded with the first Word file: most runs of the program never write one. */
 type Docx = typeof import('docx')
@@ -66,7 +66,7 @@ class WordWriter {
       case 'list':
         return this.#list(node, level)
       case 'table':
-        return [this.#table(node.children)]
+        return [this.#table(cellsOf(node))]
       case 'thematicBreak':
         return paragraph([])
       case 'blockquote':
@@ -107,15 +107,15 @@ class WordWriter {
     return reference
   }
 
-  #table(rows: readonly TableRow[]): Table {
+  #table(rows: readonly PhrasingContent[][][]): Table {
     const { Paragraph, Table, TableCell, TableRow, WidthType } = this.#docx
     const cell = (nodes: readonly PhrasingContent[], bold: boolean) =>
       new TableCell({ children: [new Paragraph({ children: this.textRuns(textRunsOf(nodes, { bold })) })] })
     return new Table({
       width: { size: 100, type: WidthType.PERCENTAGE },
-      rows: rows.map(({ children }, index) => {
+      rows: rows.map((cells, index) => {
         const isHeader = index === 0
-        return new TableRow({ tableHeader: isHeader, children: children.map((one) => cell(one.children, isHeader)) })
+        return new TableRow({ tableHeader: isHeader, children: cells.map((one) => cell(one, isHeader)) })
       }),
     })
   }

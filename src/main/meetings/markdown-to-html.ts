@@ -1,8 +1,8 @@
-import type { ListItem, PhrasingContent, RootContent, TableRow } from 'mdast'
+import type { ListItem, PhrasingContent, RootContent } from 'mdast'
 import { escapeHtml } from '../../shared/escape-html.ts'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { isAllowedExternalUrl } from '../../shared/url-policy.ts'
-import { readMarkdown, type TextRun, taskMark, textRunsOf } from './markdown.ts'
+import { cellsOf, readMarkdown, type TextRun, taskMark, textRunsOf } from './markdown.ts'
 
 interface MeetingPdfPageInput {
   title: string
@@ -73,7 +73,7 @@ function block(node: RootContent): string {
       return node.ordered ? `<ol start="${node.start ?? 1}">\n${items}\n</ol>` : `<ul>\n${items}\n</ul>`
     }
     case 'table': {
-      const [header, ...rows] = node.children
+      const [header, ...rows] = cellsOf(node)
       const head = header ? `<thead>${tableRow(header, 'th')}</thead>` : ''
       return `<table>${head}<tbody>${rows.map((row) => tableRow(row, 'td')).join('')}</tbody></table>`
     }
@@ -96,8 +96,8 @@ function item({ checked, children: [first, ...rest] }: ListItem): string {
   return `<li>${taskMark(checked)}${text}${blocks(rest)}</li>`
 }
 
-function tableRow({ children }: TableRow, tag: 'th' | 'td'): string {
-  return `<tr>${children.map((cell) => `<${tag}>${inline(cell.children)}</${tag}>`).join('')}</tr>`
+function tableRow(cells: readonly PhrasingContent[][], tag: 'th' | 'td'): string {
+  return `<tr>${cells.map((cell) => `<${tag}>${inline(cell)}</${tag}>`).join('')}</tr>`
 }
 
 function inline(nodes: readonly PhrasingContent[]): string {

@@ -1,4 +1,4 @@
-import type { PhrasingContent, RootContent } from 'mdast'
+import type { PhrasingContent, RootContent, Table } from 'mdast'
 
 /** A stretch of text in one look. */
 export interface TextRun {
@@ -49,6 +49,12 @@ export function textRunsOf(nodes: readonly PhrasingContent[], look: Omit<TextRun
         return [{ ...look, text: node.value }]
     }
   })
+}
+
+/** The text of each row's cells. All rows are as wide as the first, as on the pages, whatever a model wrote. */
+export function cellsOf({ children: rows }: Table): PhrasingContent[][][] {
+  const columns = rows[0]?.children ?? []
+  return rows.map(({ children }) => columns.map((_, column) => children[column]?.children ?? []))
 }
 
 /** What stands before the text of a to-do. */
