@@ -32,10 +32,8 @@ export function resolveDroppedFilePath<Dropped>(file: Dropped, lookup: (file: Dr
 }
 
 /** Closing the dialog or cancelling the job is no failure to the user. */
-export function classifyStartFailure({ code, message }: { code: number; message: string }): 'cancelled' | 'error' {
-  const cancelled =
-    code === ErrorCode.FileTranscriptionCancelled || message.includes('cancelled') || message.includes('already active')
-  return cancelled ? 'cancelled' : 'error'
+export function classifyStartFailure({ code }: { code: number }): 'cancelled' | 'error' {
+  return code === ErrorCode.FileTranscriptionCancelled ? 'cancelled' : 'error'
 }
 
 /** Tells whether the answer of a start request still matters. */
