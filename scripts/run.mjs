@@ -19,9 +19,7 @@ const environment = {
 delete environment.ELECTRON_RUN_AS_NODE
 
 if (hasElectron()) {
-  // Elsewhere than on X11 it can't place its popups, and root gets no sandbox.
-  const forLinux = ['--ozone-platform=x11', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
-  const switches = process.platform === 'linux' ? forLinux : []
+  const switches = process.platform === 'linux' && process.getuid() === 0 ? ['--no-sandbox'] : []
   const electron = createRequire(import.meta.url)('electron')
   endWith(spawn(electron, [...switches, root, ...values], { stdio: 'inherit', env: environment }))
 } else {
