@@ -121,7 +121,8 @@ function CaptionToggle({ captionState, meetingRecording }: HomeData) {
       <span>
         <PhysicalButton
           aria-pressed={active}
-          disabled={meetingRecording || (!active && captionState !== 'inactive')}
+          disabled={meetingRecording}
+          busy={!active && captionState !== 'inactive'}
           leftSection={active ? <IconBadgeCcFilled size={16} /> : <IconBadgeCc size={16} />}
           onClick={toggle}
         >
