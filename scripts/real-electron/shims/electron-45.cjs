@@ -53,6 +53,8 @@ function clipboardOf(kind) {
           else if (type === WINDOWS_PAGE) known.html = SELECTED.exec(bytes.toString())?.[1]
           else if (type === 'text/rtf') known.rtf = bytes.toString()
           else if (type.startsWith('image/')) known.image = nativeImage.createFromBuffer(bytes)
+          // Without the header that it writes by itself.
+          else if (type.endsWith('"HTML Format"')) known.html = bytes.toString().replace(/^[^<]*/, '')
           else others.push([SYSTEM_FORMAT.exec(type)?.[1] ?? type, bytes])
         }
       }
