@@ -3,6 +3,7 @@ import { and, between, eq, exists, gt, inArray, lt, not, or, type SQLWrapper, sq
 import { causeOf } from '../../shared/errors.ts'
 import { isAppScopedLearning, shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import { isLearnablePhrase, isLearnableTypedText } from '../../shared/typing/text/learnable-text.ts'
+import { holdsPrivateNumber } from '../../shared/typing/text/private-numbers.ts'
 import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/database.ts'
 import { inputActivity, personalPhrases, phraseEdges, suggestions, typingSamples } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
@@ -63,7 +64,19 @@ async function pruneUnlearnable(database: AccountDatabase): Promise<void> {
   })
   if (samples > 0) getPersonalNgramIndex().invalidate()
   await deleteLooseEdges(database)
+  if (database.$client.open) hideStoredNumbers(database)
   if (phrases + samples > 0) log.info(`학습 규칙에 맞지 않는 코퍼스 정리: 문구 ${phrases}개, 표본 ${samples}개`)
+}
+
+/** What suggestions were made for was once kept as it was typed. */
+function hideStoredNumbers(database: AccountDatabase): void {
+  const { id, prefixText } = suggestions
+  database.transaction(() => {
+    for (const row of database.select({ id, prefixText }).from(suggestions).all()) {
+      if (!holdsPrivateNumber(row.prefixText)) continue
+      database.update(suggestions).set({ prefixText: '' }).where(eq(id, row.id)).run()
+    }
+  })
 }
 
 /** Edges name their sentences by text: without the sentence they would still hold it. */
