@@ -73,7 +73,7 @@ export function chooseLanguage(sound: Sound, own: string[], latest?: string): La
 
 /** Less, or what is less certain, says nothing about the next words. */
 const LEAST_SECONDS = 1
-const LEAST_CERTAINTY = 0.5
+const LEAST_CERTAINTY = 0.25
 let latest: string | undefined
 
 export function rememberLanguage(language: string | undefined): void {

@@ -36,14 +36,19 @@ const TOPIC = /^\p{L}+[은는]$/u
 const TIME =
   /^(?:\d|그제|어제|오늘|내일|모레|아마|아직|오[전후]|[월화수목금토일]요일|(?:지난|이번|다음)\s[주달번해]|제가|저희|우리)/
 
+/** In words and the blanks between them: some recognisers write hours without a full stop. */
+const LONGEST_REST = 80
+
 function withoutKoreanSounds(sentence: string): string {
   const parts = sentence.split(/(\s+)/)
   const kept: string[] = []
   let before = ''
   for (let at = 0; at < parts.length; at += 2) {
     const part = parts[at] ?? ''
-    const words = parts.slice(at + 2).filter((word, index) => index % 2 === 0 && word && !SOUND.test(word))
-    if (words.length > 0 && isHesitation(part, before, words.join(' '))) continue
+    if (SOUND.test(part)) {
+      const rest = parts.slice(at + 2, at + LONGEST_REST).filter((word) => word.trim() && !SOUND.test(word))
+      if (rest.length > 0 && isHesitation(part, before, rest.join(' '))) continue
+    }
     kept.push(part, parts[at + 1] ?? '')
     if (part) before = part
   }
