@@ -26,8 +26,6 @@ export class MeetingsModel extends Observable<MeetingsState> {
   readonly live: LiveRecording
   readonly #report: (report: Report) => void
   #isOpening = false
-  /** From the choice of a file until its meeting is there. */
-  #asksForImport = false
   /** Ends once the page knows whether a recording runs. */
   #isInformed: Promise<unknown> = Promise.resolve()
   #isGone = false
@@ -89,14 +87,9 @@ export class MeetingsModel extends Observable<MeetingsState> {
     if (!answer.success || !isActiveMeetingState(answer.data)) await this.start()
   }
 
+  /** The main process asks for the file; once it has one, its state tells of the import. */
   async importRecording(): Promise<void> {
-    const { isImporting, isStarting } = this.getState()
-    if (isImporting || isStarting) return
-    this.#asksForImport = true
-    this.publish({ isImporting: true, importProgress: null })
     const answer = await answerOf(desktopApi.meetingMode.importRecording({}))
-    this.#asksForImport = false
-    this.publish({ isImporting: false, importProgress: null })
     if (answer.success) this.#showImported(answer.data)
     else if (answer.error.code !== ErrorCode.FileTranscriptionCancelled) {
       this.#report({ key: 'meetings.importFailed', error: answer.error })
@@ -159,8 +152,9 @@ export class MeetingsModel extends Observable<MeetingsState> {
   }
 
   #takeState(info: MeetingStateInfo): void {
+    const { isImporting } = info
     this.live.takeState(info)
-    if (!info.isImporting && !this.#asksForImport) this.publish({ isImporting: false, importProgress: null })
+    this.publish({ isImporting, ...(!isImporting && { importProgress: null }) })
     if (info.state === 'idle') this.#leaveRecording()
   }
 
