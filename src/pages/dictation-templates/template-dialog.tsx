@@ -28,20 +28,24 @@ interface EditedField extends TemplateField {
   row: number
   /** As the output format has it, while another name is being typed. */
   placeholder: string
+  /** By which it is asked for. Until someone writes a label, that is its name. */
+  hasOwnLabel: boolean
 }
 
 export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogProps) {
   const { t } = useI18n()
   const notify = useNotify()
   const lastRow = useRef(0)
-  const asRow = (field: TemplateField): EditedField => {
+  const asRow = (field: TemplateField, hasOwnLabel = false): EditedField => {
     lastRow.current += 1
-    return { ...field, row: lastRow.current, placeholder: field.id }
+    return { ...field, row: lastRow.current, placeholder: field.id, hasOwnLabel }
   }
   const [name, setName] = useState(template?.name ?? '')
   const [description, setDescription] = useState(template?.description ?? '')
   const [outputFormat, setOutputFormat] = useState(template?.outputFormat ?? '{{field1}}')
-  const [fields, setFields] = useState(() => (template?.fields ?? [newTemplateField([], t)]).map(asRow))
+  const [fields, setFields] = useState(
+    () => template?.fields.map((field) => asRow(field, field.label !== field.name)) ?? [asRow(newTemplateField([], t))],
+  )
 
   const problems = templateFieldIdProblems(fields)
   const canSave = name.trim() !== '' && fields.length > 0 && problems.every((problem) => problem === null)
@@ -58,7 +62,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
     const draft = {
       name: name.trim(),
       description: description.trim(),
-      fields: fields.map(({ row: _row, placeholder: _placeholder, ...field }) => field),
+      fields: fields.map(({ row: _row, placeholder: _placeholder, hasOwnLabel: _label, ...field }) => field),
       outputFormat: renamePlaceholders(outputFormat, renamed()),
     }
     const answer = await answerOf(
@@ -78,7 +82,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
     setFields((before) => before.filter(({ row }) => row !== removed))
     setOutputFormat((before) => removePlaceholder(before, placeholder))
   }
-  const change = (row: number, changes: Partial<TemplateField>) =>
+  const change = (row: number, changes: Partial<EditedField>) =>
     setFields((before) => before.map((field) => (field.row === row ? { ...field, ...changes } : field)))
 
   return (
@@ -108,13 +112,15 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
               label={t('template.fieldName')}
               value={field.name}
               error={problems[index] !== null}
-              onChange={({ currentTarget: { value } }) => change(field.row, { id: value, name: value })}
+              onChange={({ currentTarget: { value } }) =>
+                change(field.row, { id: value, name: value, ...(!field.hasOwnLabel && { label: value }) })
+              }
               onBlur={placeNames}
             />
             <TextInput
               label={t('template.fieldLabel')}
               value={field.label}
-              onChange={(event) => change(field.row, { label: event.currentTarget.value })}
+              onChange={(event) => change(field.row, { label: event.currentTarget.value, hasOwnLabel: true })}
             />
             <TextInput
               label={t('template.fieldPrompt')}
