@@ -63,6 +63,10 @@ test('where people write, they have their words corrected', () => {
     'Pinnwand',
     'Microphone test',
     'Discard reason',
+    '카드 설명',
+    'カードの説明',
+    'Descripción de la tarjeta',
+    'Card title',
   ]
   expect(labels.filter((controlName) => isForCodes({ controlName }))).toEqual([])
   expect(isForCodes({ controlName: 'emails.txt', text: 'two\nlines' })).toBe(false)

@@ -12,7 +12,7 @@ const CODES = [
 /** As labels say it, in the languages of the interface. */
 const NUMBERS = [
   // Cards
-  `${word('card (?:number|no)', '(?:credit|debit|bank|payment) card', 'cvc2?', 'cvv2?')}|카드|カード|卡号|卡號|信用卡|银行卡|金融卡|tarjeta|carte (?:de|bancaire|bleue)|(?:numéro|n°) de (?:la )?carte|cryptogramme|kartennummer|karten-?nr|kreditkarte|prüf(?:nummer|ziffer)|cartão|номер карты|банковск\\p{L}+ карт|บัตร|số thẻ|thẻ (?:tín dụng|ghi nợ|ngân hàng)`,
+  `${word('card (?:number|no)', '(?:credit|debit|bank|payment) card', 'cvc2?', 'cvv2?')}|카드 ?(?:번호|비밀)|(?:신용|체크) ?카드|カード番号|クレジットカード|卡号|卡號|信用卡|银行卡|金融卡|número de (?:la )?tarjeta|tarjeta de (?:crédito|débito)|carte (?:de (?:crédit|débit|paiement)|bancaire|bleue)|(?:numéro|n°) de (?:la )?carte|cryptogramme|kartennummer|karten-?nr|kreditkarte|prüf(?:nummer|ziffer)|número do cartão|cartão de (?:crédito|débito)|номер карты|банковск\\p{L}+ карт|เลขบัตร|บัตร(?:เครดิต|เดบิต|ประชาชน)|số thẻ|thẻ (?:tín dụng|ghi nợ|ngân hàng)`,
   // Accounts
   `${word('account(?: (?:number|no|id))?[ *:]*$', 'account (?:number|no|id)', 'bank account', 'sort code', 'routing number', 'iban', 'bic', 'blz', 'clabe')}|계좌|통장|口座|账号|账户|帳號|帳戶|número de (?:la )?(?:cuenta|conta)|cuenta (?:bancaria|corriente)|conta (?:bancária|corrente)|(?:numéro|n°) de compte|compte bancaire|konto(?:nummer|-?nr|verbindung)|bankleitzahl|номер сч[её]та|расч[её]тный сч[её]т|(?:เลข|ชื่อ)\\p{L}*บัญชี|tài khoản`,
   // Identity
@@ -33,7 +33,7 @@ const CODE_ID =
   /(?<![a-z])(?:e?mail|user(?:name|id)?|login|account|acct|url|uri|link|address|otp|code|token|tel|(?:tele|cell)?phone|mobile|card|card(?:number|no|num)|cc|cvc|cvv|iban|bic|ssn|passport|pin|jumin|rrn)(?:no)?\d*(?![a-z])/
 /** A mail is more than its addresses. */
 const PROSE_LABEL =
-  /body|message|subject|comment|search$|본문|메시지|내용|제목|댓글|本文|件名|正文|主题|主旨|mensaje|asunto|nachricht|betreff|objet|corps|mensagem|assunto|сообщени|тема/i
+  /body|message|subject|comment|description|\bnotes?\b|search$|본문|메시지|내용|제목|댓글|설명|메모|本文|件名|説明|メモ|说明|說明|备注|備註|descripción|beschreibung|notiz|descrição|описани|заметк|mô tả|ghi chú|正文|主题|主旨|mensaje|asunto|nachricht|betreff|objet|corps|mensagem|assunto|сообщени|тема/i
 
 /** What a number beside these words is. */
 export const CODE_WORD = new RegExp(CODES, 'iu')
