@@ -21,8 +21,6 @@ class ClipboardItem {
 }
 
 const SYSTEM_FORMAT = /^electron application\/osclipboard;format="(.*)"$/
-const WINDOWS_PAGE = 'electron application/osclipboard;format="HTML Format"'
-const SELECTED = /<!--StartFragment-->(.*)<!--EndFragment-->/s
 
 function clipboardOf(kind) {
   const read = (type) => {
@@ -49,8 +47,6 @@ function clipboardOf(kind) {
           const bytes = Buffer.from(await (await item.getType(type)).arrayBuffer())
           if (type.startsWith('text/plain')) known.text = bytes.toString()
           else if (type === 'text/html') known.html = bytes.toString()
-          // Beside a text, the older one writes no page but its own.
-          else if (type === WINDOWS_PAGE) known.html = SELECTED.exec(bytes.toString())?.[1]
           else if (type === 'text/rtf') known.rtf = bytes.toString()
           else if (type.startsWith('image/')) known.image = nativeImage.createFromBuffer(bytes)
           // Without the header that it writes by itself.
