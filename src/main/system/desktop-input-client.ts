@@ -3,6 +3,7 @@ import { extname } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import type { TellOfInput } from './desktop-input.ts'
+import { getLogger } from './logger.ts'
 
 const SCRIPT = new URL(`./desktop-input-process${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
 
@@ -13,7 +14,7 @@ export function hearDesktop(tell: TellOfInput, onEnd: () => void): () => void {
   const child = spawn(helperExecPath, [fileURLToPath(SCRIPT)], {
     // Or the executable would start the whole program once more.
     env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
   })
   let isWanted = true
@@ -25,6 +26,12 @@ export function hearDesktop(tell: TellOfInput, onEnd: () => void): () => void {
   child.once('exit', end)
   createInterface({ input: child.stdout }).on('line', (line) => {
     if (isWanted) tell(...(JSON.parse(line) as Parameters<TellOfInput>))
+  })
+  createInterface({ input: child.stderr }).on('line', (line) => {
+    getLogger('GlobalInputHook').warn(line)
+    // A Mac has switched the hook off. It switches itself on again, also where it no longer has access and holds up
+    // all keys and clicks. A new one asks first.
+    if (line.includes('CGEventTap timeout')) child.kill('SIGKILL')
   })
   return () => {
     isWanted = false

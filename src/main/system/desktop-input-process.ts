@@ -9,18 +9,45 @@ import { type HookEventName, listenToDesktop } from './desktop-input.ts'
 import { loadForeignFunctions } from './foreign-functions.ts'
 
 const STANDARD_OUTPUT = 1
+const STANDARD_ERROR = 2
 /** A mouse may tell of a thousand a second. */
 const MOVES_EVERY_MS = 16
-const CORE_FOUNDATION = '/System/Library/Frameworks/CoreFoundation.framework/CoreFoundation'
+const FRAMEWORKS = '/System/Library/Frameworks'
+const ACCESS_LOOK_MS = 200
 
 if (isMainThread) {
   new Worker(process.argv[1] as string)
   // It is there for the system's questions alone, which only this loop answers. It never returns.
-  if (process.platform === 'darwin') loadForeignFunctions().load(CORE_FOUNDATION).func('void CFRunLoopRun()')()
+  if (process.platform === 'darwin') systemFunction('CoreFoundation', 'void CFRunLoopRun()')()
 } else {
-  // Nobody may be there any more to hear of it. To end the thread alone would leave the rest running.
-  process.on('uncaughtException', () => process.kill(process.pid, 'SIGKILL'))
+  process.on('uncaughtException', ({ message }) => {
+    writeSync(STANDARD_ERROR, `${message}\n`)
+    end()
+  })
+  if (process.platform === 'darwin') endWithoutAccess()
   listenToDesktop(tell)
+}
+
+/** To end the thread alone would leave the rest running. */
+function end(): void {
+  process.kill(process.pid, 'SIGKILL')
+}
+
+/**
+ * When accessibility access is taken away, a Mac goes on handing each key and click to the hook but takes none back:
+ * nobody could type or click any more before a restart. And the hook itself would ask for access at each start.
+ */
+function endWithoutAccess(): void {
+  const isTrusted = systemFunction('ApplicationServices', 'bool AXIsProcessTrusted()')
+  const look = () => {
+    if (!isTrusted()) end()
+  }
+  look()
+  setInterval(look, ACCESS_LOOK_MS)
+}
+
+function systemFunction(framework: string, declaration: string) {
+  return loadForeignFunctions().load(`${FRAMEWORKS}/${framework}.framework/${framework}`).func(declaration)
 }
 
 let move: { event: unknown; timer: NodeJS.Timeout } | undefined
@@ -43,5 +70,10 @@ function tellOfMove(): void {
 }
 
 function write(name: HookEventName, event: unknown): void {
-  writeSync(STANDARD_OUTPUT, `${JSON.stringify([name, event])}\n`)
+  try {
+    writeSync(STANDARD_OUTPUT, `${JSON.stringify([name, event])}\n`)
+  } catch {
+    // The program has gone. An error thrown into the hook would be reported as a crash.
+    end()
+  }
 }
