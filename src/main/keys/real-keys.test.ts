@@ -151,6 +151,19 @@ describe('on a display', () => {
     await heard(4)
   })
 
+  test('ends a hold when the process that hears the keys dies, and hears again soon', async () => {
+    await keys('keydown', RIGHT_ALT)
+    await heard(1)
+    await run('pkill', ['-KILL', '-P', String(process.pid), '-f', 'desktop-input-process'])
+    await heard(2)
+    expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
+    await keys('keyup', RIGHT_ALT)
+    await until('the new process', async () => {
+      await keys('key', RIGHT_ALT)
+      return events.length > 2 || undefined
+    })
+  })
+
   test.each([
     ['gets another key', () => request('keybinding:setBindings', { actionId: 'dictation', bindings: [kb(VK.F1 + 8)] })],
     ['is switched off with all others', () => request('keybinding:setEnabled', { enabled: false })],

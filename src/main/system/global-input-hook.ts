@@ -22,7 +22,7 @@ const BUTTON_VKS: ReadonlyMap<unknown, readonly number[]> = new Map([
 ])
 
 const ACCESS_CHECK_MS = 1000
-const RESTART_MS = 5000
+const RESTART_MS = 2000
 
 const log = getLogger('GlobalInputHook')
 
@@ -35,7 +35,8 @@ const listeners: { [Name in HookEventName]: Listeners<HookEvents[Name]> } = {
   wheel: listenersOf('wheel'),
 }
 const modifiers = new ModifierDoubt()
-const macButtons = new MacButtons()
+const releases = new LostReleases()
+let macButtons = new MacButtons()
 let references = 0
 let running = false
 let stopHearing = () => {}
@@ -105,6 +106,8 @@ function startHook(): void {
   if (!isPrepared) prepare()
   stopHearing = hearDesktop(tellOfInput, () => {
     log.warn('The hook has ended by itself')
+    macButtons = new MacButtons()
+    releases.releaseAll()
     startAgain()
   })
 }
@@ -128,12 +131,18 @@ function stopHook(): void {
 
 function prepare(): void {
   isPrepared = true
-  powerMonitor.on('lock-screen', () => modifiers.doubtAll())
-  powerMonitor.on('suspend', () => modifiers.doubtAll())
-  if (process.platform === 'win32') findLostReleases()
+  powerMonitor.on('lock-screen', forgetHeld)
+  powerMonitor.on('suspend', forgetHeld)
+  findLostReleases()
   // A Mac slows the timers of a program that shows no window. It is told for the next start.
   if (process.platform === 'darwin') systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true)
   process.once('exit', () => running && stopHook())
+}
+
+/** Their releases are swallowed. */
+function forgetHeld(): void {
+  modifiers.doubtAll()
+  macButtons = new MacButtons()
 }
 
 /** What the hook says, put right. */
@@ -146,7 +155,6 @@ export function tellOfInput<Name extends HookEventName>(name: Name, event: HookE
 
 /** Tells of them as if the hook had. */
 function findLostReleases(): void {
-  const releases = new LostReleases()
   const noFlags = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
   listeners.keydown.add((event) => {
     const { keycode } = event

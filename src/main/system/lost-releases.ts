@@ -31,6 +31,14 @@ export class LostReleases {
     this.#timer = undefined
   }
 
+  /** Nobody will tell of any. */
+  releaseAll(): void {
+    for (const [key, held] of this.#held) {
+      this.release(key)
+      held.release()
+    }
+  }
+
   #look(): void {
     for (const [key, held] of this.#held) {
       const isDown = held.isDown()
