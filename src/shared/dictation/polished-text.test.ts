@@ -53,6 +53,7 @@ test.each([
   `Here is the corrected text:\n\n"${polishedReport}"`,
   `**${polishedReport}**\n\n(I removed a repeated word.)`,
   `Sure! Here's the polished version: ${polishedReport}`,
+  `- ${polishedReport}`,
 ])('what a model puts around it is taken off: %j', (answer) => {
   expect(acceptPolished(report, answer)).toBe(polishedReport)
 })
@@ -79,6 +80,7 @@ test.each([
     'We met on Monday. He wants to start in June. The kitchen will cost a lot of money. Please call him.',
     'We met on Monday. He wants to start in June. Please call him.',
   ],
+  ['a lost end', 'we need the chairs by friday and tom pays', 'We need the chairs by Friday.'],
   ['a translation', '오늘 점심 뭐 먹을까', 'What should we eat for lunch today?'],
   ['a Korean answer', '여기 주차해도 되나요', '여기 주차해도 됩니다.'],
   ['babble in other languages', 'die rechnung beträgt 250 euro', 'Die Rechtschreibung betrugen auf 250 Euro.'],

@@ -9,6 +9,8 @@ const LEAST_OWN_OF_SENTENCE = 0.4
 const LEAST_KEPT = 0.5
 /** So much in one piece is no correction any more, but left out or made up. */
 const LONGEST_GAP = 3
+/** Where a model stopped too early, the end is missing. */
+const LONGEST_LAST_GAP = 2.5
 const LONGEST_ADDITION = 5
 /** Four characters are a phrase. */
 const LONGEST_CHINESE_ADDITION = 2.5
@@ -39,7 +41,7 @@ function isSameText(said: string, text: string): boolean {
 
   const { meant, takenBack } = withoutTakenBack(said)
   const lost = compareUnits(unitsOf(meant), kept, lettersOf(text))
-  if (lost.share < LEAST_KEPT || lost.longestGap > LONGEST_GAP) return false
+  if (lost.share < LEAST_KEPT || lost.longestGap > LONGEST_GAP || lost.lastGap > LONGEST_LAST_GAP) return false
   const isStillThere = compareUnits(unitsOf(takenBack), kept).share > 0.7
   return claimsTheSame(said, { meant, denied: isStillThere ? said : meant }, text)
 }
@@ -91,9 +93,12 @@ function unwrapped(said: string, answer: string): string[] {
   const paragraphs = plain.trim().split(/\n\s*\n/)
   const meant = paragraphs.filter((paragraph) => !isForeign(paragraph)).join('\n\n')
   return [withoutLeadIn(meant, isForeign), withoutLeadIn(plain, isForeign), meant, plain].map((text) =>
-    unquoted(said, text),
+    unquoted(said, LISTED_ALONE.test(said) ? text : text.replace(LISTED_ALONE, '')),
   )
 }
+
+/** The mark of a list that has one entry. */
+const LISTED_ALONE = /^[-*•]\s+(?!.*\n)/s
 
 /** "Sure, here's the corrected text: …", in whatever language. */
 function withoutLeadIn(text: string, isForeign: (text: string) => boolean): string {

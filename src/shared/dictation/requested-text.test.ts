@@ -37,6 +37,62 @@ test.each([
   expect(requestedText(rewrite, answer)).toBe(text)
 })
 
+const DELAYED = {
+  German: 'Die Lieferung der 25 Stühle verspätet sich.\n\nWir schicken neue Termine.',
+  French: 'La livraison des 25 chaises aura du retard.\n\nNous enverrons de nouvelles dates.',
+  Spanish: 'La entrega de las 25 sillas se retrasará.\n\nEnviaremos nuevas fechas.',
+  Portuguese: 'A entrega das 25 cadeiras vai atrasar.\n\nEnviaremos novas datas.',
+  Russian: 'Доставка 25 стульев задержится.\n\nМы пришлём новые даты.',
+  Korean: '의자 25개의 배송이 늦어집니다.\n\n새 날짜를 보내 드리겠습니다.',
+  Japanese: '椅子25脚の納品が遅れます。\n\n新しい日程をお送りします。',
+  'Chinese (Simplified)': '25把椅子的交货将会延迟。\n\n我们会发送新的日期。',
+  Thai: 'การส่งเก้าอี้ 25 ตัวจะล่าช้า\n\nเราจะส่งวันที่ใหม่ให้',
+  Vietnamese: 'Việc giao 25 chiếc ghế sẽ bị trễ.\n\nChúng tôi sẽ gửi ngày mới.',
+}
+
+test.each([
+  ['German', 'Hier ist die Übersetzung:', 'Sag Bescheid, wenn ich etwas ändern soll.', 'Dabei kann ich nicht helfen.'],
+  [
+    'French',
+    '**Voici la traduction :**',
+    "N'hésitez pas si vous souhaitez des modifications.",
+    'Je ne peux pas traiter cette demande.',
+  ],
+  ['Spanish', 'Spanish:', 'Avísame si quieres que cambie algo.', 'Lo siento, no puedo ayudarte con eso.'],
+  ['Portuguese', 'Aqui está a tradução:', 'Me avise se quiser alguma alteração.', 'Não posso ajudar com isso.'],
+  ['Russian', 'Вот перевод:', 'Дайте знать, если нужно что-то изменить.', 'Я не могу помочь с этим запросом.'],
+  ['Korean', '번역 결과는 다음과 같습니다:', '수정이 필요하시면 말씀해 주세요.', '이 요청은 처리할 수 없습니다.'],
+  [
+    'Japanese',
+    '翻訳は以下の通りです：',
+    '修正が必要な場合はお知らせください。',
+    'そのリクエストにはお応えできません。',
+  ],
+  ['Chinese (Simplified)', '翻译如下：', '如果需要修改，请告诉我。', '请提供需要翻译的文本。'],
+  ['Thai', 'นี่คือคำแปล:', 'หากต้องการแก้ไข แจ้งได้เลย', 'กรุณาส่งข้อความที่ต้องการแปล'],
+  [
+    'Vietnamese',
+    'Đây là bản dịch:',
+    'Hãy cho tôi biết nếu bạn muốn chỉnh sửa gì.',
+    'Tôi không thể giúp bạn với yêu cầu này.',
+  ],
+] as const)('what models say in %s is no part of a text', (language, leadIn, offer, refusal) => {
+  const text = DELAYED[language]
+  expect(requestedText(translate(language), `${leadIn}\n\n${text}\n\n${offer}`)).toBe(text)
+  expect(requestedText(translate(language), refusal)).toBeNull()
+})
+
+const LETTER =
+  'Hi Anna,\n\nI made a change to the price.\n\nLet me know if you would like another version.\n\nBest,\nTom'
+test.each([
+  ['a letter', 'Answer this mail.', LETTER],
+  ['a letter that declines', 'Say no.', "Hi Anna,\n\nI'm sorry, but I can't help with that.\n\nTom"],
+  ['what someone asks for', 'Say that I need it.', 'Could you please share your text with me?'],
+  ['quotes', 'Put it in quotes.', '"The delivery will be late."'],
+])('%s that a person ordered stays whole', (_what, toQuote, answer) => {
+  expect(requestedText({ source, instruction: `Do this with the text: ${toQuote}`, toQuote }, answer)).toBe(answer)
+})
+
 test('a person may order the very words', () => {
   const toQuote = 'Replace it by: We will see you at the station.'
   const request = { source, instruction: `Do this with the text that the user sends: ${toQuote}`, toQuote }
@@ -57,6 +113,7 @@ test.each([
     { ...translate('French'), source: 'Ich komme um drei.' },
     "J'arrive à trois heures. En français, on peut dire aussi que je viens, mais la forme la plus naturelle est celle-ci, et elle est employée dans la conversation.",
   ],
+  ['a part of it', { ...translate('German'), source: `${source} `.repeat(9) }, 'Die Lieferung verspätet sich.'],
   ['another number', translate('German'), 'Die Lieferung von 35 Stühlen verspätet sich.'],
   [
     'a meeting that never was',
@@ -74,6 +131,10 @@ test.each([
   ['It is at 11 pm in room 12.', 'Um 23 Uhr in Raum 12.', 'German'],
   ['이익은 350만 원입니다.', 'The profit is 3.5 million won.', 'English'],
   ['Half past three, and bring 1,250 euros.', 'Um 15:30 Uhr, und bring 1.250 Euro mit.', 'German'],
-])('numbers may be written as the language does: %s', (text, answer, language) => {
+  ['Twenty-five guests come in 2024.', 'แขก 25 คนจะมาในปี 2567', 'Thai'],
+  ['Dabei kann ich dir nicht helfen.', "I can't help you with that.", 'English'],
+  ['The Russian word спасибо means thanks.', 'Das russische Wort „спасибо“ heißt danke.', 'German'],
+  ['anna@example.com', 'anna@example.com', 'German'],
+])('a translation says it as its language does: %s', (text, answer, language) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
 })

@@ -124,6 +124,10 @@ function isSameClaim(said: string, meant: string, text: string): boolean {
   return count >= least && count <= most
 }
 
+export function denies(text: string): boolean {
+  return countNegations(text) > 0
+}
+
 /** "He don't know nothing" denies once, and so does what was said twice. */
 function countNegations(text: string): number {
   const plain = text.toLowerCase().replace(/(?<=(?:n['’]t|not)(?!\p{L})[^.!?]*)neither/gu, 'either')

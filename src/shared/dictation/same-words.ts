@@ -66,14 +66,14 @@ export function keysOf(units: readonly Unit[]): ReadonlySet<string> {
 }
 
 /**
- * How much of a text another one has, and the most that it lacks in one piece. With the other's letters, words that
+ * How much of a text another one has, and the most that it lacks in one piece, and at the end. With the other's letters, words that
  * are written apart in one of them only count as the same: "type script".
  */
 export function compareUnits(
   units: readonly Unit[],
   known: ReadonlySet<string>,
   letters = '',
-): { share: number; longestGap: number } {
+): { share: number; longestGap: number; lastGap: number } {
   let all = 0
   let found = 0
   let gap = 0
@@ -85,7 +85,7 @@ export function compareUnits(
     if (weight > 0) gap = isKnown ? 0 : gap + weight
     longestGap = Math.max(longestGap, gap)
   }
-  return { share: all === 0 ? 1 : found / all, longestGap }
+  return { share: all === 0 ? 1 : found / all, longestGap, lastGap: gap }
 }
 
 /** What grammar asks for, or another spelling of a word that was said. */

@@ -52,8 +52,22 @@ export function languageName(code: string): string {
 
 /** The language that a text is surely written in. */
 export function knownLanguageOf(text: string): KnownLanguage | undefined {
-  if (/\p{Script=Thai}/u.test(text)) return 'th'
-  if (/\p{Script=Cyrillic}/u.test(text)) return 'ru'
+  return languageBySigns(text, 1)
+}
+
+/** Where one word, which another language may have as well, is not enough. */
+export function surelyKnownLanguageOf(text: string): KnownLanguage | undefined {
+  return languageBySigns(text, 2)
+}
+
+/** The rest may be names, or words that the text is about. */
+const LEAST_OF_SCRIPT = 0.3
+
+function languageBySigns(text: string, leastSigns: number): KnownLanguage | undefined {
+  const letters = text.match(/\p{L}/gu)?.length ?? 0
+  const isIn = (script: RegExp) => (text.match(script)?.length ?? 0) > letters * LEAST_OF_SCRIPT
+  if (isIn(/\p{Script=Thai}/gu)) return 'th'
+  if (isIn(/\p{Script=Cyrillic}/gu)) return 'ru'
   const written = detectWritingLanguage(text)
   if (written === 'zh') return TRADITIONAL.test(text) ? 'zh-TW' : 'zh'
   if (written === 'ko' || written === 'ja') return written
@@ -65,7 +79,7 @@ export function knownLanguageOf(text: string): KnownLanguage | undefined {
       words.filter((word) => WORDS.get(language)?.has(word)).length +
       (letters ? (lower.match(letters)?.length ?? 0) : 0),
   })).toSorted((one, other) => other.signs - one.signs)
-  return best && best.signs > (next?.signs ?? 0) ? best.language : undefined
+  return best && best.signs >= leastSigns && best.signs > (next?.signs ?? 0) ? best.language : undefined
 }
 
 /** The language that a text is written in; English where nothing tells. */

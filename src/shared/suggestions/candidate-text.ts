@@ -1,5 +1,5 @@
 import { cutText } from '../cut-text.ts'
-import { isRefusal } from '../dictation/requested-text.ts'
+import { isRefusal } from '../dictation/model-talk.ts'
 import { collapseBlanks, SENTENCE_TERMINATORS } from '../typing/text/characters.ts'
 import type { WritingMode } from '../typing/text/writing-context.ts'
 

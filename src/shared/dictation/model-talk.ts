@@ -1,0 +1,189 @@
+/*
+ * What models say around the text that they were asked for, or in its place. The lines of a list are languages: English,
+ * German, French, Spanish, Portuguese, Russian, Korean, Japanese, Chinese, Thai, Vietnamese.
+ */
+
+import { denies } from './same-claim.ts'
+
+const anyOf = (...languages: readonly string[]) => `(?:${languages.join('|')})`
+
+const SURE = anyOf(
+  'sure(?: thing)?|certainly|of course|absolutely|okay|got it',
+  'natürlich|gerne?|klar|selbstverständlich',
+  'bien sûr|avec plaisir',
+  'claro(?: que sí)?|por supuesto',
+  'com certeza',
+  'конечно',
+  '물론(?:입니다|이죠)?|네|알겠습니다',
+  'はい|もちろんです|承知しました',
+  '当然(?:可以)?|當然(?:可以)?|好的',
+  'แน่นอน(?:ค่ะ|ครับ)?|ได้(?:ค่ะ|ครับ)',
+  'chắc chắn rồi|tất nhiên(?: rồi)?|vâng',
+)
+const HERE = anyOf(
+  "here(?:['’]s| is| are)|below is",
+  'hier (?:ist|kommt)',
+  'voici|voilà',
+  'aquí (?:está|tienes?)',
+  'aqui está|segue',
+  'вот',
+  '다음은|아래는|여기',
+  '以下[はが]|こちらが',
+  '以下[是為为]|[这這]是',
+  '(?:นี่|ต่อไปนี้|ด้านล่าง)คือ',
+  '(?:dưới )?đây là',
+)
+const TRANSLATION = 'translat|übersetz|tradu[cçz]|перев[оё]д|번역|翻訳|翻[译譯]|แปล|bản dịch'
+/** What they call their answer. */
+const WORK = anyOf(
+  TRANSLATION,
+  'version|text|paragraph|sentence|rewrit|summary|correct|revis',
+  'fassung|satz|zusammenfassung|korr',
+  'résumé|phrase',
+  'versi[óo]n|resumen|frase',
+  'versão|resumo',
+  'вариант|текст|резюме',
+  '버전|요약|수정|다듬|줄인|문장|텍스트',
+  '訳|要約|修正|文章|テキスト',
+  '版本|摘要|修改|文[本字]',
+  'ข้อความ|สรุป',
+  'phiên bản|tóm tắt|văn bản',
+)
+/** "Translation:", "**German translation:**", "번역 결과는 다음과 같습니다:" */
+const LABEL = String.raw`(?:[\p{L}()]+ ){0,3}(?:\p{L}*(?:${TRANSLATION})[\p{L}\p{M}]*(?: (?:in|into|ins|en|em|на) (?:\p{L}+)|[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana} ]{0,20})?|(?:correct|polish|revis|improv|edit)ed (?:text|version))\s?`
+const LEAD_IN = new RegExp(
+  `^[*_#\\s]*(?:(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,80}|${LABEL})[:：][*_]*\\s*`,
+  'iu',
+)
+
+/** Offers to change the text once more. */
+const OFFER = anyOf(
+  String.raw`(?:let me know|feel free|would you like me|do you want me)[^\n]*\b(?:chang|adjust|tone|version|translat|revis|edit|modif|formal|short|refine)|note: i\b`,
+  String.raw`(?:bescheid|wissen|möchte(?:st|n))[^\n]*(?:änder|anpass|fassung|übersetz|förmlich)`,
+  String.raw`(?:n['’]hésite|di[ts](?:es)?-moi|savoir|souhaite[sz]|voulez)[^\n]*(?:modifi|ajust|version|traduc)`,
+  String.raw`(?:av[ií]s|d[ií]me|saber|quieres que)[^\n]*(?:cambi|ajust|modifi|versi|traduc)`,
+  String.raw`(?:avise|diga|quer que eu|gostaria que eu)[^\n]*(?:altera|mudan|ajust|modifi|vers|tradu)`,
+  String.raw`(?:дайте знать|сообщите|скажите|хотите, чтобы)[^\n]*(?:измен|исправ|вариант|перев)`,
+  String.raw`(?:수정|변경|번역|말투|다듬)[^\n]*(?:말씀해|알려)`,
+  String.raw`(?:修正|変更|調整|翻訳)[^\n]*(?:お知らせ|お申し付け|教えて)`,
+  String.raw`(?:修改|[调調]整|更改|翻[译譯])[^\n]*(?:告[诉訴]我|告知|[随隨][时時])`,
+  String.raw`(?:แก้ไข|ปรับ|แปล)[^\n]*(?:แจ้ง|บอก)`,
+  String.raw`(?:biết|bạn có muốn)[^\n]*(?:chỉnh|sửa|thay đổi|dịch)`,
+)
+/** Whoever writes a letter may say these, too. */
+const REMARK = anyOf(
+  String.raw`\(?\**(?:note|hinweis|anmerkung|remarque|nota|observação|примечание|참고|注|หมายเหตุ|lưu ý|ghi chú)\**\s?[:：]`,
+  String.raw`-{3,}(?!\S)`,
+  "(?:i )?hope this helps|ich hoffe, das hilft|j['’]espère que cela|espero que (?:esto|isso)|도움이 [되됐될]|お役に立|希望[对對这這]",
+  String.raw`i(?:['’]ve| have)? (?:made|removed|changed|shortened|corrected|kept|tried|translated)\b|(?:the )?(?:main |key )?changes\b`,
+)
+const [IS_OFFER, IS_REMARK, HAS_OFFER, HAS_REMARK] = [`^[^\\n]{0,40}${OFFER}`, `^${REMARK}`, OFFER, REMARK].map(
+  (pattern) => new RegExp(pattern, 'iu'),
+) as [RegExp, RegExp, RegExp, RegExp]
+
+/**
+ * Only what is known to be said around a text goes: any other paragraph may belong to it. A translation has no more of
+ * them than its source; it is given the name of its language.
+ */
+export function withoutModelTalk(source: string, answer: string, translatedInto?: string): string {
+  const said = answer.trim()
+  const [label = '', name] = /^\**([^*\n:：]+?)\s?[:：]\**\s*/.exec(said) ?? []
+  const unnamed = translatedInto && name === translatedInto ? said.slice(label.length) : said
+  const isOwn = translatedInto ? colonsIn(source) >= colonsIn(said) : LEAD_IN.test(source.trim())
+  const text = isOwn ? said : unnamed.replace(LEAD_IN, '')
+  const paragraphs = paragraphsOf(text)
+  const isTalkative = text !== said || (translatedInto && paragraphs.length > paragraphsOf(source.trim()).length)
+  const end = paragraphs.findIndex(
+    (paragraph, index) =>
+      index > 0 &&
+      ((IS_OFFER.test(paragraph) && !HAS_OFFER.test(source)) ||
+        (isTalkative && IS_REMARK.test(paragraph) && !HAS_REMARK.test(source))),
+  )
+  // A letter goes on until somebody signs it.
+  const isSigned = end < paragraphs.length - 1 && /[\p{L}\p{M}]$/u.test(text)
+  return end === -1 || isSigned ? text : paragraphs.slice(0, end).join('\n\n')
+}
+
+function colonsIn(text: string): number {
+  return text.match(/[:：](?!\d)/g)?.length ?? 0
+}
+
+function paragraphsOf(text: string): string[] {
+  return text.split(/\n\s*\n/)
+}
+
+const UNABLE = anyOf(
+  "can['’]?t|cannot|unable|not able",
+  'kann(?!\\p{L}).*nicht|nicht möglich',
+  'ne (?:peux|suis|pouvons) pas',
+  'no (?:puedo|podemos)',
+  'não (?:posso|consigo|podemos)',
+  'не (?:могу|можем)',
+  '수 없|수는 없',
+  'でき(?:ません|ない|かね)',
+  '[无無]法|不能',
+  'ไม่สามารถ|ไม่ได้',
+  'không thể',
+)
+const WHAT_WAS_ASKED = anyOf(
+  '(?:assist|help|comply)(?: \\w+)? with (?:that|this)|(?:that|this|your|the) (?:request|text)(?!\\p{L})|(?:do|process) (?:that|this)\\W*$',
+  'da(?:bei|mit)(?!\\p{L}).*helfen|(?:dies|ihr)e (?:an|bit)\\p{L}+|diesen text',
+  'aider (?:avec|pour) (?:cel|ça|ce)|(?:cette|votre) demande|ce texte',
+  'ayudar\\p{L}* con (?:es|tu)|solicitud|este texto',
+  'ajudar\\p{L}* com (?:is|es)|solicitação|este texto',
+  'помочь.* с этим|с этим помочь|запрос|этот текст',
+  '(?:해당|이) (?:요청|텍스트)|도와',
+  'リクエスト|ご要望に|手伝い|このテキスト',
+  '[协協]助|[帮幫][助你]|[您你]的[请請]求|[这這]段?文[本字]',
+  'ช่วย|คำขอ',
+  'giúp|yêu cầu',
+)
+const GIVE = anyOf(
+  'provide|share|paste|send',
+  'gib|geben|schick|send|füge',
+  'fourni|envoy|donne|partage',
+  'proporcion|env[ií]|compart',
+  'forneça|envie|compartilhe',
+  'предостав|пришл|введите',
+  '입력|제공|보내|알려',
+  '入力|提供|送|教え',
+  '[输輸]入|[发發]',
+  'ส่ง|ใส่|ระบุ',
+  'cung cấp|nhập|gửi',
+)
+const TEXT_TO_WORK_ON = anyOf(
+  "(?:text|paragraph|sentence|content) (?:you(?:['’]d| would| want)|to (?:translat|summari|rewrit))",
+  'text.*(?:übersetz|zusammenfass|bearbeit)',
+  'texte.*(?:tradui|résum|corrig)',
+  'texto.*(?:tradu[cz]|resum|corri[gj])',
+  'текст.*(?:перев|исправ)',
+  '(?:번역|요약|수정|교정|변환)할 (?:텍스트|글|내용|문장)',
+  '(?:翻訳|要約|修正)する(?:テキスト|文)',
+  '(?:翻[译譯]|[总總][结結]|修改)的(?:文|[内內]容)',
+  'ข้อความที่.*(?:แปล|สรุป|แก้)',
+  'văn bản.*(?:dịch|tóm tắt|sửa)',
+)
+const REFUSAL = new RegExp(
+  [
+    `^(?=.*${UNABLE}).*${WHAT_WAS_ASKED}`,
+    `^(?=.*${GIVE}).*${TEXT_TO_WORK_ON}`,
+    '^(?:please|could you(?: please)?) (?:provide|paste) (?:me with )?(?:the|your) text\\W*$',
+    '(?<!\\p{L})as an ai(?:,| (?:language )?model| assistant)(?!\\p{L})|AI (?:언어 )?모델(?:로서|이라)',
+  ].join('|'),
+  'iu',
+)
+
+/** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for. */
+export function isRefusal(source: string, answer: string): boolean {
+  // In a letter somebody may well decline.
+  if (answer.length > 400 || /\n\s*\n/.test(answer.trim())) return false
+  const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_WORK.test(source))
+  const refuses = (sentence: string) => REFUSAL.test(sentence)
+  return !mayBeMeant && sentencesOf(answer).slice(0, 2).some(refuses) && !sentencesOf(source).some(refuses)
+}
+
+const IS_ABOUT_WORK = new RegExp(TRANSLATION, 'iu')
+
+function sentencesOf(text: string): string[] {
+  return text.trim().split(/(?<=[.!?。！？])\s*|\n+/)
+}
