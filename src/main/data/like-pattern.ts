@@ -12,13 +12,18 @@ function containsPattern(text: string): string {
   return `%${escapeLikePattern(text)}%`
 }
 
+/** A Mac's file names write Korean syllables and letters with accents as several signs. Stored texts hold both. */
+export function waysToWrite(text: string): string[] {
+  return [...new Set([text, text.normalize('NFC'), text.normalize('NFD')])]
+}
+
 /** The one "contains" match of the local data, on any of the columns; case is ignored for ASCII letters. */
 export function anyContains(text: string, columns: Column[]): SQL | undefined {
+  return or(...waysToWrite(text).flatMap((written) => columns.map((column) => contains(written, column))))
+}
+
+function contains(text: string, column: Column): SQL {
   const pattern = containsPattern(text)
   const isTooLong = new TextEncoder().encode(pattern).length > PATTERN_LIMIT
-  return or(
-    ...columns.map((column) =>
-      isTooLong ? sql`instr(lower(${column}), lower(${text})) > 0` : sql`${column} LIKE ${pattern} ESCAPE '\\'`,
-    ),
-  )
+  return isTooLong ? sql`instr(lower(${column}), lower(${text})) > 0` : sql`${column} LIKE ${pattern} ESCAPE '\\'`
 }

@@ -50,6 +50,7 @@ test('the same hits with the search tables and without', () => {
     '👍🏽 plan',
     "it's a_b",
     'axb',
+    '한국어 자료.pdf'.normalize('NFD'),
   ]
   addRecords(...texts, ...Array(600).fill('plan of a common kind'))
   addMeeting('m1', 5, { rawTranscript: '[00:10] hello\n[5:07][Kim] the PLAN\nplan again' })
@@ -70,11 +71,13 @@ test('the same hits with the search tables and without', () => {
     'nowhere',
     'pl\0n',
     "'--",
+    '한국어 자료',
+    '국어',
   ]
   const indexed = queries.map((query) => search(query, 50))
   getDatabase().$client.exec('DROP TRIGGER trg_meeting_memos_fts_ai; DROP TABLE meeting_memos_fts')
   expect(queries.map((query) => search(query, 50))).toEqual(indexed)
-  expect(indexed.map(({ total }) => total)).toEqual([606, 1, 1, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0])
+  expect(indexed.map(({ total }) => total)).toEqual([606, 1, 1, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0, 1, 1])
 })
 
 test('shows where a match was found, newest first', () => {
