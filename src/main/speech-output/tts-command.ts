@@ -8,6 +8,8 @@ export interface TTSCommand {
 
 const MAC_WORDS_PER_MINUTE = 180
 const LINUX_WORDS_PER_MINUTE = 175
+/** What a Mac itself reads with. Its list begins with voices made for fun, such as a croaking English one. */
+const MAC_VOICES = /^(Alice|Anna|Kanya|Kyoko|Linh|Luciana|Meijia|Milena|Mónica|Samantha|Thomas|Tingting|Yuna)$/
 
 /** Other users of the machine can list what stands in a command line. */
 export function buildMacSayCommand(text: string, speed: number | undefined, voice?: string): TTSCommand {
@@ -15,11 +17,13 @@ export function buildMacSayCommand(text: string, speed: number | undefined, voic
   return { command: 'say', args: [...(voice ? ['-v', voice] : []), '-r', String(rate), '-f', '-'], input: text }
 }
 
-/** Of a Mac's list, as "Yuna    ko_KR    # 안녕하세요.", the first voice that speaks a language such as "ko" or "zh-TW". */
+/** Of a Mac's list, as "Yuna    ko_KR    # 안녕하세요.", the best voice that speaks a language such as "ko" or "zh-TW". */
 export function findMacVoice(list: string, language: string): string | undefined {
-  const voices = [...list.matchAll(/^(.+?) +([a-z]{2,3}_\w+) +#/gm)]
-  const wanted = language.replace('-', '_')
-  return voices.find(([, , locale]) => locale?.startsWith(wanted))?.[1]
+  const wanted = language === 'zh' ? 'zh_CN' : language.replace('-', '_')
+  const names = [...list.matchAll(/^(.+?) +([a-z]{2,3}_\w+) +#/gm)]
+    .filter(([, , locale]) => locale?.startsWith(wanted))
+    .map(([, name]) => name ?? '')
+  return names.find((name) => MAC_VOICES.test(name)) ?? names[0]
 }
 
 /** Its own default voice is always English. Words in another alphabet are read in a language that has it. */

@@ -17,11 +17,16 @@ test.each([
 test.each([
   ['ko', 'Yuna'],
   ['zh-TW', 'Meijia'],
-  ['en', 'Eddy (English (UK))'],
+  ['zh', 'Tingting'],
+  ['en', 'Samantha'],
+  ['de', 'Eddy (German (Germany))'],
   ['th', undefined],
 ])('a Mac reads %s in the voice of %s', (language, voice) => {
-  const list = `Eddy (English (UK)) en_GB    # Hello! My name is Eddy.
+  const list = `Albert              en_US    # Hello! My name is Albert.
+Eddy (German (Germany)) de_DE    # Hallo! Ich heiße Eddy.
 Meijia              zh_TW    # 你好，我叫美佳。
+Samantha            en_US    # Hello! My name is Samantha.
+Tingting            zh_CN    # 你好！我叫婷婷。
 Yuna                ko_KR    # 안녕하세요. 제 이름은 유나입니다.
 `
   expect(findMacVoice(list, language)).toBe(voice)

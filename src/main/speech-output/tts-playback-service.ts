@@ -4,6 +4,7 @@ import { promisify } from 'node:util'
 import { app } from 'electron'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { knownLanguageOf } from '../../shared/language/text-language.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { isOnSearchPath } from '../system/paths.ts'
@@ -23,6 +24,11 @@ interface TTSEvents {
   failed: [unknown]
 }
 
+interface Passage {
+  text: string
+  language: string
+}
+
 type StartProcess = (command: TTSCommand) => ChildProcess
 
 const startProcess: StartProcess = ({ command, args }) => spawn(command, args)
@@ -33,7 +39,7 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
   readonly #start: StartProcess
   readonly #windowsVoice = new Win32Voice()
   #speaking = false
-  #queue: string[] = []
+  #queue: Passage[] = []
   #current: ChildProcess | null = null
   /** Rises with every stop, which ends only what began before it. */
   #generation = 0
@@ -72,12 +78,13 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
   async speak(text: string): Promise<void> {
     const trimmed = text.trim()
     if (!trimmed) throw new VyraError(ErrorCode.TTSTextEmpty, 'TTS text is empty')
-    this.#queue.push(trimmed)
-    await this.#drain()
+    await this.speakSentences([trimmed])
   }
 
   async speakSentences(sentences: readonly string[]): Promise<void> {
-    this.#queue.push(...sentences.map((sentence) => sentence.trim()).filter(Boolean))
+    const language = knownLanguageOf(sentences.join(' ')) ?? configGet('language')
+    const texts = sentences.map((sentence) => sentence.trim()).filter(Boolean)
+    this.#queue.push(...texts.map((text) => ({ text, language })))
     await this.#drain()
   }
 
@@ -103,14 +110,14 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     this.emit('started')
     let hasFailed = false
     while (generation === this.#generation) {
-      const text = this.#queue.shift()
-      if (text === undefined) {
+      const passage = this.#queue.shift()
+      if (!passage) {
         this.#speaking = false
         this.emit('finished')
         return
       }
       try {
-        await this.#speakOne(text)
+        await this.#speakOne(passage)
       } catch (thrown) {
         log.warn('TTS playback failed for segment:', thrown)
         if (!hasFailed) this.emit('failed', thrown)
@@ -119,12 +126,14 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     }
   }
 
-  async #speakOne(text: string): Promise<void> {
+  async #speakOne({ text, language }: Passage): Promise<void> {
     if (this.#platform === 'win32') return this.#windowsVoice.speak(text, configGet('ttsSpeed'))
     const generation = this.#generation
-    const voice = this.#platform === 'darwin' ? await macVoiceFor(configGet('language')) : undefined
+    const voice = this.#platform === 'darwin' ? await macVoiceFor(language) : undefined
     if (generation !== this.#generation) return
-    const command = this.#commandFor(text, voice)
+    const speed = configGet('ttsSpeed')
+    const command =
+      this.#platform === 'darwin' ? buildMacSayCommand(text, speed, voice) : buildEspeakCommand(text, speed, language)
     const child = this.#start(command)
     this.#current = child
     await new Promise<void>((resolve, reject) => {
@@ -142,13 +151,6 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
       child.stdin?.on('error', () => {})
       child.stdin?.end(command.input)
     })
-  }
-
-  #commandFor(text: string, voice: string | undefined): TTSCommand {
-    const speed = configGet('ttsSpeed')
-    if (this.#platform === 'darwin') return buildMacSayCommand(text, speed, voice)
-    if (this.#platform === 'linux') return buildEspeakCommand(text, speed, configGet('language'))
-    throw new VyraError(ErrorCode.ConversationTTSFailed, `TTS not supported on platform: ${this.#platform}`)
   }
 }
 
