@@ -1,6 +1,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { Document, Packer, Paragraph } from 'docx'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
@@ -32,10 +33,15 @@ async function addFile(name: string, content: string | Buffer): Promise<void> {
   await main.bringToFront()
   // The dialog before may still be closing.
   await until('the main window', async () => (await focused()) === 'Vyra Zared')
+  const active = () => display.run('xdotool', 'getactivewindow').catch(() => own)
+  const own = await display.run('xdotool', 'getactivewindow')
   await main.getByRole('button', { name: 'Add document' }).first().click()
-  await until('the file dialog', async () => (await focused()) === 'Open')
-  await display.press('ctrl+a')
+  // It has no title.
+  await until('the file dialog', async () => (await active()) !== own)
+  await display.press('ctrl+l', 'ctrl+a')
   await display.type(join(folder, name))
+  // It completes what is typed, and takes no answer until then.
+  await pause(1000)
   await display.press('Return')
 }
 

@@ -71,12 +71,12 @@ test('a maximised window comes back maximised, and gets its own size back', asyn
     await display.stop()
     removeFolder(dataFolder)
   })
-  const width = async () =>
-    Number(
-      /WIDTH=(\d+)/.exec(
-        await display.run('xdotool', 'search', '--name', '^Vyra Zared$', 'getwindowgeometry', '--shell'),
-      )?.[1],
-    )
+  const window = ['search', '--name', '^Vyra Zared$', 'getwindowgeometry', '--shell']
+  // None is found until it is there.
+  const width = async () => {
+    const [, found] = /WIDTH=(\d+)/.exec(await display.run('xdotool', ...window).catch(() => '')) ?? []
+    return Number(found)
+  }
   const start = (settings?: Record<string, unknown>) => startProgram({ display, dataFolder, settings })
   const change = ({ main }: Program) => main.getByRole('button', { name: /^(Maximize|Restore)$/ }).click()
 

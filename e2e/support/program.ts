@@ -26,6 +26,8 @@ const STAND_IN: Shell = {
   portFile: 'Chromium/DevToolsActivePort',
 }
 
+const shell = existsSync(electron) ? REAL_ELECTRON : STAND_IN
+
 export interface Options {
   /** Settings as the settings file holds them, such as `{ language: 'en', theme: 'dark' }`; the first-run guide is over. */
   settings?: Record<string, unknown>
@@ -36,8 +38,6 @@ export interface Options {
   display?: Display
   /** Another folder with a package.json and a build, or the file that starts an installed program. */
   program?: string
-  /** Why the real Electron won't do; the stand-in takes its place. */
-  standInBecause?: string
   /** Not waiting for its services. */
   onlyWindow?: boolean
 }
@@ -68,7 +68,6 @@ export async function startProgram(options: Options = {}): Promise<Program> {
     writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(settings))
   }
   const display = options.display ?? (await openDisplay())
-  const shell = existsSync(electron) && !options.standInBecause ? REAL_ELECTRON : STAND_IN
   const [command, ...switches] = shell.command
   const program = options.program ?? shell.program
   const [executable, ...folder] = statSync(program).isFile() ? [program] : [command, program]
@@ -158,8 +157,7 @@ const findPage = (browser: Browser | undefined, address: string) =>
 
 /** A page that has crashed and come again, which only a new connection sees. */
 export async function pageAfterCrash({ dataFolder }: Program, address: string): Promise<Page> {
-  const { portFile } = existsSync(electron) ? REAL_ELECTRON : STAND_IN
-  const browser = await connect(join(dataFolder, portFile), () => false)
+  const browser = await connect(join(dataFolder, shell.portFile), () => false)
   return until(address, () => findPage(browser, address))
 }
 

@@ -1,3 +1,4 @@
+import { makeModules } from '../make-components.mjs'
 import { hasWine } from '../setup.mjs'
 import { prepareElectron, prepareWindowsElectron } from './electron.mjs'
 import { prepareProgram } from './program.mjs'
@@ -17,3 +18,6 @@ await Promise.all([
   prepare(prepareElectron),
   hasWine() && prepare(prepareWindowsElectron, { system: 'win32-x64', node: 16, chromium: 108 }),
 ])
+
+// Several tests pack it at the same time, and must not make this at the same time.
+makeModules('linux-x64')
