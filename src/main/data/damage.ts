@@ -97,12 +97,14 @@ export function repairOnDemand(connection: Connection.Database, path: string): v
   }) as typeof connection.prepare
 }
 
-/** A damaged entry can claim a length for which there is no memory, and an index can lose its own settings. */
+/** A damaged entry can claim a length for which there is no memory, and an index can lose its settings or its parts. */
 function mayBeDamagedIndex(thrown: unknown): boolean {
   return (
     isDamage(thrown) ||
     codeOf(thrown) === 'SQLITE_NOMEM' ||
-    /^(?:invalid fts5 file format|vtable constructor failed|constraint failed$)/.test(causeOf(thrown))
+    /^(?:invalid fts5 file format|vtable constructor failed|(?:constraint failed|SQL logic error)$|no such table: main\.(?:\w+_fts|rag_words)_)/.test(
+      causeOf(thrown),
+    )
   )
 }
 

@@ -133,6 +133,29 @@ test.each([
   expect(told).toHaveBeenCalledOnce()
 })
 
+test('damage in an index alone takes no record away', () => {
+  openForUser('ann')
+  addRecord('old')
+  const { $client } = getDatabase()
+  const root = $client.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'idx_history_status'").pluck().get()
+  const size = Number($client.pragma('page_size', { simple: true }))
+  closeCurrent()
+  const path = folder.path('users', 'ann', 'vyra.db')
+  const bytes = readFileSync(path)
+  writeFileSync(path, bytes.fill(0, (Number(root) - 1) * size, Number(root) * size))
+
+  const told = vi.fn()
+  onDatabaseSetAside(told)
+  openForUser('ann')
+  expect(() => addRecord('too early')).toThrow('malformed')
+  closeCurrent()
+  openForUser('ann')
+  addRecord('new')
+  expect(getDatabase().select().from(tables.history).all()).toMatchObject([{ id: 'old' }, { id: 'new' }])
+  expect(told).not.toHaveBeenCalled()
+  expect(readdirSync(folder.path('users', 'ann')).filter((name) => name.includes('damaged'))).toEqual([])
+})
+
 test('a database that a backup program has locked is waited for', async () => {
   openForUser('ann')
   openForUser('bob')

@@ -9,7 +9,9 @@ import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
 import { isDamage, isDiskFull, isFoundDamaged, repairOnDemand, setDamagedAside } from './damage.ts'
 import { archiveLegacyDatabase } from './legacy-database.ts'
+import { copyAllRows } from './rescue.ts'
 import { applySchema } from './schema.ts'
+import { removeDatabase } from './set-aside.ts'
 
 export const LOCAL_USER_ID = LOCAL_SCOPE_ID
 
@@ -133,7 +135,11 @@ function openOrReplace(path: string, userId: string): { database: AccountDatabas
       if (!isDamage(thrown)) throw thrown
       const aside = setDamagedAside(path)
       log.error(`Damaged database set aside: ${path} -> ${aside} (${causeOf(thrown)})`)
-      return { database: connect(path), aside }
+      const database = connect(path)
+      if (!copyAllRows(aside, database.$client)) return { database, aside }
+      log.info('All its rows are in the new one')
+      removeDatabase(aside)
+      return { database }
     }
   } catch (thrown) {
     const isFull = isDiskFull(thrown, path)
