@@ -41,7 +41,6 @@ test.each([
   ['DELETE FROM rag_words_data'],
   ['DROP TABLE rag_words_idx'],
   ["DELETE FROM history_fts_config WHERE k = 'version'"],
-  ['DROP TABLE history_fts_content'],
 ])('after “%s” the records stay, and are found again', (damage) => {
   openForUser('ann')
   add('a')

@@ -41,6 +41,11 @@ test('fields for addresses, names, codes and private numbers are known by their 
     '電話番号',
     'Numéro de téléphone',
     'Điện thoại',
+    'Show password',
+    '비밀번호 확인',
+    '暗証番号',
+    'Anmeldename',
+    'เลขที่บัญชี',
   ]
   expect(labels.filter((controlName) => !isForCodes({ controlName }))).toEqual([])
   const ids = ['userId', 'login_email', 'otp-1', 'website url', 'cardNumber', 'cardno', 'cc-csc', 'phone1', 'IBAN']
@@ -67,6 +72,7 @@ test('where people write, they have their words corrected', () => {
     'カードの説明',
     'Descripción de la tarjeta',
     'Card title',
+    'Palabras clave',
   ]
   expect(labels.filter((controlName) => isForCodes({ controlName }))).toEqual([])
   expect(isForCodes({ controlName: 'emails.txt', text: 'two\nlines' })).toBe(false)

@@ -22,6 +22,14 @@ test.each([
   '인증번호는 482913 입니다',
   'G-482913 is your verification code',
   'Ваш код: 4829 никому',
+  '验证码482913，请勿泄露',
+  '口座番号1234567です',
+  '비밀번호는 4821이야',
+  'mot de passe 48213 merci',
+  'เบอร์ ๐๘๑๒๓๔๕๖๗๘ นะ',
+  'my card 4929·1234·5678·9012 is new',
+  '010-1234-5678 개통했어요',
+  'order by phone 010-1234-5678 now',
 ])('a private number is seen: %s', (text) => expect(holdsPrivateNumber(text)).toBe(true))
 
 test.each([
@@ -36,6 +44,12 @@ test.each([
   'The code has 25000 lines',
   '우리 팀은 120명이고 예산은 3,500만 원입니다',
   'The sets ended 21-19 19-21 21-15 today',
+  '주문번호 20261227-0012 발송했습니다',
+  'The ZIP code 94105 is San Francisco',
+  'código postal 28013 Madrid',
+  '에러 코드 1234 가 떠요',
+  'The verification took 1250 ms',
+  'ปี ๒๕๖๙ มี file_2026_12',
 ])('an ordinary number passes: %s', (text) => expect(hidePrivateNumbers(`${text}.`)).toBe(`${text}.`))
 
 test('nobody sees a number that is still being typed', () => {

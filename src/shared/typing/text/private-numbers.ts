@@ -8,6 +8,7 @@ const BLANK = '[ \\u00a0\\u202f]'
 const ORDINARY = [
   // Dates and years
   '(?:19|20)\\d\\d(?<date>[-./])\\d{1,2}\\k<date>\\d{1,2}',
+  '\\d{1,2}/\\d{1,2}',
   '\\d{1,2}(?<day>[-./])\\d{1,2}\\k<day>(?:19|20)?\\d\\d',
   '(?:19|20)\\d\\d(?:[ –-]{1,3}(?:19|20)\\d\\d)*(?! ?\\d)',
   // Amounts
@@ -27,27 +28,47 @@ const NAMED = [
   '[A-Z]{1,2}\\d{7,9}[A-Z]?|\\d{7,9}-?[A-Z]|[A-Z]{2} ?\\d\\d ?\\d\\d ?\\d\\d ?[A-D]',
 ].join('|')
 
+/** Letters of words with blanks between them. Elsewhere a number follows its label at once: "验证码482913". */
+const SPACED = '\\p{Script=Latin}\\p{Script=Cyrillic}'
 const EACH = new RegExp(
-  `(?<![\\p{L}\\d+])(?:(?<ordinary>${ORDINARY})(?!\\d|[-./]\\d)|(?<named>${NAMED})(?![\\p{L}\\d])|[+(]*\\d(?:[ \\u00a0./()–-]{0,2}\\d)+)`,
+  `(?<![${SPACED}\\d+])(?:(?<ordinary>${ORDINARY})(?!\\d|[-./]\\d)|(?<named>${NAMED})(?![\\p{L}\\d])|[+(]*\\d(?:[ \\u00a0./()–-]{0,2}\\d)+)`,
   'gu',
 )
 /** How far from a number the word may stand that tells what it is. */
 const NEAR = 24
+
+/** Right before a number these say that it is nobody's: "Order number 48213", "código postal 28013", "에러 코드 1234". */
+const PUBLIC_LABEL = new RegExp(
+  `(?:${[
+    'order|주문|注文|订单|訂單|pedido|commande|bestell|заказ|คำสั่งซื้อ|đơn hàng',
+    'error|에러|오류|エラー|错误|錯誤|erreur|fehler|erro|ошибк|ข้อผิดพลาด|lỗi',
+    'zip|post|우편|郵便|邮政|郵遞|plz|cep|индекс|ไปรษณีย์|bưu chính|isbn',
+  ].join('|')})\\p{L}{0,6}(?: (?:number|no|code|번호|코드))?[ :#.]{0,3}$`,
+  'iu',
+)
+/** "1250 ms", "1234 lines", "1234567건" */
+const COUNTED =
+  /^(?:[건줄행개명行件人個个名]| ?(?:ms|lines?|líneas|lignes|zeilen|linhas|строк\p{L}?|dòng|บรรทัด|คน)(?!\p{L}))/iu
 
 /**
  * The text as others may see it: without what looks like the number of a card, an account, a person or a telephone,
  * or like a code that is good for one time. A number at the end may still be being typed.
  */
 export function hidePrivateNumbers(text: string): string {
-  return plainDigits(text).replace(EACH, (found: string, ...rest) => {
-    const { ordinary, named } = rest.at(-1)
-    return ordinary === undefined && (named || isPrivate(found, rest.at(-3), rest.at(-2))) ? HIDDEN : found
-  })
+  const plain = plainDigits(text)
+  let shown = ''
+  let end = 0
+  for (const { 0: found, index, groups } of plain.matchAll(EACH)) {
+    if (groups?.ordinary || !(groups?.named || isPrivate(found, index, plain))) continue
+    shown += text.slice(end, index) + HIDDEN
+    end = index + found.length
+  }
+  return shown + text.slice(end)
 }
 
 export function holdsPrivateNumber(text: string): boolean {
   const finished = `${text} .`
-  return hidePrivateNumbers(finished) !== plainDigits(finished)
+  return hidePrivateNumbers(finished) !== finished
 }
 
 /** Whether a private number is being typed. */
@@ -61,6 +82,9 @@ function isPrivate(number: string, start: number, text: string): boolean {
   const end = start + number.length
   if (digits >= 5 && !/[^ -]/.test(text.slice(end))) return true
   if (digits >= 4 && text.trim() === number) return true
+  const before = text.slice(Math.max(0, start - NEAR), start)
+  if (/^[1-9]\d{0,6}$/.test(number) && COUNTED.test(text.slice(end))) return false
+  if (/^[1-9]/.test(number) && PUBLIC_LABEL.test(before)) return false
   if (/^[+(]*[+0]/.test(number) ? digits >= 8 : digits >= 9 && groups.some(({ length }) => length > 2)) return true
   const around = text.slice(Math.max(0, start - NEAR), end + NEAR)
   return (
@@ -69,7 +93,11 @@ function isPrivate(number: string, start: number, text: string): boolean {
   )
 }
 
-/** As Japanese and Chinese keyboards write them. */
+/** As Japanese, Chinese and Thai keyboards write them, and as they are typeset, sign for sign. */
 function plainDigits(text: string): string {
-  return text.replace(/[０-９－]/g, (sign) => sign.normalize('NFKC'))
+  return text
+    .replace(/[０-９－]/g, (sign) => sign.normalize('NFKC'))
+    .replace(/[๐-๙]/g, (digit) => String(digit.charCodeAt(0) - 0xe50))
+    .replace(/(?<=\d)[\u2009-\u200b\u202f](?=\d)/g, ' ')
+    .replace(/(?<=\d)[\u2010-\u2012_·](?=\d)/g, '-')
 }
