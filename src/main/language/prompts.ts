@@ -53,7 +53,7 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
     case 'summarize':
       return instructionTask(builtinPrompt('builtin-summarize', text), text).task
     case 'expand':
-      return { systemPrompt: instructionFor(text, EXPAND), halves: 'text', answerLanguage: languageOf(text) }
+      return { systemPrompt: instructionFor(text, EXPAND), halves: 'text' }
     case 'custom':
       if (customPrompt?.trim())
         return { systemPrompt: customPrompt, maxTokens: roomForAnything(text), toQuote: customPrompt }

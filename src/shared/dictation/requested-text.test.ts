@@ -114,6 +114,11 @@ test.each([
     "J'arrive à trois heures. En français, on peut dire aussi que je viens, mais la forme la plus naturelle est celle-ci, et elle est employée dans la conversation.",
   ],
   ['a part of it', { ...translate('German'), source: `${source} `.repeat(9) }, 'Die Lieferung verspätet sich.'],
+  [
+    'a story',
+    { source: 'ok', instruction: 'Sum up this text.', language: 'English', isEqual: true },
+    'The new employee, eager to prove herself, took a liking to Alex, and quickly made friends with him.',
+  ],
   ['another number', translate('German'), 'Die Lieferung von 35 Stühlen verspätet sich.'],
   [
     'a meeting that never was',

@@ -61,11 +61,10 @@ const TOLD_APART = new Set(
   'English Korean Japanese Chinese Spanish French German Portuguese Vietnamese Russian Thai Italian'.split(' '),
 )
 
-/** Talk about a translation, or a part of it. In one language the text may have been asked for in more words. */
+/** Talk about the text, a story in its place, or a part of its translation. A summary is as short as it likes. */
 function isOutOfProportion(source: string, text: string): boolean {
   const [before, after] = [source, text].map(widthOf) as [number, number]
-  if (after < before / 4 - 20) return true
-  return after > before * 3 + 60 && knownLanguageOf(source) !== knownLanguageOf(text)
+  return after > before * 3 + 60 || (after < before / 4 - 20 && knownLanguageOf(source) !== knownLanguageOf(text))
 }
 
 /** A syllable or a word takes one character in some scripts. */
