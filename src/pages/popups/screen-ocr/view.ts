@@ -37,7 +37,9 @@ export function fillTexts(): void {
 
 export function fillLanguages(tags: readonly string[], chosen: string): void {
   const list = element<HTMLSelectElement>('language')
-  list.replaceChildren(new Option(textOf('languageAuto'), 'auto'), ...tags.map((tag) => new Option(tag, tag)))
+  const names = new Intl.DisplayNames(document.documentElement.lang, { type: 'language' })
+  const languages = tags.map((tag) => new Option(names.of(tag), tag))
+  list.replaceChildren(new Option(textOf('languageAuto'), 'auto'), ...languages)
   list.value = tags.includes(chosen) ? chosen : 'auto'
 }
 
