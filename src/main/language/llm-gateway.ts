@@ -45,7 +45,6 @@ interface LlmGatewayDependencies {
   /** The one that the user runs, while it is chosen and signed in to. */
   getOwnServer?(): TextProcessor | undefined
   getLocal(): TextProcessor
-  peekPremium?(): TextProcessor | undefined
 }
 
 /**
@@ -127,19 +126,10 @@ export class RoutedLlmGateway {
     return { generator: withAnswer(local.chatStream(messages, { ...localOptions, signal })), backend: 'local' }
   }
 
-  /** Stops every generation in flight on both sides, whoever asked for it. */
+  /** Stops every generation in flight, whoever asked for it. */
   cancel(): void {
-    try {
-      this.#dependencies.getLocal().cancelGeneration()
-    } catch (thrown) {
-      log.debug(`Local cancel failed: ${causeOf(thrown)}`)
-    }
-    try {
-      const premium = this.#premium ?? this.#dependencies.peekPremium?.()
-      premium?.cancelGeneration()
-    } catch (thrown) {
-      log.debug(`Premium cancel failed: ${causeOf(thrown)}`)
-    }
+    const { getLocal, getOwnServer } = this.#dependencies
+    for (const processor of [getLocal(), getOwnServer?.(), this.#premium]) processor?.cancelGeneration()
   }
 
   async #route<Answer>(

@@ -17,7 +17,6 @@ import { settleForInstalledModel } from './installed-model.ts'
 import { ModelCalls } from './model-calls.ts'
 import { findOllamaProgram, startOllamaProgram } from './ollama-program.ts'
 import { pullOllamaModel } from './ollama-pull.ts'
-import type { LlmGenerateResult } from './types.ts'
 
 export const log = getLogger('LocalLLMService')
 
@@ -33,8 +32,6 @@ const CHECKS_AFTER_START_MS = [1000, 3000]
 interface LocalLLMEvents {
   'availability-changed': [event: { available: boolean }]
   'pull-progress': [progress: ModelPullProgress]
-  token: [event: { token: string; done: boolean }]
-  complete: [event: { result: LlmGenerateResult }]
 }
 
 type LocalLLMState = 'unavailable' | 'available' | 'generating'

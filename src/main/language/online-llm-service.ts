@@ -1,4 +1,3 @@
-import { EventEmitter } from 'node:events'
 import { causeOf, ErrorCode, reasonOf, VyraError } from '../../shared/errors.ts'
 import type { RoleMessage } from '../../shared/language/types.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -15,7 +14,7 @@ const MAX_TOKENS = 2048
 const TIMEOUT_MS = 120_000
 
 /** Talks to a server that the user runs; personal data is replaced before a text leaves the machine. */
-class OnlineLLMService extends EventEmitter {
+class OnlineLLMService {
   readonly #calls = new ModelCalls()
   #disposed = false
 

@@ -10,7 +10,6 @@ import { handle } from '../ipc/handle.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLlmGateway } from './llm-gateway.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
-import { getOnlineLLMService } from './online-llm-service.ts'
 import { postToOnlineServer } from './online-server.ts'
 import { getPremiumLLMService } from './premium-llm-service.ts'
 import { instructionTask, textTask } from './prompts.ts'
@@ -28,11 +27,7 @@ export function registerLLMHandlers(): void {
   handle('llm:getActiveModel', () => configGet('llmModelId'))
   handle('llm:setModel', ({ modelId }) => configSet('llmModelId', modelId))
   handle('llm:process', processText, { code: ErrorCode.LLMProcessingFailed, message: 'LLM processing failed' })
-  handle('llm:cancelProcess', () => {
-    getLlmGateway().cancel()
-    getPremiumLLMService().cancelGeneration()
-    getOnlineLLMService().cancelGeneration()
-  })
+  handle('llm:cancelProcess', () => getLlmGateway().cancel())
   handle('llm:getServerUrl', () => configGet(serverUrlKey()))
   handle('llm:setServerUrl', ({ url }) => configSet(serverUrlKey(), url))
   handle('llm:pullModel', ({ modelId }) => local.pullModel(modelId), unreachable('Pull failed'))
