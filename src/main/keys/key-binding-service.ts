@@ -5,13 +5,15 @@ import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
 import { type BindingDevice, bindingKey, type KeyBinding, kb, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
 import type { HookKeyEvent } from '../system/desktop-input.ts'
+import { closeForegroundMenu } from '../system/foreground-window.ts'
 import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput } from '../system/global-input-hook.ts'
-import { HANGUL_KEY, readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK } from '../system/key-codes.ts'
+import { HANGUL_KEY, readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK, virtualKeysOf } from '../system/key-codes.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { sendWin32IdleKey } from '../system/send-input.ts'
 import { steadyNow } from '../system/steady-clock.ts'
+import { isAnyKeyDown } from '../system/win32-key-state.ts'
 import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11-keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
@@ -313,11 +315,20 @@ const MENU_KEYS: readonly number[] = [VK.AltLeft, VK.AltRight, VK.MetaLeft, VK.M
 function keepMenuClosed({ device, code }: KeyBinding): void {
   if (device !== 'keyboard' || !MENU_KEYS.includes(code)) return
   try {
-    if (process.platform === 'win32') sendWin32IdleKey()
+    if (process.platform === 'win32') keepMenuClosedOnWindows(code)
     else if (process.platform === 'linux') pressIdleKeyOnX11()
   } catch (thrown) {
     log.warn(`The menu key may open a menu: ${causeOf(thrown)}`)
   }
+}
+
+const MENU_OPENS_MS = 100
+
+function keepMenuClosedOnWindows(code: number): void {
+  sendWin32IdleKey()
+  // A short press may be over before this program hears of it, and then the menu opens all the same.
+  const vks = code === VK.AltRight ? virtualKeysOf(HANGUL_KEY) : [code]
+  if (isAnyKeyDown(vks) === false) setTimeout(closeForegroundMenu, MENU_OPENS_MS)
 }
 
 /** In milliseconds; macOS counts in units that depend on the machine. */
