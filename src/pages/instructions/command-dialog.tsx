@@ -17,11 +17,12 @@ interface CommandDialogProps {
 
 export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogProps) {
   const { t, locale } = useI18n()
-  const [draft, setDraft] = useState({
+  const [opened] = useState({
     name: instruction?.name ?? '',
     description: instruction?.description ?? '',
     prompt: instruction ? promptToEdit(instruction, locale) : t('commands.defaultPrompt'),
   })
+  const [draft, setDraft] = useState(opened)
   const [error, setError] = useState<string | null>(null)
   const canSave = draft.name.trim() !== '' && draft.prompt.trim() !== ''
   /** Of a built-in command only the prompt is the user's to change. */
@@ -39,10 +40,12 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
     const changed =
       instruction &&
       (await answerOf(
+        // The rest stays as another device may have made it meanwhile.
         desktopApi.instruction.update({
           id: instruction.id,
-          ...trimmed,
-          prompt: editedPrompt(instruction.id, trimmed.prompt, locale),
+          ...(draft.name !== opened.name && { name: trimmed.name }),
+          ...(draft.description !== opened.description && { description: trimmed.description }),
+          ...(draft.prompt !== opened.prompt && { prompt: editedPrompt(instruction.id, trimmed.prompt, locale) }),
         }),
       ))
     // Deleted on another device meanwhile, it begins anew.
