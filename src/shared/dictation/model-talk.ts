@@ -49,10 +49,14 @@ const WORK = anyOf(
   'ข้อความ|สรุป',
   'phiên bản|tóm tắt|văn bản',
 )
-/** "Translation:", "**German translation:**", "번역 결과는 다음과 같습니다:" */
-const LABEL = String.raw`(?:[\p{L}()]+ ){0,3}(?:\p{L}*(?:${TRANSLATION})[\p{L}\p{M}]*(?: (?:in|into|ins|en|em|на) (?:\p{L}+)|[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana} ]{0,20})?|(?:correct|polish|revis|improv|edit)ed (?:text|version))\s?`
+/** "Translation:", "**German translation:**", "번역 결과는 다음과 같습니다:", and no translator who says something. */
+const LABEL = anyOf(
+  String.raw`(?:[\p{L}()]+ ){0,3}(?:translat(?:ion|ed text)|übersetzung|traduction|traducción|tradução|перевод|bản dịch)(?: (?:in|into|ins|en|em|на) \p{L}+)?`,
+  '번역(?:문|본| 결과)?(?:[은는이]? (?:다음|아래)과 같습니다)?|翻訳(?:文|結果)?(?:は(?:以下|次)の(?:通り|とおり)です)?|翻[译譯](?:[结結]果)?(?:如下)?|คำแปล',
+  '(?:correct|polish|revis|improv|edit)ed (?:text|version)',
+)
 const LEAD_IN = new RegExp(
-  `^[*_#\\s]*(?:(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,80}|${LABEL})[:：][*_]*\\s*`,
+  `^[*_#\\s]*(?:(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,80}|${LABEL}\\s?)[:：][*_]*\\s*`,
   'iu',
 )
 

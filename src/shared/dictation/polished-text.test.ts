@@ -37,6 +37,8 @@ test.each([
   ],
   ['i have went there by sky train three times already', 'I have gone there by SkyTrain three times already.'],
   ['삼월 십오일 오후 두 시 반에 뵙겠습니다', '3월 15일 오후 2시 30분에 뵙겠습니다.'],
+  ['il y a quatre-vingt-dix-sept personnes', 'Il y a 97 personnes.'],
+  ['cuesta mil doscientos euros', 'Cuesta 1200 euros.'],
   ['der termin ist am dienstag nein am mittwoch um halb vier', 'Der Termin ist am Mittwoch um 15:30 Uhr.'],
   ['je viens pas demain parce que je suis malade', 'Je ne viens pas demain parce que je suis malade.'],
   [
@@ -93,6 +95,7 @@ test.each([
   ['another Korean person', '너 밥 먹었어', '나 밥 먹었어.'],
   ['a promise in Korean', '보고서 내일까지 보내', '보고서 내일까지 보낼게.'],
   ['a Korean promise as kept', '그 돈은 제가 갚을게요', '그 돈은 제가 갚았어요.'],
+  ['a German number', 'wir brauchen fünfundzwanzig stühle', 'Wir brauchen 35 Stühle.'],
   ['a Russian number', 'встреча в три часа', 'Встреча в четыре часа.'],
   ['the French opposite', 'je ne viens pas demain', 'Je viens demain.'],
   ['the Italian opposite', 'non ho ancora ricevuto il pacco', 'Ho ricevuto il pacco.'],

@@ -1,7 +1,7 @@
 import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
-import { isForeignNumberWord, numbersIn, numbersMissing } from './spoken-numbers.ts'
+import { isForeignNumberWord, maySay, numbersIn, numbersMissing } from './spoken-numbers.ts'
 
 /**
  * Whether a text that has the words of another one also says the same: its numbers, what it denies, who speaks to whom,
@@ -38,8 +38,11 @@ function hasSameNumbers(said: string, meant: string, text: string): boolean {
   const added = numbersMissing(after, before)
   const [saidWords, words] = [said, text].map(foreignNumberWords) as [string[], string[]]
   if (words.some((word) => !saidWords.includes(word))) return false
-  // Number words of other languages aren't known here; a digit may stand for one of them.
-  return isReadable && saidWords.length === 0 ? added.length === 0 : added.length <= before.length + 2
+  if (isReadable && saidWords.length === 0) return added.length === 0
+  // Not all number words of other languages are known here, and a digit may stand for one of them.
+  const lost = saidWords.filter((word) => !words.includes(word))
+  const isOther = lost.length > 0 && added.every(({ readings }) => !maySay(lost, Number(readings[0])))
+  return added.length <= before.length + 2 && (added.length === 0 || !isOther)
 }
 
 /** "Eight at six" for "six at eight". */

@@ -159,12 +159,51 @@ export function isNumberWord(word: string): boolean {
   return ENGLISH.has(word) || EAST_ASIAN.has(word) || word in ENGLISH_SCALES || word in EAST_ASIAN_SCALES
 }
 
-/** German, French, Spanish, Portuguese, Italian and Russian ones, without accents. Their values aren't known here. */
-const FOREIGN =
-  /^(?:zwei|zwo|drei|vier|funf|sechs|sieben|acht|neun|elf|zwolf|halb|viertel|\p{L}*(?:zehn|hundert|tausend)|\p{L}+und\p{L}+[zs]ig|(?:zwan|vier|funf|sech|sieb|acht|neun)zig|dreißig|deux|trois|quatre|cinq|sept|huit|neuf|dix|onze|douze|treize|quatorze|quinze|seize|vingt|trente|quarante|cinquante|soixante|demie|dos|tres|cuatro|cinco|siete|ocho|nueve|diez|doce|trece|catorce|quince|veint\p{L}+|treinta|cuarenta|cincuenta|sesenta|setenta|ochenta|noventa|dois|duas|quatro|sete|oito|nove|dez|treze|vinte|trinta|quarenta|cinquenta|quattro|cinque|sette|otto|dieci|undici|dodici|venti|trenta|quaranta|cinquanta|два|две|три|четыре|пять|шесть|семь|восемь|девять|\p{L}*(?:десят|дцат)ь?|сорок)$/u
+/**
+ * German, French, Spanish, Portuguese, Italian and Russian ones from two to twenty, then the tens, without accents. In
+ * place of those that are made of others, or are English words as well, there is a dash.
+ */
+const FOREIGN = new Map(
+  [
+    'zwei drei vier funf sechs sieben acht neun zehn elf zwolf dreizehn vierzehn funfzehn sechzehn siebzehn achtzehn neunzehn zwanzig dreißig vierzig funfzig sechzig siebzig achtzig neunzig',
+    'deux trois quatre cinq - sept huit neuf dix onze douze treize quatorze quinze seize - - - vingt trente quarante cinquante soixante septante huitante nonante',
+    'dos tres cuatro cinco seis siete ocho nueve diez - doce trece catorce quince dieciseis diecisiete dieciocho diecinueve veinte treinta cuarenta cincuenta sesenta setenta ochenta noventa',
+    'dois - quatro - - sete oito nove dez - doze - catorze - dezesseis dezessete dezoito dezenove vinte trinta quarenta cinquenta sessenta - oitenta -',
+    '- - quattro cinque - sette otto nove dieci undici dodici tredici quattordici quindici sedici diciassette diciotto diciannove venti trenta quaranta cinquanta sessanta settanta ottanta novanta',
+    'два три четыре пять шесть семь восемь девять десять одиннадцать двенадцать тринадцать четырнадцать пятнадцать шестнадцать семнадцать восемнадцать девятнадцать двадцать тридцать сорок пятьдесят шестьдесят семьдесят восемьдесят девяносто',
+    'zwo',
+    'duas',
+    'две',
+  ].flatMap((words) =>
+    words.split(' ').map((word, index) => [word, index < 19 ? index + 2 : (index - 16) * 10] as const),
+  ),
+)
+FOREIGN.delete('-')
+/** "Fünfundzwanzig", "veinticinco" */
+const FOREIGN_COMPOUND = /^(?:(\p{L}+)und(\p{L}+[zß]ig)|(veint)i(\p{L}+))$/u
+/** Parts of numbers, and of hours. */
+const WITHOUT_KNOWN_VALUE =
+  /^(?:eins|komma|halb|viertel|\p{L}*(?:hundert|tausend)\p{L}*|demie|quart|mille|cuarto|mil|(?:dos|tres|cuatro|quatro|seis|sete|ocho|oito|nove)ci?ent[oa]s|mezza|mila|тысяч\p{L}*|полов\p{L}*)$/u
 
 export function isForeignNumberWord(word: string): boolean {
-  return FOREIGN.test(word)
+  return WITHOUT_KNOWN_VALUE.test(word) || foreignValueOf(word) !== undefined
+}
+
+function foreignValueOf(word: string): number | undefined {
+  const [, ones = '', tens = '', twenty, more = ''] = FOREIGN_COMPOUND.exec(word) ?? []
+  const unit = FOREIGN.get(ones || more) ?? (/^(?:ein|un[oa]?)$/.test(ones || more) ? 1 : undefined)
+  const ten = twenty ? 20 : FOREIGN.get(tens)
+  return unit && ten ? ten + unit : FOREIGN.get(word)
+}
+
+/** Whether a number may be what these words say: 25 for "vingt, cinq", and 15 for "drei". */
+export function maySay(words: readonly string[], number: number): boolean {
+  const values = words.map(foreignValueOf)
+  return values.some((value, index) => {
+    if (value === undefined) return true
+    const [next = 0, third = 0, last = 0] = values.slice(index + 1)
+    return [value, value + next, value * next + third, value * next + third + last, value + 12].includes(number)
+  })
 }
 
 function partOf(token: string): Part | null {
