@@ -107,6 +107,9 @@ function Minutes({ minutes, onJump }: { minutes: MeetingMinutes; onJump: (timest
 /** Minutes are only read here, so that a place is as good as a name. */
 const withKeys = <Item,>(items: readonly Item[]): [string, Item][] => items.map((item, place) => [`${place}`, item])
 
+/** "2026. 1. 3" begins a date and no list. */
+const asOneLine = (text: string) => text.replace(/^(\d+)(?=[.)] )/, '$1\\')
+
 function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocument }) {
   const { document, actionItems, onToggleActionItem, onCopyActionItems, onEditDocument, onJumpToTimestamp } = props
   const { t } = useI18n()
@@ -150,11 +153,13 @@ function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocu
               <li key={item.id} data-done={item.done || undefined}>
                 <Checkbox
                   size="xs"
-                  aria-label={item.text}
+                  aria-labelledby={item.id}
                   checked={item.done}
                   onChange={(event) => onToggleActionItem(item, event.currentTarget.checked)}
                 />
-                <span>{renderChildrenWithCitations(item.text, onJumpToTimestamp)}</span>
+                <div id={item.id}>
+                  <MarkdownRenderer content={asOneLine(item.text)} onCitationClick={onJumpToTimestamp} />
+                </div>
               </li>
             ))}
           </ul>
