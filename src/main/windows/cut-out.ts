@@ -12,10 +12,9 @@ export function cutOutIfNeeded(window: BrowserWindow): void {
   const isNeeded = askX11Display()?.hasOwner('_NET_WM_CM_S0') === false
   if (isNeeded === cutOut.has(window)) return
   if (isNeeded) cutOut.add(window)
-  else {
-    cutOut.delete(window)
-    window.setShape([])
-  }
+  else cutOut.delete(window)
+  // Before its page has drawn anything, the whole window is black.
+  window.setShape(isNeeded ? [NOTHING] : [])
   sendToPopupWindow(window, 'popup:cutOut', { isNeeded })
 }
 
