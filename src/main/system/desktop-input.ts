@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
-import { bindLastInputTick } from './last-input-tick.ts'
 import type { ModifierFlags } from './modifier-flags.ts'
+import { bindKeyState, bindLastInputTick } from './win32-input-state.ts'
 
 /** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
 export interface HookKeyEvent extends ModifierFlags {
@@ -41,6 +41,8 @@ const EVENTS = ['keydown', 'keyup', 'mousedown', 'mouseup', 'mousemove', 'wheel'
 const DEAFNESS_LOOK_MS = 1000
 /** What the hook has heard may still be on its way here. */
 const DEAF_LOOKS = 2
+/** Of the virtual keys; those before are the mouse's buttons. */
+const [FIRST_KEY, LAST_KEY] = [0x08, 0xfe]
 
 /** Tells of every key and button of the desktop, in order, for as long as this process lives. */
 export function listenToDesktop(tell: TellOfInput): void {
@@ -57,13 +59,22 @@ export function listenToDesktop(tell: TellOfInput): void {
 
   // Windows takes a hook away that has answered late, as on a busy machine or after sleep, and tells nobody. Then
   // there is input that it hasn't heard; so there is in a program with higher rights, where a new one does no harm.
+  // The keyboard's may go alone, and the mouse goes on telling of itself: then a key is down that wasn't heard.
   const lastInputTick = bindLastInputTick()
+  const isAnyKeyDown = bindAnyKeyDown()
+  const heldKeys = new Set<number>()
+  uIOhook.on('keydown', ({ keycode }) => heldKeys.add(keycode))
+  uIOhook.on('keyup', ({ keycode }) => heldKeys.delete(keycode))
   let lastInput = lastInputTick()
   let deafLooks = 0
   setInterval(() => {
     const input = lastInputTick()
-    if (hasHeard) deafLooks = 0
-    else if (deafLooks > 0 || input !== lastInput) deafLooks += 1
+    const isKeyDown = isAnyKeyDown()
+    // Some releases are never told, as that of a key that locks the screen.
+    if (!isKeyDown) heldKeys.clear()
+    const isKeyMissed = isKeyDown && heldKeys.size === 0
+    const isInputMissed = !hasHeard && (deafLooks > 0 || input !== lastInput)
+    deafLooks = isKeyMissed || isInputMissed ? deafLooks + 1 : 0
     lastInput = input
     hasHeard = false
     if (deafLooks < DEAF_LOOKS) return
@@ -71,4 +82,12 @@ export function listenToDesktop(tell: TellOfInput): void {
     uIOhook.stop()
     uIOhook.start()
   }, DEAFNESS_LOOK_MS)
+}
+
+function bindAnyKeyDown(): () => boolean {
+  const stateOf = bindKeyState()
+  return () => {
+    for (let vk = FIRST_KEY; vk <= LAST_KEY; vk += 1) if (stateOf(vk) < 0) return true
+    return false
+  }
 }

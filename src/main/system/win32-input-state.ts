@@ -11,3 +11,8 @@ export function bindLastInputTick(): () => number | null {
     return read(info) ? info.readUInt32LE(4) : null
   }
 }
+
+/** Reads whether a key is down now, in the highest of 16 bits. */
+export function bindKeyState(): (vk: number) => number {
+  return loadForeignFunctions().load('user32.dll').func('int16_t __stdcall GetAsyncKeyState(int32_t vKey)')
+}
