@@ -10,6 +10,7 @@ import type { ZaredEvents } from '../dictation/zared-events.ts'
 import { isZaredSessionClaimed } from '../dictation-templates/voice-text-routing.ts'
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
@@ -36,6 +37,7 @@ function tellMainWindow({ error, session, severity }: Failure): void {
 export function initZaredMode(): void {
   const dictation = getZaredModeService()
   dictation.connectKeyBindings()
+  getKeyBindingService().setHandsFreeSource(() => dictation.isHandsFree)
   const sounds = getSoundEffectService()
   const tip = new RecordingTipPresenter(createWindowRecordingTipView())
   const shutdown = getShutdownRegistry()

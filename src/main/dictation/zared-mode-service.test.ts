@@ -113,6 +113,7 @@ async function press(actionId: string, type: 'pressed' | 'released', more: Parti
     isDoublePress: false,
     holdMode: actionId === 'dictation',
     timestamp: Date.now(),
+    durationMs: 0,
     ...more,
   } as KeyBindingTriggerEvent)
   await settle()

@@ -25,7 +25,13 @@ import { SerialQueue } from './serial-queue.ts'
 import { createSessionRun, type SessionRun } from './session-run.ts'
 import type { ZaredEvents } from './zared-events.ts'
 
-type QueuedGesture = (ZaredGestureKind & { actionId: DictationAction; isDoublePress: boolean }) | { type: 'escape' }
+interface KeyGesture extends ZaredGestureKind {
+  actionId: DictationAction
+  isDoublePress: boolean
+  pressedAt: number
+}
+
+type QueuedGesture = KeyGesture | { type: 'escape' }
 
 const GESTURE_ACTIONS: readonly string[] = ['dictation', 'hands-free', 'command'] satisfies DictationAction[]
 
@@ -40,8 +46,8 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   readonly #current: CurrentSession
   readonly #gestures = new SerialQueue<QueuedGesture>((gesture) => this.#handleGesture(gesture))
   #isDisposed = false
-  /** Whether the last press of a key ended what began hands-free. */
-  #hasEndedHandsFree = false
+  /** When the key went down that ended what began hands-free. */
+  #handsFreeEndedAt = Number.NEGATIVE_INFINITY
   #disconnectKeys: () => void = () => undefined
 
   constructor(ports: DictationPorts) {
@@ -56,6 +62,12 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
   get isActive(): boolean {
     return this.#current.isActive
+  }
+
+  /** Whether it listens without a held key, until one is pressed. */
+  get isHandsFree(): boolean {
+    const { run, session } = this.#current
+    return this.isActive && !run?.stopRequested && (session?.mode === 'hands-free' || run?.actionId === 'command')
   }
 
   getState(): ZaredStateSnapshot {
@@ -95,6 +107,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       actionId: event.actionId as DictationAction,
       holdMode: event.holdMode ?? false,
       isDoublePress: event.isDoublePress,
+      pressedAt: event.timestamp - event.durationMs,
     })
   }
 
@@ -173,19 +186,16 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       this.cancelSession()
       return
     }
-    if (gesture.type === 'press') {
-      const isSecondHalf = this.#hasEndedHandsFree && gesture.isDoublePress
-      this.#hasEndedHandsFree = false
-      // Many end it as they began it, by pressing twice, and the first press was enough.
-      if (isSecondHalf) return
-    }
+    // Many end it as they began it, by pressing twice, and the first press was enough.
+    const isSoon = gesture.pressedAt - this.#handsFreeEndedAt < 2 * TIMING.DOUBLE_PRESS_DURATION
+    if (gesture.type === 'press' && gesture.isDoublePress && isSoon) return
     const phase = deriveZaredIntentPhase(this.isActive, this.#current.run?.stopRequested ?? false)
     if (phase === 'processing' && gesture.type === 'press') this.emit('pressed-too-early')
     const intent = resolveZaredIntent(gesture, phase)
     if (intent.type === 'start') await this.startSession(intent.mode, { actionId: gesture.actionId })
     // Only the microphone's release is waited for: keys pressed during the rest must not start a recording later.
     if (intent.type === 'stop') {
-      this.#hasEndedHandsFree = this.#current.session?.mode === 'hands-free'
+      if (this.#current.session?.mode === 'hands-free') this.#handsFreeEndedAt = gesture.pressedAt
       await this.#requestStop()
     }
   }

@@ -15,11 +15,12 @@ const defaults: ChordBinding[] = KEYBINDING_ACTIONS.flatMap((spec) =>
 )
 
 /** A machine with a clock that only `at` moves, and the events as short texts. */
-function setUp(bindings = defaults) {
+function setUp(bindings = defaults, isHandsFree = false) {
   let now = 0
   let timers: { due: number; run: () => void }[] = []
   const events: string[] = []
   const machine = new ChordStateMachine({
+    isHandsFree: () => isHandsFree,
     clock: {
       now: () => now,
       schedule(run, delay) {
@@ -131,20 +132,18 @@ const sequences: [name: string, steps: Step[], events: string[], bindings?: Chor
     [],
   ],
   [
-    'two taps of AltGr start hands-free once no character has followed',
+    'two taps of AltGr start nothing, a tap and a hold start hands-free',
     [
       [0, 'altGr', rightAlt],
       [60, 'up', rightAlt],
       [150, 'altGr', rightAlt],
       [230, 'up', rightAlt],
-      [300, 'down', kb(Q)],
       [1000, 'altGr', rightAlt],
       [1060, 'up', rightAlt],
       [1150, 'altGr', rightAlt],
-      [1230, 'up', rightAlt],
-      [1500, 'down', kb(Q)],
+      [1500, 'up', rightAlt],
     ],
-    ['hands-free pressed 1150 double', 'hands-free released 80 double'],
+    ['hands-free pressed 1150 double', 'hands-free released 350 double'],
   ],
   [
     'Ctrl and Right Alt wait for the grace or the release',
@@ -194,6 +193,17 @@ test.each(sequences)('%s', (_, steps, expected, bindings) => {
     else at(time).down(binding, action === 'altGr')
   }
   expect(events).toEqual(expected)
+})
+
+test('a tap of AltGr ends what goes on hands-free, unless it writes a character', () => {
+  const { events, at } = setUp(defaults, true)
+  at(0).down(rightAlt, true)
+  at(60).up(rightAlt)
+  at(200).down(kb(Q))
+  at(1000).down(rightAlt, true)
+  at(1060).up(rightAlt)
+  at(1500)
+  expect(events).toEqual(['dictation pressed 1000', 'dictation released 60'])
 })
 
 describe('when releases stop arriving', () => {

@@ -19,6 +19,8 @@ export interface ChordClock {
 interface ChordMachineOptions {
   clock: ChordClock
   onTrigger(event: KeyBindingTriggerEvent): void
+  /** Whether a dictation goes on without a held key, so that a tap ends it. */
+  isHandsFree?(): boolean
   debug?(text: string): void
   doublePressWindowMs?: number
   altGrGraceMs?: number
@@ -60,6 +62,7 @@ interface Press {
 export class ChordStateMachine {
   readonly #clock: ChordClock
   readonly #onTrigger: (event: KeyBindingTriggerEvent) => void
+  readonly #isHandsFree: () => boolean
   readonly #debug: (text: string) => void
   readonly #doublePressWindowMs: number
   readonly #altGrGraceMs: number
@@ -74,6 +77,7 @@ export class ChordStateMachine {
   constructor(options: ChordMachineOptions) {
     this.#clock = options.clock
     this.#onTrigger = options.onTrigger
+    this.#isHandsFree = options.isHandsFree ?? (() => false)
     this.#debug = options.debug ?? (() => {})
     this.#doublePressWindowMs = options.doublePressWindowMs ?? TIMING.DOUBLE_PRESS_DURATION
     this.#altGrGraceMs = options.altGrGraceMs ?? 280
@@ -229,8 +233,8 @@ export class ChordStateMachine {
         continue
       }
       if (trigger.status === 'pending' && trigger.isForTyping) {
-        // One tap was meant for the typing, and so were two if a character follows.
-        if (trigger.isDoublePress) trigger.releasedAt = now
+        // A tap is meant for the typing. At most it ends what goes on hands-free, unless a character follows.
+        if (this.#isHandsFree()) trigger.releasedAt = now
         else this.#drop(trigger)
         continue
       }

@@ -18,6 +18,7 @@ import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } 
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
+import { ModeKeyPresses } from './mode-key-presses.ts'
 import { SystemAccelerators } from './system-accelerators.ts'
 
 const log = getLogger('KeyBindingService')
@@ -40,6 +41,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   readonly #machine = new ChordStateMachine({
     clock: systemClock,
     onTrigger: (event) => this.#publish(event),
+    isHandsFree: () => this.#isHandsFree(),
     debug: (text) => log.debug(text),
   })
   readonly #altGr = new AltGrPressDetector()
@@ -47,6 +49,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     isHeld: (binding) => this.#machine.isHeld(binding),
     onMissedPress: (event) => this.#publish(event),
   })
+  #isHandsFree = () => false
   #bindings: ChordBinding[] = []
   #releases: (() => void)[] = []
   #running = false
@@ -55,8 +58,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #captures = 0
   /** Keys that went down before the shortcuts were recorded or changed: their repeats afterwards are no presses. */
   readonly #spentKeys = new Set<number>()
-  /** Since its last release, with its repeats: in a Korean layout the input method hears each. */
-  #rightAltPresses = 0
+  readonly #modeKey = new ModeKeyPresses()
 
   get isRunning(): boolean {
     return this.#running
@@ -129,6 +131,11 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     log.info(
       `Loaded ${this.registeredBindingCount} key binding(s) from config for ${KEYBINDING_ACTIONS.length} action(s)`,
     )
+  }
+
+  /** Tells whether a dictation goes on without a held key. */
+  setHandsFreeSource(isHandsFree: () => boolean): void {
+    this.#isHandsFree = isHandsFree
   }
 
   /** Keeps the suggestion shortcuts from the focused application while a suggestion is on the screen. */
@@ -214,7 +221,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
 
   #onKeyDown(event: HookKeyEvent): void {
     const vk = uiohookCodeToVk(event.keycode)
-    if (vk === VK.AltRight) this.#rightAltPresses += 1
     // Every platform's presses pass the detector, but only Windows makes up a Left Ctrl.
     const isAltGr = this.#altGr.keyDown(vk, event.time) && process.platform === 'win32'
     if (this.#captures > 0) {
@@ -222,6 +228,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       return
     }
     if (vk !== null && this.#spentKeys.has(vk)) return
+    if (vk === VK.AltRight) this.#modeKey.keyDown(steadyNow())
     this.#machine.noteKeyDown(vk)
     if (vk === null) return
     this.#machine.keyDown(keyOf('keyboard', vk, isAltGr ? { ...event, ctrlKey: false } : event), {
@@ -235,7 +242,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#altGr.keyUp(vk)
     if (vk !== null) this.#spentKeys.delete(vk)
     this.#machine.keyUp(vk === null ? null : keyOf('keyboard', vk, event), vk)
-    if (vk === VK.AltRight) this.#rightAltPresses = 0
+    if (vk === VK.AltRight) this.#modeKey.keyUp()
   }
 
   /** The system swallows the releases from now on. */
@@ -253,13 +260,12 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 
   /** A Korean input method takes the held key for its own, and would write the next words in the other script. */
-  #giveTypingModeBack({ binding, durationMs }: KeyBindingTriggerEvent): void {
-    const { code } = binding
+  #giveTypingModeBack(event: KeyBindingTriggerEvent): void {
     // With another modifier it means nothing to an input method.
-    const isMeant = bindingKey(binding) === bindingKey(kb(VK.AltRight)) && durationMs >= LEAST_HOLD_MS
-    if (process.platform !== 'linux' || !isMeant || this.#rightAltPresses % 2 === 0) return
+    const isModeKey = bindingKey(event.binding) === bindingKey(kb(VK.AltRight))
+    if (process.platform !== 'linux' || !isModeKey || !this.#modeKey.takeChange(event)) return
     try {
-      pressKoreanModeKeyOnX11(() => this.#spentKeys.add(code))
+      pressKoreanModeKeyOnX11(() => this.#spentKeys.add(VK.AltRight))
     } catch (thrown) {
       log.warn(`The typing mode may have changed: ${causeOf(thrown)}`)
     }
@@ -280,9 +286,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     }
   }
 }
-
-/** A shorter press is meant for the input method. */
-const LEAST_HOLD_MS = 300
 
 function readBindings(): ChordBinding[] {
   const map = loadKeyBindings()

@@ -2,7 +2,7 @@ import { IconPlus, IconRestore, IconX } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { IPCResult } from '../../shared/errors.ts'
 import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
-import { bindingKey, bindingsEqual, type KeyBinding } from '../../shared/keys/binding.ts'
+import { bindingKey, bindingsEqual, type KeyBinding, kb, VK } from '../../shared/keys/binding.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useBindingLabel } from '../keys/binding-text.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
@@ -19,6 +19,9 @@ interface KeyBindingFieldProps {
   /** Null until the stored ones have arrived: nothing may be added to a list that isn't known. */
   bindings: readonly KeyBinding[] | null
 }
+
+/** Whether the key also writes characters or changes the typing mode depends on the layout in use. */
+const isForTypingSomewhere = (binding: KeyBinding) => bindingsEqual(binding, kb(VK.AltRight))
 
 /** The shortcuts of one action. What is shown is always what the main process has stored. */
 export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
@@ -51,6 +54,7 @@ export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
           </PhosphorText>
           <PhosphorText variant="small" component="div">
             {t(spec.descriptionKey)}
+            {spec.doublePress && shown.some(isForTypingSomewhere) && ` ${t('keybinding.ui.holdSecondPress')}`}
           </PhosphorText>
           {hasFailed && (
             <PhosphorText variant="small" component="div" role="alert" style={{ color: 'var(--vy-status-danger)' }}>

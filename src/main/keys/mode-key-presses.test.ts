@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { kb, VK } from '../../shared/keys/binding.ts'
+import { ModeKeyPresses } from './mode-key-presses.ts'
+
+/** Each press has the time it went down and its repeats. */
+test.each<[string, [down: number, repeats: number][], isDoublePress: boolean, releasedAt: number, boolean]>([
+  ['a hold', [[0, 0]], false, 900, true],
+  ['a hold that repeated once', [[0, 1]], false, 900, false],
+  [
+    'a tap and a hold',
+    [
+      [0, 0],
+      [150, 0],
+    ],
+    true,
+    900,
+    false,
+  ],
+  [
+    'a tap for the typing, and later a hold',
+    [
+      [0, 0],
+      [600, 0],
+    ],
+    false,
+    1500,
+    true,
+  ],
+  [
+    'the first of two taps',
+    [
+      [0, 0],
+      [150, 0],
+    ],
+    false,
+    60,
+    false,
+  ],
+])('%s', (_, presses, isDoublePress, timestamp, isChanged) => {
+  const modeKey = new ModeKeyPresses()
+  for (const [down, repeats] of presses) {
+    for (let count = 0; count <= repeats; count += 1) modeKey.keyDown(down)
+    modeKey.keyUp()
+  }
+  const event = { isDoublePress, timestamp, actionId: 'dictation', type: 'released', holdMode: true } as const
+  expect(modeKey.takeChange({ ...event, durationMs: 900, binding: kb(VK.AltRight) })).toBe(isChanged)
+})

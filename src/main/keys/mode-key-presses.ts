@@ -1,0 +1,32 @@
+import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
+
+/** Counts the presses of the key that changes the typing mode. Input methods hear each, and the repeats of a held one. */
+export class ModeKeyPresses {
+  #isDown = false
+  #struckAt = 0
+  #last = 0
+  #before = 0
+
+  keyDown(now: number): void {
+    if (!this.#isDown) {
+      this.#before = this.#last
+      this.#last = 0
+      this.#struckAt = now
+      this.#isDown = true
+    }
+    this.#last += 1
+  }
+
+  keyUp(): void {
+    this.#isDown = false
+  }
+
+  /** Whether the typing mode is another one after this gesture. Asked once: the caller changes it back. */
+  takeChange({ isDoublePress, timestamp }: KeyBindingTriggerEvent): boolean {
+    // Another press came before the end of a tap was sure, and changed it back or has an end of its own.
+    if (this.#struckAt > timestamp) return false
+    const isChanged = (this.#last + (isDoublePress ? this.#before : 0)) % 2 === 1
+    if (isChanged) this.#last += 1
+    return isChanged
+  }
+}
