@@ -88,7 +88,7 @@ export class RoutedLlmGateway {
   }
 
   async #ask(source: string, task: LlmTask, hooks: LlmCallHooks): Promise<LlmAnswer> {
-    const { isOwnText, halves, answerLanguage, toQuote, ...options } = task
+    const { isOwnText, halves, answerLanguage, toQuote, ownWords = source, ...options } = task
     const { onFallback: _, ...limits } = hooks
     const answer = await this.#route((processor) => processor.generate(source, { ...options, ...limits }), hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
@@ -103,8 +103,9 @@ export class RoutedLlmGateway {
     }
     // A summary of much may round its numbers, and a document says by itself which are new.
     const isEqual = !!answerLanguage && (halves === 'text' || (!halves && source.length < SHORT_TEXT))
+    const told = [ownWords !== source && source, options.systemPrompt].filter(Boolean).join('\n')
     const text = requestedText(
-      { source, instruction: options.systemPrompt ?? '', toQuote, language: answerLanguage, isEqual },
+      { source: ownWords, instruction: told, toQuote, language: answerLanguage, isEqual },
       said,
     )
     if (text === null) throw unusable('The model did not do what it was asked')

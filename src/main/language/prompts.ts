@@ -90,7 +90,7 @@ export function instructionTask(
     ? { answerLanguage: target, halves: 'text', maxTokens: roomForAsMuch(said) }
     : staysInLanguage
       ? { answerLanguage: languageOf(said), maxTokens: roomForAsMuch(said) }
-      : { maxTokens: roomForAnything(said), toQuote: system }
+      : { maxTokens: roomForAnything(said), toQuote: prompt, ownWords: said }
   return { text: user, task: { systemPrompt, ...expected } }
 }
 

@@ -83,6 +83,13 @@ test('the self-hosted server never sees personal data, and the answer has it aga
   expect(server.requests[0]?.body.prompt).toBe('[REDACTED_PHONE_NUMBER_1]로 {{text}} $&')
 })
 
+test('a model that repeats the command with the text has not carried it out', async () => {
+  const request = { text: 'we need chairs', action: 'custom', customPrompt: 'Please refine the following: {{text}}' }
+  expect(await ask('llm:process', request)).toMatchObject({ error: { message: expect.stringMatching(/did not do/) } })
+  server.plan('/api/llm/generate', { reply: 'We need chairs.' })
+  expect(await ask('llm:process', request)).toMatchObject({ data: { processedText: 'We need chairs.' } })
+})
+
 test('that server answers dictations as well, several at a time', async () => {
   server.requests.length = 0
   const answers = ['a b', 'c d'].map((text) => getLlmGateway().processText(text, 'refine'))

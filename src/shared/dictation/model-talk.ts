@@ -177,15 +177,19 @@ const REFUSAL = new RegExp(
   'iu',
 )
 
-/** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for. */
-export function isRefusal(source: string, answer: string): boolean {
+/** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for, unless in such words. */
+export function isRefusal(source: string, answer: string, order = ''): boolean {
   // In a letter somebody may well decline.
-  if (answer.length > 400 || /\n\s*\n/.test(answer.trim())) return false
+  if (answer.length > 400 || /\n\s*\n/.test(answer.trim()) || DECLINE.test(order)) return false
   const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_WORK.test(source))
   const refuses = (sentence: string) => REFUSAL.test(sentence)
-  return !mayBeMeant && sentencesOf(answer).slice(0, 2).some(refuses) && !sentencesOf(source).some(refuses)
+  return (
+    !mayBeMeant && sentencesOf(answer).slice(0, 2).some(refuses) && !sentencesOf(`${source}\n${order}`).some(refuses)
+  )
 }
 
+const DECLINE =
+  /\b(?:declin|refus|reject|say no\b|absag|ablehn|sag\p{L}* (?:ab|nein)|rechaz|recus)|отка[жз]|거절|断[っり]|拒[绝絕]|ปฏิเสธ|từ chối/iu
 const IS_ABOUT_WORK = new RegExp(TRANSLATION, 'iu')
 
 function sentencesOf(text: string): string[] {

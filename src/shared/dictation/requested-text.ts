@@ -25,7 +25,7 @@ export function requestedText(request: Request, answer: string): string | null {
   const isWrong =
     !text ||
     isEcho(request, text) ||
-    isRefusal(`${source}\n${toQuote}`, text) ||
+    isRefusal(source, text, toQuote) ||
     (language && isInOther(language, isEqual ? '' : source, text)) ||
     isInvented(source, text) ||
     (isEqual && (hasOtherNumbers(source, text) || isOutOfProportion(source, text)))
@@ -41,7 +41,8 @@ function isEcho({ source, instruction, toQuote = '' }: Request, text: string): b
     string,
   ]
   if (written.length < LETTERS_OF_ECHO || given.includes(written)) return false
-  const beginsLikeIt = told.length >= LETTERS_OF_ECHO && written.startsWith(told.slice(0, LETTERS_OF_ECHO))
+  const opening = told.slice(0, LETTERS_OF_ECHO)
+  const beginsLikeIt = opening.length === LETTERS_OF_ECHO && written.startsWith(opening) && !given.startsWith(opening)
   return beginsLikeIt || (told.includes(written) && !quotable.includes(written))
 }
 
