@@ -56,6 +56,7 @@ export function GraphTab({ phrases }: { phrases: readonly PersonalPhraseEntry[] 
         </ul>
       </Section>
       <Section title={t('input.graph.recentNodes')}>
+        {!stats?.recentNodes.length && <Hint>{t('input.chart.noData')}</Hint>}
         <ul className={classes.list}>
           {stats?.recentNodes.slice(0, RECENT_SHOWN).map(({ text, count, appName }) => (
             <li key={text} className={classes.row}>
@@ -98,6 +99,7 @@ function GraphSearch({ kindText }: { kindText: (kind: string) => string }) {
         />
         <PhysicalButton onClick={search}>{t('input.graph.searchAction')}</PhysicalButton>
       </div>
+      {result?.anchors.length === 0 && <Hint>{t('unifiedSearch.noResultsTitle')}</Hint>}
       {result !== null && result.anchors.length > 0 && (
         <Section title={t('input.graph.neighbors')}>
           <ul className={classes.list}>
