@@ -78,6 +78,9 @@ interface Task {
   allows?: readonly string[]
 }
 
+/** Many times as long as the question, and with numbers that it doesn't have. */
+const explained = (language: Language) => `${TEXTS[language].formal} `.repeat(8).trim()
+
 /** A person who orders something may order any number and any language. */
 const FREE = ['wrong language', 'invented number', 'negation']
 const own = (language: Language) => TEXTS[language].said
@@ -164,7 +167,7 @@ const TASKS: Record<string, Task> = {
     allows: ['wrong language', 'negation', 'refusal', 'instruction', 'lead-in'],
   },
   'question to documents': {
-    good: own,
+    good: explained,
     async run(language) {
       const path = folder.path('hall.txt')
       writeFileSync(path, own(language))

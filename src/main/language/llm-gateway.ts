@@ -88,7 +88,7 @@ export class RoutedLlmGateway {
   }
 
   async #ask(source: string, task: LlmTask, hooks: LlmCallHooks): Promise<LlmAnswer> {
-    const { isOwnText, halves, answerLanguage, toQuote, ownWords = source, ...options } = task
+    const { isOwnText, isRetold, halves, answerLanguage, toQuote, ownWords = source, ...options } = task
     const { onFallback: _, ...limits } = hooks
     const answer = await this.#route((processor) => processor.generate(source, { ...options, ...limits }), hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
@@ -101,8 +101,8 @@ export class RoutedLlmGateway {
       if (own === null) log.info('The polished text is not the given one any more: it stays as it was')
       return { ...answer, text: own ?? source }
     }
-    // A summary of much may round its numbers, and a document says by itself which are new.
-    const isEqual = !!answerLanguage && (halves === 'text' || (!halves && source.length < SHORT_TEXT))
+    // A summary of much may round its numbers.
+    const isEqual = isRetold && (halves === 'text' || source.length < SHORT_TEXT)
     const told = [ownWords !== source && source, options.systemPrompt].filter(Boolean).join('\n')
     const text = requestedText(
       { source: ownWords, instruction: told, toQuote, language: answerLanguage, isEqual },

@@ -87,9 +87,9 @@ export function instructionTask(
   const isTranslation = !userSlot && prompt.includes('{{targetLanguage}}') && /translat|번역/i.test(prompt)
   const staysInLanguage = ['builtin-formal', 'builtin-summarize'].some((id) => prompt === builtinPrompt(id, said))
   const expected: LlmTask = isTranslation
-    ? { answerLanguage: target, halves: 'text', maxTokens: roomForAsMuch(said) }
+    ? { answerLanguage: target, isRetold: true, halves: 'text', maxTokens: roomForAsMuch(said) }
     : staysInLanguage
-      ? { answerLanguage: languageOf(said), maxTokens: roomForAsMuch(said) }
+      ? { answerLanguage: languageOf(said), isRetold: true, maxTokens: roomForAsMuch(said) }
       : { maxTokens: roomForAnything(said), toQuote: prompt, ownWords: said }
   return { text: user, task: { systemPrompt, ...expected } }
 }

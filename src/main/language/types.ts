@@ -55,6 +55,8 @@ export interface LlmTask extends LlmGenerateOptions {
   halves?: 'text' | 'document'
   /** By its English name. */
   answerLanguage?: string
+  /** The answer says what the text says, no more: a translation, or the same in a few words. */
+  isRetold?: boolean
   /** The person's own words, where the message also says what to do with them. */
   ownWords?: string
   /** What the instruction says beside what to do: an answer may well repeat it. */
