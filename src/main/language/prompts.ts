@@ -85,11 +85,16 @@ export function instructionTask(
   const note = /^\[(?:Context|컨텍스트)\]\n/.test(said) ? [instructionFor(said, CONTEXT_NOTE)] : []
   const systemPrompt = [userSlot ? instructionFor(user, REQUEST) : system, ...note].join('\n\n')
   const isTranslation = !userSlot && prompt.includes('{{targetLanguage}}') && /translat|번역/i.test(prompt)
-  const staysInLanguage = ['builtin-formal', 'builtin-summarize'].some((id) => prompt === builtinPrompt(id, said))
-  const expected: LlmTask = isTranslation
-    ? { answerLanguage: target, isRetold: true, halves: 'text', maxTokens: roomForAsMuch(said) }
-    : staysInLanguage
-      ? { answerLanguage: languageOf(said), isRetold: true, maxTokens: roomForAsMuch(said) }
+  const isPreset = (id: string) => prompt === builtinPrompt(id, said)
+  const isRetold = isTranslation || isPreset('builtin-summarize')
+  const expected: LlmTask =
+    isRetold || isPreset('builtin-formal')
+      ? {
+          answerLanguage: isTranslation ? target : languageOf(said),
+          isRetold,
+          maxTokens: roomForAsMuch(said),
+          ...(isTranslation && { halves: 'text' }),
+        }
       : { maxTokens: roomForAnything(said), toQuote: prompt, ownWords: said }
   return { text: user, task: { systemPrompt, ...expected } }
 }
