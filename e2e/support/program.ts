@@ -161,8 +161,9 @@ export async function pageAfterCrash({ dataFolder }: Program, address: string): 
   return until(address, () => findPage(browser, address))
 }
 
-/** By its log: the last service is there, or had to be spared. */
-export const hasStarted = (log: string) => /\[bootstrap\] auto-update (initialized|failed)/.test(log)
+/** By its log: the last service is there, or had to be spared, and the keys are heard. */
+export const hasStarted = (log: string) =>
+  /\[bootstrap\] auto-update (initialized|failed)/.test(log) && log.includes('uiohook started')
 
 async function connect(portFile: string, hasEnded: () => boolean): Promise<Browser> {
   const port = await until('Chromium', () => {

@@ -25,7 +25,8 @@ export function hearDesktop(tell: TellOfInput, onEnd: () => void): () => void {
   child.once('error', end)
   child.once('exit', end)
   createInterface({ input: child.stdout }).on('line', (line) => {
-    if (isWanted) tell(...(JSON.parse(line) as Parameters<TellOfInput>))
+    if (line === '') getLogger('GlobalInputHook').info('uiohook started (global input hook active)')
+    else if (isWanted) tell(...(JSON.parse(line) as Parameters<TellOfInput>))
   })
   createInterface({ input: child.stderr }).on('line', (line) => {
     getLogger('GlobalInputHook').warn(line)

@@ -26,6 +26,8 @@ if (isMainThread) {
   })
   if (process.platform === 'darwin') endWithoutAccess()
   listenToDesktop(tell)
+  // From here on it hears.
+  writeSync(STANDARD_OUTPUT, '\n')
 }
 
 /** To end the thread alone would leave the rest running. */

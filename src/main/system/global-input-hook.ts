@@ -68,7 +68,6 @@ export function acquireGlobalInputHook(): () => void {
   if (!running) {
     startHook()
     running = true
-    log.info('uiohook started (global input hook active)')
   }
   references += 1
   let released = false
