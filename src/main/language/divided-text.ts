@@ -21,8 +21,8 @@ export function joinSections(documents: readonly string[]): string {
   for (const section of documents.flatMap((document) => document.trim().split(/\n(?=#{1,6} )/))) {
     const [, heading = '', text = ''] = /^(#{1,6} [^\n]*)?\n*(.*)$/s.exec(section.trim()) ?? []
     const known = sections.get(heading)
-    // The head of a table is written once.
-    const lines = text.split('\n').filter((line) => !line.startsWith('|') || !known?.split('\n').includes(line))
+    // What both say, such as the head of a table, is written once.
+    const lines = text.split('\n').filter((line) => !line || !known?.split('\n').includes(line))
     sections.set(heading, [known, lines.join('\n')].filter(Boolean).join('\n'))
   }
   return [...sections].map(([heading, text]) => [heading, text].filter(Boolean).join('\n')).join('\n\n')

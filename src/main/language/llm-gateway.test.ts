@@ -117,10 +117,10 @@ test('what is too much for one answer is asked for in halves, and comes back who
 test('the halves of a document are joined section by section', async () => {
   backend = 'local'
   const table = '| Time | What |\n|---|---|\n'
-  const minutes = (part: string) => `## Decisions\n- ${part}\n\n## Timeline\n${table}| 1 | ${part} |`
+  const minutes = (part: string) => `## Decisions\n- Both\n- ${part}\n\n## Timeline\n${table}| 1 | ${part} |`
   server.planAlways('/api/generate', { reply: ({ text }) => minutes(text.includes('sentence 0.') ? 'one' : 'two') })
   const { text } = await gateway.generate(sentences(400).join('\n'), { systemPrompt: 'Minutes.', halves: 'document' })
-  expect(text).toBe(`## Decisions\n- one\n- two\n\n## Timeline\n${table}| 1 | one |\n| 1 | two |`)
+  expect(text).toBe(`## Decisions\n- Both\n- one\n- two\n\n## Timeline\n${table}| 1 | one |\n| 1 | two |`)
 })
 
 test('never runs a stopped or late call again locally', async () => {

@@ -55,10 +55,20 @@ const LABEL = anyOf(
   '번역(?:문|본| 결과)?(?:[은는이]? (?:다음|아래)과 같습니다)?|翻訳(?:文|結果)?(?:は(?:以下|次)の(?:通り|とおり)です)?|翻[译譯](?:[结結]果)?(?:如下)?|คำแปล',
   '(?:correct|polish|revis|improv|edit)ed (?:text|version)',
 )
+/** Letters may speak of these as well, though not in a line of its own at their beginning. */
+const DRAFT =
+  'list|repl|response|answer|mail|message|draft|minutes|report|antwort|nachricht|protokoll|réponse|respuesta|resposta|ответ|список|протокол|답장|답변|메일|목록|회의록|返信|リスト|議事録|[回答][复覆]|列表|[记記][录錄]|คำตอบ|รายการ|trả lời|danh sách|biên bản'
 const LEAD_IN = new RegExp(
-  `^[*_#\\s]*(?:(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,80}|${LABEL}\\s?)[:：][*_]*\\s*`,
+  `^[*_#\\s]*(?:${[
+    `(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,80}`,
+    `(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*(?:${DRAFT}))[^\\n:：]{1,80}(?=[:：][*_]*\\s*\\n)`,
+    `${LABEL}\\s?`,
+    // Documents begin with a heading.
+    '[^\\n]{1,120}(?=[:：][*_]*\\s*\\n#{1,6} )',
+  ].join('|')})[:：][*_]*\\s*`,
   'iu',
 )
+const BEGINS_LIKE_IT = new RegExp(`^${HERE}`, 'iu')
 
 /** Offers to change the text once more. */
 const OFFER = anyOf(
@@ -93,7 +103,9 @@ export function withoutModelTalk(source: string, answer: string, translatedInto?
   const said = answer.trim()
   const [label = '', name] = /^\**([^*\n:：]+?)\s?[:：]\**\s*/.exec(said) ?? []
   const unnamed = translatedInto && name === translatedInto ? said.slice(label.length) : said
-  const isOwn = translatedInto ? colonsIn(source) >= colonsIn(said) : LEAD_IN.test(source.trim())
+  const isOwn = translatedInto
+    ? colonsIn(source) >= colonsIn(said)
+    : LEAD_IN.test(source.trim()) || BEGINS_LIKE_IT.test(source.trim())
   const text = isOwn ? said : unnamed.replace(LEAD_IN, '')
   const paragraphs = paragraphsOf(text)
   const isTalkative = text !== said || (translatedInto && paragraphs.length > paragraphsOf(source.trim()).length)

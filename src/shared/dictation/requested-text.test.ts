@@ -31,6 +31,8 @@ test.each([
     'Here\'s an edited version with improved clarity:\n\n"The delivery is late."\n\nI made several changes:\n- It is shorter.\n\nThe end.',
     'The delivery is late.',
   ],
+  ['Here are the minutes of the meeting:\n\n## Decisions\n- New dates', '## Decisions\n- New dates'],
+  ["Here's a polite reply:\n\nHi Anna,\n\nthank you.\n\nTom", 'Hi Anna,\n\nthank you.\n\nTom'],
   ['Note: the delivery is late.', 'Note: the delivery is late.'],
   ['Here are the new dates: May 3 and 4.', 'Here are the new dates: May 3 and 4.'],
 ])('of a text written anew all paragraphs stay: %j', (answer, text) => {
