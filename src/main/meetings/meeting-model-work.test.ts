@@ -136,6 +136,7 @@ test('a document is written in the language of the program', async () => {
   store('[00:01] Good morning')
   const rules = async (language: string) => {
     configSet('language', language)
+    generate.mockResolvedValueOnce({ text: '## 1' })
     await generateDocument({ sessionId: id, templateId: 'builtin-report' }, model)
     return generate.mock.lastCall?.[1]?.systemPrompt
   }

@@ -63,11 +63,11 @@ const LEAD_IN = new RegExp(
     `(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,80}`,
     `(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*(?:${DRAFT}))[^\\n:：]{1,80}(?=[:：][*_]*\\s*\\n)`,
     `${LABEL}\\s?`,
-    // Documents begin with a heading.
-    '[^\\n]{1,120}(?=[:：][*_]*\\s*\\n#{1,6} )',
   ].join('|')})[:：][*_]*\\s*`,
   'iu',
 )
+/** Documents begin with a heading. */
+const BEFORE_HEADING = /^[^\n]{1,120}[:：][*_]*\s*\n(?=#{1,6} )/
 const BEGINS_LIKE_IT = new RegExp(`^${HERE}`, 'iu')
 
 /** Offers to change the text once more. */
@@ -106,7 +106,8 @@ export function withoutModelTalk(source: string, answer: string, translatedInto?
   const isOwn = translatedInto
     ? colonsIn(source) >= colonsIn(said)
     : LEAD_IN.test(source.trim()) || BEGINS_LIKE_IT.test(source.trim())
-  const text = isOwn ? said : unnamed.replace(LEAD_IN, '')
+  const plain = isOwn ? said : unnamed.replace(LEAD_IN, '')
+  const text = translatedInto ? plain : plain.replace(BEFORE_HEADING, '')
   const paragraphs = paragraphsOf(text)
   const isTalkative = text !== said || (translatedInto && paragraphs.length > paragraphsOf(source.trim()).length)
   const end = paragraphs.findIndex(
