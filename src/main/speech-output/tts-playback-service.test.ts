@@ -42,9 +42,9 @@ test('on Windows one process reads all texts, none as script, and a blocked one 
       commands.push(String(command))
       stdout.write(`${answer}\n`)
     })
-    return Object.assign(new EventEmitter(), { stdin, stdout, kill: vi.fn() }) as never
+    return Object.assign(new EventEmitter(), { stdin, stdout, kill: vi.fn() })
   })
-  const voice = new Win32Voice(start)
+  const voice = new Win32Voice(start as never)
   const text = `'); Remove-Item x; "한글 $(evil)`
   await voice.speak(text, 1.5)
   await voice.speak(text, 4)
@@ -52,6 +52,11 @@ test('on Windows one process reads all texts, none as script, and a blocked one 
   expect(commands.map((command) => /Rate = (\d+);/.exec(command)?.[1])).toEqual(['3', '10'])
   const [, escaped = ''] = /Unescape\('([\w \\]*)'\)/.exec(commands[0] ?? '') ?? []
   expect(JSON.parse(`"${escaped}"`)).toBe(text)
+  // Something may have ended it since.
+  start.mock.results[0]?.value.emit('close')
+  await turn()
+  await voice.speak(text, 1)
+  expect(start).toHaveBeenCalledTimes(2)
   answer = 'failed: MethodInvocationNotSupportedInConstrainedLanguage'
   await expect(voice.speak(text, 1)).rejects.toMatchObject({ reason: { key: 'error.powershell' } })
 })

@@ -4,10 +4,14 @@ import { createInterface, type Interface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { POWERSHELL_FROM_INPUT, powershellPath } from '../system/powershell.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 
 const BEGIN = 'Add-Type -AssemblyName System.Speech; $voice = New-Object System.Speech.Synthesis.SpeechSynthesizer'
 /** Between two questions of a conversation it stays. */
 const IDLE_MS = 60_000
+/** Even the slowest voice is through by then; a PowerShell that is held up never answers. */
+const LONGEST_START_MS = 30_000
+const LONGEST_CHARACTER_MS = 1000
 
 type Reader = ChildProcessByStdio<Writable, Readable, null>
 
@@ -17,7 +21,7 @@ const startReader = (): Reader =>
 /** Reads texts aloud with the voice of Windows. One process reads them all, as each takes a second to start. */
 export class Win32Voice {
   readonly #startReader: () => Reader
-  #reader: { process: Reader; answers: Interface; ended: Promise<unknown> } | undefined
+  #reader: { process: Reader; answers: Interface; ended: Promise<unknown>; hasEnded: boolean } | undefined
   #idle: NodeJS.Timeout | undefined
 
   constructor(start: () => Reader = startReader) {
@@ -27,11 +31,13 @@ export class Win32Voice {
   /** Resolves when the text has been spoken or stopped. */
   async speak(text: string, speed: number | undefined): Promise<void> {
     clearTimeout(this.#idle)
+    if (this.#reader?.hasEnded) this.#reader = undefined
     this.#reader ??= this.#start()
     const reader = this.#reader
     const answered = Promise.race([once(reader.answers, 'line'), reader.ended.then(() => ['ended'])])
     reader.process.stdin.write(`${speechCommand(text, speed)}\n`)
-    const [answer] = await answered
+    const longest = LONGEST_START_MS + text.length * LONGEST_CHARACTER_MS
+    const [answer] = await withTimeLimit(answered, longest, () => ['no answer'])
     if (this.#reader !== reader) return
     if (answer !== 'spoken') {
       this.stop()
@@ -51,7 +57,11 @@ export class Win32Voice {
     const ended = new Promise((resolve) => process.once('error', resolve).once('close', resolve))
     process.stdin.on('error', () => {})
     process.stdin.write(`${BEGIN}\n`)
-    return { process, answers: createInterface(process.stdout), ended }
+    const reader = { process, answers: createInterface(process.stdout), ended, hasEnded: false }
+    void ended.then(() => {
+      reader.hasEnded = true
+    })
+    return reader
   }
 }
 
