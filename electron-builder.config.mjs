@@ -62,6 +62,8 @@ export default {
     // The updater reads the zip.
     target: ['dmg', 'zip'],
     icon: 'build/icon-mac.png',
+    // The microphone is recorded in a process of its own. By default these may not.
+    entitlementsInherit: 'build/entitlements.mac.plist',
     // The ready Whisper for Apple's processors can't be loaded by an older system, others take what the keys need.
     minimumSystemVersion: process.arch === 'arm64' ? '15.0' : '14.0',
     category: 'public.app-category.productivity',

@@ -1,6 +1,7 @@
 import { extname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { AUDIO_FORMAT } from '../../shared/constants.ts'
+import { ownNode } from '../system/own-node.ts'
 import { isOnSearchPath } from '../system/paths.ts'
 
 /** The recorder's own output buffer, 32 ms of audio. Its default of 256 ms would lose the end of a recording. */
@@ -28,10 +29,8 @@ export function recorderCommand(sox: string, device: string) {
   const args = buildSoxRecordArgs(device, process.platform)
   if (sox !== 'sox' || isOnSearchPath(sox)) return { program: sox, args, env: process.env, canWait: false }
   return {
-    program: process.execPath,
+    ...ownNode(),
     args: [fileURLToPath(new URL(ownRecorder, import.meta.url)), ...args],
-    // Or the executable would start the whole program once more.
-    env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
     canWait: true,
   }
 }
