@@ -118,7 +118,18 @@ export function withoutModelTalk(source: string, answer: string, translatedInto?
   )
   // A letter goes on until somebody signs it.
   const isSigned = end < paragraphs.length - 1 && /[\p{L}\p{M}]$/u.test(text)
-  return end === -1 || isSigned ? text : paragraphs.slice(0, end).join('\n\n')
+  const whole = end === -1 || isSigned ? text : paragraphs.slice(0, end).join('\n\n')
+  return translatedInto ? withoutSound(source, whole) : whole
+}
+
+/** "감사합니다 (gamsahamnida)" */
+function withoutSound(source: string, text: string): string {
+  const [added = '', sound = ''] =
+    /(?<=[^\p{Script=Latin}\s]\**)\s*[(（]([\p{Script=Latin}\p{M}\s'’.,!?-]+)[)）]$/u.exec(text) ?? []
+  const isNonLatin = /(?!\p{Script=Latin})\p{L}/u.test(text)
+  return isNonLatin && sound && !source.toLowerCase().includes(sound.toLowerCase())
+    ? text.slice(0, -added.length)
+    : text
 }
 
 function colonsIn(text: string): number {
@@ -194,7 +205,7 @@ const REFUSAL = new RegExp(
 export function isRefusal(source: string, answer: string, order = ''): boolean {
   // In a letter somebody may well decline.
   if (answer.length > 400 || /\n\s*\n/.test(answer.trim()) || DECLINE.test(order)) return false
-  const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_WORK.test(source))
+  const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_IT.test(source))
   const refuses = (sentence: string) => REFUSAL.test(sentence)
   return (
     !mayBeMeant && sentencesOf(answer).slice(0, 2).some(refuses) && !sentencesOf(`${source}\n${order}`).some(refuses)
@@ -203,7 +214,8 @@ export function isRefusal(source: string, answer: string, order = ''): boolean {
 
 const DECLINE =
   /\b(?:declin|refus|reject|say no\b|absag|ablehn|sag\p{L}* (?:ab|nein)|rechaz|recus)|отка[жз]|거절|断[っり]|拒[绝絕]|ปฏิเสธ|từ chối/iu
-const IS_ABOUT_WORK = new RegExp(TRANSLATION, 'iu')
+/** Whoever says no, or speaks of a translation. */
+const IS_ABOUT_IT = new RegExp(`${TRANSLATION}|(?<!\\p{L})(?:no|nope|nein)(?!\\p{L})`, 'iu')
 
 function sentencesOf(text: string): string[] {
   return text.trim().split(/(?<=[.!?。！？])\s*|\n+/)

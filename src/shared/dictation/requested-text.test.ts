@@ -17,6 +17,7 @@ test.each([
     'French',
   ],
   ['다음은 번역입니다:\n\n의자 25개의 배송이 늦어집니다.', '의자 25개의 배송이 늦어집니다.', 'Korean'],
+  ['의자 25개가 늦어집니다. (uija ga neujeojimnida)', '의자 25개가 늦어집니다.', 'Korean'],
   ['Die Lieferung von fünfundzwanzig Stühlen verspätet sich.', undefined, 'German'],
 ])('the translation is taken, without what is said around it: %j', (answer, text, language) => {
   expect(requestedText(translate(language), answer)).toBe(text ?? answer)
