@@ -9,7 +9,7 @@ import { letClicksThrough, takeClicks } from './click-through.ts'
 import { definePopup, setPopupBounds } from './popup.ts'
 import { getPopupI18nStrings } from './popup-texts.ts'
 import { presentPopup } from './popup-window-factory.ts'
-import { screenGeometry } from './screen-geometry.ts'
+import { isWithinReach, screenGeometry } from './screen-geometry.ts'
 
 const CAPTION_OVERLAY_HEIGHT = 140
 const SHARE_OF_WIDTH = 0.8
@@ -19,7 +19,7 @@ const DRAG_INTERVAL_MS = 16
 /** A lost button release must not leave the strip glued to the cursor. */
 const CAPTION_DRAG_MAX_MS = 30_000
 
-const DISPLAY_CHANGES = ['display-removed', 'display-metrics-changed'] as const
+const DISPLAY_CHANGES = ['display-added', 'display-removed', 'display-metrics-changed'] as const
 
 const log = getLogger('WindowManager')
 
@@ -62,17 +62,11 @@ export function initialCaptionOverlayBounds(): Rectangle {
   const bounds = defaultCaptionOverlayBounds()
   const saved = configGet('captionOverlayPosition')
   if (!saved) return bounds
-  const testPoint = { x: saved.x + Math.round(bounds.width / 2), y: saved.y + 20 }
-  const isOnScreen = screen
-    .getAllDisplays()
-    .some(
-      ({ workArea: { x, y, width, height } }) =>
-        testPoint.x >= x && testPoint.x < x + width && testPoint.y >= y && testPoint.y < y + height,
-    )
-  return isOnScreen ? { ...bounds, x: saved.x, y: saved.y } : bounds
+  const wanted = { ...bounds, x: saved.x, y: saved.y }
+  return isWithinReach(wanted) ? wanted : bounds
 }
 
-/** The monitor that it was on may be gone. */
+/** The monitor that it was on may be gone, or back. */
 function placeAnew(): void {
   const window = overlay.peek()
   if (window && !drag) setPopupBounds(window, initialCaptionOverlayBounds())

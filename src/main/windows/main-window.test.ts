@@ -38,6 +38,15 @@ test('fits a small work area and stays on top for a second', async () => {
   expect(window.isAlwaysOnTop()).toBe(false)
 })
 
+test('comes back within reach when its monitor went while it was hidden', () => {
+  setDisplays({ width: 1600, height: 900, workArea: { x: 0, y: 0, width: 1600, height: 900 } })
+  const window = createMainWindow()
+  window.hide()
+  window.setPosition(1700, 50)
+  showMainWindow()
+  expect(window.getBounds().x).toBeLessThanOrEqual(1600 - 1104)
+})
+
 test('launched at login it shows itself without taking the focus', async () => {
   const args = process.argv
   process.argv = [...args, '--autostart']

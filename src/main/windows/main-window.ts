@@ -9,6 +9,7 @@ import { getAppIconPath } from '../system/paths.ts'
 import { getIsQuitting, hasTray, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
+import { isWithinReach } from './screen-geometry.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
 
 /** A new window stays above all others this long, so that it isn't lost behind them. */
@@ -90,6 +91,8 @@ export function showMainWindow(): BrowserWindow | null {
     window.webContents.reload()
   }
   if (window.isMinimized()) window.restore()
+  // Systems move windows off a monitor that goes, but no hidden ones.
+  if (!window.isMaximized() && !isWithinReach(window.getNormalBounds())) window.center()
   window.show()
   window.focus()
   return window

@@ -27,3 +27,16 @@ function createShellScreenGeometry(
 }
 
 export const screenGeometry = createShellScreenGeometry(screen)
+
+const GRIP_BELOW_TOP = 20
+
+/** Whether somebody can take hold of a window there: the monitor that it was on may be gone. */
+export function isWithinReach(window: Rectangle): boolean {
+  const grip = { x: window.x + Math.round(window.width / 2), y: window.y + GRIP_BELOW_TOP }
+  return screen
+    .getAllDisplays()
+    .some(
+      ({ workArea: { x, y, width, height } }) =>
+        grip.x >= x && grip.x < x + width && grip.y >= y && grip.y < y + height,
+    )
+}
