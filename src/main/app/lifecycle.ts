@@ -8,6 +8,8 @@ import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 const SHUTDOWN_TIMEOUT_MS = 4000
 /** Closing a window asks its page first, and a page that hangs never answers. */
 const WINDOW_CLOSE_TIMEOUT_MS = 1000
+/** What was said last may still be on its way to the disk. */
+const LAST_WRITES_MS = 500
 
 const log = getLogger('lifecycle')
 let isInstalled = false
@@ -44,7 +46,7 @@ export function setupLifecycle(): void {
       // With a code that says so, no update is installed, which would be broken off.
       void getShutdownRegistry()
         .disposeAll(0)
-        .finally(() => app.exit(1))
+        .finally(() => setTimeout(() => app.exit(1), LAST_WRITES_MS))
     })
   })
 }
