@@ -43,6 +43,8 @@ const DEAFNESS_LOOK_MS = 1000
 const DEAF_LOOKS = 2
 /** Of the virtual keys; those before are the mouse's buttons. */
 const [FIRST_KEY, LAST_KEY] = [0x08, 0xfe]
+/** No key has this code. */
+const UNHEARD = -1
 
 /** Tells of every key and button of the desktop, in order, for as long as this process lives. */
 export function listenToDesktop(tell: TellOfInput): void {
@@ -79,6 +81,8 @@ export function listenToDesktop(tell: TellOfInput): void {
     hasHeard = false
     if (deafLooks < DEAF_LOOKS) return
     deafLooks = 0
+    // Once for each key that is held: some Korean keyboards never tell that their own ones are let go.
+    heldKeys.add(UNHEARD)
     uIOhook.stop()
     uIOhook.start()
   }, DEAFNESS_LOOK_MS)
