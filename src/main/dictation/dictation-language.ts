@@ -1,5 +1,5 @@
 import type { Reason } from '../../shared/errors.ts'
-import { isPolishing, promptForText } from '../../shared/instructions/builtin-instructions.ts'
+import { isPolishing } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
 import { getChainService } from '../instructions/chain-service.ts'
@@ -7,7 +7,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
-import { instructionTask, requestTask, resolveTargetLanguage, textTask } from '../language/prompts.ts'
+import { commandTask, requestTask, resolveTargetLanguage, textTask } from '../language/prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationLanguage } from './dictation-ports.ts'
@@ -34,26 +34,31 @@ export const dictationLanguage: DictationLanguage = {
     return route.kind === 'action' && !['translate', 'summarize', 'expand'].includes(route.action)
   },
 
-  async process(route, input, signal, heard) {
-    if (route.kind === 'chain') return (await getChainService().execute(route.chainId, input, heard)).finalText
-    const { text, task } = taskOf(route, input, heard)
+  async process(route, input, signal, heard, ownWords = input) {
+    if (route.kind === 'chain')
+      return (await getChainService().execute(route.chainId, input, heard, ownWords)).finalText
+    const { text, task } = taskOf(route, input, heard, ownWords)
     const limit = this.isPolishing(route) && { timeoutMs: patienceFor(input) }
     return (await getLlmGateway().generate(text, task, { signal, onFallback: announceFallback, ...limit })).text
   },
 }
 
-function taskOf(route: Exclude<ModelRoute, { kind: 'chain' }>, input: string, heard: string | undefined) {
+function taskOf(
+  route: Exclude<ModelRoute, { kind: 'chain' }>,
+  input: string,
+  heard: string | undefined,
+  ownWords: string,
+) {
   if (route.kind === 'request') return { text: input, task: requestTask(route.request, input) }
-  const target = resolveTargetLanguage(null, input, heard)
+  const target = resolveTargetLanguage(null, ownWords, heard)
   // The settings may hold an action that has no prompt of its own; the text is then polished.
   if (route.kind === 'action') return { text: input, task: textTask(input, route.action, target) }
   const instructions = findInstructions(route.instructionId)
   if (route.instructionId && instructions.length === 0) {
     log.warn(`Custom instruction not found: ${route.instructionId} — processing without an instruction`)
   }
-  if (isPolishing(instructions)) return { text: input, task: textTask(input, 'refine') }
   log.info(`Using ${instructions.length} custom instruction(s)`)
-  return instructionTask(promptForText(instructions, input, configGet('language')), input, target)
+  return commandTask(instructions, input, target, ownWords)
 }
 
 /** After so long a silence the words are inserted as said: a text that comes minutes later helps nobody. */

@@ -46,8 +46,11 @@ export interface DictationLanguage {
   resolveRoute(actionId: DictationAction, overrideInstructionId: string | null): ZaredLlmRoute
   /** The text is to stay the speaker's own, only written better. */
   isPolishing(route: ModelRoute): boolean
-  /** Runs a route that uses a model and answers its text. `heard` is the language that the recogniser found. */
-  process(route: ModelRoute, input: string, signal: AbortSignal, heard?: string): Promise<string>
+  /**
+   * Runs a route that uses a model and answers its text. `heard` is the language that the recogniser found, `ownWords`
+   * the input without what the screen shows.
+   */
+  process(route: ModelRoute, input: string, signal: AbortSignal, heard?: string, ownWords?: string): Promise<string>
 }
 
 interface DictationScreen {

@@ -124,7 +124,7 @@ async function runModel(
   // Where a text is only to be written anew, models take what else they are told for a part of it.
   const context = isInformed(route) && !isPolishing ? await screenContextOf(task, ports, text) : ''
   try {
-    const answer = await ports.language.process(route, context + text, run.controller.signal, said.language)
+    const answer = await ports.language.process(route, context + text, run.controller.signal, said.language, text)
     ensureCurrent(task)
     session.processedText = await ports.text.correct(withoutBold(text, answer))
     ensureCurrent(task)

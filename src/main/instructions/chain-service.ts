@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { ChainResult, LlmChain, LlmChainStep } from '../../shared/dictation/chains.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
-import { promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
-import { instructionTask, resolveTargetLanguage } from '../language/prompts.ts'
+import { commandTask, resolveTargetLanguage } from '../language/prompts.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getCustomInstructionService } from './custom-instruction-service.ts'
@@ -60,7 +59,7 @@ export class ChainService {
     log.info(`Chain deleted: ${chain.id}`)
   }
 
-  async execute(chainId: string, inputText: string, heard?: string): Promise<ChainResult> {
+  async execute(chainId: string, inputText: string, heard?: string, ownWords = inputText): Promise<ChainResult> {
     const { steps } = this.#require(chainId)
     const total = steps.length
     if (total === 0) throw new VyraError(ErrorCode.ChainExecutionFailed, 'Chain has no steps')
@@ -69,7 +68,7 @@ export class ChainService {
     this.#run = run
 
     const started = Date.now()
-    const targetLanguage = resolveTargetLanguage(null, inputText, heard)
+    const targetLanguage = resolveTargetLanguage(null, ownWords, heard)
     const result: ChainResult = { chainId, finalText: inputText, steps: [], totalDurationMs: 0 }
     log.info(`Executing chain ${chainId} (${total} steps) with input length ${inputText.length}`)
     try {
@@ -86,8 +85,7 @@ export class ChainService {
 
         const stepStarted = Date.now()
         const input = inputSource === 'original' ? inputText : result.finalText
-        const prompt = promptForText([instruction], input, configGet('language'))
-        const { text, task } = instructionTask(prompt, input, targetLanguage)
+        const { text, task } = commandTask([instruction], input, targetLanguage, input === inputText ? ownWords : input)
         try {
           result.finalText = (await getLlmGateway().generate(text, task, { signal: run.signal })).text
         } catch (thrown) {

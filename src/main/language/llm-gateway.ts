@@ -81,8 +81,9 @@ export class RoutedLlmGateway {
       }
     }
     const [first, gap, second] = halves
-    const one = await this.generate(first, task, hooks)
-    const other = await this.generate(second, task, hooks)
+    const half = { ...task, ownWords: undefined }
+    const one = await this.generate(first, half, hooks)
+    const other = await this.generate(second, half, hooks)
     const isDocument = task.halves === 'document'
     return { ...other, text: isDocument ? joinSections([one.text, other.text]) : one.text + gap + other.text }
   }
@@ -104,8 +105,9 @@ export class RoutedLlmGateway {
     // A summary of much may round its numbers.
     const isEqual = isRetold && (halves === 'text' || source.length < SHORT_TEXT)
     const told = [ownWords !== source && source, options.systemPrompt].filter(Boolean).join('\n')
+    const isDocument = halves === 'document'
     const text = requestedText(
-      { source: ownWords, instruction: told, toQuote, language: answerLanguage, isEqual },
+      { source: ownWords, instruction: told, toQuote, language: answerLanguage, isDocument, isEqual },
       said,
     )
     if (text === null) throw unusable('The model did not do what it was asked')

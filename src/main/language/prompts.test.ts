@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { createBuiltinInstructions } from '../../shared/instructions/builtin-instructions.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
-import { instructionTask, resolveTargetLanguage, textTask } from './prompts.ts'
+import { commandTask, instructionTask, resolveTargetLanguage, textTask } from './prompts.ts'
 import { looksLikeSearchInput } from './typing-prompts.ts'
 
 test.each<[string, string, string | undefined, string, string?]>([
@@ -42,6 +43,17 @@ test.each([
     text,
     task: { systemPrompt: expect.stringMatching(systemPrompt) },
   })
+})
+
+test.each([
+  ['builtin-translate', '[Context]\nWindow: 12 Mails\nI am late', { answerLanguage: 'German', ownWords: 'I am late' }],
+  // A model would write the rest better as well.
+  ['builtin-clean-speech', 'I am late', { isOwnText: true }],
+])('an answer to %s has to do with the own words, not with what the screen shows', (id, text, task) => {
+  initInMemoryConfig({ targetLanguage: 'German', language: 'en' })
+  const commands = createBuiltinInstructions(0).filter((command) => command.id === id)
+  const input = '[Context]\nWindow: 12 Mails\nI am late'
+  expect(commandTask(commands, input, undefined, 'I am late')).toMatchObject({ text, task })
 })
 
 test.each([

@@ -1,7 +1,13 @@
-import { builtinPrompt } from '../../shared/instructions/builtin-instructions.ts'
+import { builtinPrompt, isPolishing, promptForText } from '../../shared/instructions/builtin-instructions.ts'
+import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { renderInstruction } from '../../shared/instructions/instruction-template.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
-import { knownLanguageOf, languageName, textLanguageOf } from '../../shared/language/text-language.ts'
+import {
+  knownLanguageOf,
+  languageName,
+  surelyKnownLanguageOf,
+  textLanguageOf,
+} from '../../shared/language/text-language.ts'
 import { getConfigService } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
@@ -73,35 +79,50 @@ export function requestTask(request: string, text: string): LlmTask {
   return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text), toQuote: request }
 }
 
-/** An instruction of the user, and the text to send with it. */
+/** An instruction of the user, and the text to send with it; `ownWords` is that without what the screen shows. */
 export function instructionTask(
   prompt: string,
   said: string,
   targetLanguage?: string,
+  ownWords = said,
 ): { text: string; task: LlmTask } {
-  const target = resolveTargetLanguage(targetLanguage, said)
+  const target = resolveTargetLanguage(targetLanguage, ownWords)
   const { userSlot, user, system, unresolved } = renderInstruction(prompt, { text: said, targetLanguage: target })
   if (unresolved.length > 0) log.warn(`Unresolved instruction placeholders passed to the LLM: ${unresolved.join(', ')}`)
   const note = /^\[(?:Context|컨텍스트)\]\n/.test(said) ? [instructionFor(said, CONTEXT_NOTE)] : []
   const systemPrompt = [userSlot ? instructionFor(user, REQUEST) : system, ...note].join('\n\n')
   const isTranslation = !userSlot && prompt.includes('{{targetLanguage}}') && /translat|번역/i.test(prompt)
-  const isPreset = (id: string) => prompt === builtinPrompt(id, said)
-  const isRetold = isTranslation || isPreset('builtin-summarize')
+  const isPreset = (id: string) => prompt === builtinPrompt(id, ownWords)
+  // Any other prompt may want more than a translation.
+  const isRetold = isPreset('builtin-translate') || isPreset('builtin-summarize')
   const expected: LlmTask =
-    isRetold || isPreset('builtin-formal')
+    isTranslation || isRetold || isPreset('builtin-formal')
       ? {
-          answerLanguage: isTranslation ? target : languageOf(said),
+          answerLanguage: isTranslation ? target : languageOf(ownWords),
           isRetold,
+          ownWords,
           maxTokens: roomForAsMuch(said),
           ...(isTranslation && { halves: 'text' }),
         }
-      : { maxTokens: roomForAnything(said), toQuote: prompt, ownWords: said }
+      : { maxTokens: roomForAnything(said), toQuote: `${prompt}\n${said}`, ownWords }
   return { text: user, task: { systemPrompt, ...expected } }
+}
+
+/** One command of the user, or several in a row. `ownWords` is the text without what the screen shows. */
+export function commandTask(
+  commands: readonly CustomInstruction[],
+  said: string,
+  targetLanguage?: string,
+  ownWords = said,
+): { text: string; task: LlmTask } {
+  if (isPolishing(commands)) return { text: ownWords, task: textTask(ownWords, 'refine') }
+  const locale = String(getConfigService()?.get('language') || 'ko')
+  return instructionTask(promptForText(commands, ownWords, locale), said, targetLanguage, ownWords)
 }
 
 /** As a model is told it, where it is sure. */
 export function languageOf(text: string): string | undefined {
-  const known = knownLanguageOf(text)
+  const known = surelyKnownLanguageOf(text)
   return known && languageName(known)
 }
 

@@ -10,6 +10,8 @@ interface Request {
   toQuote?: string
   /** That the answer has to be in, by its English name. */
   language?: string
+  /** Minutes in the language of the meeting serve whoever was there. */
+  isDocument?: boolean
   /** The answer says what the source says, no more and no less. */
   isEqual?: boolean
 }
@@ -19,14 +21,14 @@ interface Request {
  * says what it was told, or writes another language or other numbers. Whatever may be right is taken.
  */
 export function requestedText(request: Request, answer: string): string | null {
-  const { source, toQuote = '', language, isEqual } = request
+  const { source, toQuote = '', language, isDocument, isEqual } = request
   const plain = withoutModelTalk(source, answer, isEqual ? language : undefined)
   const text = QUOTES.test(toQuote) ? plain : unquoted(source, plain)
   const isWrong =
     !text ||
     isEcho(request, text) ||
     isRefusal(source, text, toQuote) ||
-    (language && isInOther(language, isEqual ? '' : source, text)) ||
+    (language && isInOther(language, isDocument ? source : '', text)) ||
     isInvented(source, text) ||
     (isEqual && (hasOtherNumbers(source, text) || isOutOfProportion(source, text)))
   return isWrong ? null : text
@@ -48,7 +50,6 @@ function isEcho({ source, instruction, toQuote = '' }: Request, text: string): b
 
 const LETTERS_OF_ECHO = 16
 
-/** Minutes in the language of the meeting serve whoever was there. */
 function isInOther(language: string, source: string, text: string): boolean {
   const known = text.length < SHORTEST_KNOWN ? undefined : surelyKnownLanguageOf(text)
   const [wanted = ''] = language.split(' ')
