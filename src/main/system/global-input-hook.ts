@@ -105,8 +105,7 @@ function startHook(): void {
   if (!isPrepared) prepare()
   stopHearing = hearDesktop(tellOfInput, () => {
     log.warn('The hook has ended by itself')
-    macButtons = new MacButtons()
-    releases.releaseAll()
+    letGo()
     startAgain()
   })
 }
@@ -130,18 +129,19 @@ function stopHook(): void {
 
 function prepare(): void {
   isPrepared = true
-  powerMonitor.on('lock-screen', forgetHeld)
-  powerMonitor.on('suspend', forgetHeld)
+  powerMonitor.on('lock-screen', letGo)
+  powerMonitor.on('suspend', letGo)
   findLostReleases()
   // A Mac slows the timers of a program that shows no window. It is told for the next start.
   if (process.platform === 'darwin') systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true)
   process.once('exit', () => running && stopHook())
 }
 
-/** Their releases are swallowed. */
-function forgetHeld(): void {
+/** Nobody tells of the releases of what is held now. */
+function letGo(): void {
   modifiers.doubtAll()
   macButtons = new MacButtons()
+  releases.releaseAll()
 }
 
 /** What the hook says, put right. */
