@@ -122,6 +122,16 @@ test.each([
     { source: 'ok', instruction: 'Sum up this text.', language: 'English', isEqual: true },
     'The new employee, eager to prove herself, took a liking to Alex, and quickly made friends with him.',
   ],
+  [
+    'a new number',
+    {
+      source: 'I think we should wait for the new version.',
+      instruction: 'Sum up.',
+      language: 'English',
+      isEqual: true,
+    },
+    'The new version comes out in 2018.',
+  ],
   ['another number', translate('German'), 'Die Lieferung von 35 Stühlen verspätet sich.'],
   [
     'a meeting that never was',

@@ -86,8 +86,10 @@ function isInvented(source: string, text: string): boolean {
 const SHORTEST_INVENTION = 200
 const LEAST_SHARED = 0.1
 
-/** A number went and another came: 35 chairs for 25. Only such as both languages write in digits are looked at. */
+/** A number went and another came: 35 chairs for 25. In two languages only those in digits are looked at. */
 function hasOtherNumbers(source: string, text: string): boolean {
+  const language = knownLanguageOf(source)
+  if (language && language === knownLanguageOf(text) && unsaidNumbers(source, text).length > 0) return true
   const [before, after] = [source, text].map(digitsOf) as [string[], string[]]
   const isIn = (numbers: string[]) => (one: string) =>
     numbers.some((other) => other.includes(one) || one.includes(other) || isSameTime(Number(one), Number(other)))
