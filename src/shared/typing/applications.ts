@@ -22,6 +22,16 @@ export const LINUX_TERMINALS: readonly string[] = [
   'kitty',
   'org.wezfurlong.wezterm',
   'com.mitchellh.ghostty',
+  'kgx',
+  'com.raggesilver.blackbox',
+  'io.elementary.terminal',
+  'deepin-terminal',
+  'yakuake',
+  'tilda',
+  'sakura',
+  'terminology',
+  'cool-retro-term',
+  'mlterm',
 ]
 
 /** Ctrl+V means something else there, or nothing. */
