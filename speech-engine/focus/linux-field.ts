@@ -1,4 +1,4 @@
-import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus.ts'
+import { type AccessibilityBus, type Accessible, openAccessibilityBus } from './accessibility-bus.ts'
 import { caretRectangle, positionsIn, rectangleOf } from './caret-rectangle.ts'
 import { FieldEditing } from './field-editing.ts'
 import { readText } from './field-text.ts'
@@ -6,6 +6,8 @@ import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
 import { NO_READER, type Reading } from './reading.ts'
 
 const DOCUMENTS = /^(terminal|document)/
+/** The kind of a relation. */
+const LABELLED_BY = 2
 
 interface Desktop {
   bus: AccessibilityBus
@@ -66,6 +68,7 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     id,
     'html-input-name': inputName,
     'text-input-type': inputType = '',
+    'placeholder-text': placeholder = '',
   } = (attributes[0] ?? {}) as Record<string, string>
   const control = {
     available: true,
@@ -73,7 +76,7 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     isEditable: has(states, STATE.editable) || role === 'terminal',
     isComposing: false,
     controlType: role,
-    controlName: name,
+    controlName: name || placeholder || (await labelOf(bus, element)),
     // The kind stays out where a page may change it: to show a password.
     controlId: [id, inputName, /^(?:email|tel|url)$/.test(inputType) && inputType].filter(Boolean).join(' '),
     className,
@@ -90,4 +93,11 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     caretOffset: field.caret,
     caretRect: field.place && (await caretRectangle(bus, field.place, positions).catch(() => null)),
   }
+}
+
+/** GTK's fields have no names, only labels beside them; Qt describes a field by the text that stands in it while empty. */
+async function labelOf(bus: AccessibilityBus, element: Accessible): Promise<unknown> {
+  const [relations = []] = await bus.call(element, 'Accessible.GetRelationSet').catch(() => [])
+  const label = (relations as [kind: number, others: Accessible[]][]).find(([kind]) => kind === LABELLED_BY)?.[1][0]
+  return bus.property(label ?? element, label ? 'Accessible.Name' : 'Accessible.Description').catch(() => '')
 }
