@@ -3,10 +3,12 @@ import { rmSync } from 'node:fs'
 import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { app, BrowserWindow, ClipboardItem, clipboard, dialog } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
+import { getLogger } from '../system/logger.ts'
 import { getDevelopmentRecogniserPath } from '../system/paths.ts'
 import { peekScreenOcrOverlayWindow } from '../windows/screen-ocr-overlay.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
@@ -29,7 +31,12 @@ function tempDir(): string {
 
 /** What a run left behind that was ended by force. */
 export function removeForgottenPictures(): void {
-  rmSync(tempDir(), { recursive: true, force: true, maxRetries: 2 })
+  try {
+    rmSync(tempDir(), { recursive: true, force: true, maxRetries: 2 })
+  } catch (thrown) {
+    // Another user of the machine may have put a folder there.
+    getLogger('ScreenOcr').warn(`Forgotten pictures not removed: ${causeOf(thrown)}`)
+  }
 }
 
 function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard: DialogGuard): FilesPort {
