@@ -108,3 +108,16 @@ test('a key, a chord, a double press and a mouse button start what they are set 
   await display.press('Escape')
   await until('the picker to close', async () => (await picker.locator('#picker.is-shown').count()) === 0)
 })
+
+test('a short press of an Alt key opens no menu, however late the program hears of it', async () => {
+  const { ask, machine, logged, program, reads } = session
+  await ask('keybinding.setBindings', { actionId: 'dictation', bindings: [kb(VK.AltLeft)] })
+  await machine.fill('Notepad', '')
+  process.kill(program.pid, 'SIGSTOP')
+  await display.press('Alt_L')
+  process.kill(program.pid, 'SIGCONT')
+  await logged(/Accidental press/)
+  await pause(500)
+  await display.type('typed')
+  await reads('typed')
+})
