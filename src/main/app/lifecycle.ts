@@ -43,7 +43,8 @@ export function setupLifecycle(): void {
     window.once('session-end', () => {
       log.info('[lifecycle] Windows ends the session')
       // It may end this program as soon as the event is over: what can't be done at once is done at the next start.
-      // With a code that says so, no update is installed, which would be broken off.
+      // With a code that says so, no update is installed, which would be broken off. Nothing else may end it first.
+      app.on('before-quit', (event) => event.preventDefault())
       void getShutdownRegistry()
         .disposeAll(0)
         .finally(() => setTimeout(() => app.exit(1), LAST_WRITES_MS))
