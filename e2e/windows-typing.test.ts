@@ -56,7 +56,6 @@ test('slips and the wrong layout are mended under fast hands, and what is put ba
 test('a suggestion goes in whole or word by word', async () => {
   const { machine, program, reads, set } = session
   await machine.desk.fill('')
-  await until('the model', () => program.output().includes('워밍업 완료'))
   await display.type('Please send the report')
   await isSuggested(program, 'whole team')
   // Faster than they go in.
