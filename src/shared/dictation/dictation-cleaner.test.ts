@@ -24,6 +24,7 @@ test.each([
   ['첫 줄\n둘째 줄', '첫 줄 둘째 줄'],
   ['um, I think so', 'I think so'],
   ['I, um, think the, uh, plan is fine', 'I think the plan is fine'],
+  ["I think it's, um, fine", "I think it's fine"],
   ['Um, uh, the meeting is uh moved. Uh, sorry', 'The meeting is moved. Sorry'],
   ['The the report, I mean your your report', 'The report, I mean your report'],
   ['I I think so', 'I think so'],

@@ -69,7 +69,7 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
 
 /** "I, um, think": without the filler its commas mean nothing. */
 const ENGLISH_ASIDES =
-  /(?<!\S)(I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]he|[Aa]n?|[Mm]y|[Yy]our|[Oo]ur|[Tt]heir|[Tt]o|[Aa]nd|[Bb]ut)(?:,\s+(?:uh+|um+|erm+))+,?\s+(?=[a-z]|I\b)/g
+  /(?<!\S)(I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]he|[Aa]n?|[Mm]y|[Yy]our|[Oo]ur|[Tt]heir|[Tt]o|[Aa]nd|[Bb]ut|(?:[Ii]t|I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]hat)['’](?:s|m|re|ll|ve|d))(?:,\s+(?:uh+|um+|erm+))+,?\s+(?=[a-z]|I\b)/g
 /**
  * Not "UM" and "ERM", which are names, nor the parts of "uh-huh", "uh oh" and "5 um", nor Um Jung-hwa and Dr. Um.
  * With the letter to write large.
