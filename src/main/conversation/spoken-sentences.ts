@@ -1,11 +1,10 @@
-/** A sentence ends where a blank follows, so that "3.5" stays whole; full-width signs need none. */
-const AFTER_AN_END = /(?<=[.!?])\s+|(?<=[。！？])\s*/
+import { splitSpokenSentences } from '../../shared/speech/sentences.ts'
 
 /** What to speak of a finished text, sentence by sentence. */
 export function splitFinishedText(text: string): string[] {
-  return withoutMarkup(text)
-    .split(AFTER_AN_END)
-    .filter((sentence) => sentence.trim())
+  return splitSpokenSentences(withoutMarkup(text))
+    .map((sentence) => sentence.trim())
+    .filter(Boolean)
 }
 
 /** Voices read the signs of Markdown aloud. */

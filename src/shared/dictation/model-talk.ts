@@ -3,6 +3,7 @@
  * German, French, Spanish, Portuguese, Russian, Korean, Japanese, Chinese, Thai, Vietnamese.
  */
 
+import { splitSpokenSentences } from '../speech/sentences.ts'
 import { denies } from './same-claim.ts'
 
 const anyOf = (...languages: readonly string[]) => `(?:${languages.join('|')})`
@@ -208,7 +209,9 @@ export function isRefusal(source: string, answer: string, order = ''): boolean {
   const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_IT.test(source))
   const refuses = (sentence: string) => REFUSAL.test(sentence)
   return (
-    !mayBeMeant && sentencesOf(answer).slice(0, 2).some(refuses) && !sentencesOf(`${source}\n${order}`).some(refuses)
+    !mayBeMeant &&
+    splitSpokenSentences(answer.trim()).slice(0, 2).some(refuses) &&
+    !splitSpokenSentences(`${source}\n${order}`).some(refuses)
   )
 }
 
@@ -216,7 +219,3 @@ const DECLINE =
   /\b(?:declin|refus|reject|say no\b|absag|ablehn|sag\p{L}* (?:ab|nein)|rechaz|recus)|отка[жз]|거절|断[っり]|拒[绝絕]|ปฏิเสธ|từ chối/iu
 /** Whoever says no, or speaks of a translation. */
 const IS_ABOUT_IT = new RegExp(`${TRANSLATION}|(?<!\\p{L})(?:no|nope|nein)(?!\\p{L})`, 'iu')
-
-function sentencesOf(text: string): string[] {
-  return text.trim().split(/(?<=[.!?。！？])\s*|\n+/)
-}

@@ -1,3 +1,4 @@
+import { splitSpokenSentences } from '../speech/sentences.ts'
 import { unquoted } from './requested-text.ts'
 import { claimsTheSame } from './same-claim.ts'
 import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
@@ -36,8 +37,9 @@ function isSameText(said: string, text: string): boolean {
     hasForeignWords(said, text)
   )
     return false
-  const isMadeUp = (sentence: string) => compareUnits(unitsOf(sentence), own).share < LEAST_OWN_OF_SENTENCE
-  if (sentencesOf(text).some(isMadeUp)) return false
+  const isMadeUp = (sentence: string) =>
+    /\p{L}/u.test(sentence) && compareUnits(unitsOf(sentence), own).share < LEAST_OWN_OF_SENTENCE
+  if (splitSpokenSentences(text).some(isMadeUp)) return false
 
   const { meant, takenBack } = withoutTakenBack(said)
   const lost = compareUnits(unitsOf(meant), kept, lettersOf(text))
@@ -48,10 +50,6 @@ function isSameText(said: string, text: string): boolean {
 
 function isChinese(text: string): boolean {
   return /\p{Script=Han}/u.test(text) && !/[\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)
-}
-
-function sentencesOf(text: string): string[] {
-  return text.split(/(?<=[.!?。？！])\s+|\n+/).filter((sentence) => /\p{L}/u.test(sentence))
 }
 
 /** Nobody takes back all of a long text, and "sorry" and "wait" are also said in earnest. */

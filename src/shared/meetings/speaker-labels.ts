@@ -1,3 +1,4 @@
+import { splitSpokenSentences } from '../speech/sentences.ts'
 import type { TranscriptLine } from './transcript-lines.ts'
 
 /** One speaker's turn, in seconds from the start of the recording. */
@@ -17,8 +18,6 @@ interface Sentence {
   length: number
 }
 
-/** Between two sentences, behind the blanks. */
-const SENTENCE_BORDER = /(?<=[.?!…]["'”’)]*\s+)(?=\S)|(?<=[。？！]["'”’」』）]*\s*)(?=[^\s"'”’」』）])/u
 /** Of a moment between the whole second that is written and the next. */
 const ROUNDED_SECONDS = 0.5
 /** How far a sentence may be from the turn that it belongs to. */
@@ -77,7 +76,7 @@ function sentencesOf(lines: readonly TranscriptLine[], turns: readonly Diarizati
   return lines.flatMap((line, index) => {
     if (!line.timed) return []
     let start = line.timestampMs / 1000 + ROUNDED_SECONDS
-    return line.text.split(SENTENCE_BORDER).map((text) => {
+    return splitSpokenSentences(line.text).map((text) => {
       const length = text.length * perLetter
       const sentence = { line: index, text, start, length }
       start += length

@@ -16,7 +16,22 @@ const DASH = /(^|[.?!]\s+)[-–]\s*(?=\p{L})/gu
 /** "iPhone" stays so. */
 const SMALL_LETTER = /^[a-zà-öø-ÿа-я](?!\p{Lu})/u
 
-export const endsSentence = (text: string) => SENTENCE_END.test(text.trim())
+/**
+ * Where the next sentence of a transcript or of a model's answer begins, behind the blanks: "3.5" stays whole, and
+ * scripts without blanks need none.
+ */
+const NEXT_SENTENCE = /(?=\S)(?<=(?:[.?!…]["'”’»)]*\s|\n)\s*)|(?=[^\s"'”’」』）])(?<=[。？！]["'”’」』）]*\s*)/u
+const NEXT_SENTENCE_HERE = new RegExp(NEXT_SENTENCE, 'uy')
+
+/** Typed text has its own rules: there the last sentence is still being written. Together they are the whole text. */
+export const splitSpokenSentences = (text: string) => text.split(NEXT_SENTENCE)
+
+export function beginsSpokenSentence(text: string, at: number): boolean {
+  NEXT_SENTENCE_HERE.lastIndex = at
+  return NEXT_SENTENCE_HERE.test(text)
+}
+
+const endsSpokenSentence = (text: string) => SENTENCE_END.test(text.trim())
 
 /** Whisper marks a change of speakers with one now and then, as in a written dialogue. */
 export const withoutDashes = (text: string) => text.replace(DASH, '$1')
@@ -32,7 +47,7 @@ export function joinSentences<Segment extends Timed>(segments: readonly Segment[
     const last = joined.at(-1)
     const goesOn =
       last &&
-      !endsSentence(last.text) &&
+      !endsSpokenSentence(last.text) &&
       segment.start - last.end < LONGEST_PAUSE &&
       last.text.length + segment.text.length < LONGEST_TEXT
     if (goesOn) {
@@ -40,7 +55,7 @@ export function joinSentences<Segment extends Timed>(segments: readonly Segment[
       last.end = segment.end
     } else {
       const previous = last?.text ?? before
-      if (!previous || endsSentence(previous)) {
+      if (!previous || endsSpokenSentence(previous)) {
         segment.text = segment.text.replace(SMALL_LETTER, (letter) => letter.toUpperCase())
       }
       joined.push(segment)

@@ -1,8 +1,8 @@
+import { beginsSpokenSentence } from '../../../shared/speech/sentences.ts'
 import type { TranscriptionSegment } from '../../../shared/speech/types.ts'
 
 /** Words as text of their own are found no farther away than this, or one that isn't there would skip many. */
 const FARTHEST_NEXT_WORD = 40
-const SENTENCE_END = /(?:[.?!…]["'”’»)]*\s+|[。？！][”’」』）]*\s*)$/
 const PAUSE_SEC = 1.5
 
 /**
@@ -18,7 +18,7 @@ export function joinToSentences(text: string, words: readonly TranscriptionSegme
     const found = lowered.indexOf(word.text.toLowerCase(), at)
     const isThere = found >= 0 && found <= at + FARTHEST_NEXT_WORD
     const before = last?.words.at(-1)
-    const isNext = isThere && (SENTENCE_END.test(text.slice(0, found)) || word.start - (before?.end ?? 0) > PAUSE_SEC)
+    const isNext = isThere && (beginsSpokenSentence(text, found) || word.start - (before?.end ?? 0) > PAUSE_SEC)
     if (!last) sentences.push({ from: 0, words: [word] })
     else if (isNext) sentences.push({ from: found, words: [word] })
     else last.words.push(word)
