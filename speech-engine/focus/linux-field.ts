@@ -1,4 +1,4 @@
-import { type AccessibilityBus, type Accessible, openAccessibilityBus } from './accessibility-bus.ts'
+import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus.ts'
 import { caretRectangle, positionsIn, rectangleOf } from './caret-rectangle.ts'
 import { FieldEditing } from './field-editing.ts'
 import { readText } from './field-text.ts'
@@ -6,8 +6,6 @@ import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
 import { NO_READER, type Reading } from './reading.ts'
 
 const DOCUMENTS = /^(terminal|document)/
-/** The kind of a relation. */
-const LABELLED_BY = 2
 
 interface Desktop {
   bus: AccessibilityBus
@@ -76,7 +74,8 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     isEditable: has(states, STATE.editable) || role === 'terminal',
     isComposing: false,
     controlType: role,
-    controlName: name || placeholder || (await labelOf(bus, element)),
+    // GTK's fields have no names of their own.
+    controlName: name || placeholder,
     // The kind stays out where a page may change it: to show a password.
     controlId: [id, inputName, /^(?:email|tel|url)$/.test(inputType) && inputType].filter(Boolean).join(' '),
     className,
@@ -93,11 +92,4 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     caretOffset: field.caret,
     caretRect: field.place && (await caretRectangle(bus, field.place, positions).catch(() => null)),
   }
-}
-
-/** GTK's fields have no names, only labels beside them; Qt describes a field by the text that stands in it while empty. */
-async function labelOf(bus: AccessibilityBus, element: Accessible): Promise<unknown> {
-  const [relations = []] = await bus.call(element, 'Accessible.GetRelationSet').catch(() => [])
-  const label = (relations as [kind: number, others: Accessible[]][]).find(([kind]) => kind === LABELLED_BY)?.[1][0]
-  return bus.property(label ?? element, label ? 'Accessible.Name' : 'Accessible.Description').catch(() => '')
 }
