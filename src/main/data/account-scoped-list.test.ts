@@ -51,6 +51,8 @@ test('a list that can’t be opened never takes another’s place, and a damaged
   expect(() => list.open('../bob')).toThrow('Invalid account scope id: "../bob"')
   expect(list.scopeId).toBe('ann')
 
+  writeFileSync(folder.path('users', 'ann', 'notes.json'), JSON.stringify({ items: [null, own] }))
+  expect(listOf().open('ann')).toEqual([own])
   writeFileSync(folder.path('users', 'ann', 'notes.json'), '{"items": [{"id"')
   expect(listOf().open('ann')).toBeUndefined()
   expect(readFileSync(folder.path('users', '_local', 'notes.json'), 'utf8')).toContain('"claimedBy": "ann"')

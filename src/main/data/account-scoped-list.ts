@@ -75,7 +75,8 @@ export function shellStoreCollectionFactory<Item>(name: string, scopeId: string)
 function readDocument<Item>(path: string): ListDocument<Item> {
   const stored = readStoredDocument(path)?.document as Partial<ListDocument<Item>> | undefined
   return {
-    items: Array.isArray(stored?.items) ? stored.items : null,
+    // One that is damaged must not take the others along.
+    items: Array.isArray(stored?.items) ? stored.items.filter((item) => isRecord(item) && 'id' in item) : null,
     meta: isRecord(stored?.meta) ? stored.meta : {},
   }
 }
