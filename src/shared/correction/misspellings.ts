@@ -6,20 +6,24 @@ import { wordPairs } from './word-list.ts'
 const NOT_BEFORE_VERB =
   /^않(?=[하한할합함해했되된될됩됨돼됐가간갈갑갔먹좋보본볼봅봐봤오온올옵와왔맞쓰쓴쓸써썼줘줬읽믿찾예받])/
 
-/** Applied one after another. */
-const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
+type Spelling = readonly [pattern: RegExp, replacement: string]
+
+/** Wrong in every sentence, though dictionaries can take it apart into words. Applied one after another. */
+const IMPOSSIBLE_KOREAN: readonly Spelling[] = [
   [/됬/g, '됐'],
-  [/되요$/, '돼요'],
-  [/되서$/, '돼서'],
+  [/되(?=[요서]$)/, '돼'],
   [/뵈요$/, '봬요'],
+  [/([있없했됐])읍니다$/, '$1습니다'],
+  [/^어떻해/, '어떡해'],
+  [/^어의없/, '어이없'],
+  [NOT_BEFORE_VERB, '안 '],
+]
+
+const KOREAN_MISSPELLINGS: readonly Spelling[] = [
+  ...IMPOSSIBLE_KOREAN,
   [/^괜찬(?=[아았으은다네지고])/, '괜찮'],
-  [/있읍니다$/, '있습니다'],
-  [/없읍니다$/, '없습니다'],
-  [/했읍니다$/, '했습니다'],
-  [/됐읍니다$/, '됐습니다'],
   [/^금새$/, '금세'],
   [/^몇일/, '며칠'],
-  [/^어떻해/, '어떡해'],
   [/^왠(?!지)/, '웬'],
   [/^웬지/, '왠지'],
   [/^희안(?=[하한할합함해했])/, '희한'],
@@ -27,10 +31,8 @@ const KOREAN_MISSPELLINGS: readonly (readonly [pattern: RegExp, replacement: str
   [/^역활/, '역할'],
   [/^오랫만/, '오랜만'],
   [/^일일히/, '일일이'],
-  [/^어의없/, '어이없'],
   [/^궂이$/, '굳이'],
   [/^문안하/, '무난하'],
-  [NOT_BEFORE_VERB, '안 '],
 ]
 
 export const ENGLISH_MISSPELLINGS: ReadonlyMap<string, string> = wordPairs(`
@@ -60,6 +62,9 @@ export function matchCase(typed: string, replacement: string): string {
   return isCapitalised ? replacement.slice(0, 1).toUpperCase() + replacement.slice(1) : replacement
 }
 
+const spell = (word: string, spellings: readonly Spelling[]) =>
+  spellings.reduce((text, [pattern, right]) => text.replace(pattern, right), word)
+
 /** 갈께 is spoken so, and written 갈게. */
 function fixLKke(word: string): string | null {
   const [, stem = '', polite = ''] = /^(.*[가-힣])께(요?)$/.exec(word) ?? []
@@ -71,19 +76,11 @@ const ENDS_WITH_PROMISE = /[가-힣](?:할|줄|드릴|보낼|갈|올|볼|둘|놓
 /** With 께 they are people who are honoured, or times: 말께 is around the end of a month. */
 const NOUN_BEFORE_KKE = /^(?:딸|들|달|말|일|날)께/
 
-/** What is wrong in every sentence, though dictionaries can take it apart into words. */
 export function fixImpossibleKorean(
   word: string,
   { isWholeKorean, isKorean }: Pick<WordKnowledge, 'isWholeKorean' | 'isKorean'>,
 ): string | null {
-  const spelled = word
-    .replace(/됬/g, '됐')
-    .replace(/되(?=요$|서$)/, '돼')
-    .replace(/뵈요$/, '봬요')
-    .replace(/([있없했됐])읍니다$/, '$1습니다')
-    .replace(/^어떻해/, '어떡해')
-    .replace(/^어의없/, '어이없')
-    .replace(NOT_BEFORE_VERB, '안 ')
+  const spelled = spell(word, IMPOSSIBLE_KOREAN)
   if (spelled !== word) return spelled
   const promise = NOUN_BEFORE_KKE.test(word) ? null : fixLKke(word)
   const isPromise = promise && (isWholeKorean(promise) || (ENDS_WITH_PROMISE.test(word) && isKorean(promise)))
@@ -92,7 +89,7 @@ export function fixImpossibleKorean(
 
 export function fixKnownMisspelling(word: string): string | null {
   if (/[가-힣]/.test(word)) {
-    const spelled = KOREAN_MISSPELLINGS.reduce((text, [pattern, right]) => text.replace(pattern, right), word)
+    const spelled = spell(word, KOREAN_MISSPELLINGS)
     const corrected = fixLKke(spelled) ?? spelled
     return corrected === word ? null : corrected
   }
