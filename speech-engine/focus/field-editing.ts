@@ -39,13 +39,15 @@ export class FieldEditing {
   }
 
   async replace(from: string, to: string): Promise<Edit> {
+    const deadline = performance.now() + STEP_MS
     const element = await this.#open()
     if (!element) return 'refused'
     const [interfaces] = await this.#bus.call(element, 'Accessible.GetInterfaces')
     const isPasting = PASTING_TOOLKITS.includes(await this.#toolkitOf(element))
     if (isPasting || !(interfaces as string[]).includes('org.a11y.atspi.EditableText'))
       return { pasteAfterMs: await this.#undoStep() }
-    if (!(await this.#hasBeforeCaret(from))) return 'refused'
+    // A program that stood still has the user's next keys by now.
+    if (!(await this.#hasBeforeCaret(from)) || performance.now() >= deadline) return 'refused'
     const end = await this.#caret()
     const start = end - [...from].length
     const [isDeleted] = await this.#bus.call(element, 'EditableText.DeleteText', 'ii', start, end)
