@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module'
+import { causeOf } from '../../shared/errors.ts'
 import type { ModifierFlags } from './modifier-flags.ts'
 import { bindKeyState, bindLastInputTick } from './win32-input-state.ts'
 
@@ -49,22 +50,28 @@ const UNHEARD = -1
 /** Tells of every key and button of the desktop, in order, for as long as this process lives. */
 export function listenToDesktop(tell: TellOfInput): void {
   const { uIOhook } = createRequire(import.meta.url)('uiohook-napi') as { uIOhook: HookLibrary }
-  let hasHeard = false
-  for (const name of EVENTS) {
-    uIOhook.on(name, (event) => {
-      hasHeard = true
-      tell(name, event)
-    })
-  }
+  for (const name of EVENTS) uIOhook.on(name, (event) => tell(name, event))
   uIOhook.start()
   if (process.platform !== 'win32') return
+  try {
+    renewWhenDeaf(uIOhook)
+  } catch (thrown) {
+    // It hears all the same, until Windows takes it away.
+    console.error(`The hook can't be renewed: ${causeOf(thrown)}`)
+  }
+}
 
-  // Windows takes a hook away that has answered late, as on a busy machine or after sleep, and tells nobody. Then
-  // there is input that it hasn't heard; so there is in a program with higher rights, where a new one does no harm.
-  // The keyboard's may go alone, and the mouse goes on telling of itself: then a key is down that wasn't heard.
+/**
+ * Windows takes a hook away that has answered late, as on a busy machine or after sleep, and tells nobody. Then there is
+ * input that it hasn't heard; so there is in a program with higher rights, where a new one does no harm. The keyboard's
+ * may go alone, and the mouse goes on telling of itself: then a key is down that wasn't heard.
+ */
+function renewWhenDeaf(uIOhook: HookLibrary): void {
   const lastInputTick = bindLastInputTick()
   const isAnyKeyDown = bindAnyKeyDown()
   const heldKeys = new Set<number>()
+  let hasHeard = false
+  for (const name of EVENTS) uIOhook.on(name, () => (hasHeard = true))
   uIOhook.on('keydown', ({ keycode }) => heldKeys.add(keycode))
   uIOhook.on('keyup', ({ keycode }) => heldKeys.delete(keycode))
   let lastInput = lastInputTick()
