@@ -59,7 +59,7 @@ test('a suggestion goes in whole or word by word', async () => {
   await display.type('Please send the report')
   await isSuggested(program, 'whole team')
   // Faster than they go in.
-  await display.press('ctrl+alt+space', 'ctrl+alt+space')
+  await display.run('xdotool', 'key', '--delay', '5', 'ctrl+alt+space', 'ctrl+alt+space')
   await reads('Please send the report to the')
   await display.press('ctrl+alt+Return')
   await reads('Please send the report to the whole team.')
