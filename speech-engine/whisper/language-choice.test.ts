@@ -34,6 +34,9 @@ test('of two that nobody expected, the words must tell; English ones would alway
   expect(rivalOf({ ja: 0.997, ko: 0.001 }, ['en'])).toBeUndefined()
   expect(rivalOf({ ko: 0.2, ja: 0.7 }, ['en'])).toBeUndefined()
   expect(rivalOf({ ko: 0.6, ja: 0.4 }, ['ko', 'en'])).toBeUndefined()
+  // "Ich komme heute etwas später ins Büro", and English with an accent.
+  expect(rivalOf({ de: 0.4, en: 0.14, ko: 0.001 }, ['ko', 'en'])).toBe('de')
+  expect(rivalOf({ en: 0.3, de: 0.4 }, ['en'])).toBeUndefined()
 })
 
 test('unclear words are in the language of the rest, and of what was said before', () => {

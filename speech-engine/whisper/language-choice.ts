@@ -30,6 +30,11 @@ const DOUBT = 0.03
 /** A second hearing takes as long as the first: it is for languages that were heard at all, and overcomes no more. */
 const LEAST_HEARD = 0.002
 const LEAST_ODDS = 1 / 7
+/** Less, or what is less certain, says nothing about the next words. */
+const LEAST_SECONDS = 1
+const LEAST_CERTAINTY = 0.25
+/** How much more another language must be heard than English, where English was chosen because it is expected. */
+const CLEARLY_MORE = 2.5
 
 type Ranking = [language: string, weight: number][]
 
@@ -65,15 +70,22 @@ export function chooseLanguage(sound: Sound, own: string[], latest?: string): La
   // Whisper finds likely words for any speech in English, as it translates, and in languages that it hardly knows.
   const mayBe = (other: string) =>
     other !== 'en' && [...own, ...COMMON].includes(other) && (sound.likelihoods[other] ?? 0) > LEAST_HEARD
+  if (language === 'en') {
+    // Its words for another language are rarely fluent, while Korean or Japanese ones are for any.
+    const { likelihoods } = sound
+    const [heard] = Object.keys(likelihoods)
+      .filter(mayBe)
+      .sort((one, other) => (likelihoods[other] ?? 0) - (likelihoods[one] ?? 0))
+    const share = (heard && likelihoods[heard]) || 0
+    if (heard && share > LEAST_CERTAINTY && share > CLEARLY_MORE * certainty)
+      return { language, certainty, rival: { language: heard, odds: 1 } }
+  }
   const [rival, next = 0] = others.find(([other]) => mayBe(other)) ?? []
   const isExpected = [latest, HOME, ...own].includes(language)
   const isClose = rival && !isExpected && next / weight > LEAST_ODDS
   return { language, certainty, ...(isClose && { rival: { language: rival, odds: next / weight } }) }
 }
 
-/** Less, or what is less certain, says nothing about the next words. */
-const LEAST_SECONDS = 1
-const LEAST_CERTAINTY = 0.25
 let latest: string | undefined
 
 export function rememberLanguage(language: string | undefined): void {
