@@ -55,6 +55,9 @@ interface Press {
   triggers: ChordTrigger[]
 }
 
+/** How long a key that also serves typing is held before it starts anything. */
+export const TYPING_KEY_GRACE_MS = 280
+
 /**
  * Turns presses and releases of bound keys into the events of their actions: which actions one press
  * fires, what a double press is, when a hold ends, and that typing with AltGr fires nothing.
@@ -80,7 +83,7 @@ export class ChordStateMachine {
     this.#isHandsFree = options.isHandsFree ?? (() => false)
     this.#debug = options.debug ?? (() => {})
     this.#doublePressWindowMs = options.doublePressWindowMs ?? TIMING.DOUBLE_PRESS_DURATION
-    this.#altGrGraceMs = options.altGrGraceMs ?? 280
+    this.#altGrGraceMs = options.altGrGraceMs ?? TYPING_KEY_GRACE_MS
   }
 
   /** Distinct keys, not actions: several actions may share one. */

@@ -4,8 +4,9 @@ import { ModeKeyPresses } from './mode-key-presses.ts'
 
 /** Each press has the time it went down and its repeats. */
 test.each<[string, [down: number, repeats: number][], isDoublePress: boolean, releasedAt: number, boolean]>([
-  ['a hold', [[0, 0]], false, 900, true],
-  ['a hold that repeated once', [[0, 1]], false, 900, false],
+  ['a hold', [[0, 0]], false, 1900, true],
+  ['a hold that repeated once', [[0, 1]], false, 1900, false],
+  ['a slow press for the typing', [[0, 0]], false, 800, false],
   [
     'a tap and a hold',
     [
@@ -23,7 +24,7 @@ test.each<[string, [down: number, repeats: number][], isDoublePress: boolean, re
       [600, 0],
     ],
     false,
-    1500,
+    2100,
     true,
   ],
   [
@@ -43,5 +44,5 @@ test.each<[string, [down: number, repeats: number][], isDoublePress: boolean, re
     modeKey.keyUp()
   }
   const event = { isDoublePress, timestamp, actionId: 'dictation', type: 'released', holdMode: true } as const
-  expect(modeKey.takeChange({ ...event, durationMs: 900, binding: kb(VK.AltRight) })).toBe(isChanged)
+  expect(modeKey.takeChange({ ...event, durationMs: timestamp - 100, binding: kb(VK.AltRight) })).toBe(isChanged)
 })

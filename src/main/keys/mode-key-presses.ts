@@ -1,4 +1,6 @@
+import { TIMING } from '../../shared/constants.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
+import { TYPING_KEY_GRACE_MS } from './chord-machine.ts'
 
 /** Counts the presses of the key that changes the typing mode. Input methods hear each, and the repeats of a held one. */
 export class ModeKeyPresses {
@@ -22,7 +24,9 @@ export class ModeKeyPresses {
   }
 
   /** Whether the typing mode is another one after this gesture. Asked once: the caller changes it back. */
-  takeChange({ isDoublePress, timestamp }: KeyBindingTriggerEvent): boolean {
+  takeChange({ isDoublePress, timestamp, durationMs }: KeyBindingTriggerEvent): boolean {
+    // Too short for a dictation, it was a slow press for the typing.
+    if (!isDoublePress && durationMs < TYPING_KEY_GRACE_MS + TIMING.MIN_AUDIO_DURATION) return false
     // Another press came before the end of a tap was sure, and changed it back or has an end of its own.
     if (this.#struckAt > timestamp) return false
     const isChanged = (this.#last + (isDoublePress ? this.#before : 0)) % 2 === 1
