@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { app, type BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
@@ -18,6 +18,7 @@ import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { peekScreenOcrOverlayWindow } from '../windows/screen-ocr-overlay.ts'
 import { initScreenOcr } from './screen-ocr-wiring.ts'
+import { createScreenOcrDeps, removeForgottenPictures } from './shell-adapters.ts'
 
 let folder = ''
 let dispose: () => Promise<void>
@@ -98,4 +99,14 @@ test('hears no other page, and nothing malformed', async () => {
   const answers = () => messagesTo(overlay()).filter(({ channel }) => channel === 'screenOcr:response')
   await vi.waitFor(() => expect(answers()).toHaveLength(1))
   expect(answers()[0]?.values).toEqual([{ requestId: 2, ok: true }])
+})
+
+test('keeps each picture in a new folder that only this user may open, and forgets none', async () => {
+  const { files } = createScreenOcrDeps({} as never, String, () => ({}) as never, {} as never)
+  const [used, forgotten] = [await files.writeTemp('a.png', 'a'), await files.writeTemp('a.png', 'b')]
+  if (process.platform !== 'win32') expect(statSync(dirname(used)).mode & 0o777).toBe(0o700)
+  await files.remove(used)
+  expect(readdirSync(folder).map((name) => join(folder, name))).toEqual([dirname(forgotten)])
+  removeForgottenPictures()
+  expect(readdirSync(folder)).toEqual([])
 })

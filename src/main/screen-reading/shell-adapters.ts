@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { rmSync } from 'node:fs'
-import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdirSync, rmSync } from 'node:fs'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { app, BrowserWindow, ClipboardItem, clipboard, dialog } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
@@ -23,31 +23,35 @@ interface DialogGuard {
   leave(): void
 }
 
-/** One folder for each data folder, so that a start may empty it whatever other programs run. */
-function tempDir(): string {
+/** How the folders of each data folder begin, so that a start may remove them whatever other programs run. */
+function folderPrefix(): string {
   const owner = createHash('sha256').update(app.getPath('userData')).digest('hex').slice(0, 12)
-  return join(app.getPath('temp'), `vyra-voice-screen-ocr-${owner}`)
+  return `vyra-voice-screen-ocr-${owner}`
 }
 
 /** What a run left behind that was ended by force. */
 export function removeForgottenPictures(): void {
-  try {
-    rmSync(tempDir(), { recursive: true, force: true, maxRetries: 2 })
-  } catch (thrown) {
-    // Another user of the machine may have put a folder there.
-    getLogger('ScreenOcr').warn(`Forgotten pictures not removed: ${causeOf(thrown)}`)
+  const parent = app.getPath('temp')
+  const attempt = <Result>(act: () => Result) => {
+    try {
+      return act()
+    } catch (thrown) {
+      // Another user of the machine may have put a folder there.
+      getLogger('ScreenOcr').warn(`Forgotten pictures not removed: ${causeOf(thrown)}`)
+    }
+  }
+  for (const name of attempt(() => readdirSync(parent)) ?? []) {
+    if (!name.startsWith(folderPrefix())) continue
+    attempt(() => rmSync(join(parent, name), { recursive: true, force: true, maxRetries: 2 }))
   }
 }
 
 function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard: DialogGuard): FilesPort {
-  const remove = (path: string) => rm(path, { force: true, maxRetries: 3 })
+  const remove = (path: string) => rm(dirname(path), { recursive: true, force: true, maxRetries: 3 })
   return {
     async writeTemp(name, data) {
-      const folder = tempDir()
-      await mkdir(folder, { recursive: true })
-      // Others may use the same machine. This fails for a folder that somebody else has put there.
-      await chmod(folder, 0o700)
-      const path = join(folder, name)
+      // Others may use the same machine: a new folder is nobody else's, and nobody else can read it.
+      const path = join(await mkdtemp(join(app.getPath('temp'), folderPrefix())), name)
       try {
         await writeFile(path, data, { mode: 0o600 })
       } catch (thrown) {
