@@ -11,14 +11,15 @@ const CODES = [
   `pass(?:word|code|wort)|passphrase|${word('(?<!palabras? )clave')}|비밀 ?번호|비번|암호(?!화)|パスワード|暗証番号|密码|密碼|口令|安全[码碼]|kennwort|contraseña|mot de passe|senha|парол[ья]|mật khẩu`,
 ].join('|')
 
+/** The papers and numbers that tell one person from all others. */
+export const IDENTITY = `${word('social security', 'ssn', 'passport', 'national id', 'id (?:number|card|no)', 'identity (?:number|card|document)', 'tax (?:id|number)', '(?:driver.?s? |driving )?licen[sc]e number', 'driver.?s? licen[sc]e', 'national insurance', 'dni', 'cédula', 'nie', 'nif', 'cpf', 'cnpj', 'rg', 'инн', 'снилс', 'cccd', 'cmnd')}|주민 ?(?:등록)? ?번호|등록 ?번호|여권|면허 ?번호|マイナンバー|個人番号|パスポート|旅券|免許証|身份证|身分證|护照|護照|pasaporte|seguridad social|sécurité sociale|passeport|pièce d.identité|ausweis|reisepass|steuer-?(?:id|nummer|nr)|versicherungsnummer|passaporte|(?:documento|número) de identidad|identidade|паспорт|หนังสือเดินทาง|ประจำตัว|căn cước|chứng minh|hộ chiếu|mã số thuế`
 /** As labels say it, in the languages of the interface. */
 const NUMBERS = [
   // Cards
   `${word('card (?:number|no)', '(?:credit|debit|bank|payment) card', 'cvc2?', 'cvv2?')}|카드 ?(?:번호|비밀)|(?:신용|체크) ?카드|カード番号|クレジットカード|卡号|卡號|信用卡|银行卡|金融卡|número de (?:la )?tarjeta|tarjeta de (?:crédito|débito)|carte (?:de (?:crédit|débit|paiement)|bancaire|bleue)|(?:numéro|n°) de (?:la )?carte|cryptogramme|kartennummer|karten-?nr|kreditkarte|prüf(?:nummer|ziffer)|número do cartão|cartão de (?:crédito|débito)|номер карты|банковск\\p{L}+ карт|เลขบัตร|บัตร(?:เครดิต|เดบิต|ประชาชน)|số thẻ|thẻ (?:tín dụng|ghi nợ|ngân hàng)`,
   // Accounts
   `${word('account(?: (?:number|no|id))?[ *:]*$', 'account (?:number|no|id)', 'bank account', 'sort code', 'routing number', 'iban', 'bic', 'blz', 'clabe')}|계좌|통장|口座|账号|账户|帳號|帳戶|número d[ea] (?:la )?(?:cuenta|conta)|cuenta (?:bancaria|corriente)|conta (?:bancária|corrente)|(?:numéro|n°) de compte|compte bancaire|konto(?:nummer|-?nr|verbindung)|bankleitzahl|номер сч[её]та|расч[её]тный сч[её]т|(?:เลข|ชื่อ)[\\p{L}\\p{M}]*บัญชี|tài khoản`,
-  // Identity
-  `${word('social security', 'ssn', 'passport', 'national id', 'id (?:number|card|no)', 'identity (?:number|card|document)', 'tax (?:id|number)', '(?:driver.?s? |driving )?licen[sc]e number', 'driver.?s? licen[sc]e', 'national insurance', 'dni', 'nie', 'nif', 'cpf', 'cnpj', 'rg', 'инн', 'снилс', 'cccd', 'cmnd')}|주민 ?(?:등록)? ?번호|등록 ?번호|여권|면허 ?번호|マイナンバー|個人番号|パスポート|旅券|免許証|身份证|身分證|护照|護照|pasaporte|seguridad social|sécurité sociale|passeport|pièce d.identité|ausweis|reisepass|steuer-?(?:id|nummer|nr)|versicherungsnummer|passaporte|(?:documento|número) de identidad|identidade|паспорт|หนังสือเดินทาง|ประจำตัว|căn cước|chứng minh|hộ chiếu|mã số thuế`,
+  IDENTITY,
   // Telephones
   `${word('(?:tele|cell|mobile )?phone(?: (?:number|no))?', 'tel', 'mobile(?: (?:number|no))?[ *:]*$', 'móvil', 'celular')}|전화|휴대폰|핸드폰|휴대 ?전화|電話|携帯|电话|手机|手機|teléfono|téléphone|(?:numéro|n°) de (?:portable|mobile)|telefon|(?:handy|mobil|ruf)nummer|телефон|โทรศัพท์|เบอร์|điện thoại`,
 ].join('|')

@@ -30,6 +30,15 @@ test.each([
   'my card 4929·1234·5678·9012 is new',
   '010-1234-5678 개통했어요',
   'order by phone 010-1234-5678 now',
+  'mi DNI es 12.345.678 gracias',
+  'Meine Steuer-ID ist 12 345 678 901 ja',
+  'Steuernummer 21/815/08150 bitte',
+  'Personalausweisnummer: L01X00T47 ok',
+  'The CVC 123 is on the back',
+  '카드 보안 코드 123 이에요',
+  'Kreditkarte gültig bis 04/27 ja',
+  'Call me tonight at 555-0123 please',
+  '電話は12-3456です',
 ])('a private number is seen: %s', (text) => expect(holdsPrivateNumber(text)).toBe(true))
 
 test.each([
@@ -50,7 +59,24 @@ test.each([
   '에러 코드 1234 가 떠요',
   'The verification took 1250 ms',
   'ปี ๒๕๖๙ มี file_2026_12',
+  'In 2026 we had 12,500 visitors',
+  'Das Land hat 12.345.678 Einwohner',
+  'The ticket is valid until 12/27 in room 123',
+  'The RTX4090TI and the WH1000XM4 are here',
+  '01\n02\n03\n04\n05',
+  '1200\n1300\n1400\n1500',
+  '27.12.2026\n28.12.2026, 10:30-11:30\n12:30-13:30',
 ])('an ordinary number passes: %s', (text) => expect(hidePrivateNumbers(`${text}.`)).toBe(`${text}.`))
+
+test.each([
+  'Card 4929 1234\n5678 9012, thanks',
+  'Card 4929-1234-\n5678-9012, thanks',
+  '제 번호는 010-\n1234-5678 입니다',
+  'Call +44 20\n7946 0958 now',
+  'IBAN DE89 3704 0044\n0532 0130 00 danke',
+])('a number is hidden whole that goes on in the next line: %j', (text) =>
+  expect(hidePrivateNumbers(text)).toMatch(/^\D+$/),
+)
 
 test('nobody sees a number that is still being typed', () => {
   const typed = 'My card is 4929 1234 5678 9012'

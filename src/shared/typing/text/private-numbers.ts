@@ -1,4 +1,4 @@
-import { CODE_WORD, PRIVATE_NUMBER_WORD } from '../field-kind.ts'
+import { CODE_WORD, IDENTITY, PRIVATE_NUMBER_WORD } from '../field-kind.ts'
 
 /** Stands where a private number was. */
 const HIDDEN = '…'
@@ -19,6 +19,8 @@ const ORDINARY = [
   '(?:0|[1-9]\\d{0,5})[.,]\\d+',
   // Addresses of computers
   '\\d{1,3}(?:\\.\\d{1,3}){3}',
+  // Names of products
+  '[A-Z]{1,3}\\d[A-Z\\d]{5,8}',
 ].join('|')
 
 const NAMED = [
@@ -31,12 +33,26 @@ const NAMED = [
 /** Letters of words with blanks between them. Elsewhere a number follows its label at once: "验证码482913". */
 const SPACED = '\\p{Script=Latin}\\p{Script=Cyrillic}'
 const EACH = new RegExp(
-  `(?<![${SPACED}\\d+])(?:(?<ordinary>${ORDINARY})(?!\\d|[-./]\\d)|(?<named>${NAMED})(?![\\p{L}\\d])|[+(]*\\d(?:[ \\u00a0./()–-]{0,2}\\d)+)`,
+  `(?<![${SPACED}\\d+])(?:(?<named>${NAMED})(?![${SPACED}\\d])|(?<ordinary>${ORDINARY})(?!\\d|[-./]\\d)|[+(]*\\d(?:[ \\u00a0./()–-]{0,2}\\d)+)`,
   'gu',
 )
 /** How far from a number the word may stand that tells what it is. */
 const NEAR = 24
 
+/** Right before a number these say that it is somebody's, however ordinary it looks. */
+const PRIVATE_LABELLED = new RegExp(
+  `(?:${[
+    // "DNI 12.345.678", "Ausweis L01X00T47"
+    `(?:${IDENTITY})\\p{L}{0,6}\\P{N}{0,5}(?:\\d{1,3}(?:[. ]\\d{3}){2,3}|[A-Z]{1,3}\\d[A-Z\\d]{5,8})`,
+    // "CVC 123"
+    '(?:cvc2?|cvv2?|security code|prüf(?:nummer|ziffer)|cryptogramme|código de seguran[çz]a|código de seguridad|код безопасности|보안 ?코드|セキュリティ ?コード|安全[码碼]|mã bảo mật)\\P{N}{0,8}\\d{3,4}',
+    // "card valid thru 04/27", "4929 1234 5678 9012, gültig bis 04/27"
+    '(?:card|karte|tarjeta|carte|cartão|карт\\p{L}|카드|カード|卡|บัตร|thẻ|\\d{4}[ -]?\\d{3,4})\\P{N}{0,5}(?:exp|valid|gültig|válid|vence|caduca|valable|действ|유효|만료|有効|有效|หมดอายุ|hết hạn)\\P{N}{0,12}\\d\\d/(?:20)?\\d\\d',
+    // "call me at 555-0123", "電話 12-3456"
+    '(?<!\\p{L})(?:call|text|ring|(?:my|our|his|her) number)\\P{N}{0,16}\\d{3}[ -]\\d{4}|(?:電話(?:番号)?|連絡先|연락처)\\P{N}{0,5}\\d{2,4}-\\d{4}',
+  ].join('|')})$`,
+  'iu',
+)
 /** Right before a number these say that it is nobody's: "Order number 48213", "código postal 28013", "에러 코드 1234". */
 const PUBLIC_LABEL = new RegExp(
   `(?:${[
@@ -59,9 +75,11 @@ export function hidePrivateNumbers(text: string): string {
   let shown = ''
   let end = 0
   for (const { 0: found, index, groups } of plain.matchAll(EACH)) {
-    if (groups?.ordinary || !(groups?.named || isPrivate(found, index, plain))) continue
+    const behind = index + found.length
+    const isNamed = groups?.named || PRIVATE_LABELLED.test(plain.slice(Math.max(0, index - 2 * NEAR), behind))
+    if (!isNamed && (groups?.ordinary || !isPrivate(found, index, plain))) continue
     shown += text.slice(end, index) + HIDDEN
-    end = index + found.length
+    end = behind
   }
   return shown + text.slice(end)
 }
@@ -93,6 +111,10 @@ function isPrivate(number: string, start: number, text: string): boolean {
   )
 }
 
+/** Within a number that goes on in the next line: "4929 1234\n5678 9012", "010-\n1234-5678", "+44 20\n7946 0958" */
+const BREAK =
+  /(?<=\d-|\d{4} \d{4} ?|(?<!\d)(?:\+\d|0\d\d)\d{0,2}(?:[ -]\d{2,4})+ ?)\n(?=\d{2,4}(?:[ -]\d{2,4}){0,2}(?![ -]?\d))/g
+
 /** As Japanese, Chinese and Thai keyboards write them, and as they are typeset, sign for sign. */
 function plainDigits(text: string): string {
   return text
@@ -100,4 +122,5 @@ function plainDigits(text: string): string {
     .replace(/[๐-๙]/g, (digit) => String(digit.charCodeAt(0) - 0xe50))
     .replace(/(?<=\d)[\u2009-\u200b\u202f](?=\d)/g, ' ')
     .replace(/(?<=\d)[\u2010-\u2012_·](?=\d)/g, '-')
+    .replace(BREAK, ' ')
 }
