@@ -65,12 +65,14 @@ test.each([
   'The RTX4090TI and the WH1000XM4 are here',
   '01\n02\n03\n04\n05',
   '1200\n1300\n1400\n1500',
+  'In 2019 2020\n12 people came',
   '27.12.2026\n28.12.2026, 10:30-11:30\n12:30-13:30',
 ])('an ordinary number passes: %s', (text) => expect(hidePrivateNumbers(`${text}.`)).toBe(`${text}.`))
 
 test.each([
   'Card 4929 1234\n5678 9012, thanks',
   'Card 4929-1234-\n5678-9012, thanks',
+  'Card 4929 1234 5678\n9012, thanks',
   '제 번호는 010-\n1234-5678 입니다',
   'Call +44 20\n7946 0958 now',
   'IBAN DE89 3704 0044\n0532 0130 00 danke',

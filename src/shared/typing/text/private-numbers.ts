@@ -49,7 +49,7 @@ const PRIVATE_LABELLED = new RegExp(
     // "card valid thru 04/27", "4929 1234 5678 9012, gültig bis 04/27"
     '(?:card|karte|tarjeta|carte|cartão|карт\\p{L}|카드|カード|卡|บัตร|thẻ|\\d{4}[ -]?\\d{3,4})\\P{N}{0,5}(?:exp|valid|gültig|válid|vence|caduca|valable|действ|유효|만료|有効|有效|หมดอายุ|hết hạn)\\P{N}{0,12}\\d\\d/(?:20)?\\d\\d',
     // "call me at 555-0123", "電話 12-3456"
-    '(?<!\\p{L})(?:call|text|ring|(?:my|our|his|her) number)\\P{N}{0,16}\\d{3}[ -]\\d{4}|(?:電話(?:番号)?|連絡先|연락처)\\P{N}{0,5}\\d{2,4}-\\d{4}',
+    '(?<!\\p{L})(?:call|text|ring|(?:my|our|his|her) number)\\P{N}{0,16}\\d{3}[ -]\\d{4}|(?:電話(?:番号)?|連絡先|연락처)\\P{N}{0,5}(?!20\\d\\d-20)\\d{2,4}-\\d{4}',
   ].join('|')})$`,
   'iu',
 )
@@ -113,7 +113,7 @@ function isPrivate(number: string, start: number, text: string): boolean {
 
 /** Within a number that goes on in the next line: "4929 1234\n5678 9012", "010-\n1234-5678", "+44 20\n7946 0958" */
 const BREAK =
-  /(?<=\d-|\d{4} \d{4} ?|(?<!\d)(?:\+\d|0\d\d)\d{0,2}(?:[ -]\d{2,4})+ ?)\n(?=\d{2,4}(?:[ -]\d{2,4}){0,2}(?![ -]?\d))/g
+  /(?<=\d-|(?:[3-6]\d|2[2-7]|[A-Z]{2})\d\d(?: \d{4}){1,4} ?|(?<!\d)(?:\+\d|0\d\d)\d{0,2}(?:[ -]\d{2,4})+ ?)\n(?=\d{2,4}(?:[ -]\d{2,4}){0,2}(?![ -]?\d))/g
 
 /** As Japanese, Chinese and Thai keyboards write them, and as they are typeset, sign for sign. */
 function plainDigits(text: string): string {
