@@ -124,9 +124,7 @@ export class SuggestionAcceptance {
     const prefix =
       context && matchesSessionPrefix(session.generatedFor, context.prefix) ? context.prefix : session.generatedFor
     const correction = session.correction && alignCorrectionToPrefix(prefix, session.correction)
-    const { word, rest } = wordOnly ? splitFirstWord(candidate.text) : { word: candidate.text, rest: '' }
     const base = correction ? corrected(prefix, correction) : prefix
-    const joined = joinSuggestion(base, word, candidate.joint)
     if (board.run?.phase === 'filling') {
       board.endRun()
       board.emit('updated')
@@ -137,7 +135,7 @@ export class SuggestionAcceptance {
       board.dismiss('stale')
       return refused('stale')
     }
-    const whole = joinSuggestion(prefix, word, candidate.joint)
+    const whole = joinSuggestion(prefix, candidate.text, candidate.joint)
     const left = await this.#whatIsLeft(prefix, whole)
     if (left.reason) {
       log.info(`제안 수락 취소: 그 사이 입력란이 바뀌었다 (${left.reason})`)
@@ -147,9 +145,14 @@ export class SuggestionAcceptance {
     board.dismiss('accepted')
     board.emit('state-changed')
 
+    // Who typed the first word gets the second.
+    const { word, rest } = wordOnly ? splitFirstWord(left.text) : { word: left.text.trimStart(), rest: '' }
+    const text = left.text.slice(0, left.text.indexOf(word) + word.length)
+    const isUntouched = left.text === whole
+    const joined = isUntouched ? joinSuggestion(base, word, candidate.joint) : text
     const answer = await this.#insert({
-      text: left.text,
-      replacement: correction && left.text === whole ? { correction, text: correction.to + joined } : null,
+      text,
+      replacement: correction && isUntouched ? { correction, text: correction.to + joined } : null,
       place,
       isTerminal: context?.terminalMode === true || isTerminalApp(place.appName),
       isComposing: latest.context?.isComposing === true,
@@ -161,7 +164,7 @@ export class SuggestionAcceptance {
     if (rest) {
       board.open(place, {
         candidates: [{ text: rest, rank: 0 }],
-        generatedFor: normalizeSessionPrefix(base + joined),
+        generatedFor: normalizeSessionPrefix(base + whole.slice(0, -left.text.length) + joined),
         targetTotal: 1,
         provenance: session.provenance,
       })

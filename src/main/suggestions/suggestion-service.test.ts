@@ -286,6 +286,16 @@ test.each<[string, string, Partial<TypedContext>, string[], string?]>([
   expect([await accepting, inserted]).toEqual([reason ? { ok: false, reason } : { ok: true }, expected])
 })
 
+test('who typed the first word and takes the next gets the second', async () => {
+  answers = [' fresh water today']
+  read('Tomorrow we need')
+  await pass(1500)
+  typeOn('Tomorrow we need fresh')
+  const accepting = suggestions.accept(undefined, { wordOnly: true })
+  await pass(2000)
+  expect([await accepting, inserted, shown()]).toEqual([{ ok: true }, [' water'], ['today']])
+})
+
 test("a suggestion asked for in the program's own window is about what was written elsewhere, and stays", async () => {
   read('Dear friends', { idleMs: 100 })
   vi.spyOn(BrowserWindow, 'getFocusedWindow').mockReturnValue({} as BrowserWindow)
