@@ -75,7 +75,7 @@ export async function generateDocument(
     temperature: 0.3,
     maxTokens: LONGEST_ANSWER_TOKENS,
     halves: 'document',
-    ...(template.isBuiltin && !customPrompt && { answerLanguage: languageName(configGet('language') || 'ko') }),
+    ...(template.isBuiltin && !customPrompt && { answerLanguage: languageName(configGet('language')) }),
   })
   const now = Date.now()
   sendProgress(85)

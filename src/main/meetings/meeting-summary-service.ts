@@ -127,7 +127,7 @@ async function writeSummary(historyId: string, transcript: string): Promise<stri
     systemPrompt: answeredIn(language, SUMMARY_PROMPT),
     temperature: 0.3,
     halves: 'document',
-    answerLanguage: languageName(language || 'ko'),
+    answerLanguage: languageName(language),
   })
   return withDoubts(transcript, answer.text.trim())
 }
