@@ -23,6 +23,8 @@ test('the active instruction follows as soon as the server knows it', async () =
     method === 'POST' && path.endsWith('/custom_instructions') ? { status: 500 } : undefined
   await account.engine.flush()
   account.backend.fault = undefined
+  await account.engine.pull()
+  expect(configGet('activeInstructionId')).toBe(id)
   account.clockOffset = DAY
   await account.engine.flush()
   await account.engine.flush()

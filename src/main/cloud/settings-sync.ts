@@ -150,8 +150,14 @@ export function settingsNeedResyncAfterInstructionPush(sentIds: readonly string[
 
 /** Answers whether a setting changed. */
 export function applyRemoteSettings(row: RemoteRow): boolean {
-  const hasChanged = takeOver(remoteToLocalPatch(row, readLocalSettings(), userInstructionIds()))
-  agreeOn(readLocalSettings())
+  const local = readLocalSettings()
+  const patch = remoteToLocalPatch(row, local, userInstructionIds())
+  // Chosen here, and the server is still to hear of it.
+  const isDeferred = settingsNeedResyncAfterInstructionPush([local.activeInstructionId])
+  if (isDeferred) delete patch.activeInstructionId
+  const hasChanged = takeOver(patch)
+  const { activeInstructionId, ...others } = readLocalSettings()
+  agreeOn(isDeferred ? others : { ...others, activeInstructionId })
   return hasChanged
 }
 

@@ -109,7 +109,7 @@ export class MeetingRecordingSession {
         const held = this.#segments.find(({ id }) => id === update.id)
         if (!held || held.text === update.text) return
         held.text = update.text
-        this.#listeners.onSegmentUpdated(update)
+        if (!this.#corrections.has(update.id)) this.#listeners.onSegmentUpdated(update)
       }),
       onCaptions(this.#captions, 'missed', ({ fromMsAgo, toMsAgo }) => {
         const { lengthMs } = this.#sound

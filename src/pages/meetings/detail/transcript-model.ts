@@ -4,6 +4,7 @@ import type { LineAsSeen } from '../editable-segment.tsx'
 import { failedOutcome } from './failed-outcome.ts'
 import {
   applyTranscriptSegmentEdit,
+  isTranscriptEdited,
   isTranscriptViewEditable,
   selectTranscript,
   type TranscriptView,
@@ -40,7 +41,9 @@ export class MeetingTranscriptModel extends Observable<TranscriptState> {
   /** Takes texts that the main process has stored already. */
   replaceTranscript(raw: string | null, edited: string | null): void {
     const before = this.getState()
-    if (raw !== before.raw || edited !== before.edited) this.publish({ raw, edited })
+    if (raw === before.raw && edited === before.edited) return
+    // With only one text there is nothing to switch back with, and the raw one can't be changed.
+    this.publish({ raw, edited, ...(!isTranscriptEdited(raw, edited) && { view: 'edited' }) })
   }
 
   async editSegment(segmentId: string, text: string, before?: LineAsSeen): Promise<EditResult> {

@@ -24,6 +24,11 @@ export function selectTranscript(view: TranscriptView, raw: Transcript, edited: 
   return view === 'edited' ? edited || raw : raw
 }
 
+/** Whether there are two texts to choose from. */
+export function isTranscriptEdited(raw: Transcript, edited: Transcript): boolean {
+  return Boolean(edited) && edited !== raw
+}
+
 function transcriptSegmentId(index: number): string {
   return `${SEGMENT_ID_PREFIX}${index}`
 }

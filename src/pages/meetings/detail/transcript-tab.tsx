@@ -20,7 +20,6 @@ import { extractDistinctSpeakers, type TranscriptSegment, type TranscriptView } 
 interface TranscriptTabProps {
   segments: readonly TranscriptSegment[]
   view: TranscriptView
-  /** Whether there are two texts to choose from. */
   isEdited: boolean
   onViewChange: (view: TranscriptView) => void
   editable: boolean

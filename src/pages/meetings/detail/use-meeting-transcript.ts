@@ -8,6 +8,7 @@ import { outcomeOf } from '../answers.ts'
 import type { LineAsSeen } from '../editable-segment.tsx'
 import { MeetingTranscriptModel, type SaveTranscript } from './transcript-model.ts'
 import {
+  isTranscriptEdited,
   isTranscriptViewEditable,
   parseTranscriptSegments,
   selectTranscript,
@@ -88,7 +89,7 @@ export function useMeetingTranscript(
 
   return {
     view,
-    isEdited: Boolean(edited) && edited !== raw,
+    isEdited: isTranscriptEdited(raw, edited),
     setView: (next: TranscriptView) => model.setView(next),
     segments,
     selectedText: selectTranscript(view, raw, edited) ?? '',
