@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Backend, startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
+import { signIn } from './support/account.ts'
 import { until } from './support/display.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
@@ -102,4 +103,17 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await main.getByText('Signed out. Records on this computer stay where they are.').waitFor()
   await button('Google').waitFor()
   expect(readdirSync(program.dataFolder)).not.toContain('cloud-sync.token')
+})
+
+test('who was signed out by the server reads why the records are gone, and where to get them back', async () => {
+  backend.accounts.accessSeconds = 1
+  await signIn(program, backend, file('opened'))
+  await main.getByText('Signed in as ann@example.com').waitFor()
+  await main.locator('nav').getByRole('button', { name: 'Records' }).click()
+  await main.getByText('Said on the phone').first().waitFor()
+  await backend.accounts.endSessions('ann@example.com')
+  await until('the refusal', () => main.evaluate('desktopApi.cloudSync.pullAll().then(({ success }) => !success)'))
+  await main.getByText("Sign in again to see the account's records").waitFor()
+  await button('Sign in').click()
+  await button('Google').waitFor()
 })

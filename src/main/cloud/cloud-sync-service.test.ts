@@ -190,11 +190,12 @@ test('a session outlives the program, encrypted, and its changes wait for a dead
     await start()
     expect(told).toEqual([expect.stringContaining('Could not reach the sync server'), null])
     dictate('offline')
-    expect(service.isAuthenticated()).toBe(false)
+    expect(service.getState()).toMatchObject({ authenticated: false, trouble: 'offline' })
     backend.fault = undefined
     await eventually(async () => service.isAuthenticated())
   })
   await synced()
+  expect(service.getState().trouble).toBeNull()
   expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'offline' }])
 })
 
@@ -205,6 +206,7 @@ test('a session that the server ended is over here as well', async () => {
   await backend.accounts.endSessions('ann@example.com')
   await start()
   expect(told).toEqual([expect.stringContaining('Sign-in session expired'), null])
+  expect(service.getState().trouble).toBe('expired')
   expect(getCurrentUserId()).toBe(LOCAL_USER_ID)
   expect(existsSync(folder.path('cloud-sync.token'))).toBe(false)
 })

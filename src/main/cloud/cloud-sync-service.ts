@@ -43,11 +43,16 @@ interface CloudSyncEvents {
   'data-changed': [event: { entities: SyncEntity[] }]
 }
 
-type Ending = 'expired' | 'disconnected'
-type Trouble = Ending | 'signIn' | 'unfinished' | 'database' | 'offline'
+type Trouble = CloudSyncState['trouble']
 
 interface SignedIn extends HeldAccount {
   sync: AccountSync
+}
+
+interface Ending {
+  /** Whether the account's other devices see this one go. */
+  unregister: boolean
+  trouble?: Trouble
 }
 
 type Cause = 'signin' | 'restore'
@@ -78,6 +83,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   #signOut: Promise<void> | null = null
   readonly #alone = createQueue()
   #lastSyncAt: number | null = null
+  #trouble: Trouble = null
 
   async init(): Promise<void> {
     if (this.#isInitialized) return
@@ -124,6 +130,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     return {
       configured: isCloudConfigured(),
       authenticated: this.isAuthenticated(),
+      trouble: this.#trouble,
       userEmail: this.#account?.session.tokens.user.email ?? null,
       lastSyncAt: this.#lastSyncAt,
       syncing: this.#account?.sync.isSyncing ?? false,
@@ -208,6 +215,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       await session.close()
       clearSessionRecord()
       await this.#database.returnToLocal(tag)
+      this.#trouble = 'database'
       this.#tell(`Database open failed: ${causeOf(thrown)}`, 'database')
       this.emit('auth-changed', { user: null })
       return
@@ -215,6 +223,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     const client = await openAccountClient(session)
     const account = { client, session, sync: this.#createSync({ client, userId: user.id }, cause) }
     this.#account = account
+    this.#trouble = null
     this.#database.offlineUserId = null
     this.emit('auth-changed', { user })
     await this.#database.importLocalRows(tag)
@@ -236,25 +245,26 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     )
   }
 
-  async #endSessionFromOutside(reason: Ending): Promise<void> {
+  async #endSessionFromOutside(reason: 'expired' | 'disconnected'): Promise<void> {
     if (this.#signOut) return
     try {
-      await this.#endSession({ unregister: false })
+      await this.#endSession({ unregister: false, trouble: reason })
       this.#tell(`The session was ended from outside: ${reason}`, reason)
     } catch (thrown) {
       log.warn(`Remote sign-out cleanup failed: ${causeOf(thrown)}`)
     }
   }
 
-  #endSession(options: { unregister: boolean }): Promise<void> {
+  #endSession(options: Ending): Promise<void> {
     this.#signOut ??= this.#alone(() => this.#leave(options)).finally(() => {
       this.#signOut = null
     })
     return this.#signOut
   }
 
-  async #leave({ unregister }: { unregister: boolean }): Promise<void> {
+  async #leave({ unregister, trouble = null }: Ending): Promise<void> {
     const account = this.#account
+    this.#trouble = trouble
     this.#restore.cancel()
     this.#startedSignIn.drop()
     await stopActiveCapture('signOut')
@@ -286,6 +296,7 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   async #forgetSession(): Promise<void> {
     clearSessionRecord()
     await this.#database.returnToLocal('restore-invalid')
+    this.#trouble = 'expired'
     this.#tell('Sign-in session expired', 'expired')
     this.emit('auth-changed', { user: null })
   }
@@ -299,11 +310,12 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       }
     }
     if (!isFirst) return
+    this.#trouble = 'offline'
     this.#tell('Could not reach the sync server', 'offline')
     this.emit('auth-changed', { user: null })
   }
 
-  #tell(error: string, reason: Trouble): void {
+  #tell(error: string, reason: NonNullable<Trouble> | 'signIn' | 'unfinished'): void {
     this.emit('sync-error', { error, reason: { key: `cloudSync.error.${reason}` } })
   }
 

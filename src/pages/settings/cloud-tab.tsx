@@ -8,6 +8,11 @@ export function CloudSettingsTab() {
   const { t } = useI18n()
   const account = useCloudAccount()
   const { state, error, info, isBusy } = account
+  const signOut = () => (
+    <PhysicalButton busy={isBusy} onClick={account.signOut}>
+      {t('cloudSync.signOut')}
+    </PhysicalButton>
+  )
   return (
     <SettingsSection title={t('cloudSync.title')} description={t('cloudSync.description')}>
       {state.authenticated ? (
@@ -15,11 +20,7 @@ export function CloudSettingsTab() {
           <SettingRow
             label={t('cloudSync.account')}
             description={t('cloudSync.signedInAs', { email: state.userEmail ?? t('cloudSync.noEmail') })}
-            control={() => (
-              <PhysicalButton busy={isBusy} onClick={account.signOut}>
-                {t('cloudSync.signOut')}
-              </PhysicalButton>
-            )}
+            control={signOut}
           />
           <StatusRow state={state} isSyncing={isBusy || state.syncing} onSync={account.syncNow} />
           <SwitchRow
@@ -29,6 +30,8 @@ export function CloudSettingsTab() {
             onChange={account.setSyncsAudio}
           />
         </>
+      ) : state.trouble === 'offline' ? (
+        <SettingRow label={t('cloudSync.account')} control={signOut} />
       ) : (
         <SettingRow
           label={t('cloudSync.signIn')}

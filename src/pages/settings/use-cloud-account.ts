@@ -7,6 +7,7 @@ import { useI18n } from '../texts/i18n.tsx'
 const SIGNED_OUT: CloudSyncState = {
   configured: true,
   authenticated: false,
+  trouble: null,
   userEmail: null,
   lastSyncAt: null,
   syncing: false,
@@ -72,9 +73,10 @@ export function useCloudAccount() {
     }
   }
 
+  const { trouble } = state
   return {
     state,
-    error,
+    error: error ?? (trouble && !info ? errorText({ reason: { key: `cloudSync.error.${trouble}` } }, t) : null),
     info,
     isBusy,
     syncsAudio,

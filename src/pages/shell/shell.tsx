@@ -12,6 +12,7 @@ import {
   readOpenSettingsTab,
 } from '../navigation/window-events.ts'
 import { isTypingTarget } from '../ui/typing-target.ts'
+import { AccountAlert } from './account-alert.tsx'
 import { PageBoundary } from './page-boundary.tsx'
 import { DIALOGS, fetchPagesWhenIdle, PAGES, SettingsPage } from './pages.ts'
 import classes from './shell.module.css'
@@ -43,8 +44,7 @@ export function Shell() {
   })
 
   useEffect(() => {
-    const openSettingsTab = (settingsTab: SettingsTabId) => navigate('settings', { settingsTab })
-    const openSettings = (event: Event) => openSettingsTab(readOpenSettingsTab(event))
+    const openSettings = (event: Event) => navigate('settings', { settingsTab: readOpenSettingsTab(event) })
     const openGuide = () => setDialog('modelGuide')
     window.addEventListener(OPEN_SETTINGS_EVENT, openSettings)
     window.addEventListener(OPEN_MODEL_GUIDE_EVENT, openGuide)
@@ -90,6 +90,7 @@ export function Shell() {
     content.current?.osInstance()?.elements().viewport.scrollTo({ top: 0 })
   }, [route])
 
+  const openSettingsTab = (settingsTab: SettingsTabId) => navigate('settings', { settingsTab })
   const Dialog = dialog && DIALOGS[dialog]
   return (
     <div className={classes.frame}>
@@ -110,7 +111,8 @@ export function Shell() {
         </Suspense>
       )}
       <SpeechModelOffer isGuideOpen={dialog === 'onboarding'} isHome={route === 'home'} />
-      <VoiceAlert onOpenSettings={(settingsTab) => navigate('settings', { settingsTab })} />
+      <AccountAlert onOpenSettings={openSettingsTab} />
+      <VoiceAlert onOpenSettings={openSettingsTab} />
     </div>
   )
 }

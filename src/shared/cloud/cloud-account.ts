@@ -32,10 +32,14 @@ export interface CloudUser {
   email?: string
 }
 
+/** Why nobody is signed in though nobody has signed out. */
+type AccountTrouble = 'expired' | 'disconnected' | 'database' | 'offline'
+
 export interface CloudSyncState {
   /** Whether there is a backend to sign in to. */
   configured: boolean
   authenticated: boolean
+  trouble: AccountTrouble | null
   userEmail: string | null
   lastSyncAt: number | null
   syncing: boolean
