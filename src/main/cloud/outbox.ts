@@ -120,12 +120,9 @@ export function pendingOps(entity: SyncEntity): Map<string, ChangeOp> {
   return new Map(rows.map((row) => [row.rowId, row.op]))
 }
 
+/** For someone who asks for another try: also of what would wait for an hour after a refusal. */
 export function releaseParkedEntries(): void {
-  getDatabase()
-    .update(syncOutbox)
-    .set({ attempts: 0, nextAttemptAt: 0 })
-    .where(eq(syncOutbox.nextAttemptAt, PARKED_AT))
-    .run()
+  getDatabase().update(syncOutbox).set({ attempts: 0, nextAttemptAt: 0 }).where(gt(syncOutbox.nextAttemptAt, 0)).run()
 }
 
 export function outboxCounts(): { pending: number; parked: number } {

@@ -474,4 +474,11 @@ test('what the server refuses waits longer each time, then for the user', async 
   getDatabase().update(history).set({ mode: 'dictation' }).run()
   expect((await account.engine.flush()).pushed).toBe(0)
   expect((await account.engine.flush({ releaseParked: true })).pushed).toBe(1)
+
+  addEntry('refused once')
+  account.backend.fault = ({ method }) => (method === 'POST' ? { status: 503 } : undefined)
+  await account.engine.flush()
+  account.backend.fault = undefined
+  expect((await account.engine.flush()).pushed).toBe(0)
+  expect((await account.engine.flush({ releaseParked: true })).pushed).toBe(1)
 })
