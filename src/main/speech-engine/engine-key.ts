@@ -5,7 +5,8 @@ import { LOOPBACK_HOST } from '../../shared/loopback.ts'
 import { fetchThrough, type HttpClient, PATIENT } from '../system/http-client.ts'
 
 const KEY = randomUUID()
-const PROOF_TIMEOUT_MS = 10_000
+/** Longer than an engine that hangs is left alone: its end then fails the request, which waits for the next one. */
+const PROOF_TIMEOUT_MS = 60_000
 const LONGEST_PROOF = 2000
 
 /**
