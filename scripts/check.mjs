@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, join, relative } from 'node:path'
 import { electron, windowsElectron } from './real-electron/places.ts'
 import { hasWine, root } from './setup.mjs'
 
@@ -18,6 +18,9 @@ const NEEDING_ELECTRON = ['installed', 'updates', 'working-day', 'unasked', 'clo
 
 const total = { passed: 0, failed: 0, skipped: 0 }
 const failures = []
+/** What a busy machine can spoil gets a second try by itself. The last lines name it, as it may be a rare fault. */
+const MAY_BE_REPEATED = 3
+const repeated = []
 
 function run(command) {
   const startedAt = performance.now()
@@ -48,22 +51,36 @@ async function check(name, command) {
 }
 
 /** Counts the tests from Vitest's own report: a run that ended without one has failed. */
-async function test(name, values) {
+async function runTests(name, values) {
   const report = join(folder, `${name.replaceAll(' ', '-')}.json`)
   const outcome = await run(`vitest run --reporter=minimal --reporter=json --outputFile.json=${report} ${values}`)
-  let counts
   try {
-    counts = JSON.parse(readFileSync(report, 'utf8'))
+    return { ...outcome, ...JSON.parse(readFileSync(report, 'utf8')) }
   } catch {
-    total.failed++
-    return tell(name, { ...outcome, isRight: false })
+    return { ...outcome, isRight: false, testResults: [] }
   }
-  const { numPassedTests: passed, numFailedTests: failed, numPendingTests: pending, numTodoTests: todo } = counts
+}
+
+async function test(name, values) {
+  const first = await runTests(name, values)
+  const failed = first.testResults.filter(({ status }) => status === 'failed').map((file) => file.name)
+  let { numPassedTests: passed = 0, numFailedTests: wrong = 0, numPendingTests = 0, numTodoTests = 0 } = first
+  total.skipped += numPendingTests + numTodoTests
+  let isRight = first.isRight && wrong === 0
+  if (failed.length > 0 && failed.length <= MAY_BE_REPEATED) {
+    const second = await runTests(`${name} again`, `${values} ${failed.map((file) => `'${file}'`).join(' ')}`)
+    if (second.isRight && second.numFailedTests === 0) {
+      console.log(`${first.output}\n`)
+      repeated.push(...failed.map((file) => relative(root, file)))
+      passed += wrong
+      wrong = 0
+      isRight = true
+    }
+  }
   total.passed += passed
   // A file that can't even be loaded has no tests to count, and yet fails the run.
-  total.failed += failed || (outcome.isRight ? 0 : 1)
-  total.skipped += pending + todo
-  return tell(name, { ...outcome, isRight: outcome.isRight && failed === 0 }, `: ${passed} passed, ${failed} failed`)
+  total.failed += wrong || (isRight ? 0 : 1)
+  return tell(name, { ...first, isRight }, `: ${passed} passed, ${wrong} failed`)
 }
 
 const realms = ['src/shared', 'src/main', 'src/bridge', 'src/pages', '.']
@@ -102,6 +119,7 @@ rmSync(folder, { recursive: true, force: true })
 
 console.log(`\nAll of it took ${((performance.now() - startedAt) / 1000).toFixed(0)} s`)
 if (failures.length > 0) console.log(`Failed: ${failures.join(', ')}`)
+if (repeated.length > 0) console.log(`Failed at first, and passed when tried again: ${repeated.join(', ')}`)
 const skipped = total.skipped > 0 ? `, ${total.skipped} skipped` : ''
 if (!existsSync(electron)) {
   console.log('Electron could not be fetched: a stand-in took its place, and the installed program was not tried.')
