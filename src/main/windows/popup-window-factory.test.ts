@@ -50,7 +50,7 @@ test('a crashed page comes back with its theme and what was sent meanwhile, but 
   const now = Date.now()
   expect(recoverPopupRenderer(window, 'recording-tip', 'crashed', now + 10_000)).toBe(false)
   expect(recoverPopupRenderer(window, 'recording-tip', 'clean-exit', now + 60_000)).toBe(false)
-  expect(recoverPopupRenderer(window, 'recording-tip', 'oom', now + 60_000)).toBe(true)
+  expect(recoverPopupRenderer(window, 'recording-tip', 'killed', now + 60_000)).toBe(true)
 })
 
 test('a popup comes to the top on every show and never takes the focus', () => {

@@ -40,6 +40,8 @@ const ABOVE_TASKBAR: TopmostLevel = 'pop-up-menu'
 
 /** A page that crashes again within this time would only go on crashing. */
 const POPUP_RENDERER_RELOAD_INTERVAL_MS = 30_000
+/** Systems short of memory, as beside a language model, kill pages first. */
+const WAYS_TO_BE_LOST = ['crashed', 'oom', 'abnormal-exit', 'killed', 'memory-eviction']
 
 const isMac = process.platform === 'darwin'
 
@@ -120,7 +122,7 @@ function hookPopupDiagnostics(window: BrowserWindow, name: string): void {
 /** The window outlives its page, so its owner would never make it anew and it would stay blank. */
 export function recoverPopupRenderer(window: BrowserWindow, name: string, reason: string, now = steadyNow()): boolean {
   holdPopupMessages(window)
-  if (!['crashed', 'oom', 'abnormal-exit'].includes(reason) || !canSendToWindow(window)) return false
+  if (!WAYS_TO_BE_LOST.includes(reason) || !canSendToWindow(window)) return false
   const previous = lastPopupReloadAt.get(window)
   if (previous !== undefined && now - previous < POPUP_RENDERER_RELOAD_INTERVAL_MS) {
     log.warn(`[${name}] renderer crashed again within ${POPUP_RENDERER_RELOAD_INTERVAL_MS}ms — not reloading`)
