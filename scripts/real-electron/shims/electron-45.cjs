@@ -70,6 +70,14 @@ app.on('web-contents-created', (_event, contents) => {
   })
 })
 
+app.whenReady().then(() => {
+  const { screen } = electron
+  screen.screenToDipPoint ??= ({ x, y }) => {
+    const { scaleFactor } = screen.getPrimaryDisplay()
+    return { x: Math.round(x / scaleFactor), y: Math.round(y / scaleFactor) }
+  }
+})
+
 const newer = Object.create(electron, { clipboard: { value: clipboard }, ClipboardItem: { value: ClipboardItem } })
 const load = Module._load
 Module._load = (name, ...rest) => (name === 'electron' ? newer : load(name, ...rest))

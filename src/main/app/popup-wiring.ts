@@ -16,7 +16,7 @@ import { commandPicker, historyPicker, onPickerLost, showCommandPicker, showHist
 import { PopupNavigationController } from '../windows/popup-navigation.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { reapplyThemeToAllPopups } from '../windows/popup-window-factory.ts'
-import { screenGeometry } from '../windows/screen-geometry.ts'
+import { pointerToDip } from '../windows/screen-geometry.ts'
 import { isScreenOcrOverlayVisible } from '../windows/screen-ocr-overlay.ts'
 
 const HISTORY_PICKER_ENTRIES = 10
@@ -50,8 +50,8 @@ export function initPopupWindows(): void {
   })
 
   const releaseHook = tryAcquireGlobalInputHook()
-  const stopHearingClicks = onGlobalInput('mousedown', ({ x, y }) => {
-    if (controller.owner) controller.handlePointerDown(screenGeometry.toDip({ x, y, width: 0, height: 0 }))
+  const stopHearingClicks = onGlobalInput('mousedown', (press) => {
+    if (controller.owner) controller.handlePointerDown(pointerToDip(press))
   })
   shutdown.register({
     name: 'popup-click-hook',

@@ -91,6 +91,21 @@ describe('suggestion overlay', () => {
     expect(window.getBounds().height).toBe(116)
   })
 
+  test.runIf(process.platform === 'linux').each([
+    [1.5, 200],
+    [2, 300],
+    [2.5, 240],
+  ])('lies at the caret on a desktop enlarged %d times', (scaleFactor, x) => {
+    setDisplays({ workArea: { x: 0, y: 0, width: 1920, height: 1040 }, scaleFactor })
+    showSuggestionOverlay({
+      ...content(1),
+      anchor: { x: 300, y: 300, width: 0, height: 30 },
+      anchorKind: 'caret',
+      appName: null,
+    })
+    expect(onlyWindow().getBounds().x).toBe(x)
+  })
+
   test('names the keys that are really bound', () => {
     const defaults = createDefaultBindingMap()
     const hints = (more: Partial<KeyBindingMap>, platform: 'win32' | 'darwin' = 'win32') =>

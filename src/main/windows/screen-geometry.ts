@@ -1,5 +1,12 @@
 import { type Screen, screen } from 'electron'
-import { asDipPoint, asDipRect, type Rectangle, type ScreenGeometryPort } from '../../shared/popups/placement.ts'
+import {
+  asDipPoint,
+  asDipRect,
+  type DipPoint,
+  type Point,
+  type Rectangle,
+  type ScreenGeometryPort,
+} from '../../shared/popups/placement.ts'
 
 /** The shell refuses fractions, which accessibility readings do have, and also the -0 that rounding makes of some. */
 export function inWholePixels({ x, y, width, height }: Rectangle): Rectangle {
@@ -7,7 +14,7 @@ export function inWholePixels({ x, y, width, height }: Rectangle): Rectangle {
   return { x: whole(x), y: whole(y), width: whole(width), height: whole(height) }
 }
 
-type ScreenFacility = Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint'> &
+type ScreenFacility = Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint' | 'getPrimaryDisplay'> &
   Partial<Pick<Screen, 'screenToDipRect'>>
 
 function createShellScreenGeometry(
@@ -15,9 +22,10 @@ function createShellScreenGeometry(
   platform: NodeJS.Platform = process.platform,
 ): ScreenGeometryPort {
   return {
-    /** Only Windows reports other programs' positions in physical pixels that need converting. */
+    /** A Mac's programs tell their positions as the shell does. */
     toDip({ x, y, width, height }: Rectangle) {
       const given = { x, y, width, height }
+      if (platform === 'linux') return asDipRect(withoutFontScale(given, facility.getPrimaryDisplay().scaleFactor))
       const converted = platform === 'win32' && facility.screenToDipRect?.(null, inWholePixels(given))
       return asDipRect(converted || given)
     },
@@ -27,6 +35,20 @@ function createShellScreenGeometry(
 }
 
 export const screenGeometry = createShellScreenGeometry(screen)
+
+/**
+ * Desktops on Linux enlarge by whole numbers what programs draw, who leave that out of the positions that they tell.
+ * The rest, as of 150 %, comes from larger fonts, which only the shell takes for a scale.
+ */
+function withoutFontScale({ x, y, width, height }: Rectangle, scale: number): Rectangle {
+  const ofFonts = scale / Math.max(1, Math.floor(scale))
+  return { x: x / ofFonts, y: y / ofFonts, width: width / ofFonts, height: height / ofFonts }
+}
+
+/** Takes a place as the global hook tells it. */
+export function pointerToDip({ x, y }: Point): DipPoint {
+  return asDipPoint(process.platform === 'darwin' ? { x, y } : screen.screenToDipPoint({ x, y }))
+}
 
 const GRIP_BELOW_TOP = 20
 
