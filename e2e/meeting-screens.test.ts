@@ -64,11 +64,12 @@ test('a meeting from its first word to its deletion', async () => {
   await button('Stop recording').click()
 
   // Whoever looks elsewhere meanwhile finds the summary too.
-  models.planAlways('/api/generate', { reply: MINUTES, firstTokenDelayMs: 1500 })
+  models.planAlways('/api/generate', { reply: MINUTES, firstTokenDelayMs: 4000 })
   await button('Create summary').click()
   await goTo('Home')
   await goTo('Meeting')
   await main.getByRole('button', { name: /^Untitled meeting/ }).click()
+  await main.getByText('Creating summary…').waitFor()
   await main.getByRole('checkbox', { name: 'Tell support' }).check()
   await button('[00:00]').click()
   const line = main.locator('[data-highlighted]', { hasText: 'The budget grows' })

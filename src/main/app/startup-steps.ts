@@ -192,8 +192,7 @@ async function markSpeakers(sessionId: string): Promise<void> {
   if (!configGet('diarizationEnabled')) return
   try {
     await getMissingWords().write()
-    const isMarked = await markSpeakersByVoice(sessionId)
-    if (isMarked) safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId })
+    await markSpeakersByVoice(sessionId)
   } catch (thrown) {
     log.warn('Speakers of a meeting could not be told apart:', thrown)
   }

@@ -6,6 +6,7 @@ import { findAddedLines, insertTranscriptLines } from '../../shared/meetings/tra
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { meetingTranscripts, type TranscriptRevision } from './transcript-store.ts'
@@ -115,6 +116,8 @@ export function writeRewrite(id: string, text: string, base: TranscriptRevision,
       '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.',
     ).because('meetings.failure.changed')
   }
+  // It took so long that whoever asked for it may have left the meeting and opened it again.
+  safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId: id })
 }
 
 export function getDocuments(meetingId: string): MeetingDocument[] {

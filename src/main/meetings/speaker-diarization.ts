@@ -47,9 +47,9 @@ export async function diarizeSession(
 }
 
 /** Nobody asked for it at this moment, so that no language model may write the transcript anew. */
-export async function markSpeakersByVoice(sessionId: string): Promise<boolean> {
+export async function markSpeakersByVoice(sessionId: string): Promise<void> {
   const base = readTranscript(sessionId)
-  return Boolean(base.raw) && diarizeByVoice({ sessionId, base, numSpeakers: undefined, sendProgress: () => {} })
+  if (base.raw) await diarizeByVoice({ sessionId, base, numSpeakers: undefined, sendProgress: () => {} })
 }
 
 async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Job): Promise<boolean> {

@@ -89,8 +89,8 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
     },
     [store],
   )
-  const { isGenerating, generate } = useDocumentGeneration(addDocument)
-  const notesMinutes = useDocumentGeneration(addDocument)
+  const { isGenerating, generate } = useDocumentGeneration(`document ${sessionId}`, addDocument)
+  const notesMinutes = useDocumentGeneration(`notes ${sessionId}`, addDocument)
   const generateFromDialog = (request: Omit<DocumentRequest, 'sessionId'>) =>
     generate({ sessionId, ...request }, () => {
       if (dialogFrom === 'documents') setTab('documents')

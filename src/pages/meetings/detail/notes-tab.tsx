@@ -1,6 +1,6 @@
 import { Textarea } from '@mantine/core'
 import { IconSparkles } from '@tabler/icons-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { MeetingMemo } from '../../../shared/meetings/meetings.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
@@ -37,6 +37,10 @@ export function MeetingNotesTab(props: MeetingNotesTabProps) {
       const memos = await syncNotepadMemo(defaultDraftStorage(), sessionId, notes, recordedMemos)
       if (memos) onMemosChanged(memos)
     })
+  const latestLeave = useRef(leave)
+  latestLeave.current = leave
+  // A shortcut to another page takes the field away without a blur.
+  useEffect(() => () => void latestLeave.current(), [])
 
   return (
     <>

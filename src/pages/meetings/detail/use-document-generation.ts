@@ -3,13 +3,13 @@ import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { useNotify } from '../../ui/notices.tsx'
-import { useExclusive } from '../../ui/use-exclusive.ts'
+import { useLastingWork } from '../../ui/use-lasting-work.ts'
 
 /** Has one document written at a time. A failure is told; a document is handed on. */
-export function useDocumentGeneration(onDocument: (document: MeetingDocument) => void) {
+export function useDocumentGeneration(name: string, onDocument: (document: MeetingDocument) => void) {
   const { t } = useI18n()
   const notify = useNotify()
-  const { isBusy, exclusively } = useExclusive()
+  const { isBusy, exclusively } = useLastingWork(name)
   const generate = (request: DocumentRequest, onDone?: (document: MeetingDocument) => void) =>
     void exclusively(async () => {
       const answer = await answerOf(desktopApi.meetingMode.generateDocument(request))

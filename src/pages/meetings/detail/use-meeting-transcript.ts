@@ -3,7 +3,7 @@ import type { Failure } from '../../../shared/errors.ts'
 import type { MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useSnapshot } from '../../observable.ts'
-import { useExclusive } from '../../ui/use-exclusive.ts'
+import { useLastingWork } from '../../ui/use-lasting-work.ts'
 import { outcomeOf } from '../answers.ts'
 import type { LineAsSeen } from '../editable-segment.tsx'
 import { MeetingTranscriptModel, type SaveTranscript } from './transcript-model.ts'
@@ -45,8 +45,8 @@ export function useMeetingTranscript(
   )
   const { raw, edited, view } = useSnapshot(model)
   const segments = useMemo(() => parseTranscriptSegments(raw, edited, view), [raw, edited, view])
-  const polishing = useExclusive()
-  const diarizing = useExclusive()
+  const polishing = useLastingWork(`polish ${sessionId}`)
+  const diarizing = useLastingWork(`diarize ${sessionId}`)
 
   const editSegment = useCallback(
     async (segmentId: string, text: string, before: LineAsSeen): Promise<void> => {
