@@ -108,8 +108,9 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
     height,
     x: Math.max(0, Math.round((workArea.width - width) / 2)),
     y: Math.max(0, Math.round((workArea.height - height) / 2)),
-    minWidth: 800,
-    minHeight: 600,
+    // Enlarged for weak eyes, a laptop's screen is smaller than that.
+    minWidth: Math.min(800, workArea.width),
+    minHeight: Math.min(600, workArea.height),
     title: 'Vyra Zared',
     show,
     ...(process.platform === 'darwin'
