@@ -1,4 +1,4 @@
-import { app, systemPreferences } from 'electron'
+import { app, safeStorage, systemPreferences } from 'electron'
 import { handle } from '../ipc/handle.ts'
 import { getDevelopmentRecogniserPath } from './paths.ts'
 import { hasTray } from './run-state.ts'
@@ -11,6 +11,7 @@ export function registerSystemHandlers(): void {
     if (process.platform === 'linux') return getDevelopmentRecogniserPath() !== undefined
     return process.platform === 'win32'
   })
+  handle('system:keepsSecrets', () => safeStorage.isEncryptionAvailable())
   handle('system:checkMicPermission', () => {
     // Elsewhere the system asks nobody, or only when the microphone is opened.
     if (process.platform !== 'darwin') return 'granted'

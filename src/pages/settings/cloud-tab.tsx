@@ -1,6 +1,7 @@
 import type { CloudSyncState } from '../../shared/cloud/cloud-account.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { KeyringNote } from './keyring-note.tsx'
 import { SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import { useCloudAccount } from './use-cloud-account.ts'
 
@@ -21,7 +22,9 @@ export function CloudSettingsTab() {
             label={t('cloudSync.account')}
             description={t('cloudSync.signedInAs', { email: state.userEmail ?? t('cloudSync.noEmail') })}
             control={signOut}
-          />
+          >
+            <KeyringNote />
+          </SettingRow>
           <StatusRow state={state} isSyncing={isBusy || state.syncing} onSync={account.syncNow} />
           <SwitchRow
             label={t('cloudSync.audio')}

@@ -11,6 +11,7 @@ import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionModelSelect } from './caption-settings.tsx'
 import { CodexOAuthGuideModal } from './key-guide.tsx'
+import { KeyringNote } from './keyring-note.tsx'
 import {
   RowSelect,
   RowSuggestions,
@@ -160,6 +161,7 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
       )}
     >
       {testResult && <TestAnswer result={testResult} />}
+      {!usesAccount && <KeyringNote />}
     </SettingRow>
   )
 }

@@ -29,6 +29,8 @@ export const appChannels = {
     'system:getVersion': request<void, string>(),
     'system:hasTray': request<void, boolean>(),
     'system:canReadScreen': request<void, boolean>(),
+    /** Whether keys and sign-ins outlive the program. */
+    'system:keepsSecrets': request<void, boolean>(),
     'system:checkMicPermission': withoutPage(request<void, 'granted' | 'denied' | 'unknown'>()),
     'system:openExternal': request<{ url: string }>(),
   },
