@@ -5,6 +5,7 @@ import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { registerZaredTextSink } from '../dictation-templates/voice-text-routing.ts'
+import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { initZaredMode } from './dictation-wiring.ts'
@@ -62,4 +63,7 @@ test('captions that can’t start say why; a meeting tells of its own', () => {
   expect(showError).not.toHaveBeenCalled()
   getCaptionService().emit('failure', error, 'user')
   expect(showError).toHaveBeenCalledWith(error, undefined)
+  // Nobody looks at its page here.
+  getMeetingModeService().emit('start-failed', error)
+  expect(showError).toHaveBeenCalledTimes(2)
 })

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { BrowserWindow } from 'electron'
 import { causeOf, ErrorCode, type VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
@@ -113,5 +114,8 @@ export function initZaredMode(): void {
   getFileTranscriptionService().on('failure', (error) => {
     if (error.code === ErrorCode.STTModelNotFound) tellMainWindow({ error, session: null })
   })
-  getMeetingModeService().on('sound-lost', showCaptionError)
+  const meetings = getMeetingModeService()
+  meetings.on('sound-lost', showCaptionError)
+  // Its page says so too, but whoever has gone to the meeting's own window believes that it is being recorded.
+  meetings.on('start-failed', (error) => BrowserWindow.getFocusedWindow() || showCaptionError(error))
 }

@@ -16,6 +16,8 @@ export interface MeetingEvents {
   'memo-added': [MeetingMemo]
   'processing-progress': [MeetingProcessingProgress]
   'session-completed': [MeetingSessionDetail]
+  /** After it was accepted, while the speech model loaded. */
+  'start-failed': [VyraError]
   /** The recording goes on without sound until the microphone is back, or room on the disk. */
   'sound-lost': [VyraError]
   error: [VyraError]

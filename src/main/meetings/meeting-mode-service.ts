@@ -298,6 +298,8 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     // A page that was opened while the speech model loaded shows a recording, and none knows of the failed one.
     this.#sendState()
     safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId: session.id })
+    const { code } = wrapError(thrown, ErrorCode.UnknownError)
+    this.emit('start-failed', new VyraError(code, causeOf(thrown)).because('meetings.error.general.title'))
   }
 
   #checkpointTranscript(): void {

@@ -209,7 +209,7 @@ function RecordRow({ record }: { record: HistoryEntry }) {
 function MeetingRow({ meeting }: { meeting: MeetingSessionListItem }) {
   const { t, locale, formatRelativeDate } = useI18n()
   const { navigate } = useAppNavigation()
-  const title = meeting.title ?? t('meeting.untitled')
+  const title = meeting.title || t('meeting.untitled')
   const duration = meeting.durationMs === null ? '' : ` · ${formatDurationLong(meeting.durationMs, locale)}`
   return (
     <button
