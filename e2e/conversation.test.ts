@@ -122,7 +122,7 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
 
 test('the newest words of a long reply are in sight while it still comes', async () => {
   models.plan('/api/chat', {
-    reply: Array.from({ length: 300 }, (_, line) => `Line ${line}`).join('\n'),
+    reply: Array.from({ length: 3000 }, (_, line) => `Line ${line}`).join('\n'),
     tokenDelayMs: 15,
   })
   await main.getByRole('textbox').fill('Tell me everything')
