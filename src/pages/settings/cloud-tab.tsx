@@ -55,6 +55,7 @@ export function CloudSettingsTab() {
           }
         />
       )}
+      {state.configured && !state.isKept && <SettingNote tone="warning">{t('cloudSync.notKept')}</SettingNote>}
       {error && <SettingNote tone="danger">{error}</SettingNote>}
       {!error && info && <SettingNote>{info}</SettingNote>}
     </SettingsSection>
