@@ -8,6 +8,7 @@ import { makeCertificate } from '../../../outside/cloud/certificate.ts'
 import { getCurrentUserId, getDatabase, LOCAL_USER_ID, openForUser } from '../data/database.ts'
 import { connectSyncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
@@ -209,6 +210,24 @@ test('a session that the server ended is over here as well', async () => {
   expect(service.getState().trouble).toBe('expired')
   expect(getCurrentUserId()).toBe(LOCAL_USER_ID)
   expect(existsSync(folder.path('cloud-sync.token'))).toBe(false)
+})
+
+test('a session that ends during a meeting cuts nothing of it off', async () => {
+  await start()
+  backend.accounts.accessSeconds = 1
+  await signIn('ann@example.com')
+  await synced()
+  const meetings = getMeetingModeService()
+  const isRecording = vi.spyOn(meetings, 'isMeetingModeActive').mockReturnValue(true)
+  onTestFinished(() => isRecording.mockRestore())
+  await backend.accounts.endSessions('ann@example.com')
+  await vi.waitFor(() => expect(service.pullAll()).rejects.toThrow(), 5000)
+  meetings.emit('state-changed', 'processing')
+  await nextTurn()
+  expect(getCurrentUserId()).not.toBe(LOCAL_USER_ID)
+  isRecording.mockReturnValue(false)
+  meetings.emit('state-changed', 'idle')
+  await vi.waitFor(() => expect(service.getState()).toMatchObject({ authenticated: false, trouble: 'expired' }))
 })
 
 test('a session that can’t be renewed for now reads nothing as a stranger', async () => {

@@ -24,7 +24,7 @@ import { ChangeRecorder } from './change-recorder.ts'
 import { DatabaseSwitch } from './database-switch.ts'
 import { unregisterDesktopDevice } from './device-registration.ts'
 import { takeOverEarlierRows } from './earlier-versions.ts'
-import { stopActiveCapture } from './running-captures.ts'
+import { stopActiveCapture, untilMeetingIsSaved } from './running-captures.ts'
 import { SessionRestore } from './session-restore.ts'
 import { canKeepSession, clearSessionRecord, loadSessionRecord, saveSessionRecord } from './session-token-store.ts'
 import { endSession, GOODBYE_MS, requestTokens, type SessionTokens } from './sign-in-service.ts'
@@ -247,7 +247,9 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
   }
 
   async #endSessionFromOutside(reason: 'expired' | 'disconnected'): Promise<void> {
-    if (this.#signOut) return
+    const account = this.#account
+    if (reason === 'expired') await untilMeetingIsSaved()
+    if (this.#signOut || this.#account !== account) return
     try {
       await this.#endSession({ unregister: false, trouble: reason })
       this.#tell(`The session was ended from outside: ${reason}`, reason)

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { causeOf } from '../../shared/errors.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
@@ -5,6 +6,12 @@ import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('CloudSyncService')
+
+/** For a session that is over anyway: leaving its account would cut off what is being said in the meeting. */
+export async function untilMeetingIsSaved(): Promise<void> {
+  const meetings = getMeetingModeService()
+  while (meetings.isMeetingModeActive()) await once(meetings, 'state-changed')
+}
 
 /** What is being recorded ends in the database in which it began. */
 export async function stopActiveCapture(tag: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
+import { untilMeetingIsSaved } from './running-captures.ts'
 import { loadSessionRecord, type SessionRecord } from './session-token-store.ts'
 import { endSession, requestTokens, SessionOverError, type SessionTokens } from './sign-in-service.ts'
 
@@ -38,6 +39,8 @@ export class SessionRestore {
       tokens = await requestTokens(stored.refreshToken)
     } catch (thrown) {
       failure = thrown
+      // At the start of the program nobody is in one yet.
+      if (thrown instanceof SessionOverError && this.#attempt > 0) await untilMeetingIsSaved()
     }
     await this.#alone(async () => {
       if (epoch !== this.#epoch) {
