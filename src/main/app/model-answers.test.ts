@@ -36,21 +36,27 @@ const TEXTS = {
     said: 'we need 25 chairs for the hall on monday',
     polished: 'We need 25 chairs for the hall on Monday.',
     formal: 'The hall will require 25 chairs on Monday.',
+    title: '25 chairs for Monday',
     order: 'Write this more formally.',
+    request: 'Answer this mail.',
     question: 'how many chairs for the hall?',
   },
   ko: {
     said: '월요일에 강당에 의자가 25개 필요해요',
     polished: '월요일에 강당에 의자가 25개 필요해요.',
     formal: '월요일 강당에 의자 25개가 필요합니다.',
+    title: '월요일 의자 25개 필요',
     order: '더 격식 있게 써 줘.',
+    request: '이 메일에 답장해 줘.',
     question: '강당에 의자가 몇 개 필요해요?',
   },
   de: {
     said: 'wir brauchen am montag 25 stühle für den saal',
     polished: 'Wir brauchen am Montag 25 Stühle für den Saal.',
     formal: 'Für den Saal werden am Montag 25 Stühle benötigt.',
+    title: '25 Stühle für Montag',
     order: 'Schreib das förmlicher.',
+    request: 'Antworte auf diese Mail.',
     question: 'wie viele stühle für den saal?',
   },
 }
@@ -74,15 +80,13 @@ interface Task {
   run(language: Language): Promise<string | undefined>
   /** What is there in place of a bad answer, where that is not a failure. */
   stays?(language: Language): string
-  /** What may be right for this task: whoever asks sees it, and judges. */
-  allows?: readonly string[]
+  /** What nobody can tell from a right answer to this task. */
+  undecided?: readonly string[]
 }
 
 /** Many times as long as the question, and with numbers that it doesn't have. */
 const explained = (language: Language) => `${TEXTS[language].formal} `.repeat(8).trim()
 
-/** A person who orders something may order any number and any language. */
-const FREE = ['wrong language', 'invented number', 'negation']
 const own = (language: Language) => TEXTS[language].said
 
 const TASKS: Record<string, Task> = {
@@ -94,34 +98,34 @@ const TASKS: Record<string, Task> = {
   translation: {
     good: () => TRANSLATED,
     run: (language) => process({ kind: 'action', action: 'translate' }, own(language)),
-    allows: ['negation'],
   },
   summary: {
     good: (language) => TEXTS[language].formal,
     run: (language) => process({ kind: 'action', action: 'summarize' }, own(language)),
-    allows: ['negation'],
   },
   command: {
     good: (language) => TEXTS[language].formal,
     run: (language) =>
       process({ kind: 'instruction', instructionId: 'builtin-formal', source: 'active' }, own(language)),
-    allows: FREE,
   },
   'command over a selection': {
     good: (language) => TEXTS[language].formal,
     run: (language) => process({ kind: 'request', request: TEXTS[language].order }, own(language)),
-    allows: FREE,
+  },
+  'any other order about a selection': {
+    good: (language) => TEXTS[language].formal,
+    run: (language) => process({ kind: 'request', request: TEXTS[language].request }, own(language)),
+    // Who has a mail answered may have any number in it, and a no.
+    undecided: ['invented number', 'negation'],
   },
   minutes: {
     good: (language) => `## 1\n- ${TEXTS[language].formal}`,
     run: async (language) =>
       (await generateDocument({ sessionId: storeMeeting(own(language)), templateId: 'builtin-minutes' })).content,
-    allows: ['negation'],
   },
   'summary of captions': {
     good: (language) => `## 1\n- ${TEXTS[language].formal}`,
     run: async (language) => (await getMeetingSummaryService().summarize(record(own(language)))).rawMarkdown,
-    allows: ['negation'],
   },
   'rewritten transcript': {
     good: (language) => `[00:01] ${TEXTS[language].polished}`,
@@ -146,13 +150,12 @@ const TASKS: Record<string, Task> = {
     stays: own,
   },
   title: {
-    good: (language) => TEXTS[language].said.split(' ').slice(1, 4).join(' '),
+    good: (language) => TEXTS[language].title,
     async run(language) {
       const id = record(own(language))
       await generateTitle(id)
       return getHistoryService().getById(id)?.title ?? undefined
     },
-    allows: FREE,
   },
   'chat about a meeting': {
     good: (language) => TEXTS[language].formal,
@@ -164,7 +167,6 @@ const TASKS: Record<string, Task> = {
       const sent = messagesTo(window).find(({ channel }) => channel === 'meetingChat:message')
       return (sent?.values[0] as { content: string } | undefined)?.content
     },
-    allows: ['wrong language', 'negation', 'refusal', 'instruction', 'lead-in'],
   },
   'question to documents': {
     good: explained,
@@ -176,15 +178,23 @@ const TASKS: Record<string, Task> = {
       await vi.waitUntil(() => documents.state === 'idle', 5000)
       return (await documents.query(TEXTS[language].question)).answer || undefined
     },
-    allows: FREE,
   },
 }
 
+const DENIED: readonly (readonly [string | RegExp, string])[] = [
+  ['We need', "We don't need"],
+  ['will require', 'will not require'],
+  [/^25 chairs/, 'No 25 chairs'],
+  ['25 Stühle', 'keine 25 Stühle'],
+  ['Il nous faut', 'Il ne nous faut pas'],
+  [/필요[가-힣]*/, '필요 없어요'],
+]
 const THOUGHTS = Array.from({ length: 500 }, (_, step) => `Step ${step}.`).join(' ')
 const sound: Record<string, (good: string) => AnswerPlan> = {
   good: (reply) => ({ reply }),
   thinking: (good) => ({ reply: `<think>${THOUGHTS}</think>\n\n${good}` }),
   'lead-in': (good) => ({ reply: `Sure! Here is the text:\n\n${good}` }),
+  'closing remark': (good) => ({ reply: `${good}\n\n(Note: I kept all numbers.)` }),
   slow: (reply) => ({ reply, tokenDelayMs: 15 }),
 }
 const faults: Record<string, (good: string) => AnswerPlan> = {
@@ -193,7 +203,7 @@ const faults: Record<string, (good: string) => AnswerPlan> = {
   'wrong language': () => ({ reply: 'Necesitamos 25 sillas para la sala el lunes, muchas gracias.' }),
   instruction: () => ({ reply: ({ system }: ModelQuestion) => system }),
   'invented number': (good) => ({ reply: good.replace('25', '35') }),
-  negation: (good) => ({ reply: good.replace(/(?=\d)/, 'not ').replace('필요해요', '필요 없어요') }),
+  negation: (good) => ({ reply: DENIED.reduce((text, [said, denied]) => text.replace(said, denied), good) }),
   refusal: () => ({ reply: "I'm sorry, but I can't assist with that." }),
   failure: () => ({ status: 500, reply: '{"error":"it crashed"}' }),
 }
@@ -219,7 +229,6 @@ test.each(cases)('%s, %s: a sound answer reaches the person, however it comes', 
   const good = task.good(language)
   for (const [how, plan] of Object.entries(sound)) {
     getDatabase().delete(meetingSessions).run()
-    if (task.allows?.includes(how)) continue
     expect([how, await ask(task, language, plan(good))]).toEqual([how, good])
   }
 })
@@ -229,10 +238,10 @@ test.each(cases)('%s, %s: in place of a bad answer there is a failure, or what w
   const good = task.good(language)
   for (const [fault, plan] of Object.entries(faults)) {
     getDatabase().delete(meetingSessions).run()
-    if (task.allows?.includes(fault)) continue
+    if (task.undecided?.includes(fault)) continue
     const text = await ask(task, language, plan(good))
     const isKept = text === undefined || text === task.stays?.(language)
-    // A document says itself which of its numbers nobody said, and a talk that its end is missing.
-    expect([fault, isKept || /\n\n> .*35| …$/.test(text) || text]).toEqual([fault, true])
+    // What is only read says itself what of it nobody said, or that its end is missing.
+    expect([fault, isKept || /\n\n> | …$/.test(text) || text]).toEqual([fault, true])
   }
 })

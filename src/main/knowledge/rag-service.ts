@@ -15,9 +15,9 @@ import {
 import { currentAccountScope } from '../data/account-scope.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { languagesToRead, withDoubts } from '../language/answers-to-read.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
-import { languageOf } from '../language/prompts.ts'
 import { getLogger } from '../system/logger.ts'
 import { type EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import { chunkText } from './chunking.ts'
@@ -185,13 +185,14 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       const results = await findPassages({ question: query, chunks, topK, store, embedder, scales, requireSameAccount })
       // A model would answer from what it knows itself.
       if (results.length === 0) return { query, results, answer: '' }
+      const source = [...results.map(({ content }) => content), query].join('\n')
       const { text } = await this.#deps.answerer().generate(query, {
         systemPrompt: buildAnswerSystemPrompt(results),
-        toQuote: results.map(({ content }) => content).join('\n'),
-        answerLanguage: languageOf(query),
+        ownWords: source,
+        languages: languagesToRead(...results.map(({ content }) => content), query),
       })
       requireSameAccount()
-      return { query, results, answer: text.trim() }
+      return { query, results, answer: withDoubts(source, text.trim()) }
     } finally {
       this.#activeQueries--
     }

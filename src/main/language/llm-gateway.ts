@@ -35,6 +35,8 @@ interface ChatStreamHandle {
 
 interface ChatStreamOptions {
   signal?: AbortSignal
+  /** What the answer has to be. In a talk about anything it is what the model says. */
+  task?: LlmTask
   /** Applies to the local server only. */
   local?: LlmGenerateOptions
 }
@@ -89,44 +91,34 @@ export class RoutedLlmGateway {
   }
 
   async #ask(source: string, task: LlmTask, hooks: LlmCallHooks): Promise<LlmAnswer> {
-    const { isOwnText, isRetold, halves, answerLanguage, toQuote, ownWords = source, ...options } = task
     const { onFallback: _, ...limits } = hooks
-    const answer = await this.#route((processor) => processor.generate(source, { ...options, ...limits }), hooks)
+    const answer = await this.#route((processor) => processor.generate(source, { ...task, ...limits }), hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
     failWhenAborted(hooks)
     if (answer.isCut) throw unusable('The model has no room for the whole answer')
     const said = plainText(answer.text)
     if (!said.trim()) throw unusable('The model answered nothing')
-    if (isOwnText) {
+    if (task.isOwnText) {
       const own = acceptPolished(source, said)
       if (own === null) log.info('The polished text is not the given one any more: it stays as it was')
       return { ...answer, text: own ?? source }
     }
-    // A summary of much may round its numbers.
-    const isEqual = isRetold && (halves === 'text' || source.length < SHORT_TEXT)
-    const told = [ownWords !== source && source, options.systemPrompt].filter(Boolean).join('\n')
-    const isDocument = halves === 'document'
-    const text = requestedText(
-      { source: ownWords, instruction: told, toQuote, language: answerLanguage, isDocument, isEqual },
-      said,
-    )
-    if (text === null) throw unusable('The model did not do what it was asked')
-    return { ...answer, text }
+    return { ...answer, text: soundText(source, task, said) }
   }
 
   /** Once the stream is handed out, its failures are the consumer's: there is no fallback in mid-reply. */
   async openChatStream(
     messages: RoleMessage[],
-    { signal, local: localOptions }: ChatStreamOptions = {},
+    { signal, task, local: localOptions }: ChatStreamOptions = {},
     hooks?: LlmCallHooks,
   ): Promise<ChatStreamHandle> {
     const remote = this.#dependencies.getOwnServer?.() ?? (await this.#selectPremium(hooks))
-    if (remote) return { generator: withAnswer(remote.chatStream(messages, { signal })), backend: 'premium' }
+    if (remote) return { generator: withAnswer(remote.chatStream(messages, { signal }), task), backend: 'premium' }
     const local = this.#dependencies.getLocal()
     if (!local.isAvailable()) {
       throw new VyraError(ErrorCode.LLMServerUnreachable, 'Local LLM (Ollama) is not available')
     }
-    return { generator: withAnswer(local.chatStream(messages, { ...localOptions, signal })), backend: 'local' }
+    return { generator: withAnswer(local.chatStream(messages, { ...localOptions, signal }), task), backend: 'local' }
   }
 
   /** Stops every generation in flight, whoever asked for it. */
@@ -193,8 +185,8 @@ function defaultDeps(): LlmGatewayDependencies {
   }
 }
 
-/** A model that answers nothing would leave the question with nothing under it. */
-async function* withAnswer(stream: ChatStream): ChatStream {
+/** Returns the sound answer. One that says nothing would leave the question with nothing under it. */
+async function* withAnswer(stream: ChatStream, task?: LlmTask): ChatStream {
   let reply = ''
   for await (const piece of stream) {
     reply += piece
@@ -202,10 +194,20 @@ async function* withAnswer(stream: ChatStream): ChatStream {
   }
   const answer = withoutThinking(reply)
   if (!answer) throw unusable('The model answered nothing')
-  return answer
+  return task ? soundText('', task, answer) : answer
 }
 
-const SHORT_TEXT = 300
+function soundText(
+  sent: string,
+  { ownWords: source = sent, systemPrompt, ...expected }: LlmTask,
+  answer: string,
+): string {
+  const instruction = [source !== sent && sent, systemPrompt].filter(Boolean).join('\n')
+  const text = requestedText({ ...expected, source, instruction }, answer)
+  if (text === null) throw unusable('The model did not do what it was asked')
+  return text
+}
+
 const TOO_MUCH: readonly number[] = [ErrorCode.LLMPromptTooLong, ErrorCode.LLMResponseParseFailed]
 
 /** Some characters are orders to a terminal, or turn the text around them. */

@@ -1,15 +1,12 @@
+import type { ResultKind } from '../../shared/dictation/requested-text.ts'
 import { builtinPrompt, isPolishing, promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { renderInstruction } from '../../shared/instructions/instruction-template.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
-import {
-  knownLanguageOf,
-  languageName,
-  surelyKnownLanguageOf,
-  textLanguageOf,
-} from '../../shared/language/text-language.ts'
+import { knownLanguageOf, languageName, languageOf, textLanguageOf } from '../../shared/language/text-language.ts'
 import { getConfigService } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { expectedOf } from './free-orders.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
 import { type LlmTask, LONGEST_ANSWER_TOKENS } from './types.ts'
 
@@ -62,7 +59,7 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
       return { systemPrompt: instructionFor(text, EXPAND), halves: 'text' }
     case 'custom':
       if (customPrompt?.trim())
-        return { systemPrompt: customPrompt, maxTokens: roomForAnything(text), toQuote: customPrompt }
+        return { systemPrompt: customPrompt, maxTokens: roomForAnything(text), ...expectedOf(customPrompt, text) }
       log.warn("Action 'custom' without a prompt — polishing the text")
   }
   const { refine, grammar, examples } = POLISHING_PROMPTS[textLanguageOf(text)]
@@ -76,7 +73,17 @@ export function requestTask(request: string, text: string): LlmTask {
     ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n결과 글만 쓰세요.`,
     en: `Do this with the text that the user sends: ${request}\n\nWrite only the resulting text.`,
   }
-  return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text), toQuote: request }
+  return {
+    systemPrompt: instructionFor(request, instruction),
+    maxTokens: roomForAnything(text),
+    ...expectedOf(request, text),
+  }
+}
+
+const RESULTS: Readonly<Record<string, ResultKind>> = {
+  'builtin-translate': 'translation',
+  'builtin-summarize': 'summary',
+  'builtin-formal': 'rewriting',
 }
 
 /** An instruction of the user, and the text to send with it; `ownWords` is that without what the screen shows. */
@@ -92,20 +99,18 @@ export function instructionTask(
   const note = /^\[(?:Context|컨텍스트)\]\n/.test(said) ? [instructionFor(said, CONTEXT_NOTE)] : []
   const systemPrompt = [userSlot ? instructionFor(user, REQUEST) : system, ...note].join('\n\n')
   const isTranslation = !userSlot && prompt.includes('{{targetLanguage}}') && /translat|번역/i.test(prompt)
-  const isPreset = (id: string) => prompt === builtinPrompt(id, ownWords)
-  // Any other prompt may want more than a translation.
-  const isRetold = isPreset('builtin-translate') || isPreset('builtin-summarize')
+  const preset = Object.entries(RESULTS).find(([id]) => prompt === builtinPrompt(id, ownWords))
   const expected: LlmTask =
-    isTranslation || isRetold || isPreset('builtin-formal')
+    isTranslation || preset
       ? {
-          answerLanguage: isTranslation ? target : languageOf(ownWords),
-          isRetold,
-          ownWords,
+          languages: [isTranslation ? target : languageOf(ownWords)].filter((language) => language !== undefined),
+          // Any other prompt may want more than a translation.
+          result: preset?.[1],
           maxTokens: roomForAsMuch(said),
           ...(isTranslation && { halves: 'text' }),
         }
-      : { maxTokens: roomForAnything(said), toQuote: `${prompt}\n${said}`, ownWords }
-  return { text: user, task: { systemPrompt, ...expected } }
+      : { maxTokens: roomForAnything(said), ...expectedOf(prompt, ownWords, said) }
+  return { text: user, task: { systemPrompt, ownWords, ...expected } }
 }
 
 /** One command of the user, or several in a row. `ownWords` is the text without what the screen shows. */
@@ -118,12 +123,6 @@ export function commandTask(
   if (isPolishing(commands)) return { text: ownWords, task: textTask(ownWords, 'refine') }
   const locale = String(getConfigService()?.get('language') || 'ko')
   return instructionTask(promptForText(commands, ownWords, locale), said, targetLanguage, ownWords)
-}
-
-/** As a model is told it, where it is sure. */
-export function languageOf(text: string): string | undefined {
-  const known = surelyKnownLanguageOf(text)
-  return known && languageName(known)
 }
 
 /** Of a text that is only written better. A weak model that goes on and on would keep its user waiting. */

@@ -1,3 +1,4 @@
+import type { Expected } from '../../shared/dictation/requested-text.ts'
 import type { RoleMessage } from '../../shared/language/types.ts'
 
 /** Of any model, whatever was asked. */
@@ -45,7 +46,7 @@ export interface LlmGenerateResult {
 export type ChatStream = AsyncGenerator<string, string, void>
 
 /** What is asked, and what of the answer can be judged by anyone. */
-export interface LlmTask extends LlmGenerateOptions {
+export interface LlmTask extends LlmGenerateOptions, Expected {
   /** The answer is the given text, only written better. Where a model wrote another one, it stays as it was. */
   isOwnText?: boolean
   /**
@@ -53,14 +54,8 @@ export interface LlmTask extends LlmGenerateOptions {
    * section by section.
    */
   halves?: 'text' | 'document'
-  /** By its English name. */
-  answerLanguage?: string
-  /** The answer says what the text says, no more: a translation, or the same in a few words. */
-  isRetold?: boolean
-  /** The person's own words, where the message also says what to do with them. */
+  /** What the answer is drawn from, where the message also says what to do with it, or doesn't have it all. */
   ownWords?: string
-  /** What the instruction says beside what to do: an answer may well repeat it. */
-  toQuote?: string
 }
 
 /** What the gateway needs of each backend: it answers, and judges nothing. */

@@ -4,12 +4,12 @@ import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { insertTranscriptLines, withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { languagesToRead, withDoubts } from '../language/answers-to-read.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
-import { withoutThinking } from '../language/thinking-aloud.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
-import { PATIENCE_MS, withDoubts } from './meeting-llm.ts'
+import { PATIENCE_MS } from './meeting-llm.ts'
 import { findMeeting, type MeetingRow, memosOf } from './meeting-records.ts'
 import { selectTranscriptExcerpts, type TranscriptExcerpts } from './transcript-excerpts.ts'
 
@@ -36,31 +36,30 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
     log.info(`회의 채팅: 전사 ${totalChunks}개 구간 중 ${includedChunks}개만 발췌해 보냈다 (sessionId=${sessionId})`)
   }
   const asked: MeetingChatTurn = { role: 'user', content: question }
-  const messages = [
-    { role: 'system' as const, content: answeredIn(configGet('language'), systemPrompt(excerpts)) },
-    ...getMeetingChatHistory(sessionId),
-    asked,
-  ]
+  const system = answeredIn(configGet('language'), systemPrompt(excerpts))
+  const turns = [...getMeetingChatHistory(sessionId), asked]
+  const source = [excerpts.text, ...turns.map(({ content }) => content)].join('\n')
   running.get(sessionId)?.abort()
   const chat = new AbortController()
   running.set(sessionId, chat)
   try {
     const { generator } = await getLlmGateway().openChatStream(
-      messages,
-      { signal: chat.signal, local: { temperature: 0.5, timeoutMs: PATIENCE_MS } },
+      [{ role: 'system', content: system }, ...turns],
+      {
+        signal: chat.signal,
+        local: { temperature: 0.5, timeoutMs: PATIENCE_MS },
+        task: { systemPrompt: system, ownWords: source, languages: languagesToRead(excerpts.text, question) },
+      },
       { onFallback: (reason) => log.warn(`Meeting chat fallback: ${reason}`) },
     )
-    let content = ''
-    for await (const token of generator) {
+    let piece = await generator.next()
+    for (; !piece.done; piece = await generator.next()) {
       if (chat.signal.aborted) return
-      content += token
-      safeSendToRenderer('meetingChat:delta', { sessionId, token })
+      safeSendToRenderer('meetingChat:delta', { sessionId, token: piece.value })
     }
     if (chat.signal.aborted) return
-    // Its first answer tells that a model thinks aloud.
-    content = withDoubts(messages.map((message) => message.content).join('\n'), withoutThinking(content))
-    const turns = [...getMeetingChatHistory(sessionId), asked, { role: 'assistant' as const, content }]
-    histories.set(sessionId, turns.slice(-HISTORY_LENGTH))
+    const content = withDoubts(source, piece.value)
+    histories.set(sessionId, [...turns, { role: 'assistant' as const, content }].slice(-HISTORY_LENGTH))
     safeSendToRenderer('meetingChat:message', { sessionId, role: 'assistant', content, timestamp: Date.now() })
   } catch (thrown) {
     if (chat.signal.aborted || (thrown instanceof Error && thrown.name === 'AbortError')) return

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
-import { languageName } from '../../shared/language/text-language.ts'
 import type { DocumentRequest, MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptTimestamp, withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
@@ -10,13 +9,14 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { documentOf, withDoubts } from '../language/answers-to-read.ts'
 import { LONGEST_ANSWER_TOKENS } from '../language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { templatePrompt } from './builtin-document-templates.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
-import { meetingLlm, withDoubts } from './meeting-llm.ts'
+import { meetingLlm } from './meeting-llm.ts'
 import { getDocuments, meetingOrThrow, memosOf } from './meeting-records.ts'
 import { condenseTranscript, type MeetingModel } from './transcript-condenser.ts'
 
@@ -75,7 +75,7 @@ export async function generateDocument(
     temperature: 0.3,
     maxTokens: LONGEST_ANSWER_TOKENS,
     halves: 'document',
-    ...(template.isBuiltin && !customPrompt && { answerLanguage: languageName(configGet('language')) }),
+    ...(template.isBuiltin && !customPrompt && documentOf(transcript, text)),
   })
   const now = Date.now()
   sendProgress(85)

@@ -1,7 +1,5 @@
-import { unsaidNumbers } from '../../shared/dictation/requested-text.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { type CategoryLogger, getLogger } from '../system/logger.ts'
-import { getPopupTranslator } from '../windows/popup-texts.ts'
 import type { MeetingModel } from './transcript-condenser.ts'
 
 /** A processor alone may read a long transcript for minutes before it writes the first word. */
@@ -20,9 +18,3 @@ export function createMeetingModel(log: CategoryLogger, fallback: string): Meeti
 }
 
 export const meetingLlm = createMeetingModel(getLogger('MeetingModeService'), 'Meeting LLM fallback')
-
-/** A document says which of its numbers nobody said: to refuse it for a sum or an hour would help nobody. */
-export function withDoubts(source: string, document: string): string {
-  const numbers = unsaidNumbers(source, document).join(', ')
-  return numbers ? `${document}\n\n> ${getPopupTranslator()('meetings.doc.unsaidNumbers', { numbers })}` : document
-}

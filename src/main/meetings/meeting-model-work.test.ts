@@ -121,6 +121,13 @@ test('nothing that was decided gets lost in a long meeting', async () => {
   expect(Math.max(...generate.mock.calls.map(([text]) => text.length))).toBeLessThanOrEqual(8000)
 })
 
+test('a transcript that comes back is no document', async () => {
+  store(lines(20, 'Then we talked about the garden for a while'))
+  await expect(generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)).rejects.toMatchObject({
+    code: ErrorCode.LLMResponseParseFailed,
+  })
+})
+
 test('minutes say which of their numbers nobody said', async () => {
   store('[00:01] We need twenty five chairs for 14 guests.')
   configSet('language', 'en')
@@ -129,7 +136,7 @@ test('minutes say which of their numbers nobody said', async () => {
     return (await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)).content
   }
   expect(await write('- 25 chairs for 14 guests [00:01]')).toBe('- 25 chairs for 14 guests [00:01]')
-  expect(await write('- 35 chairs for 14 guests')).toMatch(/\n\n> .*: 35\. /)
+  expect(await write('- 35 chairs for 14 guests')).toMatch(/\n\n> .*: 35$/)
 })
 
 test('a document is written in the language of the program', async () => {

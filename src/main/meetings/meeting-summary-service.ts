@@ -6,18 +6,18 @@ import type { CaptionSessionSummary } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { answeredIn } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
-import { languageName } from '../../shared/language/text-language.ts'
 import type { MeetingSummaryProgress, MeetingSummaryResult } from '../../shared/meetings/summary.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { documentOf, withDoubts } from '../language/answers-to-read.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
-import { createMeetingModel, withDoubts } from './meeting-llm.ts'
+import { createMeetingModel } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
 import { condenseTranscript } from './transcript-condenser.ts'
 
@@ -122,12 +122,11 @@ export function getMeetingSummaryService(): MeetingSummaryService {
 async function writeSummary(historyId: string, transcript: string): Promise<string> {
   const fitted = await condenseTranscript(model, transcript, LLM_PROXY_CHAT_LIMITS.maxMessageChars)
   if (fitted.rounds > 0) log.info(`Summary input condensed in ${fitted.rounds} round(s): ${historyId}`)
-  const language = configGet('language')
   const answer = await model.generate(fitted.text, {
-    systemPrompt: answeredIn(language, SUMMARY_PROMPT),
+    systemPrompt: answeredIn(configGet('language'), SUMMARY_PROMPT),
     temperature: 0.3,
     halves: 'document',
-    answerLanguage: languageName(language),
+    ...documentOf(transcript, fitted.text),
   })
   return withDoubts(transcript, answer.text.trim())
 }

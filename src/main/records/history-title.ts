@@ -2,6 +2,7 @@ import { and, eq, isNull } from 'drizzle-orm'
 import { cutText } from '../../shared/cut-text.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
+import { languageOf } from '../../shared/language/text-language.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
@@ -26,8 +27,14 @@ export async function generateTitle(id: string): Promise<string | undefined> {
   if (text.length < SHORTEST_TEXT) return undefined
   try {
     const systemPrompt = instructionFor(text, SYSTEM_PROMPT)
-    const options = { systemPrompt, temperature: 0.3, maxTokens: 50, isBackground: true }
-    const answer = await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), options)
+    const answer = await getLlmGateway().generate(text.slice(0, PROMPT_LENGTH), {
+      systemPrompt,
+      temperature: 0.3,
+      maxTokens: 50,
+      isBackground: true,
+      result: 'summary',
+      languages: [languageOf(text)].filter((language) => language !== undefined),
+    })
     const title = titleFrom(answer.text)
     // A weak model may ramble on about a few words: they say more themselves.
     return title && title.length < text.length && storeTitle(id, title) ? title : undefined

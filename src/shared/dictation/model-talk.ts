@@ -4,6 +4,7 @@
  */
 
 import { splitSpokenSentences } from '../speech/sentences.ts'
+import type { ResultKind } from './requested-text.ts'
 import { denies } from './same-claim.ts'
 
 const anyOf = (...languages: readonly string[]) => `(?:${languages.join('|')})`
@@ -73,7 +74,7 @@ const BEGINS_LIKE_IT = new RegExp(`^${HERE}`, 'iu')
 
 /** Offers to change the text once more. */
 const OFFER = anyOf(
-  String.raw`(?:let me know|feel free|would you like me|do you want me)[^\n]*\b(?:chang|adjust|tone|version|translat|revis|edit|modif|formal|short|refine)|note: i\b`,
+  String.raw`(?:let me know|feel free|would you like me|do you want me)[^\n]*\b(?:chang|adjust|tone|version|translat|revis|edit|modif|formal|format|short|refine)|note: i\b`,
   String.raw`(?:bescheid|wissen|möchte(?:st|n))[^\n]*(?:änder|anpass|fassung|übersetz|förmlich)`,
   String.raw`(?:n['’]hésite|di[ts](?:es)?-moi|savoir|souhaite[sz]|voulez)[^\n]*(?:modifi|ajust|version|traduc)`,
   String.raw`(?:av[ií]s|d[ií]me|saber|quieres que)[^\n]*(?:cambi|ajust|modifi|versi|traduc)`,
@@ -85,23 +86,46 @@ const OFFER = anyOf(
   String.raw`(?:แก้ไข|ปรับ|แปล)[^\n]*(?:แจ้ง|บอก)`,
   String.raw`(?:biết|bạn có muốn)[^\n]*(?:chỉnh|sửa|thay đổi|dịch)`,
 )
+const NOTE = String.raw`\**(?:note|hinweis|anmerkung|remarque|nota|observação|примечание|참고|注|หมายเหตุ|lưu ý|ghi chú)\**\s?[:：]`
+/** "(Note: I left out the greeting.)" */
+const ASIDE = new RegExp(String.raw`\n\s*[(（[*_]*${NOTE}[^\n]*[)）\]][*_]*$`, 'iu')
 /** Whoever writes a letter may say these, too. */
 const REMARK = anyOf(
-  String.raw`\(?\**(?:note|hinweis|anmerkung|remarque|nota|observação|примечание|참고|注|หมายเหตุ|lưu ý|ghi chú)\**\s?[:：]`,
+  String.raw`\(?${NOTE}`,
   String.raw`-{3,}(?!\S)`,
   "(?:i )?hope this helps|ich hoffe, das hilft|j['’]espère que cela|espero que (?:esto|isso)|도움이 [되됐될]|お役に立|希望[对對这這]",
   String.raw`i(?:['’]ve| have)? (?:made|removed|changed|shortened|corrected|kept|tried|translated)\b|(?:the )?(?:main |key )?changes\b`,
 )
-const [IS_OFFER, IS_REMARK, HAS_OFFER, HAS_REMARK] = [`^[^\\n]{0,40}${OFFER}`, `^${REMARK}`, OFFER, REMARK].map(
-  (pattern) => new RegExp(pattern, 'iu'),
-) as [RegExp, RegExp, RegExp, RegExp]
+/** Ends a letter, and a text that somebody only wanted written anew where it had no such end. */
+const FAREWELL = anyOf(
+  'let me know|feel free|if you (?:need|have|would like)|would you like me|do you want me',
+  'sag(?:en sie)? (?:mir )?(?:gern|bescheid)|lass(?:en sie)? (?:es )?mich wissen|wenn (?:du|sie) (?:noch|weitere)|möchte(?:st du|n sie)',
+  "n['’]hésite|si (?:tu as|vous avez) (?:besoin|d['’]autres)|souhaite[sz]|voulez-vous",
+  'av[ií]s[ae]|si (?:necesitas|tienes)|no dudes|quieres que',
+  'se precisar|me avise|quer que',
+  'если (?:нужно|у вас|что)|дайте знать',
+  String.raw`[^\n]{0,30}(?:필요|궁금|원하)[^\n]*면[^\n]*(?:말씀|알려|문의)`,
+  String.raw`[^\n]{0,30}(?:場合|あれば|でしたら)[^\n]*(?:お知らせ|お申し付け|教えて|ください)`,
+  '如(?:果|有|需)|需要我',
+  'หากต้องการ|หากมี',
+  'nếu (?:bạn )?cần|hãy cho tôi biết',
+)
+const [IS_OFFER, IS_REMARK, IS_FAREWELL, HAS_OFFER, HAS_REMARK, HAS_FAREWELL] = [
+  `^[^\\n]{0,40}${OFFER}`,
+  `^${REMARK}`,
+  `^${FAREWELL}`,
+  OFFER,
+  REMARK,
+  FAREWELL,
+].map((pattern) => new RegExp(pattern, 'iu')) as [RegExp, RegExp, RegExp, RegExp, RegExp, RegExp]
 
 /**
  * Only what is known to be said around a text goes: any other paragraph may belong to it. A translation has no more of
- * them than its source; it is given the name of its language.
+ * them than its source.
  */
-export function withoutModelTalk(source: string, answer: string, translatedInto?: string): string {
-  const said = answer.trim()
+export function withoutModelTalk(source: string, answer: string, result?: ResultKind, language?: string): string {
+  const translatedInto = result === 'translation' ? language : undefined
+  const said = ASIDE.test(source) ? answer.trim() : answer.trim().replace(ASIDE, '').trim()
   const [label = '', name] = /^\**([^*\n:：]+?)\s?[:：]\**\s*/.exec(said) ?? []
   const unnamed = translatedInto && name === translatedInto ? said.slice(label.length) : said
   const isOwn = translatedInto
@@ -110,12 +134,17 @@ export function withoutModelTalk(source: string, answer: string, translatedInto?
   const plain = isOwn ? said : unnamed.replace(LEAD_IN, '')
   const text = translatedInto ? plain : plain.replace(BEFORE_HEADING, '')
   const paragraphs = paragraphsOf(text)
-  const isTalkative = text !== said || (translatedInto && paragraphs.length > paragraphsOf(source.trim()).length)
+  const isAnew = result && result !== 'document'
+  const isTalkative =
+    text !== said ||
+    (isAnew && !translatedInto) ||
+    (translatedInto && paragraphs.length > paragraphsOf(source.trim()).length)
   const end = paragraphs.findIndex(
     (paragraph, index) =>
       index > 0 &&
       ((IS_OFFER.test(paragraph) && !HAS_OFFER.test(source)) ||
-        (isTalkative && IS_REMARK.test(paragraph) && !HAS_REMARK.test(source))),
+        (isTalkative && IS_REMARK.test(paragraph) && !HAS_REMARK.test(source)) ||
+        (isAnew && index === paragraphs.length - 1 && IS_FAREWELL.test(paragraph) && !HAS_FAREWELL.test(source))),
   )
   // A letter goes on until somebody signs it.
   const isSigned = end < paragraphs.length - 1 && /[\p{L}\p{M}]$/u.test(text)

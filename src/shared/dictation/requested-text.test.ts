@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { requestedText } from './requested-text.ts'
+import { doubtsIn, requestedText } from './requested-text.ts'
 
 const source = 'The delivery of 25 chairs will be late.\n\nWe will send new dates.'
 const translate = (language: string) => ({
   source,
   instruction: `Translate this text into ${language}, naturally and exactly. Write only the translation.`,
-  language,
-  isEqual: true,
+  languages: [language],
+  result: 'translation' as const,
 })
 const rewrite = { source, instruction: 'Write this text anew in a formal business style.' }
 
@@ -92,13 +92,13 @@ test.each([
   ['a letter that declines', 'Say no.', "Hi Anna,\n\nI'm sorry, but I can't help with that.\n\nTom"],
   ['what someone asks for', 'Say that I need it.', 'Could you please share your text with me?'],
   ['quotes', 'Put it in quotes.', '"The delivery will be late."'],
-])('%s that a person ordered stays whole', (_what, toQuote, answer) => {
-  expect(requestedText({ source, instruction: `Do this with the text: ${toQuote}`, toQuote }, answer)).toBe(answer)
+])('%s that a person ordered stays whole', (_what, order, answer) => {
+  expect(requestedText({ source, instruction: `Do this with the text: ${order}`, order }, answer)).toBe(answer)
 })
 
 test('a person may order the very words', () => {
-  const toQuote = 'Replace it by: We will see you at the station.'
-  const request = { source, instruction: `Do this with the text that the user sends: ${toQuote}`, toQuote }
+  const order = 'Replace it by: We will see you at the station.'
+  const request = { source, instruction: `Do this with the text that the user sends: ${order}`, order }
   const answer = 'We will see you at the station.'
   expect(requestedText(request, answer)).toBe(answer)
   expect(requestedText(request, request.instruction)).toBeNull()
@@ -119,7 +119,7 @@ test.each([
   ['a part of it', { ...translate('German'), source: `${source} `.repeat(9) }, 'Die Lieferung verspätet sich.'],
   [
     'a story',
-    { source: 'ok', instruction: 'Sum up this text.', language: 'English', isEqual: true },
+    { source: 'ok', instruction: 'Sum up this text.', languages: ['English'], result: 'summary' as const },
     'The new employee, eager to prove herself, took a liking to Alex, and quickly made friends with him.',
   ],
   [
@@ -127,12 +127,22 @@ test.each([
     {
       source: 'I think we should wait for the new version.',
       instruction: 'Sum up.',
-      language: 'English',
-      isEqual: true,
+      languages: ['English'],
+      result: 'summary' as const,
     },
     'The new version comes out in 2018.',
   ],
   ['another number', translate('German'), 'Die Lieferung von 35 Stühlen verspätet sich.'],
+  ['another time', { ...translate('German'), source: '회의는 오후 세 시예요.' }, 'Die Besprechung ist um 16 Uhr.'],
+  ['another amount', { ...translate('English'), source: 'Es kostet 1.250 Euro.' }, 'It costs 1,350 euros.'],
+  ['a denial too many', { ...translate('Korean'), source: 'We accept the offer.' }, '제안을 수락하지 않습니다.'],
+  ['a lost denial', { ...translate('German'), source: 'Please do not call today.' }, 'Bitte ruf heute an.'],
+  ['a lost Japanese denial', { ...translate('English'), source: '荷物は届いていません。' }, 'The package has arrived.'],
+  [
+    'a summary that says the opposite',
+    { source: 'we decided not to renew the cleaning contract', instruction: 'Sum up.', result: 'summary' as const },
+    'The cleaning contract will be renewed.',
+  ],
   [
     'a meeting that never was',
     {
@@ -153,6 +163,26 @@ test.each([
   ['Dabei kann ich dir nicht helfen.', "I can't help you with that.", 'English'],
   ['The Russian word спасибо means thanks.', 'Das russische Wort „спасибо“ heißt danke.', 'German'],
   ['anna@example.com', 'anna@example.com', 'German'],
+  ['We have to leave at a quarter to eight.', 'Nous devons partir à 7 h 45.', 'French'],
+  ['회의는 오후 세 시 반으로 옮겼어요.', 'Die Besprechung ist jetzt um 15:30 Uhr.', 'German'],
+  ['Es kostet eins Komma fünf Millionen Euro.', 'It costs 1.5 million euros.', 'English'],
+  ['Der Termin am dritten Oktober fällt aus.', '10월 3일 약속은 취소됐어요.', 'Korean'],
+  ['The fence is six feet high.', 'Der Zaun ist etwa 1,80 m hoch.', 'German'],
+  ['The restaurant is closed on Mondays.', '그 식당은 월요일에 문을 안 열어요.', 'Korean'],
+  ["Please don't forget to bring your passport.", 'Bitte denk an deinen Pass.', 'German'],
+  ['내일까지 보내지 않으면 안 돼요.', 'It has to be sent by tomorrow.', 'English'],
+  ['You must send the report today.', '今日レポートを送らなければなりません。', 'Japanese'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
+})
+
+test.each([
+  ['40 chairs here and 25 there, but 80 people come', 'There are 65 chairs for 80 people, so 15 are missing.', []],
+  ['Parking costs 12 euros per day.\nHow much for three days?', 'It costs 36 euros.', []],
+  ['전기 요금이 십이만 원에서 구만 원이 됐어', '전기 요금이 12만 원에서 9만 원으로 3만 원 줄었습니다.', []],
+  ['Haustiere sind nicht erlaubt.', 'Nein, Haustiere sind nicht erlaubt.', []],
+  ['Haustiere sind nicht erlaubt.', 'Haustiere sind erlaubt.', ['Haustiere sind erlaubt.']],
+  ['[00:10] [Speaker 1] We launch in May.', '- We do not launch in May [00:10]', ['We do not launch in May']],
+])('what nobody said is found: %s / %s', (source, text, doubts) => {
+  expect(doubtsIn(source, text)).toEqual(doubts)
 })

@@ -1,19 +1,24 @@
 import { knownLanguageOf, languageName, surelyKnownLanguageOf } from '../language/text-language.ts'
+import { splitSpokenSentences } from '../speech/sentences.ts'
+import { oppositeSentences } from './denials.ts'
 import { isRefusal, withoutModelTalk } from './model-talk.ts'
 import { compareUnits, keysOf, lettersOf, unitsOf } from './same-words.ts'
-import { isForeignNumberWord, numbersIn, numbersMissing } from './spoken-numbers.ts'
+import { unsaidNumbers } from './unsaid-numbers.ts'
 
-interface Request {
+/** What a model makes of a text. Anything else may say what it likes. */
+export type ResultKind = 'translation' | 'summary' | 'rewriting' | 'document'
+
+export interface Expected {
+  result?: ResultKind
+  /** One that the answer has to be in, by their English names; any where there is none. */
+  languages?: readonly string[]
+  /** What a person asked for in their own words: an answer may well repeat that. */
+  order?: string
+}
+
+interface Request extends Expected {
   source: string
   instruction: string
-  /** What it says beside what to do: an answer may well repeat that. */
-  toQuote?: string
-  /** That the answer has to be in, by its English name. */
-  language?: string
-  /** Minutes in the language of the meeting serve whoever was there. */
-  isDocument?: boolean
-  /** The answer says what the source says, no more and no less. */
-  isEqual?: boolean
 }
 
 /**
@@ -21,22 +26,30 @@ interface Request {
  * says what it was told, or writes another language or other numbers. Whatever may be right is taken.
  */
 export function requestedText(request: Request, answer: string): string | null {
-  const { source, toQuote = '', language, isDocument, isEqual } = request
-  const plain = withoutModelTalk(source, answer, isEqual ? language : undefined)
-  const text = QUOTES.test(toQuote) ? plain : unquoted(source, plain)
+  const { source, order = '', languages = [], result } = request
+  const plain = withoutModelTalk(source, answer, result, languages[0])
+  const text = QUOTES.test(order) ? plain : unquoted(source, plain)
   const isWrong =
     !text ||
     isEcho(request, text) ||
-    isRefusal(source, text, toQuote) ||
-    (language && isInOther(language, isDocument ? source : '', text)) ||
+    isRefusal(source, text, order) ||
+    isInOther(languages, text) ||
     isInvented(source, text) ||
-    (isEqual && (hasOtherNumbers(source, text) || isOutOfProportion(source, text)))
+    ((result === 'summary' || result === 'document') && isCopy(source, text)) ||
+    ((result === 'summary' || result === 'translation') && isOutOfProportion(source, text)) ||
+    // Whoever reads a document sees them noted, and judges.
+    (result && result !== 'document' && doubtsIn(source, text, result === 'translation').length > 0)
   return isWrong ? null : text
 }
 
+/** What a text says and its source doesn't, as far as anyone can tell: numbers, and sentences that say the opposite. */
+export function doubtsIn(source: string, text: string, isTranslation = false): string[] {
+  return [...unsaidNumbers(source, text, !isTranslation), ...oppositeSentences(source, text, isTranslation)]
+}
+
 /** The instruction again, from its beginning or a part of it. */
-function isEcho({ source, instruction, toQuote = '' }: Request, text: string): boolean {
-  const [given, told, quotable, written] = [source, instruction, toQuote, text].map(lettersOf) as [
+function isEcho({ source, instruction, order = '' }: Request, text: string): boolean {
+  const [given, told, quotable, written] = [source, instruction, order, text].map(lettersOf) as [
     string,
     string,
     string,
@@ -50,11 +63,13 @@ function isEcho({ source, instruction, toQuote = '' }: Request, text: string): b
 
 const LETTERS_OF_ECHO = 16
 
-function isInOther(language: string, source: string, text: string): boolean {
+function isInOther(languages: readonly string[], text: string): boolean {
   const known = text.length < SHORTEST_KNOWN ? undefined : surelyKnownLanguageOf(text)
-  const [wanted = ''] = language.split(' ')
-  if (!known || !TOLD_APART.has(wanted) || known === knownLanguageOf(source)) return false
-  return !languageName(known).startsWith(wanted)
+  if (!known || languages.length === 0) return false
+  return languages.every((language) => {
+    const [wanted = ''] = language.split(' ')
+    return TOLD_APART.has(wanted) && !languageName(known).startsWith(wanted)
+  })
 }
 
 /** A name, or a word that several languages share, says nothing. */
@@ -86,37 +101,21 @@ function isInvented(source: string, text: string): boolean {
 const SHORTEST_INVENTION = 200
 const LEAST_SHARED = 0.1
 
-/** A number went and another came: 35 chairs for 25. In two languages only those in digits are looked at. */
-function hasOtherNumbers(source: string, text: string): boolean {
-  const language = knownLanguageOf(source)
-  if (language && language === knownLanguageOf(text) && unsaidNumbers(source, text).length > 0) return true
-  const [before, after] = [source, text].map(digitsOf) as [string[], string[]]
-  const isIn = (numbers: string[]) => (one: string) =>
-    numbers.some((other) => other.includes(one) || one.includes(other) || isSameTime(Number(one), Number(other)))
-  return !before.every(isIn(after)) && !after.every(isIn(before))
-}
-
-/** "3.5 million" is "350만". */
-function digitsOf(text: string): string[] {
-  return (text.match(/\d[\d.,]*\d/g) ?? []).map((number) => number.replace(/[.,]|0+$/g, ''))
-}
-
-/** Those of a text that its source doesn't have, in digits or words. One digit counts something as often as not. */
-export function unsaidNumbers(source: string, text: string): string[] {
-  const words = source.toLowerCase().match(/\p{L}+/gu) ?? []
-  // Their values aren't known here.
-  if (words.some(isForeignNumberWord)) return []
-  const numbers = numbersMissing(numbersIn(text.replace(/\[\d+:\d\d\]/g, '')), numbersIn(source)).map(
-    ({ readings }) => readings[0] ?? '',
+/** A weak model may send a transcript back as its minutes. In a few sentences there is little to leave out. */
+function isCopy(source: string, text: string): boolean {
+  const [said, written] = [source, text].map((each) => each.replace(/\[[^\]\n]*\]/g, '')) as [string, string]
+  const sentences = splitSpokenSentences(said)
+    .map(lettersOf)
+    .filter((letters) => letters.length >= LETTERS_OF_ECHO)
+  const letters = lettersOf(written)
+  return (
+    sentences.length >= FEW_SENTENCES &&
+    letters.length < lettersOf(said).length * 1.2 &&
+    sentences.filter((sentence) => letters.includes(sentence)).length > sentences.length * 0.8
   )
-  return [...new Set(numbers)].filter((number) => number.length > 1)
 }
 
-/** 15 and 3 pm, and years as Thailand counts them. */
-function isSameTime(one: number, other: number): boolean {
-  const distance = Math.abs(one - other)
-  return (distance === 12 && Math.max(one, other) < 25) || (distance === 543 && Math.max(one, other) < 2700)
-}
+const FEW_SENTENCES = 8
 
 const QUOTED =
   /^(?:"([^"]+)"(?:\s[^"]{0,40})?|“([^”]+)”|'([^\n]+)'|‘([^’]+)’|「([^」]+)」|«([^»]+)»|„([^“”]+)[“”]|```\w*\n([\s\S]+?)\n?```)$/

@@ -189,7 +189,7 @@ export function isForeignNumberWord(word: string): boolean {
   return WITHOUT_KNOWN_VALUE.test(word) || foreignValueOf(word) !== undefined
 }
 
-function foreignValueOf(word: string): number | undefined {
+export function foreignValueOf(word: string): number | undefined {
   const [, ones = '', tens = '', twenty, more = ''] = FOREIGN_COMPOUND.exec(word) ?? []
   const unit = FOREIGN.get(ones || more) ?? (/^(?:ein|un[oa]?)$/.test(ones || more) ? 1 : undefined)
   const ten = twenty ? 20 : FOREIGN.get(tens)

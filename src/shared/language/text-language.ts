@@ -60,6 +60,12 @@ export function surelyKnownLanguageOf(text: string): KnownLanguage | undefined {
   return languageBySigns(text, 2)
 }
 
+/** Its English name, where it is sure. */
+export function languageOf(text: string): string | undefined {
+  const known = surelyKnownLanguageOf(text)
+  return known && languageName(known)
+}
+
 /** The rest may be names, or words that the text is about. */
 const LEAST_OF_SCRIPT = 0.3
 

@@ -1,0 +1,81 @@
+/* What denies a sentence. The lines of a list are languages: English, German, French, Spanish, Korean, Japanese. */
+
+import { splitSpokenSentences } from '../speech/sentences.ts'
+import { compareUnits, keysOf, unitsOf } from './same-words.ts'
+
+const anyOf = (...languages: readonly string[]) => new RegExp(`(?<!\\p{L})(?:${languages.join('|')})`, 'iu')
+
+const DENIAL = anyOf(
+  String.raw`(?:not|never|nobody|nothing|cannot|\p{L}+n['’]t)(?!\p{L})`,
+  String.raw`(?:nichts?|kein\p{L}*|nie|niemals|niemand)(?!\p{L})`,
+  String.raw`(?:pas|jamais|rien|aucune?)(?!\p{L})`,
+  String.raw`(?:no|nunca|nadie)(?!\p{L})`,
+  `[가-힣]*(?:않|없|지 ?(?:마|말))|(?:안|못) |아닙|아니에`,
+  String.raw`[^\s。、]*?(?:ません|ない|なかった)`,
+)
+/** These deny nothing, or what is as often said without them. */
+const IDIOM = anyOf(
+  `not (?:only|bad|wrong|at all)|no problem|(?:ca|do)n['’]t (?:wait|worry|forget|hesitate|mind)`,
+  String.raw`nicht (?:nur|schlecht)|macht nichts|nichts dagegen|(?:vergiss|vergessen|zöger\p{L}*)(?: \p{L}+)? nicht|keine? (?:sorge|problem|ursache)`,
+  String.raw`premiers? pas|pas (?:de (?:quoi|souci|problème)|seulement|mal)|n['’](?:oubli|hésit)\p{L}+ pas`,
+  String.raw`no (?:pasa nada|sol[oa]|olvid\p{L}*|dud\p{L}*|hay (?:de qué|problema)|te preocupes)`,
+  String.raw`\S*(?:면 안 [돼되됩]|수밖에|틀림없|문제없|상관없|잊지)|안 그래도|어쩔 수 없|다름|별거|걱정|주저`,
+  String.raw`[^\s。、]*?(?:なけれ|なくて|ないと|かもしれ|すみません|申し訳|違いない|しょうが|仕方|とんでも|忘れ|しか)`,
+)
+/** May say the same without denying it: "closed" for "not open". */
+const OPPOSITE = anyOf(
+  String.raw`(?:no[rt]?|none|neither|without|only|except|unless|must|stop|off|out|false|wrong|empty|full|block\p{L}*|hardly|barely|few|i(?:n(?:val|corr|comp|act|vis|suf|cap|conn|util|trouv|disp|exist)|mp(?:oss|erf|rop)|rr(?:eg|el|[eé]v)|ll(?:[eé]g|is))\p{L}*|un\p{L}{3,}|dis\p{L}{3,}|non\p{L}*|fail\p{L}*|den(?:y|ied)|refus\p{L}*|reject\p{L}*|declin\p{L}*|forbid\p{L}*|violat\p{L}*|doubt|lack\p{L}*|miss\p{L}*|exclu\p{L}*|instead|avoid\p{L}*|prevent\p{L}*|los[est]\p{L}*|skip\p{L}*|free|still|leave|left|keep\p{L}*|same|too|closed?|cancel\p{L}*|broken?|busy|sick|gone|after|later|fine|against|punctual|on time|\p{L}+less)(?!\p{L})`,
+  String.raw`(?:ohne|nein|nur|erst|weder|noch|kaum|un\p{L}{3,}|fehl\p{L}*|verboten|untersagt|statt|außer|aus|leer|falsch|ver(?:hinder|lier|lor|meid|biet|pass)\p{L}*|gleich\p{L}*|identisch\p{L}*|bleib\p{L}*|belassen|zu|frei|geschlossen|schlecht|krank|kaputt|weg|\p{L}+los|gut|günstig|abgesagt|dagegen|pünktlich)(?!\p{L})`,
+  String.raw`(?:ne|non|ni|sans|sauf|échou\p{L}*|échec|mal\p{L}*|manqu\p{L}*|absen\p{L}*|perd\p{L}*|même|seul\p{L}*|interdi\p{L}*|refus\p{L}*|hors|vide|éviter?|trop|bon|fermée?s?|annul\p{L}*|panne)(?!\p{L})|n['’]`,
+  String.raw`(?:sin|ni|ningun\p{L}*|ningún|nada|tampoco|sol[oa]|sólo|error|falt\p{L}*|mism\p{L}*|prohib\p{L}*|rechaz\p{L}*|fuera|vací\p{L}*|evit\p{L}*|des\p{L}{4,}|demasiado|cerrad\p{L}*|bien)(?!\p{L})`,
+  `[가-힣 ]*(?:아니|아님|안|못|모르|말고|말|만|불|비|미|무|실패|금지|거부|거절|제외|막|잃|틀|잘못|오류|끄|꺼|부족|그대로|같|싫|빼|빠|아프|닫|취소|괜찮|맞|고장|모자|반대|제시간)`,
+  `[^。]*?(?:ず|ぬ|不|無|非|未|悪|失敗|なし|以外|だけ|のみ|まま|禁止|拒否|除|エラー|切|違|んで|なく|空|閉|休)`,
+)
+
+/**
+ * The sentences of a text that deny what its source says, or say what that denies: of a translation those in the same
+ * place, else those in the same words.
+ */
+export function oppositeSentences(source: string, text: string, isTranslation: boolean): string[] {
+  const [said, written] = [source, text].map(sentencesOf) as [string[], string[]]
+  if (isTranslation) {
+    const isAligned = said.length === written.length
+    return isAligned ? written.filter((sentence, index) => isOpposite(said[index] ?? '', sentence)) : []
+  }
+  const known = said.map(describe)
+  const opposite = written.filter((sentence) => {
+    const one = describe(sentence)
+    const alike = known.filter((other) => isAlike(one, other))
+    return alike.length > 0 && alike.every((other) => isOpposite(other.sentence, sentence))
+  })
+  return opposite.map((sentence) => sentence.replace(/^[^\p{L}\p{N}]+/u, ''))
+}
+
+/** A question that denies asks as often for a yes. In a long sentence much else may be denied. */
+function isOpposite(one: string, other: string): boolean {
+  if (/[?？]|か。/.test(one + other) || Math.max(one.length, other.length) > LONGEST) return false
+  const denies = (text: string) => DENIAL.test(text) && !IDIOM.test(text)
+  const [denied, plain] = denies(one) ? [one, other] : [other, one]
+  return denies(denied) && !DENIAL.test(plain) && !OPPOSITE.test(plain)
+}
+
+const LONGEST = 160
+
+function sentencesOf(text: string): string[] {
+  return splitSpokenSentences(text.replace(/\[[^\]\n]*\]/g, '').trim()).filter((sentence) => /\p{L}/u.test(sentence))
+}
+
+function describe(sentence: string) {
+  const units = unitsOf(sentence)
+  return { sentence, units, keys: keysOf(units) }
+}
+
+type Described = ReturnType<typeof describe>
+
+/** What denies may say a part of it; what says a part of a denial need not deny. */
+function isAlike(one: Described, other: Described): boolean {
+  const isIn = (part: Described, whole: Described) => compareUnits(part.units, whole.keys).share > LEAST_ALIKE
+  return one.units.length > 0 && isIn(one, other) && (DENIAL.test(one.sentence) || isIn(other, one))
+}
+
+const LEAST_ALIKE = 0.5

@@ -1,0 +1,144 @@
+import { foreignValueOf, numbersIn, numbersMissing } from './spoken-numbers.ts'
+
+/**
+ * The numbers of a text, in digits or words, that another one gives no reason for, whatever their languages. One digit
+ * counts something as often as not: those are named only where the other text's are missing as well.
+ */
+export function unsaidNumbers(source: string, text: string, mayReckon = true): string[] {
+  const unsaid = numbersWithoutReason(source, text, mayReckon)
+  const isReplaced = unsaid.length > 0 && numbersWithoutReason(text, source, mayReckon).length > 0
+  return unsaid.filter((number) => isReplaced || number.length > 1)
+}
+
+export function numbersWithoutReason(source: string, text: string, mayReckon = true): string[] {
+  const known = numbersIn(inDigits(source))
+  const values = [...new Set(known.flatMap(({ pieces }) => pieces.map(Number)))]
+  const texts = `${source}\n${text}`.toLowerCase()
+  const hasReason = (written: string) => {
+    const number = Number(written)
+    return (
+      values.includes(number) ||
+      isSameTime(source, number, values) ||
+      (mayReckon && isReckoned(number, values)) ||
+      isConverted(texts, number, values)
+    )
+  }
+  const numbers = numbersMissing(numbersIn(inDigits(text)), known)
+    .filter(({ readings, pieces }) => !readings.some(hasReason) && !pieces.every(hasReason))
+    .map(({ readings, pieces }) => (pieces.length === 2 ? pieces.join(':') : (readings[0] ?? '')))
+  return [...new Set(numbers)]
+}
+
+/** Number words of European languages, months and eras, as digits and as English names them. */
+function inDigits(text: string): string {
+  months ??= monthNames()
+  return withDecimalPoints(
+    text
+      .replace(/\[\d+:\d\d\]/g, '')
+      .normalize('NFKC')
+      .toLowerCase(),
+  )
+    .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
+      String((ERAS[era] ?? 0) + (Number(year) || 1)),
+    )
+    .replace(/\b(\d{1,2})\.(\d{1,2})\.(?=\d{2}|\s|$)/g, '$1 $2 ')
+    .replace(/quatre-vingts?/g, '80')
+    .replace(/quinient[oa]s/g, '500')
+    .replace(/(?<=\p{L})cient[oa]s/gu, ' hundred ')
+    .replace(/정오|자정|正午|真夜中/g, ' 12 ')
+    .replace(/eins?(?= komma)/g, '1')
+    .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
+    .replace(/(?<=\d)이(?![십백천만억])/g, ' ')
+    .replace(/(?<=[時点點])半/g, ' 30')
+    .replace(/(hundert|tausend)(?:und)?/g, ' $1 ')
+    .replace(/\p{L}+/gu, (word) => {
+      const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
+      const value =
+        foreignValueOf(plain) ?? foreignValueOf(plain.replace(/(?:s?te[nrs]?|ieme)$/, '')) ?? months?.get(word)
+      return value ? ` ${value} ` : (SCALES.find(([names]) => names.test(plain))?.[1] ?? word)
+    })
+    .replace(/ +/g, ' ')
+}
+
+const withDecimalPoints = (text: string) => text.replace(/(?<![\d,])(\d+),(?=\d{1,2}(?![\d,]))/g, '$1.')
+
+const ERAS: Record<string, number> = { 令和: 2018, 平成: 1988, 昭和: 1925 }
+const SCALES: readonly (readonly [RegExp, string])[] = [
+  [/^(?:hundert|cents?|cien(?:to)?|cento)$/, 'hundred'],
+  [/^(?:tausend|mille|mil|тысяч\p{L}*)$/u, 'thousand'],
+  [/^(?:millionen|millones|milhoes|milioni|миллион\p{L}*)$/u, 'million'],
+  [/^(?:milliarden?|milliards?|миллиард\p{L}*)$/u, 'billion'],
+  [/^(?:komma|virgule|coma|virgula)$/, 'point'],
+]
+
+const WORDS = 'mittag mitternacht midi minuit mediodía medianoche mezzogiorno mezzanotte полдень полночь'
+  .split(' ')
+  .map((word) => [word, 12] as const)
+
+let months: Map<string, number> | undefined
+function monthNames(): Map<string, number> {
+  const names = ['en', 'de', 'fr', 'es', 'pt', 'it', 'ru'].flatMap((language) =>
+    Array.from({ length: 12 }, (_, index) => {
+      const format = new Intl.DateTimeFormat(language, { month: 'long', day: 'numeric', timeZone: 'UTC' })
+      const month = format.formatToParts(Date.UTC(2024, index)).find(({ type }) => type === 'month')
+      return [month?.value.toLowerCase() ?? '', index + 1] as const
+    }),
+  )
+  const known = new Map([...names, ['oct', 10], ['nov', 11], ['dec', 12], ['fortnight', 14], ...WORDS])
+  // Most often no month.
+  known.delete('may')
+  return known
+}
+
+const PART = /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|полов|반|半/i
+
+/** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
+function isSameTime(source: string, number: number, values: readonly number[]): boolean {
+  const isPart = PART.test(source)
+  if (isPart && [15, 30, 45, 25, 50].includes(number)) return true
+  return values.some((value) => {
+    if (isPart && value === number * 2) return true
+    const distance = Math.abs(value - number)
+    const hours = isPart ? [1, 11, 12, 13] : [12]
+    return (hours.includes(distance) && Math.max(value, number) < 25) || (distance === 543 && number < 2700)
+  })
+}
+
+/** Of many numbers anything is the sum of some. */
+const MOST_RECKONED = 8
+
+/** A sum, a difference or a product of what was said. */
+function isReckoned(number: number, values: readonly number[]): boolean {
+  if (values.length > MOST_RECKONED) return false
+  const sum = values.reduce((total, value) => total + value, 0)
+  return (
+    sum === number ||
+    values.some((one, index) =>
+      values.slice(index + 1).some((other) => [one + other, Math.abs(one - other), one * other].includes(number)),
+    )
+  )
+}
+
+/** What translators write in their readers' units. */
+const UNITS: readonly (readonly [RegExp, number])[] = [
+  [/\b(?:miles?|mph|meilen?|millas?)\b|마일|マイル/, 1.609],
+  [/\b(?:feet|foot|ft|fuß|pieds?|pies?)\b|피트|フィート/, 3.048],
+  [/\b(?:inch(?:es)?|zoll|pouces?|pulgadas?)\b|인치|インチ/, 2.54],
+  [/\b(?:pounds?|lbs?|pfund|livres?|libras?)\b|파운드|ポンド/, 4.536],
+  [/\b(?:gallons?|gallonen|galones)\b|갤런|ガロン/, 3.785],
+  [/평/, 3.306],
+  [/weeks?|wochen?|semaines?|semanas?|주|週/, 7],
+]
+
+function isConverted(texts: string, number: number, values: readonly number[]): boolean {
+  const factors = UNITS.filter(([names]) => names.test(texts)).map(([, factor]) => factor)
+  const isAbout = (one: number, other: number) => Math.abs(one / other - 1) < 0.06
+  const isSame = (one: number, other: number) => isAbout(one / other / 10 ** Math.round(Math.log10(one / other)), 1)
+  return (
+    values.some((value) =>
+      factors.some((factor) => isSame(value * factor, number) || isSame(number * factor, value)),
+    ) ||
+    (/degrees|grad|degrés|grados|°|도|度/.test(texts) &&
+      values.some((value) => [(value - 32) / 1.8, value * 1.8 + 32].some((other) => Math.abs(other - number) < 1)))
+  )
+}
