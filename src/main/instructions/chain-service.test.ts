@@ -16,7 +16,7 @@ beforeAll(async () => {
   initInMemoryConfig({ ollamaServerUrl: server.url })
   getCustomInstructionService().initialize()
   await getLocalLLMService().checkConnection()
-  server.planAlways('/api/generate', { reply: ({ text, system }) => `${text}+${system.length}` })
+  server.planAlways('/api/generate', { reply: ({ text }) => `${text}+` })
 })
 afterAll(() => server.close())
 
@@ -29,9 +29,9 @@ test('hands each result to the next step, or the original text', async () => {
   })
   const result = await chains.execute(id, '{{text}} $&')
   const [first, second, third] = result.steps.map(({ output }) => output)
-  expect(first).toMatch(/^\{\{text\}\} \$&\+\d+$/)
-  expect(second?.startsWith(`${first}+`)).toBe(true)
-  expect(third).toMatch(/^\{\{text\}\} \$&\+\d+$/)
+  expect(first).toMatch(/^\{\{text\}\} \$&\+$/)
+  expect(second).toBe(`${first}+`)
+  expect(third).toMatch(/^\{\{text\}\} \$&\+$/)
   expect(result.finalText).toBe(third)
 
   const restarted = new ChainService()

@@ -10,7 +10,7 @@ export function unsaidNumbers(source: string, text: string, mayReckon = true): s
   return unsaid.filter((number) => isReplaced || number.length > 1)
 }
 
-export function numbersWithoutReason(source: string, text: string, mayReckon = true): string[] {
+function numbersWithoutReason(source: string, text: string, mayReckon = true): string[] {
   const known = numbersIn(inDigits(source))
   const values = [...new Set(known.flatMap(({ pieces }) => pieces.map(Number)))]
   const texts = `${source}\n${text}`.toLowerCase()
