@@ -122,8 +122,9 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
 
 test('the newest words of a long reply are in sight while it still comes', async () => {
   models.plan('/api/chat', {
-    reply: Array.from({ length: 3000 }, (_, line) => `Line ${line}`).join('\n'),
-    tokenDelayMs: 15,
+    reply: Array.from({ length: 300 }, (_, line) => `Line ${line}`).join('\n'),
+    heldFrom: 200,
+    after: new Promise(() => {}),
   })
   await main.getByRole('textbox').fill('Tell me everything')
   await main.getByRole('textbox').press('Enter')
