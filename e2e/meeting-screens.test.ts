@@ -120,6 +120,25 @@ test('a recording goes on, and says so, while speech recognition fails', async (
   await button('All meetings').click()
 })
 
+test('a polished transcript reaches whoever has left the meeting meanwhile, and so does the way back', async () => {
+  writeMeetings(dataFolder, [{ title: 'Support', transcript: '[00:01] so um we we need the more money' }])
+  const open = async () => {
+    await goTo('Home')
+    await goTo('Meeting')
+    await main.getByRole('list', { name: 'Meeting' }).getByRole('button', { name: 'Support' }).click()
+    await tab('Transcript').click()
+  }
+  await open()
+  models.planAlways('/api/generate', { reply: '[00:01] So, we need more money.', firstTokenDelayMs: 4000 })
+  await button('AI polish').click()
+  await open()
+  await main.getByRole('progressbar').waitFor()
+  await button('So, we need more money.').waitFor()
+  await main.getByRole('switch').click()
+  await button('Undo').click()
+  await button('so um we we need the more money').click()
+})
+
 test('typed text outlives a failed save and a quit', async () => {
   const [title, content] = ['Budget', '# Old']
   writeMeetings(dataFolder, [{ title, transcript: '[00:01] Old line', documents: [{ title, content }] }])

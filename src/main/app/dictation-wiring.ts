@@ -116,6 +116,8 @@ export function initZaredMode(): void {
   })
   const meetings = getMeetingModeService()
   meetings.on('sound-lost', showCaptionError)
-  // Its page says so too, but whoever has gone to the meeting's own window believes that it is being recorded.
-  meetings.on('start-failed', (error) => BrowserWindow.getFocusedWindow() || showCaptionError(error))
+  // The page says it too, but whoever has gone to the meeting's own window believes that it is being recorded, or saved.
+  for (const failure of ['start-failed', 'error'] as const) {
+    meetings.on(failure, (error) => BrowserWindow.getFocusedWindow() || showCaptionError(error))
+  }
 }

@@ -98,6 +98,8 @@ export function updateTranscript(id: string, editedTranscript: string, knownRaw?
   const text = late.length > 0 ? insertTranscriptLines(editedTranscript, late) : editedTranscript
   if (meetingTranscripts.writeEdited(id, text) === 'not-found') throw noMeeting(id)
   log.info(`전사 수정 저장: sessionId=${id}`)
+  // An earlier text that was brought back, and no line that the page changed itself.
+  if (knownRaw === undefined) announceTranscript(id)
 }
 
 export function readTranscript(id: string): TranscriptRevision {
@@ -116,8 +118,12 @@ export function writeRewrite(id: string, text: string, base: TranscriptRevision,
       '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.',
     ).because('meetings.failure.changed')
   }
-  // It took so long that whoever asked for it may have left the meeting and opened it again.
-  safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId: id })
+  announceTranscript(id)
+}
+
+/** A language model takes so long that whoever asked for its text may have left the meeting and opened it again. */
+function announceTranscript(sessionId: string): void {
+  safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId })
 }
 
 export function getDocuments(meetingId: string): MeetingDocument[] {
