@@ -26,7 +26,7 @@ import { unregisterDesktopDevice } from './device-registration.ts'
 import { takeOverEarlierRows } from './earlier-versions.ts'
 import { stopActiveCapture, untilMeetingIsSaved } from './running-captures.ts'
 import { SessionRestore } from './session-restore.ts'
-import { canKeepSession, clearSessionRecord, loadSessionRecord, saveSessionRecord } from './session-token-store.ts'
+import { clearSessionRecord, loadSessionRecord, saveSessionRecord } from './session-token-store.ts'
 import { endSession, GOODBYE_MS, requestTokens, type SessionTokens } from './sign-in-service.ts'
 import { refused, StartedSignIn } from './started-sign-in.ts'
 import type { SyncProgress } from './sync-engine.ts'
@@ -131,7 +131,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       configured: isCloudConfigured(),
       authenticated: this.isAuthenticated(),
       trouble: this.#trouble,
-      isKept: canKeepSession(),
       userEmail: this.#account?.session.tokens.user.email ?? null,
       lastSyncAt: this.#lastSyncAt,
       syncing: this.#account?.sync.isSyncing ?? false,

@@ -17,14 +17,12 @@ export interface SessionRecord {
 
 const path = () => join(app.getPath('userData'), 'cloud-sync.token')
 
-export function canKeepSession(): boolean {
-  return safeStorage.isEncryptionAvailable()
-}
-
 /** Encrypted for the user's login or not at all; without encryption a session ends with the program. */
 export function loadSessionRecord(): SessionRecord | null {
   try {
-    return canKeepSession() ? decodeSessionRecord(safeStorage.decryptString(readFileSync(path()))) : null
+    return safeStorage.isEncryptionAvailable()
+      ? decodeSessionRecord(safeStorage.decryptString(readFileSync(path())))
+      : null
   } catch (thrown) {
     // The file stays: the login's key store may answer again at the next start.
     if ((thrown as NodeJS.ErrnoException).code !== 'ENOENT') log.warn(`Token load failed: ${causeOf(thrown)}`)
@@ -33,7 +31,7 @@ export function loadSessionRecord(): SessionRecord | null {
 }
 
 export function saveSessionRecord(record: SessionRecord): void {
-  if (!record.refreshToken || !canKeepSession()) return
+  if (!record.refreshToken || !safeStorage.isEncryptionAvailable()) return
   try {
     writeFileAtomically(path(), safeStorage.encryptString(encodeSessionRecord(record)))
   } catch (thrown) {

@@ -22,9 +22,7 @@ export function CloudSettingsTab() {
             label={t('cloudSync.account')}
             description={t('cloudSync.signedInAs', { email: state.userEmail ?? t('cloudSync.noEmail') })}
             control={signOut}
-          >
-            <KeyringNote />
-          </SettingRow>
+          />
           <StatusRow state={state} isSyncing={isBusy || state.syncing} onSync={account.syncNow} />
           <SwitchRow
             label={t('cloudSync.audio')}
@@ -55,7 +53,7 @@ export function CloudSettingsTab() {
           }
         />
       )}
-      {state.configured && !state.isKept && <SettingNote tone="warning">{t('cloudSync.notKept')}</SettingNote>}
+      {state.configured && <KeyringNote />}
       {error && <SettingNote tone="danger">{error}</SettingNote>}
       {!error && info && <SettingNote>{info}</SettingNote>}
     </SettingsSection>

@@ -8,7 +8,6 @@ const SIGNED_OUT: CloudSyncState = {
   configured: true,
   authenticated: false,
   trouble: null,
-  isKept: true,
   userEmail: null,
   lastSyncAt: null,
   syncing: false,

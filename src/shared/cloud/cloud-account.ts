@@ -40,8 +40,6 @@ export interface CloudSyncState {
   configured: boolean
   authenticated: boolean
   trouble: AccountTrouble | null
-  /** Whether a sign-in outlives the program here. */
-  isKept: boolean
   userEmail: string | null
   lastSyncAt: number | null
   syncing: boolean
