@@ -1,11 +1,10 @@
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import { wordsFor } from '../../shared/typing/private-words.ts'
 
 const MOST_KEPT = 50
-/** In the languages of the interface. */
-const PASSWORD_LABEL =
-  /passw(?:or[dt]|d)|passphrase|passcode|비밀\s?번호|암호|パスワード|密[码碼]|contraseña|mot de passe|senha|пароль|รหัสผ่าน|mật khẩu/i
+const PASSWORD_LABEL = new RegExp(wordsFor('password'), 'iu')
 /** "pwd2", "user pw confirm", "login_pass". */
-const PASSWORD_ID = /pwd|(?<![a-z])(?:pw(?![a-z])|pass\d*(?:\s|$))/
+const PASSWORD_ID = /passw|pwd|(?<![a-z])(?:pw(?![a-z])|pass\d*(?:\s|$))/
 
 /**
  * Many password fields have a button that shows the password, and become ordinary text fields by it.
@@ -42,5 +41,5 @@ function placeOf({ processId, windowTitle, controlName, controlId, elementRect }
 function isLabelledAsPassword({ controlName = '', controlId = '', textSource, text }: FocusSnapshot): boolean {
   if (textSource !== 'value' || text.includes('\n')) return false
   const id = controlId.replace(/([a-z])(?=[A-Z])/g, '$1 ').toLowerCase()
-  return PASSWORD_LABEL.test(`${controlName}\n${controlId}`) || PASSWORD_ID.test(id)
+  return PASSWORD_LABEL.test(controlName) || PASSWORD_ID.test(id)
 }

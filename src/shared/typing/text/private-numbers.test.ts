@@ -39,6 +39,16 @@ test.each([
   'Kreditkarte gültig bis 04/27 ja',
   'Call me tonight at 555-0123 please',
   '電話は12-3456です',
+  'Order 4111111111111111 is my card',
+  '주문번호 124-81-00998 사업자예요',
+  'Die PIN lautet 1984',
+  '4821 is the door code',
+  'password: hunter2024!',
+  'the key AKIAIOSFODNN7EXAMPLE works',
+  'mật khẩu là 48213 nhé',
+  'паспорт 4510 123456 выдан',
+  'Liga para (11) 91234-5678 amanhã',
+  'A conta bancária 532013, por favor',
 ])('a private number is seen: %s', (text) => expect(holdsPrivateNumber(text)).toBe(true))
 
 test.each([
@@ -67,6 +77,15 @@ test.each([
   '1200\n1300\n1400\n1500',
   'In 2019 2020\n12 people came',
   '27.12.2026\n28.12.2026, 10:30-11:30\n12:30-13:30',
+  'The new security code 2026 for buildings',
+  'My library card expires 12/27',
+  'The ID card RTX4090TI is sold out',
+  'Room 1204 has version 10.4.2.1187',
+  'The credit card bill of 1.250,00 € is due 12/27',
+  '비밀번호를 2026년에 바꿨고 8자 이상이에요',
+  'Call me on 12/27 at 10:30, the office is open 0900-1700',
+  '電話は15:30にお願いします',
+  'Der Pass kostet 37,50 Euro und gilt bis 27.12.2036',
 ])('an ordinary number passes: %s', (text) => expect(hidePrivateNumbers(`${text}.`)).toBe(`${text}.`))
 
 test.each([

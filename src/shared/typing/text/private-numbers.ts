@@ -1,85 +1,137 @@
-import { CODE_WORD, IDENTITY, PRIVATE_NUMBER_WORD } from '../field-kind.ts'
+import { type PrivateKind, wordsFor } from '../private-words.ts'
+import { isCard, isIban, isKoreanFirm, isSpaniard } from './check-digits.ts'
 
 /** Stands where a private number was. */
 const HIDDEN = '…'
-const BLANK = '[ \\u00a0\\u202f]'
+/** Meanwhile each sign of a number that is decided becomes one of these. */
+const PRIVATE = '\ue000'
+const ORDINARY = '\ue001'
 
-/** These have many digits as well. */
-const ORDINARY = [
-  // Dates and years
-  '(?:19|20)\\d\\d(?<date>[-./])\\d{1,2}\\k<date>\\d{1,2}',
-  '\\d{1,2}/\\d{1,2}',
-  '\\d{1,2}(?<day>[-./])\\d{1,2}\\k<day>(?:19|20)?\\d\\d',
-  '(?:19|20)\\d\\d(?:[ –-]{1,3}(?:19|20)\\d\\d)*(?! ?\\d)',
-  // Amounts
-  "[1-9]\\d{0,2}(?:[.,'’]\\d{3})+(?:[.,]\\d{1,2})?",
-  `[1-9]\\d?(?:${BLANK}\\d{3})+(?:[.,]\\d{1,2})?`,
-  `(?<=[€$£¥₩]${BLANK}?)[1-9]\\d*`,
-  `[1-9](?:${BLANK}?\\d){0,14}(?=${BLANK}?(?:[€$£¥₩₫฿₽元円원만억]|(?:won|euros?|dollars?|KRW|EUR|USD|JPY|VND)(?!\\p{L})))`,
-  '(?:0|[1-9]\\d{0,5})[.,]\\d+',
-  // Addresses of computers
-  '\\d{1,3}(?:\\.\\d{1,3}){3}',
-  // Names of products
-  '[A-Z]{1,3}\\d[A-Z\\d]{5,8}',
-].join('|')
+/** Where a number begins and ends that is no part of a longer one. */
+const FROM = `(?<![A-Z\\d${PRIVATE}]|\\d[-./ ])`
+const TO = `(?![\\d${PRIVATE}]|[-./]\\d)`
 
-const NAMED = [
-  // IBAN
-  '[A-Z]{2}\\d\\d(?: ?[A-Z\\d]{4}){2,7}(?: ?[A-Z\\d]{1,3})?',
-  // Passports and the like: "M12345678", "12345678Z", "AB 12 34 56 C"
-  '[A-Z]{1,2}\\d{7,9}[A-Z]?|\\d{7,9}-?[A-Z]|[A-Z]{2} ?\\d\\d ?\\d\\d ?\\d\\d ?[A-D]',
-].join('|')
+const YEAR = '(?:19|20)\\d\\d'
+const MONTH = '(?:0?[1-9]|1[0-2])'
+const DAY = '(?:0?[1-9]|[12]\\d|3[01])'
+const HOUR = '(?:[01]?\\d|2[0-3])'
+const TIME = `${HOUR}[:.h][0-5]\\d(?::[0-5]\\d)?`
+const DATE = `(?:${YEAR}([-./])${MONTH}\\1${DAY}|${DAY}([-./])${DAY}\\2(?:${YEAR}|\\d\\d))(?:[T ]+${TIME}|-\\d{4,6})?`
+/** As in the names of files and the numbers of orders: "20261227-0012" */
+const JOINED_DATE = `${YEAR}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])(?:[-_ ]?\\d{4,6})?`
+/** "0900-1700" */
+const HOURS = '(?:[01]\\d|2[0-3])[0-5]\\d ?[–-] ?(?:[01]\\d|2[0-3])[0-5]\\d'
+/** "1914-1918", "2026年" */
+const YEARS = `${YEAR}(?:(?: ?[년年])|(?:[ –/-]{1,3}${YEAR})+)`
+const CURRENCY =
+  '(?:[€$£¥₩₫฿₽元円원만억]|(?:won|euros?|dollars?|reais|руб\\p{L}*|บาท|đồng|KRW|EUR|USD|JPY|VND)(?!\\p{L}))'
+const PRICE = `(?<=[€$£¥₩] ?)[1-9][\\d.,]*|${FROM}[1-9]\\d*(?:[ .,\u00a0\u202f]\\d+){0,5}(?= ?${CURRENCY})`
+const AMOUNT = `(?:[1-9]\\d{0,2}(?:[.,'’]\\d{3})+|[1-9]\\d?(?:[ \u00a0\u202f]\\d{3})+)(?:[.,]\\d{1,2})?`
+/** Also the address of a computer: "10.0.0.12" */
+const VERSION = '(?:0|[1-9]\\d*)(?:[.,]\\d+|(?:\\.(?:0|[1-9]\\d{0,4})){2,})'
 
-/** Letters of words with blanks between them. Elsewhere a number follows its label at once: "验证码482913". */
-const SPACED = '\\p{Script=Latin}\\p{Script=Cyrillic}'
-const EACH = new RegExp(
-  `(?<![${SPACED}\\d+])(?:(?<named>${NAMED})(?![${SPACED}\\d])|(?<ordinary>${ORDINARY})(?!\\d|[-./]\\d)|[+(]*\\d(?:[ \\u00a0./()–-]{0,2}\\d)+)`,
-  'gu',
-)
-/** How far from a number the word may stand that tells what it is. */
-const NEAR = 24
+const CARD = '[2-6]\\d{3}([ -]?)(?:\\d{4}\\1\\d{4}\\1\\d{1,7}|\\d{6}\\1\\d{5})'
+const IBAN = '[A-Z]{2}\\d\\d ?[A-Z\\d]{4}(?: ?(?=[A-Z]{0,3}\\d)[A-Z\\d]{4}){1,6}(?: ?\\d[A-Z\\d]{0,2})?'
+const KOREAN_FIRM = '\\d{3}-\\d\\d-\\d{5}'
+const SPANIARD = '(?:\\d{8}|[XYZ]\\d{7})-?[A-Z]'
+/** Also of foreigners there. The newer ones have no check digit. */
+const KOREAN = '\\d\\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])-?[1-8]\\d{6}'
+/** Of programs: "sk-…", "AKIA…", and whatever is as long and mixed as they */
+const KEY =
+  '(?=\\S*\\d)(?:(?:[sp]k|gh[a-z]|github_pat|xox[a-z])[-_][-_A-Z\\d]{16,}|(?:AKIA|AIza)[-_A-Z\\d]{16,}|(?=(?:[A-Z]*\\d){3})[A-Z\\d]{20,})'
+const PASSPORT = '[A-Z]{1,2}(?:\\d{7,}[A-Z]?| ?\\d\\d ?\\d\\d ?\\d\\d ?[A-D])'
+/** Letters and digits, of which five at least are digits */
+const PAPER = '(?=[^\\d\\n]{0,5}\\d(?:[^\\d\\n]{0,3}\\d){4})[A-Z\\d]+(?:[ ./-]?[A-Z]{0,3}\\d[A-Z\\d]*){0,12}'
+/** "+44 20 7946 0958", "030 1234567" */
+const TELEPHONE = '[+(]*[+0](?:[ \u00a0./()–-]{0,2}\\d){7,}'
+/** As long as the numbers of telephones, accounts and cards: no score such as "21-19 18-21 21-15" */
+const LONG = '(?=[\\d \u00a0./)–-]{0,20}\\d{3})[+(]*\\d(?:[ \u00a0./)–-]{0,2}\\d){8,}'
+const SHORT_CODE = `(?!${YEAR}${TO})\\d{4}${TO}`
+const CODE = `(?!\\d+00${TO})(?:\\d{5,8}|\\d{3}[ -]\\d{3})${TO}`
 
-/** Right before a number these say that it is somebody's, however ordinary it looks. */
-const PRIVATE_LABELLED = new RegExp(
-  `(?:${[
-    // "DNI 12.345.678", "Ausweis L01X00T47"
-    `(?:${IDENTITY})\\p{L}{0,6}\\P{N}{0,5}(?:\\d{1,3}(?:[. ]\\d{3}){2,3}|[A-Z]{1,3}\\d[A-Z\\d]{5,8})`,
-    // "CVC 123"
-    '(?:cvc2?|cvv2?|security code|prüf(?:nummer|ziffer)|cryptogramme|código de seguran[çz]a|código de seguridad|код безопасности|보안 ?코드|セキュリティ ?コード|安全[码碼]|mã bảo mật)\\P{N}{0,8}\\d{3,4}',
-    // "card valid thru 04/27", "4929 1234 5678 9012, gültig bis 04/27"
-    '(?:card|karte|tarjeta|carte|cartão|карт\\p{L}|카드|カード|卡|บัตร|thẻ|\\d{4}[ -]?\\d{3,4})\\P{N}{0,5}(?:exp|valid|gültig|válid|vence|caduca|valable|действ|유효|만료|有効|有效|หมดอายุ|hết hạn)\\P{N}{0,12}\\d\\d/(?:20)?\\d\\d',
-    // "call me at 555-0123", "電話 12-3456"
-    '(?<!\\p{L})(?:call|text|ring|(?:my|our|his|her) number)\\P{N}{0,16}\\d{3}[ -]\\d{4}|(?:電話(?:番号)?|連絡先|연락처)\\P{N}{0,5}(?!20\\d\\d-20)\\d{2,4}-\\d{4}',
-  ].join('|')})$`,
-  'iu',
-)
-/** Right before a number these say that it is nobody's: "Order number 48213", "código postal 28013", "에러 코드 1234". */
-const PUBLIC_LABEL = new RegExp(
-  `(?:${[
-    'order|주문|注文|订单|訂單|pedido|commande|bestell|заказ|คำสั่งซื้อ|đơn hàng',
-    'error|에러|오류|エラー|错误|錯誤|erreur|fehler|erro|ошибк|ข้อผิดพลาด|lỗi',
-    'zip|post|우편|郵便|邮政|郵遞|plz|cep|индекс|ไปรษณีย์|bưu chính|isbn',
-  ].join('|')})\\p{L}{0,6}(?: (?:number|no|code|번호|코드))?[ :#.]{0,3}$`,
-  'iu',
-)
-/** "1250 ms", "1234 lines", "1234567건" */
-const COUNTED =
-  /^(?:[건줄행개명行件人個个名]| ?(?:ms|lines?|líneas|lignes|zeilen|linhas|строк\p{L}?|dòng|บรรทัด|คน)(?!\p{L}))/iu
+/** Between a word and the number that it names: "PIN is 4821", "비밀번호는 4821", "passport no. M12345678". */
+const GAP = '[^\\p{L}\\p{N}\\n]{0,4}'
+const IS = '(?:[:=은는は是]|(?:is|as|es|est|ist|als|como|lautet|é|это|là|คือ)(?![\\p{L}\\p{M}]))'
+const SMALL = `(?:${IS}|번호|(?:was|the|my|your|no|number|code|nr|nº|n°|número|numéro|номер)(?!\\p{L}))`
+const LINK = `\\p{L}{0,3}${GAP}(?:${SMALL}${GAP}){0,3}`
+/** Somewhere in the same sentence. */
+const NEAR = '[^\\d\\n!?]{0,24}'
+
+/** The first rule that knows a number decides. */
+const RULES = [
+  // Known by themselves, most by their check digits
+  hide(FROM + CARD, isCard),
+  hide(`(?<![A-Z\\d])${IBAN}(?![A-Z\\d])`, isIban),
+  hide(FROM + KOREAN_FIRM + TO, isKoreanFirm),
+  hide(`${FROM}${SPANIARD}(?!\\p{L})`, isSpaniard),
+  hide(`${FROM}${KOREAN}(?!\\d)`),
+  hide(`(?<![A-Z\\d])${KEY}`),
+  hide(behind(`(?:${wordsFor('card')}${NEAR}${wordsFor('expiry')}|${PRIVATE})${NEAR}`, `${MONTH}/(?:20)?\\d\\d${TO}`)),
+
+  ...[DATE, JOINED_DATE, TIME, HOURS, YEARS].map((number) => keep(FROM + number + TO)),
+  keep(PRICE),
+  keep(behind(`${wordsFor('thing')}${LINK}(?:${wordsFor('code')}${LINK})?`, '\\d{3,}(?:-\\d+)*')),
+
+  // Known by the words beside them
+  hide(behind(wordsFor('cardCode') + LINK, `(?!${YEAR}${TO})\\d{3,4}${TO}`)),
+  hide(behind(wordsFor('code', 'password') + LINK, SHORT_CODE)),
+  hide(`${FROM}${SHORT_CODE}(?=${GAP}${IS}${NEAR}${wordsFor('code', 'password')})`),
+  hide(beside(['code', 'password'], NEAR, CODE)),
+  hide(behind(wordsFor('code', 'password') + GAP + IS + GAP, YEAR + TO)),
+  hide(behind(wordsFor('password') + LINK, '(?=[!-~]*[A-Z])(?=[!-~]*\\d)[!-~]{5,}')),
+  hide(behind(wordsFor('identity') + LINK, PAPER)),
+  hide(behind(wordsFor('account') + LINK, '\\d(?:[ -]?\\d){5,30}')),
+  hide(behind(wordsFor('telephone', 'call') + NEAR, '\\d(?:[ ./-]?\\d){6,20}|\\d{2,4}-\\d{4}')),
+
+  keep(FROM + AMOUNT + TO),
+  keep(FROM + VERSION + TO),
+
+  hide(`(?<![\\d${PRIVATE}])(?:${TELEPHONE}|${LONG})`),
+  hide(`(?<![A-Z\\d])${PASSPORT}(?![\\p{L}\\d])`),
+  // Still being typed, or all that there is
+  hide('\\d(?:[ -]?\\d){4,}[ -]*$|^\\s*\\d(?:[ -]?\\d){3,}\\s*$'),
+]
+
+interface Rule {
+  number: RegExp
+  becomes: typeof PRIVATE | typeof ORDINARY
+  isRight: (number: string) => boolean
+}
+
+/** With a wrong check digit it is left to the other rules: one sign of a card's number may be mistyped. */
+function hide(number: string, isRight: Rule['isRight'] = () => true): Rule {
+  return { number: new RegExp(number, 'giu'), becomes: PRIVATE, isRight }
+}
+
+function keep(number: string): Rule {
+  return { number: new RegExp(number, 'giu'), becomes: ORDINARY, isRight: () => true }
+}
+
+/** First looks for the number, which is faster. A label may stand right before it in languages without blanks. */
+function behind(words: string, number: string): string {
+  return `(?<![\\p{Script=Latin}\\p{Script=Cyrillic}\\d])(?=${number})(?<=${words})(?:${number})`
+}
+
+function beside(kinds: PrivateKind[], gap: string, number: string): string {
+  const words = wordsFor(...kinds)
+  return `${behind(words + gap, number)}|${FROM}${number}(?=${gap}${words})`
+}
 
 /**
  * The text as others may see it: without what looks like the number of a card, an account, a person or a telephone,
- * or like a code that is good for one time. A number at the end may still be being typed.
+ * or like a code or key that lets people in. A number at the end may still be being typed.
  */
 export function hidePrivateNumbers(text: string): string {
-  const plain = plainDigits(text)
+  let undecided = plainDigits(text)
+  if (!/\d/.test(undecided)) return text
+  for (const { number, becomes, isRight } of RULES) {
+    undecided = undecided.replace(number, (found) => (isRight(found) ? becomes.repeat(found.length) : found))
+  }
   let shown = ''
   let end = 0
-  for (const { 0: found, index, groups } of plain.matchAll(EACH)) {
-    const behind = index + found.length
-    const isNamed = groups?.named || PRIVATE_LABELLED.test(plain.slice(Math.max(0, index - 2 * NEAR), behind))
-    if (!isNamed && (groups?.ordinary || !isPrivate(found, index, plain))) continue
+  for (const { 0: hidden, index } of undecided.matchAll(new RegExp(`${PRIVATE}+`, 'g'))) {
     shown += text.slice(end, index) + HIDDEN
-    end = behind
+    end = index + hidden.length
   }
   return shown + text.slice(end)
 }
@@ -92,23 +144,6 @@ export function holdsPrivateNumber(text: string): boolean {
 /** Whether a private number is being typed. */
 export function endsInPrivateNumber(text: string): boolean {
   return /\d$/.test(text) && hidePrivateNumbers(text).endsWith(HIDDEN)
-}
-
-function isPrivate(number: string, start: number, text: string): boolean {
-  const groups = number.match(/\d+/g) ?? []
-  const digits = groups.join('').length
-  const end = start + number.length
-  if (digits >= 5 && !/[^ -]/.test(text.slice(end))) return true
-  if (digits >= 4 && text.trim() === number) return true
-  const before = text.slice(Math.max(0, start - NEAR), start)
-  if (/^[1-9]\d{0,6}$/.test(number) && COUNTED.test(text.slice(end))) return false
-  if (/^[1-9]/.test(number) && PUBLIC_LABEL.test(before)) return false
-  if (/^[+(]*[+0]/.test(number) ? digits >= 8 : digits >= 9 && groups.some(({ length }) => length > 2)) return true
-  const around = text.slice(Math.max(0, start - NEAR), end + NEAR)
-  return (
-    (digits >= 4 && CODE_WORD.test(around) && !number.endsWith('00')) ||
-    (digits >= 7 && PRIVATE_NUMBER_WORD.test(around))
-  )
 }
 
 /** Within a number that goes on in the next line: "4929 1234\n5678 9012", "010-\n1234-5678", "+44 20\n7946 0958" */
