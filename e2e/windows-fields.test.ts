@@ -57,7 +57,7 @@ test('a document tells what stands around its caret, and nothing is left behind'
   showDocument(`${LINE}\r`.repeat(40_000))
   await machine.open('Task Manager', 'taskmgr')
   const field = await read()
-  expect(field).toMatchObject({ isEditable: true, textSource: 'text', controlName: 'left 0' })
+  expect(field).toMatchObject({ isEditable: true, textSource: 'text', controlName: 'left 0 here' })
   expect(field.text.startsWith(LINE)).toBe(true)
   expect([beforeCaret(field).slice(-8), field.text.slice(-3)]).toEqual([`len.\rteh `.slice(-8), 'end'])
 

@@ -27,6 +27,7 @@ const AUTOMATION = identifier('ff48dba4-60ef-4201-aa87-54103eef594e')
 const AUTOMATION_INTERFACE = identifier('30cbe57d-d9d0-452a-ab13-7ac5ac4825ee')
 const VALUE_PATTERN = { number: 10_002, type: identifier('a94cd8b1-0844-4cd6-9d2d-640537ab39e9') }
 const TEXT_PATTERN = { number: 10_014, type: identifier('32eba289-3583-42c9-9c59-3b6d9a1e9b6a') }
+const TEXT_CONTROL = 50_020
 const CONTROL_TYPES = new Map([
   [50_004, 'Edit'],
   [50_030, 'Document'],
@@ -38,7 +39,8 @@ const PARAGRAPH = 4
 /** The functions of each interface that are called here, by their places in it. */
 const QUERY = 0
 const RELEASE = 2
-const SYSTEM = { focusedElement: 8 }
+const SYSTEM = { focusedElement: 8, walker: 14 }
+const WALKER = { previous: 7 }
 const ELEMENT = {
   pattern: 16,
   processId: 20,
@@ -47,8 +49,10 @@ const ELEMENT = {
   isEnabled: 28,
   identifier: 29,
   className: 30,
+  helpText: 31,
   isPassword: 35,
   rectangle: 43,
+  label: 44,
 }
 const VALUE = { text: 4, isReadOnly: 5 }
 const TEXT = { selection: 5, wholeRange: 7 }
@@ -58,12 +62,15 @@ const RANGE = { copy: 3, compareEnds: 5, expand: 6, rectangles: 10, text: 12, mo
 /** As much is read of a document before the caret, and behind it. */
 const LONGEST = 200_000
 const AROUND_CARET = 20_000
+/** Longer ones are texts of their own. */
+const LONGEST_LABEL = 60
 
 const types = {
   get: koffi.proto('int32_t __stdcall Get(uintptr_t self, _Out_ uintptr_t *answer)'),
   getNumber: koffi.proto('int32_t __stdcall GetNumber(uintptr_t self, _Out_ int32_t *answer)'),
   getRectangle: koffi.proto('int32_t __stdcall GetRectangle(uintptr_t self, _Out_ int32_t *answer)'),
   getBy: koffi.proto('int32_t __stdcall GetBy(uintptr_t self, int32_t which, _Out_ uintptr_t *answer)'),
+  getNextTo: koffi.proto('int32_t __stdcall GetNextTo(uintptr_t self, uintptr_t other, _Out_ uintptr_t *answer)'),
   query: koffi.proto('int32_t __stdcall Query(uintptr_t self, uint8_t *type, _Out_ uintptr_t *answer)'),
   change: koffi.proto('int32_t __stdcall Change(uintptr_t self, int32_t how)'),
   compare: koffi.proto(
@@ -106,7 +113,7 @@ function describe(element: Handle, hold: (object: Handle) => Handle): Reading {
     isEditable: isPassword,
     hasSelection: false,
     controlType,
-    controlName: getText(element, ELEMENT.name),
+    controlName: getText(element, ELEMENT.name) || labelOf(element, hold),
     controlId: getText(element, ELEMENT.identifier),
     className,
     processId: getNumber(element, ELEMENT.processId),
@@ -132,6 +139,35 @@ function describe(element: Handle, hold: (object: Handle) => Handle): Reading {
     return { ...control, ...readCaret(text, hold) }
   } catch {
     return control
+  }
+}
+
+/** What people see a field called that has no name: its label, else the text before it, and the hint in it. */
+function labelOf(element: Handle, hold: (object: Handle) => Handle): string {
+  const parts = [
+    () => {
+      const label = hold(get(element, ELEMENT.label)) || textBefore(element, hold)
+      const text = label ? getText(label, ELEMENT.name) : ''
+      return text.length > LONGEST_LABEL ? '' : text
+    },
+    () => getText(element, ELEMENT.helpText),
+  ]
+  return parts.map(orNothing).filter(Boolean).join(' ')
+}
+
+function textBefore(element: Handle, hold: (object: Handle) => Handle): Handle {
+  const answer = [0]
+  call(hold(get(system ?? 0, SYSTEM.walker)), WALKER.previous, types.getNextTo, element, answer)
+  const before = hold(answer[0] ?? 0)
+  return before && getNumber(before, ELEMENT.controlType) === TEXT_CONTROL ? before : 0
+}
+
+/** Not every program tells this. */
+function orNothing(ask: () => string): string {
+  try {
+    return ask()
+  } catch {
+    return ''
   }
 }
 

@@ -1,7 +1,7 @@
 import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 import type { Place } from './field-text.ts'
 
-interface Rectangle {
+export interface Rectangle {
   x: number
   y: number
   width: number
@@ -18,7 +18,7 @@ export interface Positions {
 const ON_SCREEN = 0
 const IN_WINDOW = 1
 const AS_TOLD: Positions = { relativeTo: ON_SCREEN, x: 0, y: 0 }
-const IN_PLACE: Positions = { relativeTo: IN_WINDOW, x: 0, y: 0 }
+export const IN_PLACE: Positions = { relativeTo: IN_WINDOW, x: 0, y: 0 }
 
 /**
  * LibreOffice forgets the title bar when it tells where on the screen a text is. Within its window, which is GTK's, it

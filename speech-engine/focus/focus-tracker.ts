@@ -2,7 +2,15 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 
 /** Numbers of the accessibility interface. */
-export const STATE = { active: 1, defunct: 6, editable: 7, focused: 12, transient: 28, managesDescendants: 31 } as const
+export const STATE = {
+  active: 1,
+  defunct: 6,
+  editable: 7,
+  focused: 12,
+  multiLine: 17,
+  transient: 28,
+  managesDescendants: 31,
+} as const
 const NO_RULE = [[], 1] as const
 
 /** Deep enough for a page in a browser's window, and an end for windows that list themselves. */
@@ -15,7 +23,7 @@ const MOST_REMEMBERED = 4
 const PROGRAM_PATIENCE_MS = 300
 
 /** Null for a refusal, and undefined when no answer came. */
-async function soon<Answer>(question: Promise<Answer>): Promise<Answer | null | undefined> {
+export async function soon<Answer>(question: Promise<Answer>): Promise<Answer | null | undefined> {
   const answered = new AbortController()
   const late = delay(PROGRAM_PATIENCE_MS, undefined, { signal: answered.signal })
   try {

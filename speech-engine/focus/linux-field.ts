@@ -1,6 +1,7 @@
 import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus.ts'
 import { caretRectangle, positionsIn, rectangleOf } from './caret-rectangle.ts'
 import { FieldEditing } from './field-editing.ts'
+import { nameOf } from './field-label.ts'
 import { readText } from './field-text.ts'
 import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
 import { NO_READER, type Reading } from './reading.ts'
@@ -49,11 +50,12 @@ async function openDesktop(): Promise<Desktop | null> {
   return { bus, tracker, editing: new FieldEditing(bus, tracker) }
 }
 
-async function describe(bus: AccessibilityBus, { element, states, role, window }: Focus): Promise<Reading> {
+async function describe(bus: AccessibilityBus, focus: Focus): Promise<Reading> {
+  const { element, states, role, window } = focus
   const isPassword = role === 'password text'
   const positions = await positionsIn(bus, window)
   const [name, title, attributes, processId, elementRect, field, selections] = await Promise.all([
-    bus.property(element, 'Accessible.Name'),
+    nameOf(bus, focus),
     bus.property(window, 'Accessible.Name'),
     bus.call(element, 'Accessible.GetAttributes').catch(() => []),
     bus.processOf(element),
@@ -66,7 +68,6 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     id,
     'html-input-name': inputName,
     'text-input-type': inputType = '',
-    'placeholder-text': placeholder = '',
   } = (attributes[0] ?? {}) as Record<string, string>
   const control = {
     available: true,
@@ -74,8 +75,7 @@ async function describe(bus: AccessibilityBus, { element, states, role, window }
     isEditable: has(states, STATE.editable) || role === 'terminal',
     isComposing: false,
     controlType: role,
-    // GTK's fields have no names of their own.
-    controlName: name || placeholder,
+    controlName: name,
     // The kind stays out where a page may change it: to show a password.
     controlId: [id, inputName, /^(?:email|tel|url)$/.test(inputType) && inputType].filter(Boolean).join(' '),
     className,

@@ -16,8 +16,8 @@ typedef struct Object {
 static WCHAR *text;
 static int length, caret, living;
 
-static void *functionsOf[5][50];
-enum { SYSTEM, ELEMENT, TEXT_PATTERN, LIST, RANGE };
+static void *functionsOf[7][50];
+enum { SYSTEM, ELEMENT, TEXT_PATTERN, LIST, RANGE, WALKER, LABEL };
 
 static Object *make(int kind, int start, int end) {
   Object *object = malloc(sizeof *object);
@@ -57,13 +57,17 @@ static HRESULT WINAPI processId(Object *self, int *answer) { return *answer = Ge
 static HRESULT WINAPI controlType(Object *self, int *answer) { return *answer = 50030, S_OK; }
 static HRESULT WINAPI yes(Object *self, BOOL *answer) { return *answer = TRUE, S_OK; }
 static HRESULT WINAPI no(Object *self, BOOL *answer) { return *answer = FALSE, S_OK; }
-/** How many objects live besides the system and the element itself: all that an earlier reading has left behind. */
-static HRESULT WINAPI name(Object *self, BSTR *answer) {
+static HRESULT WINAPI none(Object *self, void **answer) { return *answer = NULL, S_OK; }
+static HRESULT WINAPI walker(Object *self, Object **answer) { return *answer = make(WALKER, 0, 0), S_OK; }
+static HRESULT WINAPI previous(Object *self, Object *of, Object **answer) { return *answer = make(LABEL, 0, 0), S_OK; }
+static HRESULT WINAPI textType(Object *self, int *answer) { return *answer = 50020, S_OK; }
+/** How many objects live besides the system, the element, the walker and this: all that an earlier reading left behind. */
+static HRESULT WINAPI labelText(Object *self, BSTR *answer) {
   WCHAR left[20];
-  return giveText(answer, left, wsprintfW(left, L"left %d", living - 2));
+  return giveText(answer, left, wsprintfW(left, L"left %d", living - 4));
 }
+static HRESULT WINAPI hint(Object *self, BSTR *answer) { return giveText(answer, L"here", 4); }
 static HRESULT WINAPI className(Object *self, BSTR *answer) { return giveText(answer, L"Page", 4); }
-static HRESULT WINAPI identifier(Object *self, BSTR *answer) { return *answer = NULL, S_OK; }
 static HRESULT WINAPI rectangle(Object *self, RECT *answer) { return *answer = (RECT){10, 20, 310, 220}, S_OK; }
 
 static HRESULT WINAPI selection(Object *self, Object **answer) { return *answer = make(LIST, 0, 0), S_OK; }
@@ -119,16 +123,19 @@ static HRESULT WINAPI lock(void *self, BOOL isLocked) { return S_OK; }
 HRESULT WINAPI DllGetClassObject(REFCLSID class, REFIID which, void **answer) {
   static void *factoryFunctions[] = {query, add, keep, create, lock};
   static void **factory = factoryFunctions;
-  for (int kind = 0; kind < 5; kind++) {
+  for (int kind = 0; kind < 7; kind++) {
     for (int place = 0; place < 50; place++) functionsOf[kind][place] = missing;
     functionsOf[kind][0] = queryObject;
     functionsOf[kind][1] = add;
     functionsOf[kind][2] = release;
   }
-  functionsOf[SYSTEM][8] = focusedElement;
+  functionsOf[SYSTEM][8] = focusedElement, functionsOf[SYSTEM][14] = walker;
+  functionsOf[WALKER][7] = previous;
+  functionsOf[LABEL][21] = textType, functionsOf[LABEL][23] = labelText;
   void **of = functionsOf[ELEMENT];
-  of[16] = pattern, of[20] = processId, of[21] = controlType, of[23] = name, of[28] = yes, of[29] = identifier;
-  of[30] = className, of[35] = no, of[43] = rectangle;
+  of[16] = pattern, of[20] = processId, of[21] = controlType, of[23] = none, of[28] = yes, of[29] = none;
+  of[30] = className, of[31] = hint, of[35] = no, of[43] = rectangle;
+  of[44] = none;
   functionsOf[TEXT_PATTERN][5] = selection, functionsOf[TEXT_PATTERN][7] = wholeRange;
   functionsOf[LIST][3] = count, functionsOf[LIST][4] = element;
   of = functionsOf[RANGE];

@@ -5,7 +5,7 @@
 const WORDS = {
   /** Good for one time, or for a door */
   code: {
-    en: 'code|otp|pin|passcode|one time|verification|2fa',
+    en: 'code|otp|pin|one time|verification|2fa',
     ko: '인증|일회용|승인 번호|확인 번호|코드|핀 번호',
     ja: 'コード|認証|ワンタイム|暗証番号',
     zh: '验证|动态码|口令',
@@ -19,7 +19,7 @@ const WORDS = {
     vi: 'mã|xác (?:minh|nhận|thực)',
   },
   password: {
-    en: 'password|passphrase|pwd|pw',
+    en: 'password|passphrase|passcode|passwd|pwd|pw',
     ko: '비밀 번호|비번|암호(?!화)|패스워드',
     ja: 'パスワード',
     zh: '密码',
@@ -107,8 +107,8 @@ const WORDS = {
   },
   /** Fields alone are called so: how people sign in, and where they are reached */
   signIn: {
-    en: 'e mail|~address~|url|link|(?:user|member|customer) (?:name|id|number)|log in|sign in|(?:account|mobile|user|id)(?=[ *:]*$)',
-    ko: '메일|주소|링크|아이디|사용자 (?:이름|명|id)|회원 번호|id(?=[ *:]*$)',
+    en: 'e mail|~address~|url|link|(?:user|member|customer) (?:name|id|number)|log in|sign in|(?:account|mobile|user|id)(?=[\\s*:]*$)',
+    ko: '메일|주소|링크|아이디|사용자 (?:이름|명|id)|회원 번호|id(?=[\\s*:]*$)',
     ja: 'メール|アドレス|リンク|(?:ユーザー|ログイン)(?:名|id)|会員番号',
     zh: '邮箱|邮件|地址|链接|用户名|登录名',
     'zh-TW': '郵件|信箱|連結|使用者名稱',
