@@ -16,7 +16,8 @@ interface Shell {
 }
 
 const REAL_ELECTRON: Shell = {
-  command: [electron, '--no-sandbox', '--remote-debugging-port=0'],
+  // A keyring would ask for a password over the windows.
+  command: [electron, '--no-sandbox', '--remote-debugging-port=0', '--password-store=basic'],
   program: programFor(),
   portFile: 'DevToolsActivePort',
 }

@@ -22,8 +22,11 @@ app.disableHardwareAcceleration()
 app.commandLine.appendSwitch('disable-gpu')
 // A recording that another device made and that was played here would stay in it after its deletion.
 app.commandLine.appendSwitch('disable-http-cache')
-// Without it captions of what the computer plays get a live track of pure silence.
-if (process.platform === 'linux') app.commandLine.appendSwitch('enable-features', 'PulseaudioLoopbackForScreenShare')
+if (process.platform === 'linux') {
+  // Without it captions of what the computer plays get a live track of pure silence.
+  app.commandLine.appendSwitch('enable-features', 'PulseaudioLoopbackForScreenShare')
+  chooseKeyring()
+}
 
 const log = getLogger('deep-link')
 const isPreview = isUpdateDialogPreviewRequested()
@@ -43,6 +46,13 @@ function start() {
   }
   log.info('Another instance is already running. Existing window focused.')
   app.exit(0)
+}
+
+/** The shell knows it on the large desktops only. KDE's own is another. */
+function chooseKeyring() {
+  const isChosen =
+    app.commandLine.getSwitchValue('password-store') || /kde/i.test(process.env.XDG_CURRENT_DESKTOP ?? '')
+  if (!isChosen) app.commandLine.appendSwitch('password-store', 'gnome-libsecret')
 }
 
 function keepRunningAfterExceptions() {

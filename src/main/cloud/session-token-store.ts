@@ -20,9 +20,9 @@ const path = () => join(app.getPath('userData'), 'cloud-sync.token')
 /** Encrypted for the user's login or not at all; without encryption a session ends with the program. */
 export function loadSessionRecord(): SessionRecord | null {
   try {
-    return safeStorage.isEncryptionAvailable()
-      ? decodeSessionRecord(safeStorage.decryptString(readFileSync(path())))
-      : null
+    const stored = readFileSync(path())
+    // Some desktops ask for the keyring's password then, which whoever never signed in needn't know.
+    return safeStorage.isEncryptionAvailable() ? decodeSessionRecord(safeStorage.decryptString(stored)) : null
   } catch (thrown) {
     // The file stays: the login's key store may answer again at the next start.
     if ((thrown as NodeJS.ErrnoException).code !== 'ENOENT') log.warn(`Token load failed: ${causeOf(thrown)}`)

@@ -161,7 +161,7 @@ function CloudProviderRow({ provider }: { provider: SpeechProvider }) {
       )}
     >
       {testResult && <TestAnswer result={testResult} />}
-      {!usesAccount && <KeyringNote />}
+      {!usesAccount && config?.apiKey && <KeyringNote />}
     </SettingRow>
   )
 }
