@@ -5,13 +5,14 @@ import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
 import { type BindingDevice, bindingKey, type KeyBinding, kb, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
 import type { HookKeyEvent } from '../system/desktop-input.ts'
-import { closeForegroundMenu } from '../system/foreground-window.ts'
+import { getFocusedWindow } from '../system/focused-window.ts'
+import { closeForegroundMenu, isForegroundKoreanIme } from '../system/foreground-window.ts'
 import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput } from '../system/global-input-hook.ts'
 import { HANGUL_KEY, readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK, virtualKeysOf } from '../system/key-codes.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
-import { sendWin32IdleKey } from '../system/send-input.ts'
+import { sendWin32IdleKey, sendWin32KoreanModeKey } from '../system/send-input.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { isAnyKeyDown } from '../system/win32-key-state.ts'
 import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11-keys.ts'
@@ -20,6 +21,7 @@ import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
 import { ModeKeyPresses } from './mode-key-presses.ts'
 import { SystemAccelerators } from './system-accelerators.ts'
+import { type TypingMode, TypingModeMemory } from './typing-mode-memory.ts'
 
 const log = getLogger('KeyBindingService')
 
@@ -59,6 +61,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   /** Keys that went down before the shortcuts were recorded or changed: their repeats afterwards are no presses. */
   readonly #spentKeys = new Set<number>()
   readonly #modeKey = new ModeKeyPresses()
+  readonly #typingMode = new TypingModeMemory(readTypingMode)
 
   get isRunning(): boolean {
     return this.#running
@@ -167,6 +170,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       keydown: onGlobalInput('keydown', (event) => this.#onKeyDown(event)),
       keyup: onGlobalInput('keyup', (event) => this.#onKeyUp(event)),
       mousedown: onGlobalInput('mousedown', (event) => {
+        this.#typingMode.noteInput()
         const button = readMouseButton(event)
         if (button === null || this.#captures > 0) return
         this.#machine.keyDown(keyOf('mouse', button, event), { struckAt: struckAt(event) })
@@ -228,7 +232,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       return
     }
     if (vk !== null && this.#spentKeys.has(vk)) return
-    if (vk === VK.AltRight) this.#modeKey.keyDown(steadyNow())
+    if (vk === VK.AltRight) {
+      this.#modeKey.keyDown(steadyNow())
+      this.#typingMode.keyDown()
+    } else this.#typingMode.noteInput()
     this.#machine.noteKeyDown(vk)
     if (vk === null) return
     this.#machine.keyDown(keyOf('keyboard', vk, isAltGr ? { ...event, ctrlKey: false } : event), {
@@ -242,7 +249,9 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#altGr.keyUp(vk)
     if (vk !== null) this.#spentKeys.delete(vk)
     this.#machine.keyUp(vk === null ? null : keyOf('keyboard', vk, event), vk)
-    if (vk === VK.AltRight) this.#modeKey.keyUp()
+    if (vk !== VK.AltRight) return
+    this.#modeKey.keyUp()
+    this.#typingMode.keyUp()
   }
 
   /** The system swallows the releases from now on. */
@@ -263,9 +272,18 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #giveTypingModeBack(event: KeyBindingTriggerEvent): void {
     // With another modifier it means nothing to an input method.
     const isModeKey = bindingKey(event.binding) === bindingKey(kb(VK.AltRight))
-    if (process.platform !== 'linux' || !isModeKey || !this.#modeKey.takeChange(event)) return
+    if (!isModeKey || !this.#modeKey.isForDictation(event)) return
+    const ignoreNextPress = () => void this.#spentKeys.add(VK.AltRight)
+    if (process.platform === 'win32') {
+      setTimeout(() => {
+        if (!this.#typingMode.isChanged()) return
+        ignoreNextPress()
+        sendWin32KoreanModeKey()
+      }, MODE_CHANGES_MS)
+    }
+    if (process.platform !== 'linux' || !this.#modeKey.takeChange(event)) return
     try {
-      pressKoreanModeKeyOnX11(() => this.#spentKeys.add(VK.AltRight))
+      pressKoreanModeKeyOnX11(ignoreNextPress)
     } catch (thrown) {
       log.warn(`The typing mode may have changed: ${causeOf(thrown)}`)
     }
@@ -285,6 +303,15 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       }
     }
   }
+}
+
+/** An input method may take the key when it comes up. */
+const MODE_CHANGES_MS = 50
+
+function readTypingMode(): TypingMode {
+  const window = process.platform === 'win32' ? getFocusedWindow() : null
+  const isKorean = window && isForegroundKoreanIme(window)
+  return window && typeof isKorean === 'boolean' ? { window, isKorean } : null
 }
 
 function readBindings(): ChordBinding[] {

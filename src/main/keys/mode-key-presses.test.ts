@@ -43,6 +43,7 @@ test.each<[string, [down: number, repeats: number][], isDoublePress: boolean, re
     for (let count = 0; count <= repeats; count += 1) modeKey.keyDown(down)
     modeKey.keyUp()
   }
-  const event = { isDoublePress, timestamp, actionId: 'dictation', type: 'released', holdMode: true } as const
-  expect(modeKey.takeChange({ ...event, durationMs: timestamp - 100, binding: kb(VK.AltRight) })).toBe(isChanged)
+  const gesture = { isDoublePress, timestamp, durationMs: timestamp - 100, binding: kb(VK.AltRight) }
+  const event = { ...gesture, actionId: 'dictation', type: 'released', holdMode: true } as const
+  expect(modeKey.isForDictation(event) && modeKey.takeChange(event)).toBe(isChanged)
 })

@@ -23,12 +23,16 @@ export class ModeKeyPresses {
     this.#isDown = false
   }
 
-  /** Whether the typing mode is another one after this gesture. Asked once: the caller changes it back. */
-  takeChange({ isDoublePress, timestamp, durationMs }: KeyBindingTriggerEvent): boolean {
+  /** Whether this gesture was meant for a dictation alone. */
+  isForDictation({ isDoublePress, timestamp, durationMs }: KeyBindingTriggerEvent): boolean {
     // Too short for a dictation, it was a slow press for the typing.
     if (!isDoublePress && durationMs < TYPING_KEY_GRACE_MS + TIMING.MIN_AUDIO_DURATION) return false
     // Another press came before the end of a tap was sure, and changed it back or has an end of its own.
-    if (this.#struckAt > timestamp) return false
+    return this.#struckAt <= timestamp
+  }
+
+  /** Whether the typing mode is another one after this gesture. Asked once: the caller changes it back. */
+  takeChange({ isDoublePress }: KeyBindingTriggerEvent): boolean {
     const isChanged = (this.#last + (isDoublePress ? this.#before : 0)) % 2 === 1
     if (isChanged) this.#last += 1
     return isChanged

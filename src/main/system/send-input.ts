@@ -11,6 +11,7 @@ const VK_TO_SCAN_CODE = 0
 const VK_BACK = 8
 const VK_RETURN = 13
 const VK_CONTROL = 17
+const VK_HANGUL = 21
 const VK_SPACE = 32
 const VK_C = 67
 const VK_V = 86
@@ -55,6 +56,11 @@ export function sendWin32CopyChord(): boolean {
 
 export function sendWin32SpaceKey(): boolean {
   return send('space', () => keyPair(VK_SPACE))
+}
+
+/** Changes between Korean and English. */
+export function sendWin32KoreanModeKey(): boolean {
+  return send('mode key', () => keyPair(VK_HANGUL))
 }
 
 /** Means nothing to any program, and still counts as a key that was pressed. */
