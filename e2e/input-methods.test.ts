@@ -32,7 +32,7 @@ const isReady = ({ display, program }: Typing) =>
     return length === '2'
   })
 
-/** Types on whether or not a correction is under way, and dictates between the words. */
+/** Types on whether or not a correction is under way, and while a dictation is being recognised. */
 async function write(typing: Typing): Promise<void> {
   const { display, program } = typing
   await isReady(typing)
@@ -44,10 +44,13 @@ async function write(typing: Typing): Promise<void> {
   await until('the last correction', () => corrections(typing) >= before + WORDS.length)
   const dictations = () => program.output().split('Text inserted (5 chars').length
   const dictated = dictations()
-  await display.run('xdotool', 'keydown', `${DICTATION_KEY_CODE}`, 'sleep', '1.5', 'keyup', `${DICTATION_KEY_CODE}`)
+  const speak = ['keydown', `${DICTATION_KEY_CODE}`, 'sleep', '1.5', 'keyup', `${DICTATION_KEY_CODE}`]
+  await display.run('xdotool', ...speak, 'type', '--delay', '80', 'rmflrh ektl rmflrh ektl ')
   await until('the dictation', () => dictations() > dictated)
-  await display.run('xdotool', 'type', '--delay', '80', ' rmflrh ')
 }
+
+/** The dictated text may have come between any two words. */
+const withoutDictation = (text: string) => text.replace(/(?<=^| )말한 글\. (?=\S|$)/, '').trim()
 
 test.each(['ibus', 'fcitx'] as const)('beside %s nothing typed is lost, doubled or moved', async (method) => {
   const folder = mkdtempSync(join(tmpdir(), 'vyra-input-method-'))
@@ -67,14 +70,15 @@ test.each(['ibus', 'fcitx'] as const)('beside %s nothing typed is lost, doubled 
   const browser = await desktop.openTextWindow()
   await browser.focus()
   await write(typing)
-  const expected = `${MEANT}말한 글. 그리고 `
-  await until('the text in the browser', async () => (await browser.text()) === expected, 10_000).catch(() => {})
-  expect(await browser.text()).toBe(expected)
+  const expected = `${MEANT}그리고 다시 그리고 다시`
+  const written = async () => withoutDictation(await browser.text())
+  await until('the text in the browser', async () => (await written()) === expected, 10_000).catch(() => {})
+  expect(await written()).toBe(expected)
 
   await desktop.openEditor()
   await write(typing)
   await display.press('ctrl+s')
-  const letter = () => readFileSync(join(desktop.environment.HOME ?? '', 'letter-0.txt'), 'utf8').trim()
-  await until('the letter', () => letter() === expected.trim(), 10_000).catch(() => {})
-  expect(letter()).toBe(expected.trim())
+  const letter = () => readFileSync(join(desktop.environment.HOME ?? '', 'letter-0.txt'), 'utf8')
+  await until('the letter', () => withoutDictation(letter()) === expected, 10_000).catch(() => {})
+  expect(withoutDictation(letter())).toBe(expected)
 })

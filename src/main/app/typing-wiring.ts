@@ -26,6 +26,7 @@ import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { followTyping } from '../system/typing-gap.ts'
 import { isExcludedByUser } from '../typing/foreground-watch.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalGraphService } from '../typing/personal-graph-service.ts'
@@ -77,6 +78,7 @@ export function initInputIntelligence(): void {
 
   tryAcquireGlobalInputHook()
   trackModifierKeys()
+  followTyping()
   onPlainEscape(() => {
     if (suggestions.isOverlayOrCaptureActive) suggestions.dismiss('dismissed')
   })
@@ -128,6 +130,9 @@ function announceInsertions() {
   getTextInsertService()
     .on('insert-started', ({ text }) => {
       withdraw = getInputTelemetryService().expectProgrammaticInsert(text)
+    })
+    .on('insert-completed', () => {
+      withdraw = () => {}
     })
     .on('insert-failed', () => withdraw())
 }

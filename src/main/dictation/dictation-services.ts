@@ -1,5 +1,5 @@
 import { cleanDictatedText } from '../../shared/dictation/dictation-cleaner.ts'
-import { joinedTo } from '../../shared/dictation/joined-text.ts'
+import { BETWEEN_WORDS, joinedTo } from '../../shared/dictation/joined-text.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { createFsRecordingStore } from '../audio/recording-store.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
@@ -53,8 +53,14 @@ function createPorts(): DictationPorts {
     output: {
       isAutomatic: () => configGet('autoInsert'),
       async insert(text) {
-        const joined = joinedTo(await textAroundCaret(), text)
-        await getTextInsertService().insertText(joined, configGet('insertMethod'), { longestHoldMs: LONGEST_HOLD_MS })
+        let joined = text
+        await getTextInsertService().insertText(text, configGet('insertMethod'), {
+          longestHoldMs: LONGEST_HOLD_MS,
+          async join(isFollowed) {
+            joined = joinedTo(isFollowed ? BETWEEN_WORDS : await textAroundCaret(), text)
+            return joined
+          },
+        })
         noteWritten(joined)
       },
       isClaimed: isZaredSessionClaimed,

@@ -5,6 +5,7 @@ import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/f
 import { closeForegroundMenu, getForegroundWindowInfo, isForegroundOutOfReach } from '../system/foreground-window.ts'
 import { waitForModifiersReleased } from '../system/key-state.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
+import { openTypingGap, type TypingGap } from '../system/typing-gap.ts'
 import { offerOnWindows } from '../system/win32-paste-offer.ts'
 import { isX11TerminalFocused } from '../system/x11-focus.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
@@ -31,6 +32,7 @@ export interface TextInsertPorts {
   /** Copies it where its fetching can only be seen so. */
   offerText(text: string): Promise<PasteWatch | null>
   watchPaste(window: number | null, source: PasteSource): PasteWatch | null
+  typingGap(): TypingGap
   /** False when the user doesn't let them go. */
   modifiersReleased(limitMs: number): Promise<boolean>
 }
@@ -49,6 +51,7 @@ export function realInsertPorts(): TextInsertPorts {
     closeMenu: closeForegroundMenu,
     offerText: offerOnWindows,
     watchPaste,
+    typingGap: openTypingGap,
     modifiersReleased: waitForModifiersReleased,
   }
 }

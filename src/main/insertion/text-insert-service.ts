@@ -3,6 +3,7 @@ import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { createQueue } from '../../shared/in-turn.ts'
 import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
+import type { TypingGap } from '../system/typing-gap.ts'
 import { warmUpPasteOffers } from '../system/win32-paste-offer.ts'
 import { UserIsTyping } from '../system/x11-keys.ts'
 import { BEFORE_PASTE_MS, type MakeRoom, notTaken, pasteText } from './clipboard-paste.ts'
@@ -79,7 +80,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   insertText(
     text: string,
     method: InsertMethod = 'clipboard',
-    options: Pick<Place, 'longestHoldMs'> = {},
+    options: Pick<Place, 'longestHoldMs' | 'join'> = {},
   ): Promise<InsertResult> {
     return this.runExclusive(() => this.#insert(text, method, options))
   }
@@ -116,9 +117,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     log.info('TextInsertService disposed')
   }
 
-  async #insert(text: string, method: InsertMethod, place: Place = {}): Promise<InsertResult> {
+  async #insert(text: string, method: InsertMethod, options: Place = {}): Promise<InsertResult> {
     const startedAt = performance.now()
-    this.emit('insert-started', { text, method })
+    const place = { ...options, gap: options.join && this.#ports.typingGap() }
     try {
       let used: InsertMethod | undefined
       while (!used) {
@@ -140,11 +141,17 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   }
 
   async #put(
-    given: string,
+    said: string,
     method: InsertMethod,
     {
       meantFor,
-      makeRoom = async () => ({ deleteCount: 0, keepsUserWaiting: this.#ports.keyboard.letUserType !== undefined }),
+      join,
+      gap,
+      makeRoom = async () => ({
+        deleteCount: 0,
+        keepsUserWaiting: this.#ports.keyboard.letUserType !== undefined,
+        ...gap?.pressOptions(),
+      }),
       longestHoldMs = PASTE_RELEASE_WAIT_MS,
       isTyped = true,
     }: Place,
@@ -165,6 +172,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     // What is replaced was read there just now.
     const place = meantFor === undefined ? await this.#ports.focusedPlace() : 'field'
     if (place === 'nowhere') throw notTaken()
+    const isFollowed = await gap?.wait()
+    // The text follows who has gone to another window.
+    if (gap && !hasFocus(this.#ports, target)) throw new UserIsTyping()
+    const given = join ? await join(isFollowed === true) : said
+    this.emit('insert-started', { text: given, method })
     const text = place === 'terminal' || this.#ports.isTerminal() ? inOneLine(given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
     // In a cell the next letter would take the place of a pasted text.
@@ -318,6 +330,9 @@ interface FieldReplacement {
 }
 
 interface Place {
+  /** Fits the text in where the user's typing leaves a gap for it; told whether the next word follows at once. */
+  join?: (isFollowed: boolean) => Promise<string>
+  gap?: TypingGap
   /** The window; by default the one that has the focus when the keys are free. */
   meantFor?: number | null
   makeRoom?: MakeRoom

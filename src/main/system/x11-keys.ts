@@ -26,6 +26,8 @@ type X11Key = keyof typeof KEYSYMS
 export interface PressOptions {
   /** Throws `UserIsTyping` instead if any key is down, or was touched since this moment of `performance.now()`. */
   unlessTypedSince?: number
+  /** Keys that went down before don't matter. */
+  mayHoldKeys?: boolean
   /** What the user types from then on reaches the application only at `letUserTypeOnX11`, or soon by itself. */
   keepsUserWaiting?: boolean
 }
@@ -161,7 +163,7 @@ function open() {
     },
     press(
       shortcuts: readonly (readonly X11Key[])[],
-      { unlessTypedSince, keepsUserWaiting = false }: PressOptions,
+      { unlessTypedSince, mayHoldKeys = false, keepsUserWaiting = false }: PressOptions,
     ): boolean {
       const codeOf = readKeys()
       const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
@@ -169,9 +171,9 @@ function open() {
       keys.undisturbed(() => {
         // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
         if (keys.isModifierDown()) throw new UserIsTyping()
-        if (unlessTypedSince !== undefined && (isTouchedSince(unlessTypedSince) || keys.readKeysDown().some(Boolean))) {
-          throw new UserIsTyping()
-        }
+        const isTyping = () =>
+          isTouchedSince(unlessTypedSince ?? 0) || (!mayHoldKeys && keys.readKeysDown().some(Boolean))
+        if (unlessTypedSince !== undefined && isTyping()) throw new UserIsTyping()
         for (const shortcut of codes) keys.press(...shortcut)
         if (keepsUserWaiting && !holder.hold() && codes.length === 0) throw new UserIsTyping()
       })

@@ -22,6 +22,9 @@ export interface TextAround {
   after: string
 }
 
+/** Of somebody who is typing on. */
+export const BETWEEN_WORDS: TextAround = { before: 'a ', after: 'A' }
+
 /** A dictated text as it is written between what stands around the caret: with blanks, unless there are some. */
 export function joinedTo({ before, after }: TextAround, dictated: string): string {
   let text = dictated
