@@ -53,7 +53,8 @@ export function CloudSettingsTab() {
           }
         />
       )}
-      {state.configured && <KeyringNote />}
+      {/* Some desktops ask for the keyring's password then, which whoever never signed in needn't know. */}
+      {(state.authenticated || state.trouble === 'offline') && <KeyringNote />}
       {error && <SettingNote tone="danger">{error}</SettingNote>}
       {!error && info && <SettingNote>{info}</SettingNote>}
     </SettingsSection>
