@@ -24,6 +24,12 @@ const CHROMIUM = {
   debian: ['chromium', 'chromium-sandbox'],
   isThere: () => Boolean(process.env.CHROMIUM_PATH) || command('chromium', 'chromium-browser', 'google-chrome'),
 }
+/** What it links to, as far as none of the packages below brings it. */
+const FOR_ELECTRON = [
+  { debian: ['libgtk-3-0'], isThere: () => library('libgtk-3.so.0') },
+  { debian: ['libnss3'], isThere: () => library('libnss3.so') },
+  { debian: ['libgbm1'], isThere: () => library('libgbm.so.1') },
+]
 const FOR_WINDOWS = [
   { debian: ['xclip'], isThere: () => command('xclip') },
   { debian: ['libxt6'], isThere: () => library('libXt.so.6') },
@@ -129,7 +135,7 @@ export function prepareSystem(purpose) {
   const needs = {
     // What can be installed for building comes when the program has started.
     start: [CHROMIUM, ...forProgram, ...(canInstall() ? [] : FOR_BUILDING)],
-    'start in Electron': [...forProgram, ...(canInstall() ? [] : FOR_BUILDING)],
+    'start in Electron': [...FOR_ELECTRON, ...forProgram, ...(canInstall() ? [] : FOR_BUILDING)],
     build: FOR_BUILDING,
     'build for Windows': [...FOR_BUILDING, ...FOR_BUILDING_FOR_WINDOWS],
     test: [CHROMIUM, ...forProgram, ...FOR_BUILDING, ...FOR_TESTS],

@@ -22,7 +22,9 @@ export async function prepareElectron() {
 }
 
 /** The same for Windows. There it lies in an installer, and that in three archives. */
-export function prepareWindowsElectron() {
+export async function prepareWindowsElectron() {
+  // Without these the program can't be built for it.
+  await preparePackages()
   return keep(windowsElectronFolder, async (folder) => {
     const parts = `${folder}.archives`
     const wanted = ['--require-hashes', '--no-deps', '--only-binary=:all:', '--platform', 'win_amd64']
