@@ -22,7 +22,6 @@ const relaunches: Electron.RelaunchOptions[] = []
 let isHoldingLock = false
 let loginItem: Electron.Settings = {}
 const folders = new Map<string, string>()
-const protocols = new Set<string>()
 
 function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'desktop-stand-in-'))
@@ -39,10 +38,9 @@ function configFolder(): string {
 
 class App extends EventEmitter {
   name = 'Electron'
-  accessibilitySupportEnabled = false
   readonly isPackaged = false
   readonly commandLine: Pick<Electron.CommandLine, 'appendSwitch' | 'getSwitchValue'> = {
-    appendSwitch: (name: string, value?: string) => record('app.commandLine.appendSwitch', [name, value]),
+    appendSwitch() {},
     getSwitchValue: (name: string) =>
       process.argv.find((given) => given.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
   }
@@ -67,24 +65,16 @@ class App extends EventEmitter {
     const known = folders.get(name)
     if (known) return known
     switch (name) {
-      case 'home':
-        return homedir()
       case 'temp':
         return tmpdir()
       case 'exe':
-      case 'module':
         return process.execPath
       case 'appData':
         // A test must not find or leave anything in the developer's own settings.
         if (!run) folders.set(name, temporaryFolder())
         return folders.get(name) ?? configFolder()
       case 'userData':
-      case 'sessionData':
         return join(this.getPath('appData'), this.name)
-      case 'logs':
-        return join(this.getPath('userData'), 'logs')
-      case 'crashDumps':
-        return join(this.getPath('userData'), 'Crashpad')
       default:
         return join(run ? homedir() : this.getPath('appData'), name.charAt(0).toUpperCase() + name.slice(1))
     }
@@ -139,7 +129,6 @@ class App extends EventEmitter {
   }
 
   relaunch(options?: Electron.RelaunchOptions): void {
-    record('app.relaunch', [options])
     relaunches.push(options ?? {})
   }
 
@@ -152,9 +141,7 @@ class App extends EventEmitter {
     return isHoldingLock
   }
 
-  setAsDefaultProtocolClient(protocol: string, path?: string, values?: string[]): boolean {
-    record('app.setAsDefaultProtocolClient', path === undefined ? [protocol] : [protocol, path, values])
-    protocols.add(protocol)
+  setAsDefaultProtocolClient(): boolean {
     return true
   }
 
@@ -174,22 +161,11 @@ class App extends EventEmitter {
     }
   }
 
-  setAppUserModelId(id: string): void {
-    record('app.setAppUserModelId', [id])
-  }
+  setAppUserModelId(): void {}
 
-  disableHardwareAcceleration(): void {
-    record('app.disableHardwareAcceleration')
-  }
+  disableHardwareAcceleration(): void {}
 
-  setAccessibilitySupportEnabled(isEnabled: boolean): void {
-    record('app.setAccessibilitySupportEnabled', [isEnabled])
-    this.accessibilitySupportEnabled = isEnabled
-  }
-
-  focus(): void {
-    record('app.focus')
-  }
+  setAccessibilitySupportEnabled(): void {}
 }
 
 export const app = new App()

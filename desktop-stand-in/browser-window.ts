@@ -27,7 +27,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
   #bounds: Rectangle
   #normalBounds: Rectangle
   #placedAt = 0
-  #title: string
   #isVisible = false
   #isMinimized = false
   #isMaximized = false
@@ -47,7 +46,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
       height,
     }
     this.#normalBounds = this.#bounds
-    this.#title = options.title ?? app.getName()
     this.#isAlwaysOnTop = options.alwaysOnTop ?? false
     this.#isFocusable = options.focusable ?? true
     record('BrowserWindow', [options], this)
@@ -58,7 +56,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     this.#contents.on('render-process-gone', (_event, details) =>
       app.emit('render-process-gone', {}, this.#contents, details),
     )
-    app.emit('web-contents-created', {}, this.#contents)
     app.emit('browser-window-created', {}, this)
     if (options.show !== false) this.show()
   }
@@ -83,8 +80,8 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     return this.#contents.asElectron()
   }
 
-  loadFile(path: string, options?: Electron.LoadFileOptions): Promise<void> {
-    return this.#contents.loadFile(path, options)
+  loadFile(path: string): Promise<void> {
+    return this.#contents.loadFile(path)
   }
 
   loadURL(url: string): Promise<void> {
@@ -145,14 +142,11 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     focused?.loseFocus()
     focused = this
     this.emit('focus', {})
-    app.emit('browser-window-focus', {}, this)
   }
 
   loseFocus(): void {
     if (focused !== this) return
     focused = null
-    this.emit('blur', {})
-    app.emit('browser-window-blur', {}, this)
   }
 
   minimize(): void {
@@ -310,10 +304,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   setVisibleOnAllWorkspaces(isVisible: boolean, options?: Electron.VisibleOnAllWorkspacesOptions): void {
     this.#ask('setVisibleOnAllWorkspaces', isVisible, options)
-  }
-
-  setTitle(title: string): void {
-    this.#title = title
   }
 
   isVisible(): boolean {

@@ -9,15 +9,10 @@ import type { Page, PageOwner } from './page.ts'
 import { type FromPage, type Grant, pageScript, type ToPage } from './page-script.ts'
 import { cutToPaintedArea } from './see-through.ts'
 import { askForDisplayMedia } from './session.ts'
-import { nativeTheme } from './system.ts'
 import type { WebContents } from './web-contents.ts'
 import { decode, encode } from './wire.ts'
 
-const CONSOLE_LEVELS: Record<string, [name: string, level: number]> = {
-  debug: ['debug', 0],
-  warning: ['warning', 2],
-  error: ['error', 3],
-}
+const CONSOLE_LEVELS = ['debug', 'warning', 'error']
 
 interface Body {
   page: ChromiumPage
@@ -99,7 +94,6 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
     if (options.transparent) {
       await session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 120, g: 128, b: 150 } })
     }
-    await page.emulateMedia({ colorScheme: nativeTheme.shouldUseDarkColors ? 'dark' : 'light' })
 
     if (window && display) {
       windowsOnDisplay.set(window, owner)
@@ -153,9 +147,8 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
   }
 
   function tellConsole(type: string, message: string, lineNumber: number, sourceId: string): void {
-    const [level, number] = CONSOLE_LEVELS[type] ?? ['info', 1]
-    const event = Object.assign(new ShellEvent(), { level, message, lineNumber, sourceId })
-    contents.emit('console-message', event, number, message, lineNumber, sourceId)
+    const level = CONSOLE_LEVELS.includes(type) ? type : 'info'
+    contents.emit('console-message', { level, message, lineNumber, sourceId })
   }
 
   async function hear({ session }: Body, message: FromPage): Promise<void> {
@@ -173,28 +166,16 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
       case 'files':
         return tell(session, { kind: 'answer', id: message.id, value: await pathsOfFiles(session, message.count) })
       case 'capture': {
-        const { id, url, ...wanted } = message
-        const streams = await askForDisplayMedia({
-          frame: contents.mainFrame,
-          securityOrigin: new URL(url).origin,
-          userGesture: true,
-          ...wanted,
-        })
-        const isLoopback = typeof streams.audio === 'string'
-        const sound = isLoopback && wanted.audioRequested ? await findDesktopSound() : undefined
+        const { id, audioRequested } = message
+        const streams = await askForDisplayMedia()
+        const sound = streams.audio && audioRequested ? await findDesktopSound() : undefined
         if (sound)
           await session.send('Browser.setPermission', { permission: { name: 'microphone' }, setting: 'granted' })
         const value: Grant = { video: Boolean(streams.video), sound }
         return tell(session, { kind: 'answer', id, value })
       }
       case 'open':
-        contents.openHandler?.({
-          url: message.target,
-          frameName: '',
-          features: '',
-          disposition: 'new-window',
-          referrer: { url: '', policy: 'default' },
-        })
+        contents.openHandler?.({ url: message.target } as Electron.HandlerDetails)
         return
       case 'drag': {
         const { x, y } = owner.getBounds()
@@ -250,10 +231,6 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
       isAsked = false
     }
   }
-
-  const repaintTheme = () =>
-    then(({ page }) => page.emulateMedia({ colorScheme: nativeTheme.shouldUseDarkColors ? 'dark' : 'light' }))
-  nativeTheme.on('updated', repaintTheme)
 
   return {
     load: (url) => navigate((page) => page.goto(addressInBrowser(url), { timeout: 0 })),
@@ -320,7 +297,6 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
     close() {
       isClosed = true
       stopCutting()
-      nativeTheme.removeListener('updated', repaintTheme)
       current?.page.close().catch(() => {})
     },
   }
@@ -336,25 +312,8 @@ interface PausedRequest {
 const fitPage = (page: ChromiumPage, { width, height }: Rectangle) =>
   page.setViewportSize({ width: Math.round(width), height: Math.round(height) })
 
-const PAPER: Record<string, [width: number, height: number]> = {
-  A0: [33.1, 46.8],
-  A1: [23.4, 33.1],
-  A2: [16.5, 23.4],
-  A3: [11.7, 16.5],
-  A4: [8.27, 11.69],
-  A5: [5.83, 8.27],
-  A6: [4.13, 5.83],
-  Ledger: [17, 11],
-  Legal: [8.5, 14],
-  Letter: [8.5, 11],
-  Tabloid: [11, 17],
-}
-
-/** All lengths count in inches. */
-function printSettings({ pageSize = 'Letter', margins = {}, ...options }: Electron.PrintToPDFOptions) {
-  const paper = typeof pageSize === 'string' ? PAPER[pageSize] : ([pageSize.width, pageSize.height] as const)
-  if (!paper) throw new Error(`Invalid pageSize ${pageSize}`)
-  const [paperWidth, paperHeight] = paper
+/** An A4 page where the document names no size of its own. All lengths count in inches. */
+function printSettings({ pageSize: _, margins = {}, ...options }: Electron.PrintToPDFOptions) {
   const { top: marginTop, bottom: marginBottom, left: marginLeft, right: marginRight } = margins
-  return { ...options, paperWidth, paperHeight, marginTop, marginBottom, marginLeft, marginRight }
+  return { ...options, paperWidth: 8.27, paperHeight: 11.69, marginTop, marginBottom, marginLeft, marginRight }
 }

@@ -89,7 +89,8 @@ async function launchBrowser(): Promise<BrowserContext> {
   setPreferences(profile)
   return launchChromium(profile, {
     headless: !display,
-    colorScheme: null,
+    // As the program is told.
+    colorScheme: 'light',
     // Without Chromium's own "controlled by software" bar and frame.
     ignoreDefaultArgs: ['--enable-automation', '--hide-scrollbars'],
     handleSIGINT: false,

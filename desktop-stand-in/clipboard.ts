@@ -65,9 +65,6 @@ const clipboardOf = (storeOf: () => ClipboardStore) => ({
   clear(): void {
     void storeOf().write(new Map())
   },
-  async has(type: string): Promise<boolean> {
-    return (await storeOf().read()).has(type)
-  },
   async read(): Promise<Electron.ClipboardItem[]> {
     const formats = await storeOf().read()
     if (formats.size === 0) return []

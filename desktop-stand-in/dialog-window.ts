@@ -7,7 +7,6 @@ import { app } from './app.ts'
 import { display, openPage } from './chromium.ts'
 import { type Answer, type Look, presentQuestion, type Question } from './dialog-page.ts'
 import { screen } from './screen.ts'
-import { nativeTheme } from './system.ts'
 
 const WIDTH = 520
 const isKorean = () => app.getLocale().startsWith('ko')
@@ -41,7 +40,6 @@ async function ask(question: Question, look?: (path: string, isChosen: boolean) 
   const closed = new Promise<undefined>((end) => page.once('close', () => end(undefined)))
   try {
     if (look) await page.exposeFunction('look', look)
-    await page.emulateMedia({ colorScheme: nativeTheme.shouldUseDarkColors ? 'dark' : 'light' })
     await page.goto(pathToFileURL(join(import.meta.dirname, 'dialog.html')).href)
     const answer = page.evaluate(presentQuestion, question).catch(() => undefined)
     if (window && display) {

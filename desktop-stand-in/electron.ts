@@ -13,8 +13,7 @@ import { safeStorage } from './safe-storage.ts'
 import { screen } from './screen.ts'
 import { session } from './session.ts'
 import { dialog, globalShortcut, nativeTheme, powerMonitor, shell, systemPreferences } from './system.ts'
-import { Menu, MenuItem, Notification, Tray } from './tray-and-menu.ts'
-import { WebContents as webContents } from './web-contents.ts'
+import { Menu, Notification, Tray } from './tray-and-menu.ts'
 
 export {
   app,
@@ -29,7 +28,6 @@ export {
   ipcMain,
   ipcRenderer,
   Menu,
-  MenuItem,
   Notification,
   nativeImage,
   nativeTheme,
@@ -41,6 +39,5 @@ export {
   shell,
   systemPreferences,
   Tray,
-  webContents,
   webUtils,
 }

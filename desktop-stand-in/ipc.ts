@@ -13,15 +13,8 @@ export interface Speaker {
   url: string
 }
 
-function eventFrom<Event>({ sender, url }: Speaker, more: object = {}): Event {
-  const event = Object.assign(new ShellEvent(), {
-    sender,
-    senderFrame: { url },
-    processId: 1,
-    frameId: 1,
-    type: 'frame',
-  })
-  return Object.assign(event, more) as unknown as Event
+function eventFrom<Event>({ sender, url }: Speaker): Event {
+  return Object.assign(new ShellEvent(), { sender, senderFrame: { url } }) as unknown as Event
 }
 
 class IpcMain extends EventEmitter {
@@ -30,10 +23,6 @@ class IpcMain extends EventEmitter {
   handle(channel: string, handler: Handler): void {
     if (this.#handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)
     this.#handlers.set(channel, handler)
-  }
-
-  removeHandler(channel: string): void {
-    this.#handlers.delete(channel)
   }
 
   removeAllHandlers(): void {
@@ -52,9 +41,7 @@ class IpcMain extends EventEmitter {
   }
 
   hear(speaker: Speaker, channel: string, values: unknown[]): void {
-    const reply = (replyChannel: string, ...replyValues: unknown[]) =>
-      speaker.sender?.send(replyChannel, ...replyValues)
-    this.emit(channel, eventFrom<IpcMainEvent>(speaker, { reply, ports: [] }), ...structuredClone(values))
+    this.emit(channel, eventFrom<IpcMainEvent>(speaker), ...structuredClone(values))
   }
 }
 

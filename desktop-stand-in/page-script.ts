@@ -6,7 +6,7 @@ export type FromPage =
   | { kind: 'open'; target: string }
   | { kind: 'drag'; x: number; y: number; isStart: boolean }
   | { kind: 'files'; id: number; count: number }
-  | { kind: 'capture'; id: number; videoRequested: boolean; audioRequested: boolean; url: string }
+  | { kind: 'capture'; id: number; audioRequested: boolean }
   | { kind: 'resize'; bounds: { x: number; y: number; width: number; height: number } }
 
 export type ToPage =
@@ -136,8 +136,7 @@ function preparePage(settings: Settings, pack: typeof encode, unpack: typeof dec
       const granted = await new Promise<Grant>((resolve) => {
         const id = ++lastId
         waiting.set(id, (answer) => resolve(answer.value as Grant))
-        const wanted = { videoRequested: Boolean(video), audioRequested: Boolean(audio) }
-        post({ kind: 'capture', id, ...wanted, url: location.href })
+        post({ kind: 'capture', id, audioRequested: Boolean(audio) })
       })
       if (!granted.video) throw new DOMException('Not supported', 'NotSupportedError')
       const stream = await capture({ video })

@@ -31,16 +31,11 @@ class Screen extends EventEmitter {
     return primary
   }
 
-  #nearest(point: Point, boundsOf: (display: Display) => Rectangle): Display {
+  getDisplayNearestPoint(point: Point): Display {
     return surroundings.displays.reduce(
-      (nearest, display) =>
-        distance(point, boundsOf(display)) < distance(point, boundsOf(nearest)) ? display : nearest,
+      (nearest, display) => (distance(point, display.bounds) < distance(point, nearest.bounds) ? display : nearest),
       this.getPrimaryDisplay(),
     )
-  }
-
-  getDisplayNearestPoint(point: Point): Display {
-    return this.#nearest(point, ({ bounds }) => bounds)
   }
 
   getDisplayMatching(area: Rectangle): Display {
@@ -51,30 +46,13 @@ class Screen extends EventEmitter {
     return surroundings.cursor ?? middle(this.getPrimaryDisplay().bounds)
   }
 
-  screenToDipPoint(point: Point): Point {
-    return this.#toDip(point, this.#nearest(point, physicalBounds))
+  /** Only asked on Windows, where this has no scaling. */
+  screenToDipRect(_window: Electron.BrowserWindow | null, area: Rectangle): Rectangle {
+    return area
   }
 
-  screenToDipRect(window: Electron.BrowserWindow | null, area: Rectangle): Rectangle {
-    const display = window ? this.getDisplayMatching(window.getBounds()) : this.#nearest(middle(area), physicalBounds)
-    const { width, height } = area
-    const { scaleFactor } = display
-    return { ...this.#toDip(area, display), width: width / scaleFactor, height: height / scaleFactor }
-  }
-
-  dipToScreenRect(window: Electron.BrowserWindow | null, area: Rectangle): Rectangle {
-    const display = this.getDisplayMatching(window?.getBounds() ?? area)
-    const { width, height } = area
-    const { scaleFactor } = display
-    return { ...this.#toPhysical(area, display), width: width * scaleFactor, height: height * scaleFactor }
-  }
-
-  #toDip({ x, y }: Point, { bounds, nativeOrigin, scaleFactor }: Display): Point {
-    return { x: bounds.x + (x - nativeOrigin.x) / scaleFactor, y: bounds.y + (y - nativeOrigin.y) / scaleFactor }
-  }
-
-  #toPhysical({ x, y }: Point, { bounds, nativeOrigin, scaleFactor }: Display): Point {
-    return { x: nativeOrigin.x + (x - bounds.x) * scaleFactor, y: nativeOrigin.y + (y - bounds.y) * scaleFactor }
+  dipToScreenRect(_window: Electron.BrowserWindow | null, area: Rectangle): Rectangle {
+    return area
   }
 }
 

@@ -1,4 +1,4 @@
-import type { Display, MessageBoxReturnValue, OpenDialogReturnValue, Rectangle, SaveDialogReturnValue } from 'electron'
+import type { Display, MessageBoxReturnValue, Rectangle, SaveDialogReturnValue } from 'electron'
 import type { Pixels } from './pixels.ts'
 
 export function makeDisplay(bounds: Rectangle, more: Partial<Display> = {}): Display {
@@ -32,17 +32,11 @@ const initial = () => ({
   cursor: undefined as { x: number; y: number } | undefined,
   /** What an area of the screen shows, in the hardware's pixels. Without it captures come out empty. */
   captureArea: undefined as ((area: Rectangle) => Pixels | undefined) | undefined,
-  systemIsDark: false,
-  /** Accelerators that another program holds. */
-  refusedShortcuts: new Set<string>(),
   isEncryptionAvailable: true,
-  isMicrophoneAllowed: true,
   hasTray: true,
   isLoadingHeld: false,
-  openDialogAnswer: { canceled: true, filePaths: [] } as OpenDialogReturnValue,
   saveDialogAnswer: { canceled: true, filePath: '' } as SaveDialogReturnValue,
   messageBoxAnswer: undefined as MessageBoxReturnValue | undefined,
-  openPathAnswer: '',
 })
 
 /** What the person and the system around the program do; tests change it through steering.ts. */

@@ -1,4 +1,4 @@
-import { app, BrowserWindow, ClipboardItem, clipboard, dialog, globalShortcut, ipcMain, safeStorage } from 'electron'
+import { app, BrowserWindow, ClipboardItem, clipboard, dialog, ipcMain, safeStorage } from 'electron'
 import { beforeEach, expect, test } from 'vitest'
 import { callNamesOn, crashPage, finishLoading, messagesTo, request, resetDesktop, surroundings } from './steering.ts'
 
@@ -53,9 +53,6 @@ test('a quit can be held twice and ends once', () => {
 })
 
 test('the system can refuse', async () => {
-  surroundings.refusedShortcuts.add('Escape')
-  expect(globalShortcut.register('Escape', () => {})).toBe(false)
-  expect(globalShortcut.register('F1', () => {})).toBe(true)
   expect((await dialog.showMessageBox({ message: 'Run it?', buttons: ['Run', 'Cancel'], cancelId: 1 })).response).toBe(
     1,
   )

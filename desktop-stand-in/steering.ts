@@ -68,7 +68,6 @@ export const pressShortcut = pressHeldShortcut
 type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'on-battery' | 'on-ac' | 'shutdown'
 
 export function announcePower(event: PowerEvent): void {
-  if (event === 'on-battery' || event === 'on-ac') powerMonitor.onBatteryPower = event === 'on-battery'
   powerMonitor.emit(event)
 }
 

@@ -6,21 +6,7 @@ import { record } from './recorder.ts'
 import { surroundings } from './state.ts'
 
 class NativeTheme extends EventEmitter {
-  #source: 'system' | 'light' | 'dark' = 'system'
-
-  get themeSource() {
-    return this.#source
-  }
-
-  set themeSource(source: 'system' | 'light' | 'dark') {
-    const wasDark = this.shouldUseDarkColors
-    this.#source = source
-    if (this.shouldUseDarkColors !== wasDark) this.emit('updated')
-  }
-
-  get shouldUseDarkColors(): boolean {
-    return this.#source === 'system' ? surroundings.systemIsDark : this.#source === 'dark'
-  }
+  shouldUseDarkColors = false
 }
 
 const shortcuts = new Map<string, () => void>()
@@ -34,21 +20,14 @@ export function takeKeysFrom(keys: typeof displayKeys): void {
 
 export const globalShortcut = {
   register(accelerator: string, callback: () => void): boolean {
-    record('globalShortcut.register', [accelerator])
-    if (surroundings.refusedShortcuts.has(accelerator) || shortcuts.has(accelerator)) return false
+    if (shortcuts.has(accelerator)) return false
     if (displayKeys && !displayKeys.takeShortcut(accelerator, callback)) return false
     shortcuts.set(accelerator, callback)
     return true
   },
   unregister(accelerator: string): void {
-    record('globalShortcut.unregister', [accelerator])
     displayKeys?.giveShortcutBack(accelerator)
     shortcuts.delete(accelerator)
-  },
-  unregisterAll(): void {
-    record('globalShortcut.unregisterAll')
-    for (const accelerator of shortcuts.keys()) displayKeys?.giveShortcutBack(accelerator)
-    shortcuts.clear()
   },
 }
 
@@ -57,10 +36,6 @@ export function pressHeldShortcut(accelerator: string): boolean {
   const callback = shortcuts.get(accelerator)
   callback?.()
   return callback !== undefined
-}
-
-class PowerMonitor extends EventEmitter {
-  onBatteryPower = false
 }
 
 /** `wayOut` is the button that counts when the dialog is closed without one. */
@@ -84,11 +59,9 @@ export const shell = {
     if (problem) throw new Error(problem)
   },
   async openPath(path: string): Promise<string> {
-    record('shell.openPath', [path])
-    return person ? handTo('xdg-open', path) : surroundings.openPathAnswer
+    return person ? handTo('xdg-open', path) : ''
   },
   showItemInFolder(path: string): void {
-    record('shell.showItemInFolder', [path])
     if (person) void handTo('xdg-open', dirname(path))
   },
 }
@@ -115,8 +88,7 @@ export const dialog = {
   },
   async showOpenDialog(...values: unknown[]): Promise<Electron.OpenDialogReturnValue> {
     const options = optionsOf(values) as Electron.OpenDialogOptions
-    record('dialog.showOpenDialog', [options])
-    return person ? (await person()).askForExisting(options) : surroundings.openDialogAnswer
+    return person ? (await person()).askForExisting(options) : { canceled: true, filePaths: [] }
   },
   async showSaveDialog(...values: unknown[]): Promise<Electron.SaveDialogReturnValue> {
     const options = optionsOf(values) as Electron.SaveDialogOptions
@@ -126,12 +98,12 @@ export const dialog = {
 }
 
 class SystemPreferences extends EventEmitter {
-  getMediaAccessStatus(): 'granted' | 'denied' {
-    return surroundings.isMicrophoneAllowed ? 'granted' : 'denied'
+  getMediaAccessStatus(): 'granted' {
+    return 'granted'
   }
 
   async askForMediaAccess(): Promise<boolean> {
-    return surroundings.isMicrophoneAllowed
+    return true
   }
 
   isTrustedAccessibilityClient(): boolean {
@@ -140,13 +112,12 @@ class SystemPreferences extends EventEmitter {
 }
 
 export const nativeTheme = new NativeTheme()
-export const powerMonitor = new PowerMonitor()
+export const powerMonitor = new EventEmitter()
 export const systemPreferences = new SystemPreferences()
 
 export type Checked = [
   Conforms<NativeTheme, Electron.NativeTheme>,
   Conforms<typeof globalShortcut, Electron.GlobalShortcut>,
-  Conforms<PowerMonitor, Electron.PowerMonitor>,
   Conforms<typeof shell, Electron.Shell>,
   Conforms<typeof dialog, Electron.Dialog>,
   Conforms<SystemPreferences, Electron.SystemPreferences>,

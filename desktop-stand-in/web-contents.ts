@@ -1,17 +1,15 @@
 import { EventEmitter } from 'node:events'
 import { resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { HandlerDetails, LoadFileOptions, WindowOpenHandlerResponse } from 'electron'
+import type { HandlerDetails, WindowOpenHandlerResponse } from 'electron'
 import type { Conforms } from './conformity.ts'
-import { inProcessPage, ipcMain, ipcRenderer } from './ipc.ts'
+import { inProcessPage, ipcRenderer } from './ipc.ts'
 import type { Page } from './page.ts'
 import { record } from './recorder.ts'
-import { session } from './session.ts'
 import { surroundings } from './state.ts'
 
 let lastId = 0
 let lastStyle = 0
-const all = new Set<WebContents>()
 
 export interface SentMessage {
   channel: string
@@ -20,8 +18,6 @@ export interface SentMessage {
 
 export class WebContents extends EventEmitter {
   readonly id = ++lastId
-  readonly session = session.defaultSession
-  readonly ipc = ipcMain as unknown as Electron.IpcMain
   readonly sent: SentMessage[] = []
   page: Page | undefined
   openHandler: ((details: HandlerDetails) => WindowOpenHandlerResponse) | undefined
@@ -31,17 +27,8 @@ export class WebContents extends EventEmitter {
   #isLoading = false
   #heldLoad: { finish(): void; fail(reason: Error): void } | undefined
 
-  constructor() {
-    super()
-    all.add(this)
-  }
-
   asElectron(): Electron.WebContents {
     return this as unknown as Electron.WebContents
-  }
-
-  get mainFrame(): Electron.WebFrameMain {
-    return { url: this.#url } as Electron.WebFrameMain
   }
 
   sendInputEvent({ type, ...place }: Electron.MouseInputEvent): void {
@@ -50,23 +37,17 @@ export class WebContents extends EventEmitter {
     else throw new Error(`The stand-in has no ${type}`)
   }
 
-  loadFile(path: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
-    const url = pathToFileURL(resolve(path))
-    if (query) url.search = new URLSearchParams(query).toString()
-    if (search) url.search = search
-    if (hash) url.hash = hash
-    return this.loadURL(url.href)
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(pathToFileURL(resolve(path)).href)
   }
 
   loadURL(url: string): Promise<void> {
-    record('WebContents.loadURL', [url], this)
     this.#url = url
     const { page } = this
     return page ? this.#load(() => page.load(url)) : this.#load(() => this.#loadWithoutPage())
   }
 
   reload(): void {
-    record('WebContents.reload', [], this)
     const { page } = this
     this.#load(() => (page ? page.reload() : this.#loadWithoutPage())).catch(() => {
       // Told by "did-fail-load".
@@ -92,14 +73,11 @@ export class WebContents extends EventEmitter {
       if (this.#isDestroyed) return
       const description = thrown instanceof Error ? thrown.message : String(thrown)
       this.emit('did-fail-load', {}, -2, description, this.#url, true, 1, 1)
-      this.emit('did-stop-loading')
       throw thrown
     }
     this.#isLoading = false
     if (this.#isDestroyed) return
-    this.emit('dom-ready', {})
     this.emit('did-finish-load')
-    this.emit('did-stop-loading')
   }
 
   async #loadWithoutPage(): Promise<void> {
@@ -142,7 +120,6 @@ export class WebContents extends EventEmitter {
   }
 
   async printToPDF(options: Electron.PrintToPDFOptions): Promise<Buffer> {
-    record('WebContents.printToPDF', [options], this)
     return this.page ? this.page.print(options) : Buffer.from('%PDF-1.4\n%%EOF\n')
   }
 
@@ -171,13 +148,9 @@ export class WebContents extends EventEmitter {
     return this.#isDestroyed
   }
 
-  invalidate(): void {
-    record('WebContents.invalidate', [], this)
-  }
+  invalidate(): void {}
 
-  focus(): void {
-    record('WebContents.focus', [], this)
-  }
+  focus(): void {}
 
   close(): void {
     this.destroy()
@@ -192,7 +165,6 @@ export class WebContents extends EventEmitter {
   destroy(): void {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
-    all.delete(this)
     this.page?.close()
     this.emit('destroyed')
   }

@@ -3,12 +3,8 @@ import { decode, encode } from './wire.ts'
 
 test.each([
   [{ text: '한글 "quoted" \u2028', none: undefined, nothing: null, deep: [{ a: 1 }] }],
-  [{ $: 'view', v: 'not a tag' }],
-  [[Number.NaN, -Infinity, 10n, new Date(5)]],
-  [new Map<unknown, unknown>([['key', new Set([1, { a: undefined }])]])],
-  [new Float32Array([0.5, -1])],
   [new Uint8Array(100_000).fill(7).subarray(3)],
-])('what a structured clone carries arrives as it was: %#', (value) => {
+])('what crosses to a page arrives as it was: %#', (value) => {
   expect(decode(encode(value))).toEqual(structuredClone(value))
 })
 

@@ -1,7 +1,6 @@
 /**
- * What crosses between the main process and a page: everything that a structured clone carries and
- * JSON doesn't gets a tag. Both functions are also sent into pages as text, so they use nothing
- * from outside themselves.
+ * What crosses between the main process and a page: JSON, and with a tag what that has no word for. Both functions are
+ * also sent into pages as text, so they use nothing from outside themselves.
  */
 export function encode(value: unknown): string {
   const toBase64 = (bytes: Uint8Array) => {
@@ -13,23 +12,12 @@ export function encode(value: unknown): string {
   }
   const pack = (item: unknown): unknown => {
     if (item === undefined) return { $: 'undefined' }
-    if (typeof item === 'bigint') return { $: 'bigint', v: String(item) }
-    if (typeof item === 'number' && !Number.isFinite(item)) return { $: 'number', v: String(item) }
-    if (typeof item === 'function' || typeof item === 'symbol') throw new Error('An object could not be cloned.')
+    if (typeof item === 'function' || item instanceof Event) throw new Error('An object could not be cloned.')
     if (typeof item !== 'object' || item === null) return item
-    if (item instanceof Event) throw new Error('An object could not be cloned.')
     if (Array.isArray(item)) return item.map(pack)
-    if (item instanceof Date) return { $: 'date', v: item.getTime() }
-    if (item instanceof Map) return { $: 'map', v: [...item].map(pack) }
-    if (item instanceof Set) return { $: 'set', v: [...item].map(pack) }
-    if (item instanceof Error) return { $: 'error', v: item.message, name: item.name }
-    if (item instanceof ArrayBuffer) return { $: 'buffer', v: toBase64(new Uint8Array(item)) }
-    if (ArrayBuffer.isView(item)) {
-      const type = item.constructor.name === 'Buffer' ? 'Uint8Array' : item.constructor.name
-      return { $: 'view', type, v: toBase64(new Uint8Array(item.buffer, item.byteOffset, item.byteLength)) }
-    }
-    const entries = Object.entries(item).map(([key, member]) => [key, pack(member)])
-    return '$' in item ? { $: 'object', v: entries } : Object.fromEntries(entries)
+    if (item instanceof Error) return { $: 'error', v: item.message }
+    if (item instanceof Uint8Array) return { $: 'bytes', v: toBase64(item) }
+    return Object.fromEntries(Object.entries(item).map(([key, member]) => [key, pack(member)]))
   }
   return JSON.stringify(pack(value))
 }
@@ -42,32 +30,10 @@ export function decode(text: string): any {
   const unpack = (item: any): any => {
     if (typeof item !== 'object' || item === null) return item
     if (Array.isArray(item)) return item.map(unpack)
-    switch (item.$) {
-      case undefined:
-        return Object.fromEntries(Object.entries(item).map(([key, member]) => [key, unpack(member)]))
-      case 'undefined':
-        return undefined
-      case 'bigint':
-        return BigInt(item.v)
-      case 'number':
-        return Number(item.v)
-      case 'date':
-        return new Date(item.v)
-      case 'map':
-        return new Map(unpack(item.v))
-      case 'set':
-        return new Set(unpack(item.v))
-      case 'error':
-        return Object.assign(new Error(item.v), { name: item.name })
-      case 'buffer':
-        return fromBase64(item.v).buffer
-      case 'view': {
-        const { buffer } = fromBase64(item.v)
-        return new (globalThis as any)[item.type](buffer)
-      }
-      default:
-        return Object.fromEntries(item.v.map(([key, member]: [string, unknown]) => [key, unpack(member)]))
-    }
+    if (item.$ === 'undefined') return undefined
+    if (item.$ === 'error') return new Error(item.v)
+    if (item.$ === 'bytes') return fromBase64(item.v)
+    return Object.fromEntries(Object.entries(item).map(([key, member]) => [key, unpack(member)]))
   }
   return unpack(JSON.parse(text))
 }
