@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -132,14 +132,40 @@ test('a file in which nobody speaks says so, and leaves no record', async () => 
   expect((await recordOf('file-transcription')).originalText).toBe('What the file says.')
 })
 
-// The real Electron gives a track that lives and stays silent.
-test.skip('captions of the computer’s sound end with the reason where that can’t be heard', async () => {
+test('captions of the computer’s sound show its words, and end with the reason where it can’t be heard', async () => {
   const { display, program, logged } = started
-  await program.main.evaluate(`desktopApi.config.set({ key: 'captionAudioSource', value: 'system' })`)
+  const { main } = program
+  const listenTo = (source: string) =>
+    main.evaluate(`desktopApi.config.set({ key: 'captionAudioSource', value: '${source}' })`)
+  engine({ text: 'Out of the speakers.' })
+  // This machine plays nothing, and an Electron as old as these tests' hears only silence on Linux.
+  await main.evaluate(
+    async (speech) => {
+      const context = new AudioContext()
+      const buffer = await context.decodeAudioData(Uint8Array.from(atob(speech), (c) => c.charCodeAt(0)).buffer)
+      const played = context.createMediaStreamDestination()
+      const sound = new AudioBufferSourceNode(context, { buffer, loop: true })
+      sound.connect(played)
+      sound.start()
+      navigator.mediaDevices.getDisplayMedia = async () => played.stream
+    },
+    readFileSync(SPEECH, 'base64'),
+  )
+  await listenTo('system')
+  await display.press(CAPTION_KEYS)
+  const overlay = await program.popup('caption-overlay')
+  await until('the caption', async () => (await overlay.textContent('#lines'))?.includes('Out of the speakers.'))
+  await display.press(CAPTION_KEYS)
+  await logged(/CaptionState: stopping -> inactive/)
+
+  await main.evaluate(() => {
+    navigator.mediaDevices.getDisplayMedia = () => Promise.reject(new DOMException('Not supported'))
+  })
   await display.press(CAPTION_KEYS)
   await logged(/CaptionState: stopping -> inactive/)
   const tip = await program.popup('recording-tip')
   await tip.getByText("Captions can't hear what this computer plays").waitFor()
+  await listenTo('mic')
 })
 
 test('whoever works with the keyboard starts captions and ends them at the same place', async () => {

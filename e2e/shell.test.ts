@@ -145,7 +145,7 @@ describe.each(SHELLS)('%s', (_name, command, ...values) => {
     const run = () => ask(`return kept.sound.webContents.executeJavaScript(${JSON.stringify(capture)})`)
     expect(await run()).toBe('NotSupportedError')
     await ask(`
-    kept.sound.webContents.session.setDisplayMediaRequestHandler(async (request, answer) => {
+    electron.session.defaultSession.setDisplayMediaRequestHandler(async (request, answer) => {
       const [video] = await electron.desktopCapturer.getSources({ types: ['screen'] })
       answer({ video, audio: 'loopback' })
     })`)
