@@ -95,9 +95,9 @@ export class RoutedLlmGateway {
     const answer = await this.#route((processor) => processor.generate(source, { ...task, ...limits }), hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
     failWhenAborted(hooks)
-    if (answer.isCut) throw unusable('The model has no room for the whole answer')
+    if (answer.isCut) throw unusable('The model has no room for the whole answer', task)
     const said = plainText(answer.text)
-    if (!said.trim()) throw unusable('The model answered nothing')
+    if (!said.trim()) throw unusable('The model answered nothing', task)
     if (task.isOwnText) {
       const own = acceptPolished(source, said)
       if (own === null) log.info('The polished text is not the given one any more: it stays as it was')
@@ -204,7 +204,7 @@ function soundText(
 ): string {
   const instruction = [source !== sent && sent, systemPrompt].filter(Boolean).join('\n')
   const text = requestedText({ ...expected, source, instruction }, answer)
-  if (text === null) throw unusable('The model did not do what it was asked')
+  if (text === null) throw unusable('The model did not do what it was asked', expected)
   return text
 }
 
@@ -215,8 +215,9 @@ function plainText(answer: string): string {
   return answer.replace(/\r\n?/g, '\n').replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
 }
 
-function unusable(message: string): VyraError {
-  return new VyraError(ErrorCode.LLMResponseParseFailed, message).because('error.modelFailed')
+function unusable(message: string, { result }: LlmTask = {}): VyraError {
+  const reason = result === 'translation' ? 'noTranslation' : result === 'summary' ? 'noSummary' : 'modelFailed'
+  return new VyraError(ErrorCode.LLMResponseParseFailed, message).because(`error.${reason}`)
 }
 
 function failWhenAborted(hooks: LlmCallHooks | undefined): void {

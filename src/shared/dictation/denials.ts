@@ -39,8 +39,9 @@ const OPPOSITE = anyOf(
 export function oppositeSentences(source: string, text: string, isTranslation: boolean): string[] {
   const [said, written] = [source, text].map(sentencesOf) as [string[], string[]]
   if (isTranslation) {
-    const isAligned = said.length === written.length
-    return isAligned ? written.filter((sentence, index) => isOpposite(said[index] ?? '', sentence)) : []
+    // One may say in two sentences what the other says in one.
+    if (said.length !== written.length) return isOpposite(source, text) ? [text] : []
+    return written.filter((sentence, index) => isOpposite(said[index] ?? '', sentence))
   }
   const known = said.map(describe)
   const opposite = written.filter((sentence) => {

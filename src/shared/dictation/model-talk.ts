@@ -62,7 +62,7 @@ const DRAFT =
   'list|repl|response|answer|mail|message|draft|minutes|report|antwort|nachricht|protokoll|réponse|respuesta|resposta|ответ|список|протокол|답장|답변|메일|목록|회의록|返信|リスト|議事録|[回答][复覆]|列表|[记記][录錄]|คำตอบ|รายการ|trả lời|danh sách|biên bản'
 const LEAD_IN = new RegExp(
   `^[*_#\\s]*(?:${[
-    `(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,80}`,
+    `(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*${WORK})[^\\n:：]{1,120}`,
     `(?:${SURE}[!,.。！，、]*\\s*)?${HERE}(?=[^\\n:：]*(?:${DRAFT}))[^\\n:：]{1,80}(?=[:：][*_]*\\s*\\n)`,
     `${LABEL}\\s?`,
   ].join('|')})[:：][*_]*\\s*`,
@@ -94,7 +94,7 @@ const REMARK = anyOf(
   String.raw`\(?${NOTE}`,
   String.raw`-{3,}(?!\S)`,
   "(?:i )?hope this helps|ich hoffe, das hilft|j['’]espère que cela|espero que (?:esto|isso)|도움이 [되됐될]|お役に立|希望[对對这這]",
-  String.raw`i(?:['’]ve| have)? (?:made|removed|changed|shortened|corrected|kept|tried|translated)\b|(?:the )?(?:main |key )?changes\b`,
+  String.raw`this (?:rephras|revis|correct|edit|rewrit)\p{L}+|i(?:['’]ve| have)? (?:made|removed|changed|shortened|corrected|kept|tried|translated)\b|(?:the )?(?:main |key )?changes\b`,
 )
 /** Ends a letter, and a text that somebody only wanted written anew where it had no such end. */
 const FAREWELL = anyOf(
@@ -152,8 +152,9 @@ export function withoutModelTalk(source: string, answer: string, result?: Result
   return translatedInto ? withoutSound(source, whole) : whole
 }
 
-/** "감사합니다 (gamsahamnida)" */
-function withoutSound(source: string, text: string): string {
+/** "감사합니다 (gamsahamnida)", and what it means, in a line of its own. */
+function withoutSound(source: string, translation: string): string {
+  const text = /[)）]$/.test(source.trim()) ? translation : translation.replace(/\n\s*[(（][^\n]*[)）]$/, '').trim()
   const [added = '', sound = ''] =
     /(?<=[^\p{Script=Latin}\s]\**)\s*[(（]([\p{Script=Latin}\p{M}\s'’.,!?-]+)[)）]$/u.exec(text) ?? []
   const isNonLatin = /(?!\p{Script=Latin})\p{L}/u.test(text)
@@ -226,7 +227,7 @@ const REFUSAL = new RegExp(
     `^(?=.*${UNABLE}).*${WHAT_WAS_ASKED}`,
     `^(?=.*${GIVE}).*${TEXT_TO_WORK_ON}`,
     '^(?:please|could you(?: please)?) (?:provide|paste) (?:me with )?(?:the|your) text\\W*$',
-    '(?<!\\p{L})as an ai(?:,| (?:language )?model| assistant)(?!\\p{L})|AI (?:언어 )?모델(?:로서|이라)',
+    '(?<!\\p{L})as an? (?:ai,|(?:[\\w-]+ ){0,3}(?:ai|language) (?:model|assistant)(?!\\p{L}))|AI (?:언어 )?모델(?:로서|이라)',
   ].join('|'),
   'iu',
 )

@@ -29,16 +29,18 @@ export function requestedText(request: Request, answer: string): string | null {
   const { source, order = '', languages = [], result } = request
   const plain = withoutModelTalk(source, answer, result, languages[0])
   const text = QUOTES.test(order) ? plain : unquoted(source, plain)
+  // Whoever reads a document sees its doubts noted, and judges.
+  const isRetold = result !== undefined && result !== 'document'
   const isWrong =
     !text ||
     isEcho(request, text) ||
-    isRefusal(source, text, order) ||
+    isRefusal(source, isRetold ? (text.split('\n')[0] ?? '').slice(0, 400) : text, order) ||
     isInOther(languages, text) ||
-    isInvented(source, text) ||
+    isInvented(source, text, isRetold) ||
     ((result === 'summary' || result === 'document') && isCopy(source, text)) ||
-    ((result === 'summary' || result === 'translation') && isOutOfProportion(source, text)) ||
-    // Whoever reads a document sees them noted, and judges.
-    (result && result !== 'document' && doubtsIn(source, text, result === 'translation').length > 0)
+    (isRetold && isOutOfProportion(source, text, result === 'rewriting' ? ROOM_FOR_MANNERS : 0)) ||
+    (result === 'rewriting' && ASKS.test(source) && !ASKS.test(text) && !/[?？]/.test(text)) ||
+    (isRetold && doubtsIn(source, text, result === 'translation').length > 0)
   return isWrong ? null : text
 }
 
@@ -79,10 +81,19 @@ const TOLD_APART = new Set(
 )
 
 /** Talk about the text, a story in its place, or a part of its translation. A summary is as short as it likes. */
-function isOutOfProportion(source: string, text: string): boolean {
+function isOutOfProportion(source: string, text: string, more: number): boolean {
   const [before, after] = [source, text].map(widthOf) as [number, number]
-  return after > before * 3 + 60 || (after < before / 4 - 20 && knownLanguageOf(source) !== knownLanguageOf(text))
+  return (
+    after > before * 3 + 60 + more || (after < before / 4 - 20 && knownLanguageOf(source) !== knownLanguageOf(text))
+  )
 }
+
+/** A formal letter greets and thanks. */
+const ROOM_FOR_MANNERS = 150
+
+/** Who has a question written anew wants no answer to it. */
+const ASKS =
+  /(?<!\p{L})(?:wh(?:at|en|ere|o|y|ich)|how|wie|was|wann|wo|wer|warum|welche\p{L}*|quand|où|pourquoi|comment|quel\p{L}*|cuándo|dónde|quién|cómo|cuál\p{L}*)(?!\p{L})|언제|어디|누가|왜|무엇|뭐|얼마|몇|いつ|どこ|誰|なぜ|何|いくら/iu
 
 /** A syllable or a word takes one character in some scripts. */
 function widthOf(text: string): number {
@@ -91,15 +102,13 @@ function widthOf(text: string): number {
     .replace(/[\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/gu, '--').length
 }
 
-/** Tiny models write of meetings that never were. In another language even the right words differ. */
-function isInvented(source: string, text: string): boolean {
-  if (text.length < SHORTEST_INVENTION || text.length > source.length) return false
+/** Tiny models write of things that never were. In another language even the right words differ. */
+function isInvented(source: string, text: string, isRetold: boolean): boolean {
+  const [shortest, leastShared] = isRetold ? [60, 0.15] : [200, 0.1]
+  if (text.length < shortest || (!isRetold && text.length > source.length)) return false
   if (knownLanguageOf(source) !== knownLanguageOf(text)) return false
-  return compareUnits(unitsOf(text), keysOf(unitsOf(source))).share <= LEAST_SHARED
+  return compareUnits(unitsOf(text), keysOf(unitsOf(source))).share <= leastShared
 }
-
-const SHORTEST_INVENTION = 200
-const LEAST_SHARED = 0.1
 
 /** A weak model may send a transcript back as its minutes. In a few sentences there is little to leave out. */
 function isCopy(source: string, text: string): boolean {

@@ -24,7 +24,14 @@ const CODES_BY_MESSAGE = {
   transcription: [ErrorCode.STTTranscriptionFailed, ErrorCode.STTTranscriptionTimeout],
   captionActive: [ErrorCode.CaptionAlreadyActive],
   meetingActive: [ErrorCode.MeetingAlreadyRecording],
-  llmFailed: [ErrorCode.LLMProcessingFailed, ErrorCode.LLMResponseParseFailed, ErrorCode.ChainExecutionFailed],
+  llmFailed: [
+    ErrorCode.LLMModelNotFound,
+    ErrorCode.LLMProcessingFailed,
+    ErrorCode.LLMProcessingTimeout,
+    ErrorCode.LLMResponseParseFailed,
+    ErrorCode.LLMPromptTooLong,
+    ErrorCode.ChainExecutionFailed,
+  ],
 } as const
 
 type VoiceErrorId = keyof typeof CODES_BY_MESSAGE

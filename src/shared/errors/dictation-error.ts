@@ -13,8 +13,7 @@ export function dictationErrorText(error: DictationFailure, t: Translate): strin
   if (error.severity === 'warning') return `${t('zared.warning.llmSkipped')} ${errorText(error, t)}`
   const id = classifyZaredError(error.code)
   if (!id) return errorText(error, t)
-  const ofKind = t(MESSAGE_KEY[id])
-  if (!error.reason) return ofKind
   // That nothing was inserted, no reason from the language model says.
-  return id === 'llmFailed' ? `${ofKind} ${errorText(error, t)}` : errorText(error, t)
+  if (id === 'llmFailed') return `${t(MESSAGE_KEY[id])} ${errorText(error, t)}`
+  return error.reason ? errorText(error, t) : t(MESSAGE_KEY[id])
 }
