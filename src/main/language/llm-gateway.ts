@@ -5,7 +5,7 @@ import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { halvesOf, joinSections } from './divided-text.ts'
+import { halvesOf, joinSections, stopsEarly } from './divided-text.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
 import { getOnlineLLMService } from './online-llm-service.ts'
 import { textTask } from './prompts.ts'
@@ -76,7 +76,8 @@ export class RoutedLlmGateway {
     if (!halves) return this.#ask(text, task, hooks)
     if (text.length <= LLM_PROXY_CHAT_LIMITS.maxMessageChars) {
       try {
-        return await this.#ask(text, task, hooks)
+        const answer = await this.#ask(text, task, hooks)
+        if (task.halves === 'text' || !stopsEarly(text, answer.text)) return answer
       } catch (thrown) {
         if (!(thrown instanceof VyraError && TOO_MUCH.includes(thrown.code))) throw thrown
         log.info(`The model is asked for both halves of a text: ${thrown.message}`)

@@ -108,12 +108,15 @@ test('nothing that was decided gets lost in a long meeting', async () => {
   const time = (index: number) => `[${String(Math.floor(index * 0.75)).padStart(2, '0')}:00]`
   store(decisions.map((decision, index) => `${time(index)} ${talk.repeat(5)}${decision}`).join('\n'))
   configSet('language', 'en')
-  // It keeps what was decided, as far as there is room.
+  // It keeps what was decided, as far as there is room, and tires of long lists.
   generate.mockImplementation(async (text, options = {}) => {
-    const found = text.match(/Decision \d+: the \d group moves\./g) ?? []
+    const found = text.split('\n').flatMap((line) => {
+      const [decision] = /Decision \d+: the \d group moves\./.exec(line) ?? []
+      return decision ? `- ${decision} ${/\[\d+:\d\d\]/.exec(line)}` : []
+    })
     const isMinutes = options.systemPrompt?.includes('minutes')
-    const answer = `${isMinutes ? '## Decisions\n' : ''}${found.map((decision) => `- ${decision}`).join('\n')}`
-    return cutTo(answer, options.maxTokens)
+    const answer = isMinutes ? ['## Decisions', ...found.slice(0, 20)] : found
+    return cutTo(answer.join('\n'), options.maxTokens)
   })
   const { content } = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
   expect(decisions.filter((decision) => !content.includes(decision))).toEqual([])
