@@ -92,10 +92,6 @@ class App extends EventEmitter {
     return [this.getLocale()]
   }
 
-  isReady(): boolean {
-    return isReady
-  }
-
   whenReady(): Promise<void> {
     return isReady ? Promise.resolve() : new Promise((resolve) => this.once('ready', () => resolve()))
   }

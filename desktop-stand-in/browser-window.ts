@@ -88,10 +88,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     return this.#contents.loadURL(url)
   }
 
-  reload(): void {
-    this.#contents.reload()
-  }
-
   show(): void {
     this.#ask('show')
     this.#appear(true)
@@ -124,11 +120,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     if (!this.#isFocusable) return
     this.#page?.focus()
     this.#takeFocus()
-  }
-
-  blur(): void {
-    this.#ask('blur')
-    this.loseFocus()
   }
 
   #takeFocus(): void {
@@ -240,10 +231,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   setPosition(x: number, y: number): void {
     this.setBounds({ x, y })
-  }
-
-  getSize(): number[] {
-    return [this.#bounds.width, this.#bounds.height]
   }
 
   center(): void {

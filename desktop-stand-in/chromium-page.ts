@@ -248,16 +248,13 @@ export function makeChromiumPage(owner: PageOwner, options: BrowserWindowConstru
       return result.value
     },
     // Not a style element, which the page's own content policy may refuse.
-    insertStyle: async (css, key) => {
+    insertStyle: async (css) => {
       const { page } = await getBody()
-      await page.evaluate(
-        ([text, id]) => {
-          const sheet = Object.assign(new CSSStyleSheet(), { insertedAs: id })
-          sheet.replaceSync(text)
-          document.adoptedStyleSheets.push(sheet)
-        },
-        [css, key] as const,
-      )
+      await page.evaluate((text) => {
+        const sheet = new CSSStyleSheet()
+        sheet.replaceSync(text)
+        document.adoptedStyleSheets.push(sheet)
+      }, css)
     },
     print: async (options) => {
       const { session } = await getBody()

@@ -6,7 +6,7 @@ export interface Page {
   reload(): Promise<void>
   send(channel: string, values: unknown[]): void
   run(code: string): Promise<unknown>
-  insertStyle(css: string, key: string): Promise<void>
+  insertStyle(css: string): Promise<void>
   print(options: Electron.PrintToPDFOptions): Promise<Buffer>
   show(isActivated: boolean): void
   hide(): void

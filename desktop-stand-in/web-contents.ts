@@ -9,7 +9,6 @@ import { record } from './recorder.ts'
 import { surroundings } from './state.ts'
 
 let lastId = 0
-let lastStyle = 0
 
 export interface SentMessage {
   channel: string
@@ -114,9 +113,8 @@ export class WebContents extends EventEmitter {
 
   async insertCSS(css: string): Promise<string> {
     record('WebContents.insertCSS', [css], this)
-    const key = `style-${++lastStyle}`
-    await this.page?.insertStyle(css, key)
-    return key
+    await this.page?.insertStyle(css)
+    return ''
   }
 
   async printToPDF(options: Electron.PrintToPDFOptions): Promise<Buffer> {
@@ -149,12 +147,6 @@ export class WebContents extends EventEmitter {
   }
 
   invalidate(): void {}
-
-  focus(): void {}
-
-  close(): void {
-    this.destroy()
-  }
 
   /** The page's process ended by itself. */
   loseProcess(reason: Electron.RenderProcessGoneDetails['reason']): void {

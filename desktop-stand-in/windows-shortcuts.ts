@@ -13,7 +13,7 @@ const MESSAGE = { size: 64, id: 16 }
 /** Of this thread, and not of a window. */
 const NO_WINDOW = -1
 
-const MODIFIERS: Record<string, number> = { alt: 1, option: 1, control: 2, ctrl: 2, shift: 4, super: 8, meta: 8 }
+const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Shift: 4, Super: 8 }
 const KEYS: Record<string, number> = {
   backspace: 8,
   tab: 9,
@@ -46,7 +46,7 @@ function keyOf(name: string): number | undefined {
 export function takeShortcut(accelerator: string, callback: () => void): boolean {
   const parts = accelerator.split('+')
   const key = keyOf(parts.pop() ?? '')
-  const modifiers = parts.reduce((mask, part) => mask | (MODIFIERS[part.toLowerCase()] ?? 0), 0)
+  const modifiers = parts.reduce((mask, part) => mask | (MODIFIERS[part] ?? 0), 0)
   const id = ++lastId
   if (!key || !register(0, id, modifiers, key)) return false
   held.set(accelerator, { id, callback })

@@ -20,17 +20,7 @@ const CONTROL = 4
 const ALT = 8
 const NUM_LOCK = 16
 const SUPER = 64
-const MODIFIERS: Record<string, number> = {
-  shift: SHIFT,
-  control: CONTROL,
-  ctrl: CONTROL,
-  commandorcontrol: CONTROL,
-  cmdorctrl: CONTROL,
-  alt: ALT,
-  option: ALT,
-  super: SUPER,
-  meta: SUPER,
-}
+const MODIFIERS: Record<string, number> = { Shift: SHIFT, Control: CONTROL, Alt: ALT, Super: SUPER }
 const LOCKS = [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK]
 const KEYSYMS: Record<string, string> = {
   enter: 'Return',
@@ -50,7 +40,7 @@ const held = new Map<string, { keycode: number; modifiers: number; callback: () 
 export function takeShortcut(accelerator: string, callback: () => void): boolean {
   const parts = accelerator.split('+')
   const key = parts.pop() ?? ''
-  const modifiers = parts.reduce((mask, part) => mask | (MODIFIERS[part.toLowerCase()] ?? 0), 0)
+  const modifiers = parts.reduce((mask, part) => mask | (MODIFIERS[part] ?? 0), 0)
   const name = KEYSYMS[key.toLowerCase()] ?? (key.length === 1 ? key.toLowerCase() : key)
   const keycode = keycodeOf(display, keysymOf(name))
   if (!keycode) return false
