@@ -49,6 +49,7 @@ test.each([
   'паспорт 4510 123456 выдан',
   'Liga para (11) 91234-5678 amanhã',
   'A conta bancária 532013, por favor',
+  'My cell is 415.555.2671 now',
 ])('a private number is seen: %s', (text) => expect(holdsPrivateNumber(text)).toBe(true))
 
 test.each([
@@ -85,6 +86,8 @@ test.each([
   '비밀번호를 2026년에 바꿨고 8자 이상이에요',
   'Call me on 12/27 at 10:30, the office is open 0900-1700',
   '電話は15:30にお願いします',
+  'Urlaub vom 24.12.2026-02.01.2027, 2026/12/27-2026/12/31 休み',
+  'The price went 1299.99 1399.99 1499.99 up',
   'Der Pass kostet 37,50 Euro und gilt bis 27.12.2036',
 ])('an ordinary number passes: %s', (text) => expect(hidePrivateNumbers(`${text}.`)).toBe(`${text}.`))
 

@@ -16,7 +16,11 @@ const MONTH = '(?:0?[1-9]|1[0-2])'
 const DAY = '(?:0?[1-9]|[12]\\d|3[01])'
 const HOUR = '(?:[01]?\\d|2[0-3])'
 const TIME = `${HOUR}[:.h][0-5]\\d(?::[0-5]\\d)?`
-const DATE = `(?:${YEAR}([-./])${MONTH}\\1${DAY}|${DAY}([-./])${DAY}\\2(?:${YEAR}|\\d\\d))(?:[T ]+${TIME}|-\\d{4,6})?`
+const DATE = ['-', '\\.', '/']
+  .map((sign) => `${YEAR}${sign}${MONTH}${sign}${DAY}|${DAY}${sign}${DAY}${sign}(?:${YEAR}|\\d\\d)`)
+  .join('|')
+/** Also from one to another */
+const DATES = `(?:${DATE})(?:[-/](?:${DATE})|[T ]+${TIME}|-\\d{4,6})?`
 /** As in the names of files and the numbers of orders: "20261227-0012" */
 const JOINED_DATE = `${YEAR}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])(?:[-_ ]?\\d{4,6})?`
 /** "0900-1700" */
@@ -34,8 +38,8 @@ const CARD = '[2-6]\\d{3}([ -]?)(?:\\d{4}\\1\\d{4}\\1\\d{1,7}|\\d{6}\\1\\d{5})'
 const IBAN = '[A-Z]{2}\\d\\d ?[A-Z\\d]{4}(?: ?(?=[A-Z]{0,3}\\d)[A-Z\\d]{4}){1,6}(?: ?\\d[A-Z\\d]{0,2})?'
 const KOREAN_FIRM = '\\d{3}-\\d\\d-\\d{5}'
 const SPANIARD = '(?:\\d{8}|[XYZ]\\d{7})-?[A-Z]'
-/** Also of foreigners there. The newer ones have no check digit. */
-const KOREAN = '\\d\\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])-?[1-8]\\d{6}'
+/** Also a foreigner in Korea. The newer numbers have no check digit. */
+const KOREAN = '\\d\\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01]) ?[-–]? ?[1-8]\\d{6}'
 /** Of programs: "sk-…", "AKIA…", and whatever is as long and mixed as they */
 const KEY =
   '(?=\\S*\\d)(?:(?:[sp]k|gh[a-z]|github_pat|xox[a-z])[-_][-_A-Z\\d]{16,}|(?:AKIA|AIza)[-_A-Z\\d]{16,}|(?=(?:[A-Z]*\\d){3})[A-Z\\d]{20,})'
@@ -44,6 +48,8 @@ const PASSPORT = '[A-Z]{1,2}(?:\\d{7,}[A-Z]?| ?\\d\\d ?\\d\\d ?\\d\\d ?[A-D])'
 const PAPER = '(?=[^\\d\\n]{0,5}\\d(?:[^\\d\\n]{0,3}\\d){4})[A-Z\\d]+(?:[ ./-]?[A-Z]{0,3}\\d[A-Z\\d]*){0,12}'
 /** "+44 20 7946 0958", "030 1234567" */
 const TELEPHONE = '[+(]*[+0](?:[ \u00a0./()–-]{0,2}\\d){7,}'
+/** "415.555.2671" would else be a version. */
+const AMERICAN_TELEPHONE = '[2-9]\\d\\d([-.])\\d{3}\\1\\d{4}'
 /** As long as the numbers of telephones, accounts and cards: no score such as "21-19 18-21 21-15" */
 const LONG = '(?=[\\d \u00a0./)–-]{0,20}\\d{3})[+(]*\\d(?:[ \u00a0./)–-]{0,2}\\d){8,}'
 const SHORT_CODE = `(?!${YEAR}${TO})\\d{4}${TO}`
@@ -65,10 +71,11 @@ const RULES = [
   hide(FROM + KOREAN_FIRM + TO, isKoreanFirm),
   hide(`${FROM}${SPANIARD}(?!\\p{L})`, isSpaniard),
   hide(`${FROM}${KOREAN}(?!\\d)`),
+  hide(FROM + AMERICAN_TELEPHONE + TO),
   hide(`(?<![A-Z\\d])${KEY}`),
   hide(behind(`(?:${wordsFor('card')}${NEAR}${wordsFor('expiry')}|${PRIVATE})${NEAR}`, `${MONTH}/(?:20)?\\d\\d${TO}`)),
 
-  ...[DATE, JOINED_DATE, TIME, HOURS, YEARS].map((number) => keep(FROM + number + TO)),
+  ...[DATES, JOINED_DATE, TIME, HOURS, YEARS].map((number) => keep(FROM + number + TO)),
   keep(PRICE),
   keep(behind(`${wordsFor('thing')}${LINK}(?:${wordsFor('code')}${LINK})?`, '\\d{3,}(?:-\\d+)*')),
 
@@ -85,6 +92,7 @@ const RULES = [
 
   keep(FROM + AMOUNT + TO),
   keep(FROM + VERSION + TO),
+  keep(`(?<![\\d${PRIVATE}][-./]?)(?:0|[1-9]\\d*)[.,]\\d{1,2}${TO}`),
 
   hide(`(?<![\\d${PRIVATE}])(?:${TELEPHONE}|${LONG})`),
   hide(`(?<![A-Z\\d])${PASSPORT}(?![\\p{L}\\d])`),
