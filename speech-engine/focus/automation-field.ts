@@ -63,7 +63,7 @@ const RANGE = { copy: 3, compareEnds: 5, expand: 6, rectangles: 10, text: 12, mo
 const LONGEST = 200_000
 const AROUND_CARET = 20_000
 /** Longer ones are texts of their own. */
-const LONGEST_LABEL = 60
+const LONGEST_LABEL = 40
 
 const types = {
   get: koffi.proto('int32_t __stdcall Get(uintptr_t self, _Out_ uintptr_t *answer)'),

@@ -1,5 +1,6 @@
 import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 import { IN_PLACE, type Rectangle, rectangleOf } from './caret-rectangle.ts'
+import { EMBEDDED } from './field-text.ts'
 import { childrenOf, type Focus, has, roleOf, STATE, soon } from './focus-tracker.ts'
 
 const FIELDS = /^(?:text|text box|entry|(?:editable )?combo box)$/
@@ -8,12 +9,12 @@ const KIND_OF_FIELD = /^Gtk[A-Z]/
 /** The kind of a relation. */
 const LABELLED_BY = 2
 /** What people only read. */
-const TEXTS = /^(?:label|static|text leaf|heading|paragraph|section|(?:table )?(?:cell|(?:row|column) header))$/
+const TEXTS = /^(?:label|static|heading|paragraph|section|description term|(?:table )?(?:cell|(?:row|column) header))$/
 /** A label may be in another box than its field, and that box in a third. */
 const BOXES = 3
 const NEIGHBOURS = 30
 /** Longer ones are texts of their own. */
-const LONGEST = 60
+const LONGEST = 40
 
 const labels = new WeakMap<Accessible, Promise<string>>()
 
@@ -38,7 +39,7 @@ async function labelOf(bus: AccessibilityBus, element: Accessible): Promise<stri
   const related = (relations[0] ?? []) as [kind: number, others: Accessible[]][]
   const label = related.find(([kind]) => kind === LABELLED_BY)?.[1][0]
   const { 'placeholder-text': placeholder } = (attributes[0] ?? {}) as Record<string, string>
-  const seen = await (label ? textOf(bus, label) : textBeside(bus, element).catch(() => ''))
+  const seen = await (label ? bus.property(label, 'Accessible.Name') : textBeside(bus, element)).catch(() => '')
   return [seen, placeholder, description].filter(Boolean).join(' ')
 }
 
@@ -57,8 +58,11 @@ async function textBeside(bus: AccessibilityBus, element: Accessible): Promise<s
       const nearest = Math.min(...distances)
       const neighbour = Number.isFinite(nearest) && others[distances.indexOf(nearest)]
       const text = neighbour && TEXTS.test(await roleOf(bus, neighbour)) && (await textOf(bus, neighbour))
-      if (text && text.length <= LONGEST) return text
+      if (text) return text
     }
+    // Firefox has no elements for plain text.
+    const before = (await ownText(bus, parent)).split(EMBEDDED)[at]?.trim()
+    if (before) return before
     part = parent
   }
   return ''
@@ -76,9 +80,16 @@ function distanceAbove(field: Rectangle, { x, y, width, height }: Rectangle): nu
   return isAbove ? distance : Number.POSITIVE_INFINITY
 }
 
+/** Nothing of longer ones. */
 async function textOf(bus: AccessibilityBus, element: Accessible): Promise<string> {
   const name = String(await bus.property(element, 'Accessible.Name').catch(() => ''))
-  if (name) return name
-  const [text = ''] = await bus.call(element, 'Text.GetText', 'ii', 0, LONGEST + 1).catch(() => [])
-  return String(text).replaceAll('\uFFFC', '').trim()
+  const text = name || (await ownText(bus, element)).replaceAll(EMBEDDED, '').trim()
+  return text.length > LONGEST ? '' : text
+}
+
+async function ownText(bus: AccessibilityBus, element: Accessible): Promise<string> {
+  const length = Number(await bus.property(element, 'Text.CharacterCount').catch(() => 0))
+  if (!length || length > LONGEST) return ''
+  const [text = ''] = await bus.call(element, 'Text.GetText', 'ii', 0, length).catch(() => [])
+  return String(text)
 }

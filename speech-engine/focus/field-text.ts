@@ -2,7 +2,7 @@ import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 import { childrenOf, roleOf } from './focus-tracker.ts'
 
 /** Stands in a text for a part that is an element of its own, such as a paragraph of a web editor. */
-const EMBEDDED = '\uFFFC'
+export const EMBEDDED = '\uFFFC'
 /** As many parts around the caret are read of a long document. */
 const PARTS_READ = 64
 const DEEPEST = 8
