@@ -11,6 +11,7 @@ import {
   openModelGuide,
   readOpenSettingsTab,
 } from '../navigation/window-events.ts'
+import { shortcutKey } from '../shortcut-key.ts'
 import { isTypingTarget } from '../ui/typing-target.ts'
 import { AccountAlert } from './account-alert.tsx'
 import { PageBoundary } from './page-boundary.tsx'
@@ -127,8 +128,9 @@ function CurrentPage(props: { route: AppRoute; settingsTab: SettingsTabId; onClo
 }
 
 function routeOfShortcut(event: KeyboardEvent): AppRoute | undefined {
-  if (event.key.toLocaleLowerCase() === 'k') return 'search'
+  const key = shortcutKey(event)
+  if (key === 'k') return 'search'
   if (isTypingTarget(event.target)) return undefined
-  if (event.key === ',') return 'settings'
-  return PRIMARY_ROUTES[['1', '2', '3'].indexOf(event.key)]
+  if (key === ',') return 'settings'
+  return PRIMARY_ROUTES[['1', '2', '3'].indexOf(key)]
 }

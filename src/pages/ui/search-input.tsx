@@ -1,6 +1,7 @@
 import { CloseButton, TextInput } from '@mantine/core'
 import { IconSearch } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { shortcutKey } from '../shortcut-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { withOwnShortcuts } from '../texts/shortcut-names.ts'
 import classes from './page.module.css'
@@ -72,5 +73,5 @@ const FOCUS_CHORDS: Record<string, ((event: globalThis.KeyboardEvent) => boolean
   '/': (event) =>
     event.key === '/' && !event.ctrlKey && !event.metaKey && !event.altKey && !isTypingTarget(event.target),
   'Ctrl K': (event) =>
-    (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLocaleLowerCase() === 'k',
+    (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && shortcutKey(event) === 'k',
 }

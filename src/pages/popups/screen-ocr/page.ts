@@ -1,4 +1,5 @@
 import { wordsInRect } from '../../../shared/screen-reading/recognised-text.ts'
+import { shortcutKey } from '../../shortcut-key.ts'
 import { element, hear, hearAll, send } from '../page.ts'
 import * as act from './actions.ts'
 import { capture, forgetCapture, selectedText } from './capture.ts'
@@ -104,9 +105,10 @@ function changeMode(mode: 'text' | 'rect'): void {
 }
 
 /** Answers what a key does; undefined leaves it to the browser. */
-function actionFor({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): (() => unknown) | undefined {
+function actionFor(event: KeyboardEvent): (() => unknown) | undefined {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   const isOnPage = !document.activeElement || document.activeElement === document.body
-  const letter = key.toLowerCase()
+  const letter = shortcutKey(event)
   if (key === 'Escape') return act.dismiss
   if (key === 'Enter') return isOnPage ? BUTTONS.copy : undefined
   if (ctrlKey || metaKey) {
