@@ -38,7 +38,8 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   const asked: MeetingChatTurn = { role: 'user', content: question }
   const system = answeredIn(configGet('language'), systemPrompt(excerpts))
   const turns = [...getMeetingChatHistory(sessionId), asked]
-  const source = [excerpts.text, ...turns.map(({ content }) => content)].join('\n')
+  const questions = turns.filter(({ role }) => role === 'user').map(({ content }) => content)
+  const source = [excerpts.text, ...questions].join('\n')
   running.get(sessionId)?.abort()
   const chat = new AbortController()
   running.set(sessionId, chat)

@@ -44,22 +44,32 @@ export function oppositeSentences(source: string, text: string, isTranslation: b
     return written.filter((sentence, index) => isOpposite(said[index] ?? '', sentence))
   }
   const known = said.map(describe)
+  const [questions, claims] = [true, false].map((asks) =>
+    known.filter(({ sentence }) => ASKS.test(sentence) === asks),
+  ) as [Described[], Described[]]
   const opposite = written.filter((sentence) => {
     const one = describe(sentence)
-    const alike = known.filter((other) => isAlike(one, other))
-    return alike.length > 0 && alike.every((other) => isOpposite(other.sentence, sentence))
+    const isReply = () => questions.some((other) => isIn(one, other))
+    // What denies may say a part of it. What says a part of a denial need not deny it, nor is "no" to a question wrong.
+    const least = !one.denies ? 0.5 : isReply() ? 0.65 : 0
+    const isAlike = (other: Described) => isIn(one, other) && isIn(other, one, least)
+    return (
+      claims.some((other) => other.denies !== one.denies && isOpposite(other.sentence, sentence) && isAlike(other)) &&
+      !claims.some((other) => other.denies === one.denies && isAlike(other))
+    )
   })
-  return opposite.map((sentence) => sentence.replace(/^[^\p{L}\p{N}]+/u, ''))
+  return opposite.map((sentence) => sentence.replace(/^[^\p{L}\p{N}]+/u, '').trim())
 }
 
 /** A question that denies asks as often for a yes. In a long sentence much else may be denied. */
 function isOpposite(one: string, other: string): boolean {
-  if (/[?？]|か。/.test(one + other) || Math.max(one.length, other.length) > LONGEST) return false
+  if (ASKS.test(one) || ASKS.test(other) || Math.max(one.length, other.length) > LONGEST) return false
   const denies = (text: string) => DENIAL.test(text) && !IDIOM.test(text)
   const [denied, plain] = denies(one) ? [one, other] : [other, one]
   return denies(denied) && !DENIAL.test(plain) && !OPPOSITE.test(plain)
 }
 
+const ASKS = /[?？]|か。/
 const LONGEST = 160
 
 function sentencesOf(text: string): string[] {
@@ -68,15 +78,11 @@ function sentencesOf(text: string): string[] {
 
 function describe(sentence: string) {
   const units = unitsOf(sentence)
-  return { sentence, units, keys: keysOf(units) }
+  return { sentence, units, keys: keysOf(units), denies: DENIAL.test(sentence) }
 }
 
 type Described = ReturnType<typeof describe>
 
-/** What denies may say a part of it; what says a part of a denial need not deny. */
-function isAlike(one: Described, other: Described): boolean {
-  const isIn = (part: Described, whole: Described) => compareUnits(part.units, whole.keys).share > LEAST_ALIKE
-  return one.units.length > 0 && isIn(one, other) && (DENIAL.test(one.sentence) || isIn(other, one))
+function isIn(part: Described, whole: Described, least = 0.5): boolean {
+  return part.units.length > 0 && compareUnits(part.units, whole.keys).share > least
 }
-
-const LEAST_ALIKE = 0.5

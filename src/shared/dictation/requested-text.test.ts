@@ -180,6 +180,8 @@ test.each([
   ['40 chairs here and 25 there, but 80 people come', 'There are 65 chairs for 80 people, so 15 are missing.', []],
   ['Parking costs 12 euros per day.\nHow much for three days?', 'It costs 36 euros.', []],
   ['전기 요금이 십이만 원에서 구만 원이 됐어', '전기 요금이 12만 원에서 9만 원으로 3만 원 줄었습니다.', []],
+  ['The caterer does not come before noon.\nWhen does he come?', 'He comes before noon.', ['He comes before noon.']],
+  ['Tom brings the drinks, Ann the cake.\nDoes Tom bring the cake?', "No, Tom doesn't bring the cake.", []],
   ['Haustiere sind nicht erlaubt.', 'Nein, Haustiere sind nicht erlaubt.', []],
   ['Haustiere sind nicht erlaubt.', 'Haustiere sind erlaubt.', ['Haustiere sind erlaubt.']],
   ['[00:10] [Speaker 1] We launch in May.', '- We do not launch in May [00:10]', ['We do not launch in May']],

@@ -68,7 +68,8 @@ export class MeetingChatModel extends Observable<ChatState> {
     if (!message || waiting) return false
     this.#question += 1
     const question = this.#question
-    this.publish({ waiting: true, messages: [...messages, { role: 'user', content: message, timestamp: Date.now() }] })
+    const asked = { role: 'user' as const, content: message, timestamp: Date.now() }
+    this.publish({ waiting: true, error: null, messages: [...messages, asked] })
     void answerOf(desktopApi.meetingChat.send({ sessionId: this.#sessionId, message })).then((answer) => {
       if (!answer.success && question === this.#question && this.getState().waiting) this.#fail(answer.error)
     })
