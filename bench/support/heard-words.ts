@@ -63,7 +63,12 @@ const counted = (number: number) => (NATIVE_TENS[Math.floor(number / 10)] ?? '')
 function koreanSounds(text: string): string[] {
   const spelled = text
     .replace(/(\d),(?=\d{3})/g, '$1')
-    .replace(/(\d+)(?=\s*(시|건|명|개|살))/g, (digits) => (Number(digits) < 60 ? counted(Number(digits)) : digits))
+    .replace(/%/g, '퍼센트')
+    .replace(/\b6월/g, '유월')
+    .replace(/\b10월/g, '시월')
+    .replace(/(\d+)(?=\s*(시|건|명|개|살|달|잔|마리))/g, (digits) =>
+      Number(digits) < 60 ? counted(Number(digits)) : digits,
+    )
     .replace(/\d+/g, (digits) => korean(Number(digits)))
   return [...spelled.toLowerCase()].filter((character) => /[\p{L}\p{M}]/u.test(character))
 }

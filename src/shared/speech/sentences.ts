@@ -13,6 +13,7 @@ const LONGEST_PAUSE = 1.5
 /** Some recognisers write no signs at all. */
 const LONGEST_TEXT = 240
 const DASH = /(^|[.?!]\s+)[-–]\s*(?=\p{L})/gu
+const QUOTED_SENTENCE = /(?<=^|[.?!]["”]?\s+)["“]([^"“”]+[.?!])["”](?!\S)/g
 /** "iPhone" stays so. */
 const SMALL_LETTER = /^[a-zà-öø-ÿа-я](?!\p{Lu})/u
 
@@ -33,8 +34,8 @@ export function beginsSpokenSentence(text: string, at: number): boolean {
 
 const endsSpokenSentence = (text: string) => SENTENCE_END.test(text.trim())
 
-/** Whisper marks a change of speakers with one now and then, as in a written dialogue. */
-export const withoutDashes = (text: string) => text.replace(DASH, '$1')
+/** Now and then Whisper writes a dialogue: with a dash where another speaks, or with each sentence in quotes. */
+export const withoutDialogueSigns = (text: string) => text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1')
 
 /**
  * Recognisers part their text where they like: makes each part one that ends where a sentence does. One that follows a
@@ -43,7 +44,7 @@ export const withoutDashes = (text: string) => text.replace(DASH, '$1')
 export function joinSentences<Segment extends Timed>(segments: readonly Segment[], before = ''): Segment[] {
   const joined: Segment[] = []
   for (const part of segments) {
-    const segment = { ...part, text: withoutDashes(part.text.trim()) }
+    const segment = { ...part, text: withoutDialogueSigns(part.text.trim()) }
     const last = joined.at(-1)
     const goesOn =
       last &&
