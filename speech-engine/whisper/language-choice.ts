@@ -19,14 +19,14 @@ const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi th'.
 /** The program is at home in Korea: many speak it whatever language their program is in. */
 const HOME = 'ko'
 /** How likely a language is before anything is heard, compared with a common one: measured with several voices. */
-const EXPECTATION = { latest: 20, program: 12, own: 10, home: 5, common: 1, rare: 0.3 }
+const EXPECTATION = { latest: 14, program: 8, own: 7, home: 5, common: 1, rare: 0.3 }
 /** Whisper hears some English in every language, and little else where it is spoken. */
 const ENGLISH = 0.3
 /**
- * How likely Whisper is to miss a language that is expected in one second of sound; in two it is half as likely.
+ * How likely Whisper is to miss a language that is expected in one second of sound; in half of it, four times so.
  * What nobody expects must be heard.
  */
-const DOUBT = 0.03
+const DOUBT = 0.012
 /** A second hearing takes as long as the first: it is for languages that were heard at all, and overcomes no more. */
 const LEAST_HEARD = 0.002
 const LEAST_ODDS = 1 / 7
@@ -57,7 +57,7 @@ function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking
     sounds.reduce(
       // Whisper is surer than it is right: the root leaves the less likely ones a chance.
       (weight, { likelihoods, seconds }) =>
-        weight * (Math.sqrt(likelihoods[language] ?? 0) + (isExpected(language) ? DOUBT / seconds : 0)),
+        weight * (Math.sqrt(likelihoods[language] ?? 0) + (isExpected(language) ? DOUBT / seconds ** 2 : 0)),
       expectationOf(language) * (language === 'en' ? ENGLISH * length : 1),
     )
   const candidates = new Set([...own, ...sounds.flatMap(({ likelihoods }) => Object.keys(likelihoods))])
@@ -91,6 +91,8 @@ let latest: string | undefined
 export function rememberLanguage(language: string | undefined): void {
   latest = language
 }
+
+export const latestLanguage = () => latest
 
 /** Tells the languages of a recording's parts. Its first words are expected in the language of the rest. */
 export function findLanguages<Part extends Sound>(parts: Part[], own: string[], isPartial = false) {
