@@ -16,6 +16,8 @@ test('a language wins that is likely both by its sound and for the person', () =
     // "Sí"
     ['es', { en: 0.775, cy: 0.046, es: 0.001 }, 0.4, ['es', 'en']],
     ['en', { en: 0.775, cy: 0.046, es: 0.001 }, 0.4, ['es', 'en'], 'en'],
+    ['ja', { ja: 0.978, en: 0.005, ko: 0.005 }, 1, ['ko', 'en']],
+    ['ko', { ja: 0.99, ko: 0.004 }, 3, ['en'], 'ko'],
     // Those who speak two languages.
     ['ko', { ja: 0.5, ko: 0.35, en: 0.02 }, 0.6, ['ko', 'en'], 'en'],
     ['en', { en: 0.98, ko: 0.002 }, 2, ['ko', 'en'], 'ko'],
