@@ -2,6 +2,7 @@ import { eq, like } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { getDatabase } from '../data/database.ts'
+import { deleteTogether } from '../data/deletion.ts'
 import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { deleteSyncState, setSyncState } from '../data/sync-state.ts'
 import { meetingDocuments, meetingMemos, meetingSessions, syncState } from '../data/tables.ts'
@@ -18,15 +19,21 @@ const REMOVAL = 'meetingAudioRemoval:'
  * there. `alongside` runs in the same transaction.
  */
 export function removeMeeting(id: string, alongside?: () => void): boolean {
-  const isRemoved = getDatabase().transaction((database) => {
-    database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
-    database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
-    if (database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes === 0) return false
-    // Afterwards nothing else knows of the file.
-    setSyncState(REMOVAL + id, '')
-    alongside?.()
-    return true
-  })
+  const isRemoved = deleteTogether(
+    () => {
+      const database = getDatabase()
+      database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
+      database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
+      if (database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes === 0) return false
+      // Afterwards nothing else knows of the file.
+      setSyncState(REMOVAL + id, '')
+      alongside?.()
+      return true
+    },
+    () => {
+      if (!isMeetingElsewhere(id)) deleteMeetingAudio(id)
+    },
+  )
   if (isRemoved) removeSound(id)
   return isRemoved
 }

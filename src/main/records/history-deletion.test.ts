@@ -72,6 +72,18 @@ test('a deletion goes all the way on a full disk', async () => {
   await gone(path)
 })
 
+test('on a full disk the recordings make room for the deletion', () => {
+  const path = join(recordingsDir(), 'a.wav')
+  const id = addRecorded(path)
+  const database = getDatabase()
+  const transaction = database.transaction.bind(database)
+  vi.spyOn(database, 'transaction').mockImplementation((work) => {
+    if (existsSync(path)) throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+    return transaction(work)
+  })
+  expect(service.delete(id)).toBe(true)
+})
+
 test('a recording that could not be removed goes at the next start', async () => {
   const path = join(recordingsDir(), 'a.wav')
   const id = addRecorded(path)

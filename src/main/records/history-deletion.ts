@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -6,6 +7,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
+import { deleteTogether } from '../data/deletion.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
 import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
@@ -42,14 +44,20 @@ export function deleteHistoryLocally(
   alongside?: (result: DeletionResult) => void,
 ): DeletionResult {
   if (target !== 'all' && target.ids.length === 0) return { deleted: 0, ids: [] }
-  const { found, result } = getDatabase().transaction(() => {
-    const found = findEntries(target)
-    const ids = found.map(({ id }) => id)
-    const result = { deleted: deleteEntries(target, ids), ids }
-    noteRemovals(found)
-    alongside?.(result)
-    return { found, result }
-  })
+  const { found, result } = deleteTogether(
+    () => {
+      const found = findEntries(target)
+      const ids = found.map(({ id }) => id)
+      const result = { deleted: deleteEntries(target, ids), ids }
+      noteRemovals(found)
+      alongside?.(result)
+      return { found, result }
+    },
+    () => {
+      const recordings = findEntries(target).filter(({ path }) => isAppRecordingPath(path))
+      for (const { path } of unshared(recordings)) rmSync(path as string, { force: true })
+    },
+  )
   if (result.deleted > 0) {
     emptyWriteAheadLog()
     startRemoval(found)
