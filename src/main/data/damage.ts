@@ -29,9 +29,9 @@ export function isDiskFull(thrown: unknown, path: string): boolean {
   }
 }
 
-/** Whether it is the database that can't be written now, and not the row that is at fault. */
+/** Whether it is the database, or the disk, that can't be written now, and not the row that is at fault. */
 export function isUnwritable(thrown: unknown): boolean {
-  return /^SQLITE_(FULL|IOERR|BUSY|CANTOPEN|READONLY|CORRUPT|NOTADB)/.test(codeOf(thrown))
+  return /^(SQLITE_(FULL|IOERR|BUSY|CANTOPEN|READONLY|CORRUPT|NOTADB)|ENOSPC|EDQUOT|EROFS)/.test(codeOf(thrown))
 }
 
 function codeOf(thrown: unknown): string {

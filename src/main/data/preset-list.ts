@@ -84,13 +84,17 @@ export class PresetList<Item extends ListItem> {
     return true
   }
 
+  /** Nothing changes when it can't be stored: a change in memory alone would be gone at the next start. */
   replace(items: readonly Item[]): void {
+    const before = this.#items
     this.#items = [...items]
     if (!this.#isRead && !this.#openLate()) return
     try {
       this.#store.save(this.#items)
     } catch (thrown) {
+      this.#items = before
       log.warn(`${this.#options.failures.save}: ${causeOf(thrown)}`)
+      throw thrown
     }
   }
 
@@ -103,8 +107,13 @@ export class PresetList<Item extends ListItem> {
     const items = this.#combine(stored ?? [])
     const { savesLoaded = 'always' } = this.#options
     const isCompleted = stored !== undefined && items.length > stored.length
-    if (savesLoaded === 'always' || (savesLoaded === 'completed' && isCompleted)) this.replace(items)
-    else this.#items = items
+    this.#items = items
+    if (savesLoaded === 'never' || (savesLoaded === 'completed' && !isCompleted)) return
+    try {
+      this.replace(items)
+    } catch {
+      // The next change stores them too.
+    }
   }
 
   /** The stored items, nothing where none were stored, null where they can't be read. */

@@ -15,12 +15,16 @@ import { CustomInstructionService } from './custom-instruction-service.ts'
 
 const documents = new Map<string, unknown>()
 let isReadable: boolean
+let isFull: boolean
 const factory: CollectionFactory = <Item>(_name: string, scopeId: string) => {
   if (!isReadable) throw new Error('locked')
   const meta = new Map<string, string>()
   return {
     load: () => structuredClone(documents.get(scopeId)) as Item[] | undefined,
-    save: (items: readonly Item[]) => void documents.set(scopeId, structuredClone(items)),
+    save: (items: readonly Item[]) => {
+      if (isFull) throw new Error('no space left')
+      documents.set(scopeId, structuredClone(items))
+    },
     getMeta: (key: string) => meta.get(key),
     setMeta: (key: string, value: string) => void meta.set(key, value),
   }
@@ -51,6 +55,7 @@ beforeEach(() => {
   initInMemoryConfig()
   documents.clear()
   isReadable = true
+  isFull = false
   pushed.mockClear()
 })
 
@@ -63,6 +68,21 @@ test('a preset that is new comes first, and loading stores nothing', () => {
   documents.set('_local', older)
   expect(names(open())).toEqual(['free-prompt', 'mine', ...PRESETS.slice(0, 5)])
   expect(stored()).toEqual(older)
+})
+
+test('what cannot be stored fails and changes nothing', () => {
+  documents.set('_local', [own('mine', 0)])
+  const service = open()
+  const before = service.getAll()
+  isFull = true
+  const changes = [
+    () => service.create({ name: 'new', description: '', prompt: 'x' }),
+    () => service.update('mine', { prompt: 'y' }),
+    () => service.delete('mine'),
+  ]
+  for (const change of changes) expect(change).toThrow('no space left')
+  expect(service.getAll()).toEqual(before)
+  expect(pushed).not.toHaveBeenCalled()
 })
 
 test('a list that cannot be read is not written over', () => {

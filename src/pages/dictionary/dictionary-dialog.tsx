@@ -3,8 +3,10 @@ import { useState } from 'react'
 import { DICTIONARY_LIMITS } from '../../shared/dictionary/policy.ts'
 import type { DictionaryEntry } from '../../shared/dictionary/types.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
-import type { TextKey } from '../../shared/texts/text-key.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { errorText } from '../../shared/errors/explain-error.ts'
+import type { Failure } from '../../shared/errors.ts'
+import type { TextKey, Translate } from '../../shared/texts/text-key.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
 
@@ -14,8 +16,9 @@ const SAVE_ERRORS: Record<number, TextKey> = {
   [ErrorCode.DictionaryImportInvalidFormat]: 'mobile.dictionary.error.validation',
 }
 
-function dictionarySaveErrorKey(code: number | undefined): TextKey {
-  return SAVE_ERRORS[code ?? 0] ?? 'mobile.dictionary.error.server'
+function saveErrorText(error: Failure, t: Translate): string {
+  const key = SAVE_ERRORS[error.code ?? 0]
+  return key ? t(key) : errorText(error, t)
 }
 
 interface DictionaryDialogProps {
@@ -35,19 +38,20 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
     const trimmed = { word: word.trim(), pronunciation: pronunciation.trim() }
     if (!trimmed.word) return
     setError(null)
-    const answer = await (entry
-      ? desktopApi.dictionary.update({
-          id: entry.id,
-          word: trimmed.word,
-          pronunciation: trimmed.pronunciation || null,
-        })
-      : desktopApi.dictionary.add({
-          word: trimmed.word,
-          ...(trimmed.pronunciation && { pronunciation: trimmed.pronunciation }),
-        })
-    ).catch(() => null)
-    if (answer?.success) onSaved()
-    else setError(t(dictionarySaveErrorKey(answer?.error.code)))
+    const answer = await answerOf(
+      entry
+        ? desktopApi.dictionary.update({
+            id: entry.id,
+            word: trimmed.word,
+            pronunciation: trimmed.pronunciation || null,
+          })
+        : desktopApi.dictionary.add({
+            word: trimmed.word,
+            ...(trimmed.pronunciation && { pronunciation: trimmed.pronunciation }),
+          }),
+    )
+    if (answer.success) onSaved()
+    else setError(saveErrorText(answer.error, t))
   }
 
   return (

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useMemo, useRef } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
-import { errorText } from '../../shared/errors/explain-error.ts'
+import { errorText, reasonOr } from '../../shared/errors/explain-error.ts'
+import type { Failure } from '../../shared/errors.ts'
 import type { HistoryEntry, HistoryUpdate } from '../../shared/records/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
@@ -46,7 +47,10 @@ export function useRecordOperations(page: Page): { operations: RecordOperations;
   }, [])
 
   const operations = useMemo<RecordOperations>(() => {
-    const fail = (key: TextKey) => latest.current.notify({ message: latest.current.t(key), severity: 'error' })
+    const fail = (key: TextKey, error?: Failure) => {
+      const { notify, t } = latest.current
+      notify({ message: error ? reasonOr(key, error, t) : t(key), severity: 'error' })
+    }
 
     return {
       async onCopy(text) {
@@ -77,10 +81,10 @@ export function useRecordOperations(page: Page): { operations: RecordOperations;
       async onToggleFavorite({ id, isFavorite }) {
         const { list } = latest.current.page
         list.patch(id, { isFavorite: !isFavorite })
-        const answer = await desktopApi.history.setFavorite({ id, isFavorite: !isFavorite }).catch(() => null)
-        if (answer?.success) return
+        const answer = await answerOf(desktopApi.history.setFavorite({ id, isFavorite: !isFavorite }))
+        if (answer.success) return
         list.patch(id, { isFavorite })
-        fail('records.favoriteFailed')
+        fail('records.favoriteFailed', answer.error)
       },
       async onUpdate({ id }, fields) {
         const answer = await answerOf(desktopApi.history.update({ id, ...fields }))

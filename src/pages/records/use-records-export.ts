@@ -1,4 +1,5 @@
-import { desktopApi } from '../desktop-api.ts'
+import { reasonOr } from '../../shared/errors/explain-error.ts'
+import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { useExclusive } from '../ui/use-exclusive.ts'
@@ -11,17 +12,17 @@ export function useRecordsExport({ query, tag, mode, favoritesOnly }: RecordsFil
   const { isBusy, exclusively } = useExclusive()
 
   const start = async () => {
-    const answer = await desktopApi.memo
-      .export({
+    const answer = await answerOf(
+      desktopApi.memo.export({
         format: 'markdown',
         includeUntagged: tag === null,
         ...(tag !== null && { tag }),
         ...(mode !== 'all' && { mode }),
         ...(favoritesOnly && { isFavorite: true }),
         ...(query.trim() && { search: query.trim() }),
-      })
-      .catch(() => null)
-    if (!answer?.success || answer.data === undefined) notify({ message: t('records.exportFailed'), severity: 'error' })
+      }),
+    )
+    if (!answer.success) notify({ message: reasonOr('records.exportFailed', answer.error, t), severity: 'error' })
     else if (answer.data) notify({ message: t('records.exportDone', { path: answer.data }), severity: 'success' })
   }
   return { isExporting: isBusy, start: () => void exclusively(start) }

@@ -1,4 +1,4 @@
-import { reasonOf } from '../errors.ts'
+import { type Failure, reasonOf } from '../errors.ts'
 import type { TextKey, Translate } from '../texts/text-key.ts'
 
 interface Explanation {
@@ -20,4 +20,9 @@ export function errorText(error: unknown, t: Translate): string {
   const { whatHappened, whatNext } = explainError(error, t)
   const isWithoutBlanks = whatHappened.endsWith('。')
   return [whatHappened, whatNext].filter(Boolean).join(isWithoutBlanks ? '' : ' ')
+}
+
+/** For texts that advise to try again, which is of no use on a full disk: the reason instead, where there is one. */
+export function reasonOr(otherwise: TextKey, error: Failure, t: Translate): string {
+  return error.reason ? errorText(error, t) : t(otherwise)
 }
