@@ -18,7 +18,7 @@ export class ForegroundWatch {
   #sampledAt = 0
   #processId = 0
   /** The applications of the processes that were in front before. */
-  readonly #known = new Map<number, string>()
+  readonly #known = new Map<number, string | null>()
 
   constructor(hands: HandState) {
     this.#hands = hands
@@ -55,8 +55,10 @@ export class ForegroundWatch {
     }
     if (info.processId !== this.#processId) this.#forgetEnded()
     this.#processId = info.processId
-    if (info.processId > 0) this.#known.set(info.processId, info.appName)
-    this.#current = { appName: info.appName || null, windowTitle: info.title || null, hwnd: info.hwnd }
+    // Some windows don't say whose they are.
+    const appName = info.appName || null
+    if (info.processId > 0) this.#known.set(info.processId, appName)
+    this.#current = { appName, windowTitle: info.title || null, hwnd: info.hwnd }
   }
 
   /** The system gives their numbers to others. Of the one just left, the interface may still tell. */

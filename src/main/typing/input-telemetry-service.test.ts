@@ -110,6 +110,21 @@ test('a sentence is learned once, from its first word on, and a sent one without
   expect(contexts.at(-1)).toMatchObject({ prefix: '', typedRecently: false, editedSinceFocus: false })
 })
 
+test('a busy editor that changes its title with the text is learned from the first word on', async () => {
+  field = { windowTitle: 'Untitled', text: '' }
+  press(ESCAPE)
+  await rest()
+  for (const key of 'The garden needs') press(key === ' ' ? SPACE : LETTER_A)
+  field = { windowTitle: '*Untitled', text: 'The gar' }
+  setTimeout(() => {
+    field = { windowTitle: '*The garden', text: 'The garden needs' }
+  }, 500)
+  await rest(1000)
+  await type(' water.')
+  await rest()
+  expect(samples()).toEqual(['The garden needs water.'])
+})
+
 test('old text of a field, pastes, passwords and terminals are not learned', async () => {
   field = { text: 'An old letter that lay there' }
   press(ESCAPE)
@@ -210,6 +225,14 @@ test('a field that still answers for the application left before isn’t read as
   press()
   await rest()
   expect(contexts.at(-1)?.prefix).toBe('Hello')
+})
+
+test('windows without a name are read as well', async () => {
+  desktop.app = ''
+  field = { text: 'Hello', processId: 101 }
+  press()
+  await rest()
+  expect(contexts.at(-1)).toMatchObject({ appName: null, prefix: 'Hello' })
 })
 
 test('a process that has the number of an ended one is no part of the application left before', async () => {

@@ -51,6 +51,7 @@ function beforeCaret({ isEditable, isPassword, caretOffset, text }: FocusSnapsho
   return isEditable && !isPassword && caretOffset !== null ? text.slice(0, caretOffset) : null
 }
 
-function fieldOf({ processId, windowTitle, controlName, controlId }: FocusSnapshot): string {
-  return JSON.stringify([processId, windowTitle, controlName, controlId])
+/** Not by the window's title, which editors change with the first character that is typed. */
+function fieldOf({ processId, controlName, controlId }: FocusSnapshot): string {
+  return JSON.stringify([processId, controlName, controlId])
 }

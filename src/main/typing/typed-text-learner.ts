@@ -24,7 +24,7 @@ export class TypedTextLearner {
   readonly expectedInserts = new ExpectedInserts()
   readonly #foreground: () => Foreground
   readonly #count: (typed: Partial<InputActivityBucket>) => void
-  #field: { key: string; text: string } | null = null
+  #field: { control: string; title: string | null; text: string } | null = null
   #run: TypedRun | null = null
   #timer: NodeJS.Timeout | undefined
 
@@ -36,12 +36,14 @@ export class TypedTextLearner {
   /** For each reading of an editable field, never of a password field. A terminal's text is only counted. */
   observe(snapshot: FocusSnapshot, { isTerminal = false, unreadKeys = 0 } = {}): void {
     const { text, windowTitle, controlName, controlType } = snapshot
-    const key = [windowTitle, controlName, controlType].map((part) => part ?? '').join('|')
-    const isNew = this.#field?.key !== key
-    if (isNew) this.flush()
+    const control = `${controlName ?? ''}|${controlType ?? ''}`
+    const known = this.#field?.control === control ? this.#field : null
+    // Editors change their title with the text: "*Letter", "Dear Anna - Notes".
+    const isSame = known && (known.title === windowTitle || isTyped(known.text, text, unreadKeys))
+    if (!isSame) this.flush()
     // Of a new field only the key strokes tell what wasn't there before.
-    const previous = isNew ? textBeforeKeys(snapshot, unreadKeys) : (this.#field?.text ?? text)
-    this.#field = { key, text }
+    const previous = isSame ? known.text : textBeforeKeys(snapshot, unreadKeys)
+    this.#field = { control, title: windowTitle, text }
     const delta = computeTypedDelta(previous, text)
     if (delta.replaced && this.#run && this.expectedInserts.isWaiting) this.#run.latest = text
     else if (delta.replaced) this.flush(previous)
@@ -115,8 +117,12 @@ export class TypedTextLearner {
   }
 }
 
-/** It may go on after a look at the card. Half of a private number doesn't look like one. */
-const isInNumber = (text: string) => /\d[ -]*$/.test(text)
+/** It may go on after a look at the card or calendar. Half of a private number doesn't look like one. */
+const isInNumber = (text: string) => /\d[ /-]*$|(?<!\d)\d\d?\.$/.test(text)
+
+function isTyped(previous: string, text: string, keys: number): boolean {
+  return text.length >= previous.length && diffInsertionSpan(previous, text).text.length <= keys
+}
 
 function textBeforeKeys({ text, caretOffset }: FocusSnapshot, keys: number): string {
   if (caretOffset === null) return text

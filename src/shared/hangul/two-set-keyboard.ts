@@ -100,7 +100,10 @@ export function hangulToLatin(text: string): string {
     .join('')
 }
 
-/** The text without what these last key strokes wrote; null when no whole characters take just as many. */
+/**
+ * The text without what these last key strokes wrote; null when they wrote half of a character. Some input methods, and
+ * programs that are behind, show less than was typed: then it is all new.
+ */
 export function withoutLastKeys(text: string, keys: number): string | null {
   let end = text.length
   let left = keys
@@ -108,7 +111,7 @@ export function withoutLastKeys(text: string, keys: number): string | null {
     end -= 1
     left -= hangulToLatin(text.charAt(end)).length
   }
-  return left === 0 ? text.slice(0, end) : null
+  return left < 0 ? null : text.slice(0, end)
 }
 
 /** Words whose last character is what the ones before it stand for. */

@@ -13,7 +13,7 @@ test('terms are the stems that matter, most frequent first', () => {
 })
 
 test('sentences and how much they share', () => {
-  expect(splitSentences('3.5 버전 배포 완료. 네. 한마디')).toEqual(['5 버전 배포 완료'])
+  expect(splitSentences('3.5 버전 배포 완료. 네. 한마디')).toEqual(['3.5 버전 배포 완료'])
   expect(jaccard(['회의', '배포'], ['회의', '일정'])).toBeCloseTo(1 / 3)
   expect(jaccard([], ['a'])).toBe(0)
 })

@@ -1,7 +1,8 @@
-import { SENTENCE_TERMINATORS } from './characters.ts'
+import { SENTENCE_END } from './characters.ts'
 import { UNSPACED_SCRIPTS } from './joined-texts.ts'
 
 const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}]`, 'gu')
+const ENDS = new RegExp(`${SENTENCE_END}|\\n`, 'gu')
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
 const UNSPACED_CHARS_PER_WORD = 2
 
@@ -31,5 +32,5 @@ export function countLexicalWords(text: string, words = getWordSegmenter()): num
 }
 
 export function countSentences(text: string): number {
-  return text.match(new RegExp(`[${SENTENCE_TERMINATORS}\\n]`, 'g'))?.length ?? 0
+  return text.match(ENDS)?.length ?? 0
 }

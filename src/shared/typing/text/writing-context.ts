@@ -1,5 +1,5 @@
 import { decomposeHangul, HANGUL_ANY, HANGUL_SYLLABLE } from '../../hangul/jamo.ts'
-import { collapseBlanks, SENTENCE_TERMINATORS } from './characters.ts'
+import { collapseBlanks, SENTENCE_END } from './characters.ts'
 
 export type WritingMode = 'complete-sentence' | 'next-sentence'
 type WritingLanguage = 'ko' | 'en' | 'ja' | 'zh' | 'other'
@@ -22,8 +22,9 @@ export interface WritingContext {
 export const SUGGESTION_CONTEXT_MAX_CHARS = 400
 
 const CLOSERS = '"\'”’)\\]'
-const SENTENCE_END = new RegExp(`(?:[${SENTENCE_TERMINATORS}][${CLOSERS}]*|\\n)\\s*$`)
-const SENTENCE_SPLIT = new RegExp(`(?<=[${SENTENCE_TERMINATORS}])[${CLOSERS}]*\\s+|\\n+`)
+const ENDED = new RegExp(`(?:${SENTENCE_END}[${CLOSERS}]*|\\n)\\s*$`, 'u')
+const LAST_END = new RegExp(`${SENTENCE_END}$`, 'u')
+const SPLIT = new RegExp(`(?<=${SENTENCE_END})[${CLOSERS}]*\\s+|\\n+`, 'u')
 const AFTER_ENDING = /[\s.!?~…"'”’)\]^;:]/
 const REGISTER_VOTERS = 4
 /** The field may hold a whole book, and this runs at every pause. */
@@ -45,13 +46,12 @@ export function normalizeSessionPrefix(prefix: string): string {
 }
 
 export function endsSentence(text: string): boolean {
-  const last = text.trimEnd().at(-1)
-  return last !== undefined && SENTENCE_TERMINATORS.includes(last)
+  return LAST_END.test(text.trimEnd().slice(-20))
 }
 
 /** The last one stays although it isn't finished. */
 export function splitKeepingTail(text: string): string[] {
-  return text.split(SENTENCE_SPLIT).map(collapseBlanks).filter(Boolean)
+  return text.split(SPLIT).map(collapseBlanks).filter(Boolean)
 }
 
 export function analyzeWritingContext(document: string, contextChars = 300): WritingContext {
@@ -59,7 +59,7 @@ export function analyzeWritingContext(document: string, contextChars = 300): Wri
   const normalized = prefix.trimEnd()
   const sentences = splitKeepingTail(normalized)
   // Only the end is looked at: the pattern would search a long document from its start.
-  const hasEnded = normalized === '' || SENTENCE_END.test(prefix.slice(Math.max(0, normalized.length - 20)))
+  const hasEnded = normalized === '' || ENDED.test(prefix.slice(Math.max(0, normalized.length - 20)))
   const currentSentence = hasEnded ? '' : (sentences.pop() ?? '')
   const register = detectWritingRegister(sentences)
   const lastSentence = sentences.pop() ?? ''
