@@ -149,17 +149,24 @@ test('private fields and numbers are not learned, however slowly somebody types 
   await rest()
   await type(' 5678 9012, please book the 25 chairs.')
   await rest()
+  field = { controlName: 'Message', text: '' }
+  press(ESCAPE)
+  await rest()
+  await type('Hello. My PIN is')
+  await rest()
+  await type(' 4821 and the door is blue.')
+  await rest()
   field = { controlName: 'User name' }
   await type('hongkildong at home')
   await rest()
   expect(contexts.at(-1)).toMatchObject({ isForCodes: true, prefix: '', fullText: '', documentBefore: null })
-  field = { controlName: 'Message' }
+  field = { controlName: 'Reply' }
   await type('We need 25 chairs in 2026')
   await rest(400)
   press(ENTER)
   field = { ...field, text: '' }
   await rest()
-  expect(samples()).toEqual(['We need 25 chairs in 2026'])
+  expect(samples()).toEqual(['Hello. My PIN is', 'We need 25 chairs in 2026'])
 })
 
 test.each([{ inputTelemetryEnabled: true }, { inputLearnTypedText: true }, { suggestionEnabled: true }])(

@@ -1,6 +1,7 @@
 import { withoutLastKeys } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import type { InputActivityBucket } from '../../shared/typing/input-telemetry.ts'
+import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { computeTypedDelta, diffInsertionSpan } from '../../shared/typing/text/typed-delta.ts'
 import { ExpectedInserts } from './expected-inserts.ts'
 import type { Foreground } from './foreground-watch.ts'
@@ -18,6 +19,8 @@ interface TypedRun {
 
 const IDLE_FLUSH_MS = 2000
 const LONGEST_RUN = 150
+/** As much as may stand between a number and the word that tells what it is. */
+const CONTEXT = 60
 
 /** Finds out what the user typed from how the focused field changes, and learns it sentence by sentence. */
 export class TypedTextLearner {
@@ -61,7 +64,10 @@ export class TypedTextLearner {
     this.discard()
     if (!run || latest === undefined || !mayLearn()) return
     const { insertedText } = computeTypedDelta(run.baseline, latest, { keepText: true })
-    if (insertedText) this.#learn(insertedText, run)
+    const { start } = diffInsertionSpan(run.baseline, latest)
+    if (insertedText && !isPrivateBehind(latest.slice(Math.max(0, start - CONTEXT), start), insertedText)) {
+      this.#learn(insertedText, run)
+    }
   }
 
   discard(): void {
@@ -119,6 +125,12 @@ export class TypedTextLearner {
 
 /** It may go on after a look at the card or calendar. Half of a private number doesn't look like one. */
 const isInNumber = (text: string) => /\d[ /-]*$|(?<!\d)\d\d?\.$/.test(text)
+
+/** After "My PIN is" and a pause, "4821" is no ordinary number. */
+function isPrivateBehind(before: string, text: string): boolean {
+  const finished = `${text} .`
+  return !hidePrivateNumbers(before + finished).endsWith(finished)
+}
 
 function isTyped(previous: string, text: string, keys: number): boolean {
   return text.length >= previous.length && diffInsertionSpan(previous, text).text.length <= keys

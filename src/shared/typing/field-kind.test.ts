@@ -75,5 +75,6 @@ test('where people write, they have their words corrected', () => {
     'Palabras clave',
   ]
   expect(labels.filter((controlName) => isForCodes({ controlName }))).toEqual([])
+  expect(['email-subject', 'cardDescription'].filter((controlId) => isForCodes({ controlId }))).toEqual([])
   expect(isForCodes({ controlName: 'emails.txt', text: 'two\nlines' })).toBe(false)
 })

@@ -12,6 +12,9 @@ const CODE_ID =
 const PROSE_LABEL =
   /body|message|subject|comment|description|\bnotes?\b|search$|본문|메시지|내용|제목|댓글|설명|메모|本文|件名|説明|メモ|说明|說明|备注|備註|descripción|beschreibung|notiz|descrição|описани|заметк|mô tả|ghi chú|正文|主题|主旨|mensaje|asunto|nachricht|betreff|objet|corps|mensagem|assunto|сообщени|тема/i
 
+/** "email-subject", "cardDescription" */
+const PROSE_ID = /(?<![a-z])(?:body|subject|title|comment|description|notes?)(?![a-z])/
+
 /**
  * Whether what is written there is an address, a user name, a code, or the number of a card, an account, a person or
  * a telephone: no words, whatever they look like, and nobody's business.
@@ -20,5 +23,5 @@ export function isFieldForCodes({ controlName = '', controlId = '', textSource, 
   // Editors are named after their documents.
   if (textSource !== 'value' || text.includes('\n') || PROSE_LABEL.test(controlName)) return false
   const id = controlId.replace(/([a-z])(?=[A-Z])/g, '$1 ').toLowerCase()
-  return CODE_LABEL.test(controlName) || CODE_ID.test(id)
+  return CODE_LABEL.test(controlName) || (CODE_ID.test(id) && !PROSE_ID.test(id))
 }

@@ -31,7 +31,9 @@ export function learnableText(raw: string): string {
     .split(/\r?\n/)
     .map(stripTrailingJamo)
     .filter((line) => isLearnablePhrase(line) && !isUrlLike(line))
-  return sanitizeSample(lines.join('\n'))
+  const text = sanitizeSample(lines.join('\n'))
+  // "My PIN is" may stand in the line before the number.
+  return holdsPrivateNumber(text) ? '' : text
 }
 
 function sanitizeSample(raw: string): string {

@@ -50,6 +50,12 @@ test.each([
   'Liga para (11) 91234-5678 amanhã',
   'A conta bancária 532013, por favor',
   'My cell is 415.555.2671 now',
+  'мой номер +7 912 345-67-89 да',
+  'Your code is:\n\n482913\n\nBye',
+  '비밀번호:\n4821',
+  'Die Geheimzahl ist 4821',
+  'Sort code 12-34-56, account 12345678',
+  'AHV 756.1234.5678.97 und Karte 4111.1111.1111.1111',
 ])('a private number is seen: %s', (text) => expect(holdsPrivateNumber(text)).toBe(true))
 
 test.each([

@@ -34,8 +34,9 @@ const AMOUNT = `(?:[1-9]\\d{0,2}(?:[.,'’]\\d{3})+|[1-9]\\d?(?:[ \u00a0\u202f]\
 /** Also the address of a computer: "10.0.0.12" */
 const VERSION = '(?:0|[1-9]\\d*)(?:[.,]\\d+|(?:\\.(?:0|[1-9]\\d{0,4})){2,})'
 
-const CARD = '[2-6]\\d{3}([ -]?)(?:\\d{4}\\1\\d{4}\\1\\d{1,7}|\\d{6}\\1\\d{5})'
+const CARD = '[2-6]\\d{3}([ .-]?)(?:\\d{4}\\1\\d{4}\\1\\d{1,7}|\\d{6}\\1\\d{5})'
 const IBAN = '[A-Z]{2}\\d\\d ?[A-Z\\d]{4}(?: ?(?=[A-Z]{0,3}\\d)[A-Z\\d]{4}){1,6}(?: ?\\d[A-Z\\d]{0,2})?'
+const SWISS = '756\\.\\d{4}\\.\\d{4}\\.\\d\\d'
 const KOREAN_FIRM = '\\d{3}-\\d\\d-\\d{5}'
 const SPANIARD = '(?:\\d{8}|[XYZ]\\d{7})-?[A-Z]'
 /** Also a foreigner in Korea. The newer numbers have no check digit. */
@@ -53,7 +54,7 @@ const AMERICAN_TELEPHONE = '[2-9]\\d\\d([-.])\\d{3}\\1\\d{4}'
 /** As long as the numbers of telephones, accounts and cards: no score such as "21-19 18-21 21-15" */
 const LONG = '(?=[\\d \u00a0./)–-]{0,20}\\d{3})[+(]*\\d(?:[ \u00a0./)–-]{0,2}\\d){8,}'
 const SHORT_CODE = `(?!${YEAR}${TO})\\d{4}${TO}`
-const CODE = `(?!\\d+00${TO})(?:\\d{5,8}|\\d{3}[ -]\\d{3})${TO}`
+const CODE = `(?!\\d+00${TO})(?:\\d{5,8}|\\d{3}[ -]\\d{3}|\\d{4}[ -]\\d{4})${TO}`
 
 /** Between a word and the number that it names: "PIN is 4821", "비밀번호는 4821", "passport no. M12345678". */
 const GAP = '[^\\p{L}\\p{N}\\n]{0,4}'
@@ -72,6 +73,7 @@ const RULES = [
   hide(`${FROM}${SPANIARD}(?!\\p{L})`, isSpaniard),
   hide(`${FROM}${KOREAN}(?!\\d)`),
   hide(FROM + AMERICAN_TELEPHONE + TO),
+  hide(FROM + SWISS + TO),
   hide(`(?<![A-Z\\d])${KEY}`),
   hide(behind(`(?:${wordsFor('card')}${NEAR}${wordsFor('expiry')}|${PRIVATE})${NEAR}`, `${MONTH}/(?:20)?\\d\\d${TO}`)),
 
@@ -90,7 +92,7 @@ const RULES = [
   hide(behind(wordsFor('account') + LINK, '\\d(?:[ -]?\\d){5,30}')),
   hide(behind(wordsFor('telephone', 'call') + NEAR, '\\d(?:[ ./-]?\\d){6,20}|\\d{2,4}-\\d{4}')),
 
-  keep(FROM + AMOUNT + TO),
+  keep(`(?<!\\+)${FROM}${AMOUNT}${TO}`),
   keep(FROM + VERSION + TO),
   keep(`(?<![\\d${PRIVATE}][-./]?)(?:0|[1-9]\\d*)[.,]\\d{1,2}${TO}`),
 
@@ -166,4 +168,5 @@ function plainDigits(text: string): string {
     .replace(/(?<=\d)[\u2009-\u200b\u202f](?=\d)/g, ' ')
     .replace(/(?<=\d)[\u2010-\u2012_·](?=\d)/g, '-')
     .replace(BREAK, ' ')
+    .replace(/(?<=[:：]\s*)\n/g, ' ')
 }
