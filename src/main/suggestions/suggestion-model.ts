@@ -2,6 +2,7 @@ import { causeOf } from '../../shared/errors.ts'
 import type { SuggestionCorrection } from '../../shared/popups/payloads.ts'
 import { toSuggestionCorrectionFromPlan } from '../../shared/suggestions/correction.ts'
 import { SUGGESTION_DEFAULTS } from '../../shared/suggestions/policy.ts'
+import { SENTENCE_END } from '../../shared/typing/text/characters.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypoProposer } from '../correction/typo-correction-service.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
@@ -15,8 +16,11 @@ import { BELIEVED_WARM_MS, type ModelWarmTracker } from './model-warmth.ts'
 import { readPolicyConfig } from './suggestion-settings.ts'
 
 const MAX_RAW_OUTPUT_CHARS = 1200
-/** The first sentence or line is complete, and the next one has begun. */
-const FIRST_SENTENCE_DONE = /\S[\s\S]*?(?:[.!?。！？…]["'”’)\]]*\s+\S|\n\s*\S)/
+/** The first sentence or line is complete, and the next one has begun; "27. D" may go on as a date. */
+const FIRST_SENTENCE_DONE = new RegExp(
+  `\\S[\\s\\S]*?(?:${SENTENCE_END}["'”’)\\]]*\\s+(?:\\S{3}|\\S+\\s)|\\n\\s*\\S)`,
+  'u',
+)
 
 const log = getLogger('SuggestionService')
 

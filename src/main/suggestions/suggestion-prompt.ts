@@ -99,6 +99,7 @@ function sectionsOf(
 }
 
 function shortened(text: string): string {
-  const flat = collapseBlanks(text)
+  // A code is often sent alone.
+  const flat = hidePrivateNumbers(collapseBlanks(text))
   return flat.length > RECENT_WRITE_CHARS ? `…${flat.slice(-RECENT_WRITE_CHARS)}` : flat
 }
