@@ -29,7 +29,9 @@ test('the model goes on with the text itself, and hears only of what that does n
   }
   const { about, begun, wordFinished } = buildSuggestionPrompt(input)
   expect([begun, wordFinished]).toEqual(['회의는 3월 5일입니다.\n자료를', true])
-  expect(about).toBe('[현재 앱]\nMail\n\n[조금 전에 쓴 글]\n- Hello\n- …\n- 늦어요\n\n[이미 제안한 문장]\n- 보내 주세요.')
+  expect(about).toBe(
+    '[현재 앱]\nMail\n\n[조금 전에 쓴 글]\n- Hello\n- …\n- 늦어요\n\n[이미 제안한 문장]\n- 보내 주세요.',
+  )
 })
 
 test('a long text begins at the same place while it grows, so that the model reads only what is new', () => {
