@@ -12,3 +12,11 @@ test.each([
   await clipboard.write([new ClipboardItem(Object.fromEntries(types.map((type) => [type, 'words'])))])
   expect(planClipboardRestore(await captureClipboard(shellClipboardPort()))).toMatchObject({ kind: 'write', custom })
 })
+
+test.each(['org.nspasteboard.ConcealedType', 'x-kde-passwordManagerHint'])(
+  'a password marked by %s is left alone',
+  async (mark) => {
+    await clipboard.write([new ClipboardItem({ 'text/plain': 'hunter2', [raw(mark)]: 'secret' })])
+    expect(planClipboardRestore(await captureClipboard(shellClipboardPort()))).toMatchObject({ kind: 'unrestorable' })
+  },
+)

@@ -46,8 +46,8 @@ const SEARCHED = 'electron application/findtext'
 /** Further names of a text, which the system gives it by itself, and what X programs ask each other about a copy. */
 const ECHO =
   /;format="(UTF8_STRING|STRING|TEXT|COMPOUND_TEXT|text\/plain.*|TARGETS|MULTIPLE|TIMESTAMP|SAVE_TARGETS|DELETE|NSStringPboardType|public\.utf16-.*|com\.apple\.traditional-mac-plain-text|CorePasteboardFlavorType.*|dyn\..*)"$/
-/** Password managers and others set it on a Mac, so that nobody keeps what they copied. */
-const PRIVATE_MARK = /org\.nspasteboard\.(Concealed|Transient)Type/
+/** Password managers and others set it, on a Mac and on Linux, so that nobody keeps what they copied. */
+const PRIVATE_MARK = /org\.nspasteboard\.(Concealed|Transient)Type|x-kde-passwordManagerHint/
 /** Windows' own format for a page, which goes back as it is. */
 const WINDOWS_PAGE = 'electron application/osclipboard;format="HTML Format"'
 const STANDARD_FORMATS: ReadonlySet<string> = new Set([
@@ -126,7 +126,7 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
       const hasText = item?.types.includes('text/plain')
       const types = item?.types.filter((type) => type !== SEARCHED && !(hasText && ECHO.test(type))) ?? []
       if (!item || types.length === 0) return new Map(hasWindowsClipboardContent() ? [['<unlisted>', null]] : [])
-      if (isMac && types.some((type) => PRIVATE_MARK.test(type))) throw new Error('its owner wants no copy of it')
+      if (types.some((type) => PRIVATE_MARK.test(type))) throw new Error('its owner wants no copy of it')
       // On Windows, whether they were copied or cut stands in a format that the shell doesn't list. On a Mac it writes
       // them so that no program finds them.
       if ((isWindows || isMac) && types.includes(FILES)) throw new Error("files can't be put back as they were")
