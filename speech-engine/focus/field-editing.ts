@@ -3,8 +3,11 @@ import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 import { readText } from './field-text.ts'
 import type { FocusTracker } from './focus-tracker.ts'
 
-/** A program may show its text, and take it only by a paste, after so long without a key. */
-export type Edit = 'done' | 'refused' | { pasteAfterMs: number }
+/**
+ * A program may show its text, and take it better by a paste, after so long without a key. Some take no keys that are
+ * handed to them.
+ */
+export type Edit = 'done' | 'refused' | { pasteAfterMs: number; needsRealKeys?: boolean }
 
 /** Web editors that undo what comes within this time in one step, by the class of their fields. */
 const UNDO_STEPS_MS: readonly [RegExp, number][] = [
@@ -23,6 +26,8 @@ const LOOK_EVERY_MS = 4
  * page, and do nothing.
  */
 const PASTING_TOOLKITS = ['Gecko', 'Chromium', 'Qt']
+/** It undoes a deletion and an insertion one after the other, and a paste over a selection in one step. */
+const GTK = 'gtk'
 
 /**
  * Changes the text before the caret without keys, which an input method may lose, change or answer late. Each step
@@ -38,19 +43,24 @@ export class FieldEditing {
     this.#tracker = tracker
   }
 
-  async replace(from: string, to: string): Promise<Edit> {
+  /** `isAhead` of keys that wait already, so that none can be pressed. */
+  async replace(from: string, to: string, { isAhead = false } = {}): Promise<Edit> {
     const deadline = performance.now() + STEP_MS
     const element = await this.#open()
     if (!element) return 'refused'
     const [interfaces] = await this.#bus.call(element, 'Accessible.GetInterfaces')
-    const isPasting = PASTING_TOOLKITS.includes(await this.#toolkitOf(element))
-    if (isPasting || !(interfaces as string[]).includes('org.a11y.atspi.EditableText'))
-      return { pasteAfterMs: await this.#undoStep() }
+    const toolkit = await this.#toolkitOf(element)
+    if (toolkit === GTK && !isAhead) return { pasteAfterMs: 0, needsRealKeys: true }
+    const isPasting = PASTING_TOOLKITS.includes(toolkit)
+    const isWritable = (interfaces as string[]).includes('org.a11y.atspi.EditableText')
+    // Others may ignore a paste that is handed to them, and nothing would be selected that tells.
+    if (from === '' && !isPasting && !isWritable) return 'refused'
+    if (isPasting || !isWritable) return { pasteAfterMs: await this.#undoStep() }
     // A program that stood still has the user's next keys by now.
     if (!(await this.#hasBeforeCaret(from)) || performance.now() >= deadline) return 'refused'
     const end = await this.#caret()
     const start = end - [...from].length
-    const [isDeleted] = await this.#bus.call(element, 'EditableText.DeleteText', 'ii', start, end)
+    const [isDeleted] = from === '' ? [] : await this.#bus.call(element, 'EditableText.DeleteText', 'ii', start, end)
     if (isDeleted === false) return 'refused'
     await this.#bus.call(element, 'EditableText.InsertText', 'isi', start, to, Buffer.byteLength(to))
     const caret = start + [...to].length
@@ -76,6 +86,11 @@ export class FieldEditing {
     // It may still come, and the user's next key would take its place.
     if (!isSelected) await this.#bus.call(element, 'Text.SetCaretOffset', 'i', end)
     return isSelected
+  }
+
+  /** Whether this text comes to stand before the caret of the field that has the focus. */
+  async finds(text: string): Promise<boolean> {
+    return (await this.#open()) !== null && this.awaits(text)
   }
 
   /** Whether this text stands before the caret by now. */

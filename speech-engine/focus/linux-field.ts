@@ -33,9 +33,10 @@ export async function readLinuxField(): Promise<Reading> {
 }
 
 /** One step of a replacement before the caret; false when it can't be taken here. */
-export async function editLinuxField({ step, from = '', to = '' }: Record<string, string>): Promise<unknown> {
+export async function editLinuxField({ step, from = '', to = '', place }: Record<string, string>): Promise<unknown> {
   const editing = (await listenToLinuxDesktop())?.editing
-  if (step === 'replace') return (await editing?.replace(from, to)) ?? 'refused'
+  if (step === 'replace') return (await editing?.replace(from, to, { isAhead: place === 'ahead' })) ?? 'refused'
+  if (step === 'find') return (await editing?.finds(from)) ?? false
   if (step === 'select') return (await editing?.select(from)) ?? false
   if (step === 'await') return (await editing?.awaits(to)) ?? false
   await editing?.unselect()

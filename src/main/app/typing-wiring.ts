@@ -105,9 +105,13 @@ export function initInputIntelligence(): void {
 
 const editField = (step: Record<string, string>) => getUiaContextService().editField(step)
 const fieldEditor: FieldEditor = {
-  async replace(from, to) {
-    return ((await editField({ step: 'replace', from, to })) as FieldEdit | null) || 'refused'
+  async replace(from, to, { isAhead }) {
+    return (
+      ((await editField({ step: 'replace', from, to, ...(isAhead && { place: 'ahead' }) })) as FieldEdit | null) ||
+      'refused'
+    )
   },
+  finds: async (from) => (await editField({ step: 'find', from })) === true,
   select: async (from) => (await editField({ step: 'select', from })) === true,
   awaits: async (to) => (await editField({ step: 'await', to })) === true,
   unselect: async () => void (await editField({ step: 'unselect' })),
@@ -198,8 +202,7 @@ function typoCorrectionPorts(): TypoCorrectionDeps {
             options.beforeApply?.(how)
             // Keys typed since the replacement was asked for count as well.
             baseLength = observer.currentTerminalPrefixLength()
-            if (usesKeyboard && !how?.withoutKeys)
-              observer.expectProgrammaticKeys(deleteCount + (options.commitComposition ? 2 : 0))
+            if (usesKeyboard && !how) observer.expectProgrammaticKeys(deleteCount + (options.commitComposition ? 2 : 0))
           },
         },
       )

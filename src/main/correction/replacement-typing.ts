@@ -6,7 +6,7 @@ interface ReplaceBeforeCaretOptions {
   canApply?: () => boolean
   requireAtomic?: boolean
   unlessTyping?: boolean
-  beforeApply?: (how?: { withoutKeys: boolean }) => void
+  beforeApply?: (how?: { keys: number }) => void
   /** What is to be deleted, where it can be told. */
   replaced?: string
 }
@@ -50,9 +50,9 @@ export async function typeReplacement(
       requireAtomic: process.platform === 'win32',
       unlessTyping: true,
       replaced: terminalMode ? undefined : originalText,
-      beforeApply({ withoutKeys } = { withoutKeys: false }) {
+      beforeApply(how) {
         withdrawInsert()
-        ports.expectProgrammaticKeys(withoutKeys ? 0 : deleteCount + (commitComposition ? 2 : 0) + 2)
+        ports.expectProgrammaticKeys(how?.keys ?? deleteCount + (commitComposition ? 2 : 0) + 2)
         withdrawInsert = ports.expectProgrammaticInsert(insertText)
       },
     })

@@ -30,8 +30,8 @@ export type MakeRoom = () => Promise<Room>
 
 interface Room extends PressOptions {
   deleteCount: number
-  /** What is to go is selected, and the user's keys wait until this is over. */
-  arrival?: () => Promise<unknown>
+  /** What is to go is selected, and the user's keys wait until the text has come in its place. */
+  deliver?: () => Promise<unknown>
 }
 
 interface Paste {
@@ -79,16 +79,14 @@ export async function pasteText(
     watch = offer ?? ports.watchPaste(target, source)
     await waiting
     requireFocus(ports, target)
-    const { deleteCount, arrival, ...options } = await makeRoom()
+    const { deleteCount, deliver, ...options } = await makeRoom()
     const letUserType = () => {
       if (options.keepsUserWaiting) void wait(AFTER_FETCH_MS).then(() => keyboard.letUserType?.())
     }
     watch?.keysSent(letUserType)
     // With the deletion: a key that the user types between the two would land in front of the text.
-    if (arrival) {
-      keyboard.handOverPaste?.()
-      await arrival().finally(() => keyboard.letUserType?.())
-    } else await keyboard.paste(source, deleteCount, options)
+    if (deliver) await deliver().finally(() => keyboard.letUserType?.())
+    else await keyboard.paste(source, deleteCount, options)
     log.debug('Paste keys sent')
     if (!watch) letUserType()
     const outcome = await outcomeOf(watch, { isOffer: offer !== null, place }, ports)

@@ -1,12 +1,15 @@
 /**
  * Some fields can be read and selected, but take text by a paste alone. Where that comes sooner after the user's keys,
- * the field undoes both in one step.
+ * the field undoes both in one step. Not all take a paste that is handed to them past the user's keys.
  */
-export type FieldEdit = 'done' | 'refused' | { pasteAfterMs: number }
+export type FieldEdit = 'done' | 'refused' | { pasteAfterMs: number; needsRealKeys?: boolean }
 
 /** Replaces text in other programs over the desktop's accessibility, without keys. */
 export interface FieldEditor {
-  replace(from: string, to: string): Promise<FieldEdit>
+  /** `isAhead` of keys that wait already. */
+  replace(from: string, to: string, options: { isAhead: boolean }): Promise<FieldEdit>
+  /** Whether this text stands before the caret, or soon does. */
+  finds(text: string): Promise<boolean>
   /** Whether this text stands before the caret, and is selected now. */
   select(text: string): Promise<boolean>
   /** Whether this text has come to stand before the caret. */

@@ -204,6 +204,7 @@ test('pastes right behind the deletion, and deletes nothing when the user has ty
   expect([steps, contents()]).toEqual([['copy the', '20'], { 'text/plain': 'before' }])
 })
 
+const FILES = { 'x-files': 'f', 'x-effect': 'm' }
 const HELD = ['hold', 'replace teh', 'let go']
 test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: string[], before?: Formats]>([
   ['writes itself', 'done', true, HELD],
@@ -216,7 +217,20 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
     [...HELD, 'copy the', '20', 'hold', 'select teh', 'hand over', 'let go'],
   ],
   ['lets nothing be selected', { pasteAfterMs: 0 }, false, [...HELD, 'copy the', '20', 'hold', 'select teh', 'let go']],
-  ['takes a paste, with files on the clipboard', { pasteAfterMs: 0 }, true, HELD, { 'x-files': 'f', 'x-effect': 'm' }],
+  ['takes a paste, with files on the clipboard', { pasteAfterMs: 0 }, true, HELD, FILES],
+  [
+    'takes only real keys',
+    { pasteAfterMs: 0, needsRealKeys: true },
+    true,
+    [...HELD, 'copy the', '20', 'hold', 'select teh', 'press', 'let go'],
+  ],
+  [
+    'takes only real keys, with files on the clipboard',
+    { pasteAfterMs: 0, needsRealKeys: true },
+    true,
+    [...HELD, ...HELD],
+    FILES,
+  ],
 ])(
   'the user’s keys and clipboard come back from a field that %s',
   async (_, edit, isSelected, expected, before = {}) => {
@@ -232,13 +246,15 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
         isHolding = false
       },
       handOverPaste: () => void steps.push('hand over'),
+      pasteBetween: () => steps.push('press') > 0,
     })
     world.editor = {
-      async replace(from) {
+      async replace(from, _to, { isAhead }) {
         steps.push(`replace ${from}`)
         if (edit instanceof Error) throw edit
-        return edit
+        return isAhead ? 'done' : edit
       },
+      finds: async () => true,
       async select(text) {
         steps.push(`select ${text}`)
         return isSelected
@@ -248,7 +264,8 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
     }
     const options = { replaced: 'teh', unlessTyping: true }
     const result = await service.replaceBeforeCaret(3, 'the', 'clipboard', options).catch(() => ({ success: false }))
-    expect(result.success).toBe(expected.includes('hand over') || edit === 'done')
+    const isWritten = edit === 'done' || expected.length === 2 * HELD.length
+    expect(result.success).toBe(isWritten || expected.includes('hand over') || expected.includes('press'))
     expect(steps.filter((step) => step !== '250' && step !== '30')).toEqual(expected)
     expect(isHolding).toBe(false)
     expect(contents()).toEqual(before)

@@ -31,8 +31,8 @@ export interface InsertResult {
 interface ReplaceOptions {
   /** Asked right before keys are sent, which may be twice. */
   canApply?(): boolean
-  /** Told right before keys are sent, which may be twice, or before the text is changed without any. */
-  beforeApply?(how?: { withoutKeys: boolean }): void
+  /** Told right before keys are sent, which may be twice; with their number where it isn't that of the deletions. */
+  beforeApply?(how?: { keys: number }): void
   /** What is to be deleted; where it is known, many programs need no keys. */
   replaced?: string
   /** Skip the replacement if the user touches a key meanwhile, where the system tells. */
@@ -41,6 +41,8 @@ interface ReplaceOptions {
   keysKnownUntil?(): number
   /** Skip the replacement unless it can go out as one batch. */
   requireAtomic?: boolean
+  /** The user's keys wait already, and must all come behind the text. */
+  keepsUserWaiting?: boolean
   /** An input-method composition is open at the caret. */
   commitComposition?: boolean
 }
@@ -56,6 +58,7 @@ type InsertEvents = {
 const log = getLogger('TextInsertService')
 
 const AFTER_COMMIT_MS = 15
+const PASTE_KEYS = 2
 
 /**
  * Puts text into the application that has the focus. Everything that borrows the clipboard or sends
@@ -94,6 +97,22 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   ): Promise<InsertResult> {
     const target = this.#ports.focusedWindow()
     return this.runExclusive(() => this.#replace(deleteCount, text, method, options, target))
+  }
+
+  /** Puts it in front of all that the user has typed since `keepUserWaiting`; skipped where the field takes no text so. */
+  insertAhead(text: string): Promise<InsertResult> {
+    return this.replaceBeforeCaret(0, text, 'clipboard', { replaced: '', keepsUserWaiting: true })
+  }
+
+  /** Until the returned function is called, or for a second, where the display can do so. */
+  keepUserWaiting(): () => void {
+    const { keyboard } = this.#ports
+    try {
+      if (this.#ports.fieldEditor() && keyboard.keepUserWaiting?.()) keyboard.closeSyllable?.()
+    } catch (thrown) {
+      if (!(thrown instanceof UserIsTyping)) throw thrown
+    }
+    return () => keyboard.letUserType?.()
   }
 
   /** Runs in its turn among the insertions. */
@@ -258,49 +277,55 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   }
 
   /** While it lasts, what the user types waits. So nothing can come between, whatever the input method does. */
-  async #replaceInField(
-    text: string,
-    { replaced = '', beforeApply }: ReplaceOptions,
-    { editor, target, mayApply, unlessTypedSince, skipped }: FieldReplacement,
-  ): Promise<InsertResult> {
+  async #replaceInField(text: string, options: ReplaceOptions, field: FieldReplacement): Promise<InsertResult> {
+    const { replaced = '', beforeApply, keepsUserWaiting = false } = options
+    const { editor, target, mayApply, unlessTypedSince, skipped } = field
     const startedAt = performance.now()
     const { keyboard, wait } = this.#ports
     const begin = () => {
       if (!mayApply()) throw new UserIsTyping()
       keyboard.keepUserWaiting?.({ unlessTypedSince })
     }
+    let needsRealKeys = false
     const makeRoom: MakeRoom = async () => {
+      const heldSince = performance.now()
       begin()
-      beforeApply?.({ withoutKeys: true })
-      if (!(await editor.select(replaced))) {
+      beforeApply?.({ keys: needsRealKeys ? PASTE_KEYS : 0 })
+      if (replaced && !(await editor.select(replaced))) {
         keyboard.letUserType?.()
         throw new UserIsTyping()
       }
-      const arrival = async () => {
-        if (!(await editor.awaits(text))) await editor.unselect()
+      const deliver = async () => {
+        const isSent = needsRealKeys ? keyboard.pasteBetween?.(heldSince) : keyboard.handOverPaste?.()
+        if (isSent === false || !(await editor.awaits(text))) await editor.unselect()
+        if (isSent === false) throw new UserIsTyping()
       }
-      return { deleteCount: 0, arrival }
+      return { deleteCount: 0, deliver }
     }
     try {
       begin()
-      beforeApply?.({ withoutKeys: true })
-      const edit = await editor.replace(replaced, text)
-      keyboard.letUserType?.()
+      beforeApply?.({ keys: 0 })
+      const edit = await editor.replace(replaced, text, { isAhead: keepsUserWaiting })
+      if (!keepsUserWaiting) keyboard.letUserType?.()
       if (edit === 'refused') return skipped
       if (edit !== 'done') {
+        needsRealKeys = edit.needsRealKeys === true
         const early = (unlessTypedSince ?? 0) + edit.pasteAfterMs - performance.now()
-        if (early > 0) await wait(early)
+        if (early > 0 && !keepsUserWaiting) await wait(early)
         return await this.#insert(text, 'clipboard', { meantFor: target, makeRoom, isTyped: false })
       }
+      this.emit('insert-started', { text, method: 'keyboard' })
       return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
         log.info(`Text replaced in its field (+${text.length} chars, ${milliseconds}ms)`)
       })
     } catch (thrown) {
-      if (thrown instanceof UserIsTyping) return skipped
-      throw thrown
+      if (!(thrown instanceof UserIsTyping)) throw thrown
+      if (!needsRealKeys) return skipped
     } finally {
       keyboard.letUserType?.()
     }
+    // What is on the clipboard couldn't be put back.
+    return this.#replaceInField(text, { ...options, keepsUserWaiting: true }, field)
   }
 
   #complete(

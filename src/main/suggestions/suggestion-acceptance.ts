@@ -40,6 +40,9 @@ const SAME_MOMENT_MS = 300
 const PASTE_KEYS = 2
 const COMMIT_KEYS = 2
 
+/** Enough to know it again. */
+const END_OF_LINE = /.{0,20}$/u
+
 const log = getLogger('SuggestionService')
 const refused = (reason: SuggestionSkipReason): SuggestionOutcome => ({ ok: false, reason })
 
@@ -53,6 +56,23 @@ interface AcceptanceParts {
   readField: () => Promise<TypedContext | null>
 }
 
+interface Accepted extends Required<AcceptOptions> {
+  /** The text that it was suggested for. */
+  prefix: string
+  correction: SuggestionCorrection | null
+  place: SuggestionPlace
+  isTerminal: boolean
+  method: InsertMethod
+  acceptedAt: number
+}
+
+interface Rest {
+  text: string
+  /** The syllable that was open. Some fields forget it when a shortcut takes the keyboard from them. */
+  lost: string
+  reason?: SuggestionSkipReason
+}
+
 interface Insertion {
   /** Goes in at the caret when there is nothing to correct. */
   text: string
@@ -60,6 +80,7 @@ interface Insertion {
   replacement: { correction: SuggestionCorrection; text: string } | null
   place: SuggestionPlace
   isTerminal: boolean
+  method: InsertMethod
   isComposing: boolean
   mayReplace: () => boolean
 }
@@ -104,7 +125,7 @@ export class SuggestionAcceptance {
   }
 
   async #accept(index: number | undefined, { wordOnly = false, byPointer = false }: AcceptOptions) {
-    const { board, repository, latest } = this.#parts
+    const { board, latest } = this.#parts
     const acceptedAt = steadyNow()
     const candidate = this.#choose(index) ?? ((await this.#hasFirstCandidate()) ? this.#choose(index) : undefined)
     if (!candidate) {
@@ -124,7 +145,6 @@ export class SuggestionAcceptance {
     const prefix =
       context && matchesSessionPrefix(session.generatedFor, context.prefix) ? context.prefix : session.generatedFor
     const correction = session.correction && alignCorrectionToPrefix(prefix, session.correction)
-    const base = correction ? corrected(prefix, correction) : prefix
     if (board.run?.phase === 'filling') {
       board.endRun()
       board.emit('updated')
@@ -135,6 +155,23 @@ export class SuggestionAcceptance {
       board.dismiss('stale')
       return refused('stale')
     }
+    const isTerminal = context?.terminalMode === true || isTerminalApp(place.appName)
+    // Whoever types on does so behind the suggestion.
+    const method = configGet('insertMethod') === 'keyboard' || isTerminal ? 'keyboard' : 'clipboard'
+    const letUserType = method === 'keyboard' ? () => {} : getTextInsertService().keepUserWaiting()
+    const way = { isTerminal, method, wordOnly, byPointer, acceptedAt } as const
+    try {
+      return await this.#write(candidate, { prefix, correction, place, ...way })
+    } finally {
+      letUserType()
+    }
+  }
+
+  async #write(candidate: SuggestionCandidate, accepted: Accepted): Promise<SuggestionOutcome> {
+    const { board, repository, latest } = this.#parts
+    const { prefix, correction, place, isTerminal, method, wordOnly, byPointer, acceptedAt } = accepted
+    const { session } = board
+    const base = correction ? corrected(prefix, correction) : prefix
     const whole = joinSuggestion(prefix, candidate.text, candidate.joint)
     const left = await this.#whatIsLeft(prefix, whole)
     if (left.reason) {
@@ -151,10 +188,11 @@ export class SuggestionAcceptance {
     const isUntouched = left.text === whole
     const joined = isUntouched ? joinSuggestion(base, word, candidate.joint) : text
     const answer = await this.#insert({
-      text,
+      text: left.lost + text,
       replacement: correction && isUntouched ? { correction, text: correction.to + joined } : null,
       place,
-      isTerminal: context?.terminalMode === true || isTerminalApp(place.appName),
+      isTerminal,
+      method,
       isComposing: latest.context?.isComposing === true,
       mayReplace: () => correction !== null && this.#isCaretBehind(correction.from, acceptedAt, byPointer),
     })
@@ -211,22 +249,28 @@ export class SuggestionAcceptance {
    * The field was read some time ago. After any key or click since then it is read again: who typed on gets
    * the rest of the suggestion, and who moved the caret or selected something gets nothing written over it.
    */
-  async #whatIsLeft(prefix: string, text: string): Promise<{ text: string; reason?: SuggestionSkipReason }> {
+  async #whatIsLeft(prefix: string, text: string): Promise<Rest> {
     const { latest, readField } = this.#parts
     const { lastKeyAt, lastClickAt } = getInputTelemetryService()
-    if (!latest.context) return { text }
-    // The syllable that was being composed has joined the text by now.
-    if (!latest.context.isComposing && Math.max(lastKeyAt, lastClickAt) <= latest.context.capturedAt) return { text }
+    if (!latest.context) return { text, lost: '' }
+    const isUntouched = Math.max(lastKeyAt, lastClickAt) <= latest.context.capturedAt
+    if (isUntouched && !latest.context.isComposing) return { text, lost: '' }
+    const editor = getFieldEditor()
+    if (isUntouched && editor) {
+      const [end = ''] = END_OF_LINE.exec(prefix) ?? []
+      if (await editor.finds(end)) return { text, lost: '' }
+      if (await editor.finds(end.slice(0, -1))) return { text, lost: end.slice(-1) }
+    }
     const deadline = steadyNow() + READING_PATIENCE_MS
     while (steadyNow() < deadline) {
       const context = await readField()
-      if (context?.hasSelection) return { text: '', reason: 'selection-active' }
+      if (context?.hasSelection) return { text: '', lost: '', reason: 'selection-active' }
       const left = context && restAfterTyping(prefix, context.prefix, text)
-      if (left) return { text: left }
+      if (left) return { text: left, lost: '' }
       // Programs tell of a key some time after it.
       await new Promise((resolve) => setTimeout(resolve, READ_EVERY_MS))
     }
-    return { text: '', reason: 'stale' }
+    return { text: '', lost: '', reason: 'stale' }
   }
 
   /** Whatever came since the text was read must not be deleted for the correction. */
@@ -247,11 +291,10 @@ export class SuggestionAcceptance {
       board.lastSkipReason = 'stale'
       return refused('stale')
     }
-    const method = configGet('insertMethod') === 'keyboard' || isTerminal ? 'keyboard' : 'clipboard'
     // What stands before an open syllable can only be changed by keys, or once the inserted text has closed it.
     const isOpen = insertion.isComposing && !isTerminal && getFieldEditor() !== null
-    const replaced = isOpen ? null : await this.#replace(insertion, method)
-    const result = replaced ?? (await insertPlain(insertion, method))
+    const replaced = isOpen ? null : await this.#replace(insertion)
+    const result = replaced ?? (await insertPlain(insertion))
     if (isOpen && result.success) await mendBefore(insertion)
     if (!result.success) {
       log.warn(`제안 삽입 실패 (method=${result.method}, len=${result.textLength})`)
@@ -266,10 +309,13 @@ export class SuggestionAcceptance {
   }
 
   /** Null when there is nothing to correct, or no longer. */
-  async #replace(
-    { replacement, isComposing, isTerminal, mayReplace }: Insertion,
-    method: InsertMethod,
-  ): Promise<InsertResult | null> {
+  async #replace({
+    replacement,
+    isComposing,
+    isTerminal,
+    method,
+    mayReplace,
+  }: Insertion): Promise<InsertResult | null> {
     if (!replacement || !mayReplace()) return null
     const observer = getInputTelemetryService()
     const { correction, text } = replacement
@@ -279,16 +325,21 @@ export class SuggestionAcceptance {
       commitComposition: isComposing,
       canApply: mayReplace,
       replaced: isTerminal ? undefined : correction.from,
-      beforeApply: (how) => observer.expectProgrammaticKeys(how?.withoutKeys ? 0 : keys),
+      keepsUserWaiting: true,
+      beforeApply: (how) => observer.expectProgrammaticKeys(how?.keys ?? keys),
     })
     return result.success ? result : null
   }
 }
 
-async function insertPlain({ text, isTerminal }: Insertion, method: InsertMethod): Promise<InsertResult> {
+async function insertPlain({ text, isTerminal, method }: Insertion): Promise<InsertResult> {
   const observer = getInputTelemetryService()
   const lineLength = observer.currentTerminalPrefixLength()
-  if (method === 'clipboard') observer.expectProgrammaticKeys(PASTE_KEYS)
+  if (method === 'clipboard') {
+    const ahead = getFieldEditor() && (await getTextInsertService().insertAhead(text))
+    if (ahead?.success) return ahead
+    observer.expectProgrammaticKeys(PASTE_KEYS)
+  }
   const result = await getTextInsertService().insertText(text, method)
   if (isTerminal && result.success) observer.applyProgrammaticReplacement(0, text, lineLength)
   return result

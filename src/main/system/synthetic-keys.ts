@@ -13,7 +13,15 @@ import {
 } from './send-input.ts'
 import { typeOnWindows } from './win32-typing.ts'
 import { isX11TerminalFocused } from './x11-focus.ts'
-import { handPasteOnX11, letUserTypeOnX11, type PressOptions, pressOnX11, UserIsTyping } from './x11-keys.ts'
+import {
+  closeSyllableOnX11,
+  handPasteOnX11,
+  letUserTypeOnX11,
+  type PressOptions,
+  pasteBetweenOnX11,
+  pressOnX11,
+  UserIsTyping,
+} from './x11-keys.ts'
 import { typeOnX11 } from './x11-typing.ts'
 
 /** Which clipboard the focused application pastes from. */
@@ -32,8 +40,12 @@ export interface KeyboardPort {
    */
   keepUserWaiting?(options?: PressOptions): boolean
   letUserType?(): void
+  /** Ends an open syllable past the keys that wait. */
+  closeSyllable?(): void
   /** Gives the focused program its Ctrl+V past the keys that wait. */
   handOverPaste?(): void
+  /** Presses it in front of the user's next key. False, and nothing pressed, if one has been waiting since this moment. */
+  pasteBetween?(heldSince: number): boolean
   type(text: string): Promise<void>
   backspace(count: number, options?: PressOptions): Promise<void>
   /** Takes away what a spreadsheet adds to a text from the cells above. */
@@ -83,6 +95,14 @@ export class NutKeyboardPort implements KeyboardPort {
 
   handOverPaste(): void {
     if (this.#platform === 'linux') handPasteOnX11()
+  }
+
+  pasteBetween(heldSince: number): boolean {
+    return this.#platform !== 'linux' || pasteBetweenOnX11(heldSince)
+  }
+
+  closeSyllable(): void {
+    if (this.#platform === 'linux') closeSyllableOnX11()
   }
 
   letUserType(): void {

@@ -57,6 +57,18 @@ export function handPasteOnX11(): void {
   keyboard?.handPaste()
 }
 
+/** For programs that take none so: false, and nothing pressed, if a key of the user has been waiting since this moment. */
+export function pasteBetweenOnX11(heldSince: number): boolean {
+  keyboard ??= open()
+  return keyboard?.pasteBetween(heldSince) ?? false
+}
+
+/** As `handPasteOnX11`, with a key that means nothing: a Korean input method ends its open syllable then. */
+export function closeSyllableOnX11(): void {
+  keyboard ??= open()
+  keyboard?.closeSyllable()
+}
+
 export function letUserTypeOnX11(): void {
   keyboard?.letUserType()
 }
@@ -133,15 +145,38 @@ function open() {
 
   const holder = openKeyHolder(keys)
 
+  /** The last free one: typing gives characters to the first ones. */
+  const findIdleKey = () => {
+    const { count, width, signs } = keys.readMapping()
+    for (let key = count - 1; key >= 0; key -= 1) {
+      if (!signs.subarray(key * width, (key + 1) * width).some(Boolean)) return firstKey + key
+    }
+    return 0
+  }
+
+  const handWithControl = (code: number) => {
+    getState(display, XKB_CORE_KEYBOARD, state)
+    const asked = askX11Display()
+    const window = asked?.focusedWindow()
+    if (code && window) asked?.sendKey(window, code, CONTROL_HELD | ((state[0] ?? 0) << LAYOUT_PLACE))
+  }
+
   return {
     isModifierDown: keys.isModifierDown,
     letUserType: holder.letGo,
-    handPaste(): void {
-      const code = readKeys()('v')
-      const display = askX11Display()
-      const window = display?.focusedWindow()
-      if (code && window) display?.sendKey(window, code, CONTROL_HELD | ((state[0] ?? 0) << LAYOUT_PLACE))
+    handPaste: () => handWithControl(readKeys()('v')),
+    pasteBetween(heldSince: number): boolean {
+      const codeOf = readKeys()
+      const codes = [codeOf('Control'), codeOf('v')]
+      return keys.undisturbed(() => {
+        if (codes.includes(0) || isTouchedSince(heldSince)) return false
+        holder.letGo()
+        keys.press(...codes)
+        holder.hold()
+        return true
+      })
     },
+    closeSyllable: () => handWithControl(findIdleKey()),
     rightAltSign,
     pressKoreanModeKey(beforePress: () => void): void {
       if (rightAltSign() !== HANGUL) return
@@ -151,13 +186,8 @@ function open() {
     },
     pressIdleKey(): void {
       keys.undisturbed(() => {
-        const { count, width, signs } = keys.readMapping()
-        // The last free one: typing gives characters to the first ones.
-        for (let key = count - 1; key >= 0; key -= 1) {
-          if (signs.subarray(key * width, (key + 1) * width).some(Boolean)) continue
-          keys.press(firstKey + key)
-          return
-        }
+        const key = findIdleKey()
+        if (key) keys.press(key)
       })
       keys.synchronise({ discardsEvents: true })
     },
