@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text.ts'
 import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import type { I18n } from '../texts/i18n.tsx'
@@ -24,14 +25,17 @@ export function recordFailure({ status, errorCode, audioLocalPath }: HistoryEntr
   return parts.filter(Boolean).join(' ') || t('records.status.error')
 }
 
+/** More than a row can show. A lecture may be a single line, and takes long to lay out and to be read aloud. */
+const PREVIEW_LENGTH = 300
+
 export function recordPreview(entry: HistoryEntry): { title: string; snippet: string | null } {
   const body = firstLine(recordPrimaryText(entry))
-  const title = entry.title?.trim()
+  const title = cutText(entry.title?.trim() ?? '', PREVIEW_LENGTH)
   if (!title) return { title: body, snippet: null }
   return { title, snippet: body && body !== title ? body : null }
 }
 
 function firstLine(text: string): string {
   const line = /\S.*/.exec(text)?.[0] ?? ''
-  return line.trim()
+  return cutText(line.trim(), PREVIEW_LENGTH)
 }
