@@ -2,10 +2,11 @@ import { expect, test } from 'vitest'
 import { isAllowedExternalUrl } from '../../shared/url-policy.ts'
 import { buildSupportMailto, missingSupportFields } from './support-mail.ts'
 
-const mail = (details: string, subject = ' A & B ') => {
+const mail = (details: string, platform = 'linux', subject = ' A & B ') => {
   const draft = { category: 'gpu', subject, details } as const
-  const url = new URL(buildSupportMailto(draft, { appVersion: ' 1.2 ', platform: null }))
-  return { url: url.href, subject: url.searchParams.get('subject'), lines: url.searchParams.get('body')?.split('\n') }
+  const { url, isWhole } = buildSupportMailto(draft, { appVersion: ' 1.2 ', platform: null }, platform)
+  const { searchParams } = new URL(url)
+  return { url, isWhole, subject: searchParams.get('subject'), lines: searchParams.get('body')?.split('\n') ?? [] }
 }
 
 test('a question becomes a mail draft', () => {
@@ -16,11 +17,17 @@ test('a question becomes a mail draft', () => {
 })
 
 test.each([
-  ['a'.repeat(1500), 'a'.repeat(1500)],
-  ['a'.repeat(1501), `${'a'.repeat(1500)}…`],
-  [`a${'😀'.repeat(800)}`, `a${'😀'.repeat(749)}…`],
-])('long details are cut between characters', (details, kept) => {
-  expect(mail(details).lines?.[0]).toBe(kept)
+  ['win32', 'a', 1700, 2081],
+  ['win32', '가', 180, 2081],
+  ['darwin', '가', 800, 8192],
+  ['linux', '😀', 600, 8192],
+])('on %s a draft holds as many "%s" as a link can', (platform, character, least, longest) => {
+  const { url, isWhole, lines } = mail(character.repeat(5000), platform)
+  expect(url.length).toBeLessThanOrEqual(longest)
+  expect(isWhole).toBe(false)
+  expect(lines[0]).toMatch(new RegExp(`^(${character}){${least},}…$`, 'u'))
+  expect(lines).toHaveLength(5)
+  expect(mail(character.repeat(least), platform).isWhole).toBe(true)
 })
 
 test('blanks fill no field', () => {

@@ -15,8 +15,9 @@ export interface SupportDiagnostics {
   platform: string | null
 }
 
-/** Windows hands long links on cut. */
-const MAX_MAILTO_BODY_CHARS = 1500
+/** Windows opens no longer links; in one, a Korean character takes nine of them. */
+const LONGEST_LINK = { win32: 2081, others: 8192 }
+const LONGEST_CHARACTER = 9
 
 export function isSupportCategory(value: unknown): value is SupportCategory {
   return SUPPORT_CATEGORIES.includes(value as SupportCategory)
@@ -31,19 +32,30 @@ export function formatSupportDiagnostics({ appVersion, platform }: SupportDiagno
   return `Vyra Zared ${appVersion?.trim() || 'unknown'} • ${platform?.trim() || 'unknown'}`
 }
 
-/** A link that opens the draft in the user's mail program. Whoever reads the mail gets English labels. */
-export function buildSupportMailto(draft: SupportDraft, diagnostics: SupportDiagnostics): string {
-  const details = draft.details.trim()
-  const shortened = details.length > MAX_MAILTO_BODY_CHARS ? `${cutText(details, MAX_MAILTO_BODY_CHARS)}…` : details
-  const body = [
-    shortened,
-    '',
-    '---',
-    `Category: ${draft.category}`,
-    `Diagnostics: ${formatSupportDiagnostics(diagnostics)}`,
-  ].join('\n')
-  const subject = `[Vyra Zared][${draft.category}] ${draft.subject.trim()}`
-  return `mailto:${SERVICE_ADDRESSES.supportEmail}?subject=${encode(subject)}&body=${encode(body)}`
+/**
+ * A link that opens the draft in the user's mail program, with as much of the details as it can hold. Whoever
+ * reads the mail gets English labels.
+ */
+export function buildSupportMailto(
+  { category, subject, details }: SupportDraft,
+  diagnostics: SupportDiagnostics,
+  platform: string,
+): { url: string; isWhole: boolean } {
+  const longest = platform === 'win32' ? LONGEST_LINK.win32 : LONGEST_LINK.others
+  const linkWith = (text: string) => {
+    const body = [text, '', '---', `Category: ${category}`, `Diagnostics: ${formatSupportDiagnostics(diagnostics)}`]
+    const title = `[Vyra Zared][${category}] ${subject.trim()}`
+    return `mailto:${SERVICE_ADDRESSES.supportEmail}?subject=${encode(title)}&body=${encode(body.join('\n'))}`
+  }
+  const whole = details.trim()
+  let kept = whole
+  let url = linkWith(whole)
+  while (url.length > longest && kept) {
+    const rest = kept.length - Math.ceil((url.length - longest) / LONGEST_CHARACTER)
+    kept = cutText(kept, Math.max(0, Math.min(rest, longest)))
+    url = linkWith(`${kept}…`)
+  }
+  return { url, isWhole: kept === whole }
 }
 
 function encode(text: string): string {

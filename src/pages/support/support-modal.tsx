@@ -7,6 +7,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
 import { SegmentControl } from '../ui/segment-control.tsx'
+import { writeToClipboard } from '../ui/use-copied.ts'
 import { useFocusBefore } from '../ui/use-focus-return.ts'
 import { useKeptOpen } from '../ui/use-kept-open.ts'
 import classes from './support.module.css'
@@ -96,7 +97,7 @@ function Contact() {
   const diagnostics = useDiagnostics()
   const [draft, setDraft] = useState<SupportDraft>({ category: 'general', subject: '', details: '' })
   const [missing, setMissing] = useState<readonly string[]>([])
-  const [status, setStatus] = useState<'idle' | 'opening' | 'opened' | 'failed'>('idle')
+  const [status, setStatus] = useState<'idle' | 'opening' | 'opened' | 'openedInPart' | 'failed'>('idle')
 
   const change = (part: Partial<SupportDraft>) => {
     setDraft((before) => ({ ...before, ...part }))
@@ -109,9 +110,12 @@ function Contact() {
     setMissing(fields)
     if (fields.length > 0) return
     setStatus('opening')
-    const url = buildSupportMailto(draft, diagnostics)
+    const { url, isWhole } = buildSupportMailto(draft, diagnostics, desktopApi.platform)
+    // Before the mail program gets the focus, without which nothing is copied.
+    const isCopied = !isWhole && (await writeToClipboard(draft.details.trim()))
     const answer = await desktopApi.system.openExternal({ url }).catch(() => null)
-    setStatus(answer?.success ? 'opened' : 'failed')
+    const opened = isCopied ? 'openedInPart' : 'opened'
+    setStatus(answer?.success ? opened : 'failed')
   }
   const errorOf = (field: string) => missing.includes(field) && t('support.contact.required')
 
@@ -152,7 +156,7 @@ function Contact() {
       <PhysicalButton type="submit" tone="accent" busy={status === 'opening'}>
         {t('support.contact.submit')}
       </PhysicalButton>
-      {status === 'opened' && <p role="status">{t('support.contact.opened')}</p>}
+      {(status === 'opened' || status === 'openedInPart') && <p role="status">{t(`support.contact.${status}`)}</p>}
       {status === 'failed' && (
         <p role="alert" className={classes.failure}>
           {t('support.contact.openFailed')}
