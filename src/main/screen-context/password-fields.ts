@@ -34,7 +34,9 @@ export class PasswordFields {
 /** By its position only where it has no name: pages are scrolled. */
 function placeOf({ processId, windowTitle, controlName, controlId, elementRect }: FocusSnapshot): string | null {
   const place = controlId || elementRect
-  return place && JSON.stringify([processId, windowTitle, controlName, place])
+  // "(2) Bank" is the same page as "Bank".
+  const page = windowTitle?.replace(/\P{L}+/gu, '')
+  return place && JSON.stringify([processId, page, controlName, place])
 }
 
 /** Editors are named after their documents, which may well be about passwords. */

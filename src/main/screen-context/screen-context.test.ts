@@ -122,8 +122,8 @@ test('the focused field is read in one request, and left in peace after failures
   const other = { ...field, elementRect: { ...elementRect, y: 50 } }
   expect(await textOf(other)).toBe('secret')
   expect(await textOf({ ...other, controlName: '새 비밀번호' })).toBe('')
-  expect(await textOf({ ...field, isPassword: true, controlId: 'entry' })).toBe('')
-  expect(await textOf({ ...other, controlId: 'entry' })).toBe('')
+  expect(await textOf({ ...field, isPassword: true, controlId: 'entry', windowTitle: 'Bank' })).toBe('')
+  expect(await textOf({ ...other, controlId: 'entry', windowTitle: '(1) Bank' })).toBe('')
   for (const controlId of ['login-password', 'userPw', 'PW2_confirm', 'mb_pass']) {
     expect(await textOf({ ...other, controlId }), controlId).toBe('')
   }

@@ -46,6 +46,9 @@ test('fields for addresses, names, codes and private numbers are known by their 
     '暗証番号',
     'Anmeldename',
     'เลขที่บัญชี',
+    'Secret Recovery Phrase',
+    'Sicherheitsfrage',
+    '복구 문구',
   ]
   expect(labels.filter((controlName) => !isForCodes({ controlName }))).toEqual([])
   const ids = ['userId', 'login_email', 'otp-1', 'website url', 'cardNumber', 'cardno', 'cc-csc', 'phone1', 'IBAN']

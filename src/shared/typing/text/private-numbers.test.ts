@@ -55,6 +55,7 @@ test.each([
   '비밀번호:\n4821',
   'Die Geheimzahl ist 4821',
   'Sort code 12-34-56, account 12345678',
+  'Our wifi key is ab12cd34ef',
   'AHV 756.1234.5678.97 und Karte 4111.1111.1111.1111',
 ])('a private number is seen: %s', (text) => expect(holdsPrivateNumber(text)).toBe(true))
 
