@@ -1,26 +1,24 @@
-import { causeOf } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationPorts } from './dictation-ports.ts'
 
 const log = getLogger('ZaredModeService')
 
-/** The caption hotkey. Captions, a dictation and a meeting exclude each other. */
+/** The caption hotkey. Captions, a dictation and a meeting exclude each other; answers what nothing else would show. */
 export async function toggleCaptions(
   { captions, meetings }: Pick<DictationPorts, 'captions' | 'meetings'>,
   isDictating: boolean,
-): Promise<void> {
+): Promise<VyraError | undefined> {
   try {
     if (['active', 'starting'].includes(captions.getState())) {
-      const stopped = await captions.stop('user')
-      log.info(
-        stopped === false
-          ? 'Caption hotkey ignored: caption session is owned by meeting mode'
-          : 'Caption stopped via hotkey',
-      )
+      if ((await captions.stop('user')) === false) {
+        return ownedByMeeting('Caption hotkey ignored: caption session is owned by meeting mode')
+      }
+      log.info('Caption stopped via hotkey')
     } else if (isDictating) {
       log.warn('Cannot start caption: dictation session active')
     } else if (meetings.getState() === 'recording') {
-      log.warn('Cannot start caption: meeting mode recording active')
+      return ownedByMeeting('Cannot start caption: meeting mode recording active')
     } else {
       await captions.start()
       log.info('Caption started via hotkey')
@@ -28,4 +26,9 @@ export async function toggleCaptions(
   } catch (thrown) {
     log.error(`Caption toggle failed: ${causeOf(thrown)}`)
   }
+}
+
+function ownedByMeeting(message: string): VyraError {
+  log.warn(message)
+  return new VyraError(ErrorCode.MeetingAlreadyRecording, message).because('home.action.captionBlocked')
 }

@@ -420,6 +420,17 @@ test('a listener that fails does not cost the dictation', async () => {
   expect(names()).toContain('text-inserted')
 })
 
+test.each([
+  ['active', 'recording'],
+  ['inactive', 'recording'],
+])('whoever asks for captions in a meeting is told that they are its own', async (captions, meeting) => {
+  ports.captions = { getState: () => captions, start: vi.fn(), stop: vi.fn(async () => false) }
+  ports.meetings.getState = () => meeting
+  await press('caption', 'pressed')
+  expect(payloadOf('error')).toMatchObject({ error: { reason: { key: 'home.action.captionBlocked' } }, session: null })
+  expect(ports.captions.start).not.toHaveBeenCalled()
+})
+
 test('while captions run, a dictation is refused and no session begins', async () => {
   ports.captions.getState = () => 'starting'
   await press('dictation', 'pressed')

@@ -97,7 +97,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
   handleShortcutTrigger(event: KeyBindingTriggerEvent): void {
     if (event.actionId === 'caption') {
-      if (event.type === 'pressed') void toggleCaptions(this.#ports, this.isActive)
+      if (event.type === 'pressed') void this.#toggleCaptions()
       return
     }
     if (!GESTURE_ACTIONS.includes(event.actionId)) return
@@ -177,6 +177,11 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     this.removeAllListeners()
     log.info('ZaredModeService disposed')
     await kept
+  }
+
+  async #toggleCaptions(): Promise<void> {
+    const error = await toggleCaptions(this.#ports, this.isActive)
+    if (error) this.emit('error', { error, session: null })
   }
 
   // Gestures
