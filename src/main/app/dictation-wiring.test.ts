@@ -38,6 +38,12 @@ test.each([
   expect(endTip).toHaveBeenCalledOnce()
 })
 
+test('who waited in vain for the speech engine is told', () => {
+  dictation.emit('session-cancelled', { session, reason: 'timeout' })
+  expect(showError.mock.lastCall?.[0]).toMatchObject({ code: ErrorCode.STTTranscriptionTimeout })
+  expect(endTip).not.toHaveBeenCalled()
+})
+
 test('a warning is silent; a history that cannot be written is heard and shown like any error', async () => {
   dictation.emit('error', { error: new VyraError(ErrorCode.UnknownError, 'note'), session, severity: 'warning' })
   expect(play).not.toHaveBeenCalled()

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { BrowserWindow } from 'electron'
-import { causeOf, ErrorCode, type VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
@@ -93,7 +93,13 @@ export function initZaredMode(): void {
     if (willInsert) await pause(INSERTION_MS)
     safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
   })
-  dictation.on('session-cancelled', ({ reason }) => {
+  dictation.on('session-cancelled', ({ session, reason }) => {
+    // Its speaker waits for the text, and didn't cancel it.
+    if (reason === 'timeout') {
+      const error = new VyraError(ErrorCode.STTTranscriptionTimeout, 'The speech engine did not get ready')
+      showFailure({ error, session })
+      return
+    }
     if (reason !== 'too-short') sounds.play('cancel')
     tip.onSessionEnded()
   })
