@@ -13,7 +13,8 @@ const formats = new Map<string, Intl.DateTimeFormat>()
 function formatWith(timestamp: number, locale: string, options: Intl.DateTimeFormatOptions): string {
   const date = dateOf(timestamp)
   if (!date) return ''
-  const name = `${locale} ${Object.values(options)}`
+  // A format keeps to the time zone that it was made in, while a laptop travels.
+  const name = `${locale} ${Object.values(options)} ${date.getTimezoneOffset()}`
   const format = formats.get(name) ?? new Intl.DateTimeFormat(locale, options)
   formats.set(name, format)
   return format.format(date)
