@@ -32,7 +32,7 @@ export function resolveDroppedFilePath<Dropped>(file: Dropped, lookup: (file: Dr
 }
 
 /** Closing the dialog or cancelling the job is no failure to the user. */
-export function classifyStartFailure({ code }: { code: number }): 'cancelled' | 'error' {
+export function classifyStartFailure({ code }: { code: number | null }): 'cancelled' | 'error' {
   return code === ErrorCode.FileTranscriptionCancelled ? 'cancelled' : 'error'
 }
 

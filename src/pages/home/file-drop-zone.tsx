@@ -6,14 +6,17 @@ import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionProgress, FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 import { formatDurationClockFromMs } from '../../shared/time/duration-clock.ts'
-import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { answerOf, desktopApi, whenAnswered } from '../desktop-api.ts'
+import { useAppNavigation } from '../navigation/navigation.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { Led } from '../ui/led.tsx'
 import { MetalCard } from '../ui/metal-card.tsx'
+import { useNotify } from '../ui/notices.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { useCopied } from '../ui/use-copied.ts'
+import { useTellFailure } from '../ui/use-tell-failure.ts'
 import {
   classifyStartFailure,
   hasSupportedExtension,
@@ -31,9 +34,15 @@ type ZoneState =
 
 const unusable = new VyraError(ErrorCode.FileTranscriptionInvalidFormat, 'Not a file that can be transcribed')
 
+/** Who looks at another page when the file is done is told there. */
+let isOnScreen = false
+
 /** Takes an audio or video file and shows its way to text. */
 export function FileDropZone() {
   const { t } = useI18n()
+  const { navigate } = useAppNavigation()
+  const notify = useNotify()
+  const tellFailure = useTellFailure()
   const [state, setState] = useState<ZoneState>({ name: 'idle' })
   const busy = useRef(false)
   const tracker = useRef(new StartRequestTracker())
@@ -51,7 +60,9 @@ export function FileDropZone() {
       const running: ZoneState = progress ? { name: 'transcribing', progress } : { name: 'converting' }
       setState((before) => (before.name === 'idle' ? running : before))
     })
+    isOnScreen = true
     return () => {
+      isOnScreen = false
       for (const unsubscribe of subscriptions) unsubscribe()
     }
   }, [])
@@ -63,17 +74,26 @@ export function FileDropZone() {
     busy.current = true
     const token = tracker.current.begin()
     setState({ name: 'converting' })
-    try {
-      const answer = await desktopApi.fileTranscription.start({ filePath })
-      if (!tracker.current.isCurrent(token) || answer.success) return
-      const cancelled = classifyStartFailure(answer.error) === 'cancelled'
-      setState(cancelled ? { name: 'idle' } : { name: 'error', error: answer.error })
-    } catch (thrown) {
-      if (tracker.current.isCurrent(token)) setState({ name: 'error', error: thrown })
-    } finally {
-      if (tracker.current.isCurrent(token)) busy.current = false
+    const answer = await answerOf(desktopApi.fileTranscription.start({ filePath }))
+    if (!tracker.current.isCurrent(token)) return
+    busy.current = false
+    if (answer.success) {
+      if (!isOnScreen) tellResult(answer.data)
+      return
     }
+    const isCancelled = classifyStartFailure(answer.error) === 'cancelled'
+    setState(isCancelled ? { name: 'idle' } : { name: 'error', error: answer.error })
+    if (!isOnScreen && !isCancelled) tellFailure(answer.error)
   }
+
+  const tellResult = ({ fullText, fileName }: FileTranscriptionResult) =>
+    fullText
+      ? notify({
+          severity: 'success',
+          message: `${t('fileTranscription.complete')} (${fileName})`,
+          action: { label: t('actions.confirm.open'), onClick: () => navigate('records') },
+        })
+      : notify({ severity: 'warning', message: t('meetings.failure.nothingSaid', { file: fileName }) })
 
   const onDrop = (file: File | undefined) => {
     if (!file || isWorking || busy.current) return
