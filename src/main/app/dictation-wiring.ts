@@ -8,6 +8,7 @@ import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
 import type { ZaredEvents } from '../dictation/zared-events.ts'
+import { awaitedAnswer } from '../dictation-templates/dictation-template-service.ts'
 import { isZaredSessionClaimed } from '../dictation-templates/voice-text-routing.ts'
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -18,6 +19,7 @@ import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 /** The pages ask for the new record at once, and would keep the text waiting. */
 const INSERTION_MS = 100
@@ -70,6 +72,9 @@ export function initZaredMode(): void {
   dictation.on('session-started', () => tip.onSessionStarted())
   dictation.on('listening', () => {
     tip.onListening()
+    // The words will go into a form instead of the window that has the focus.
+    const question = awaitedAnswer(getPopupTranslator())
+    if (question) tip.onPartialTranscript(question)
     sounds.play('recording-start')
   })
   dictation.on('session-completed', async ({ session, finalText, audioPath, willInsert }) => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import { inUserLanguage } from '../../shared/dictation/template-language.ts'
 import {
   type DictationTemplate,
   type DictationTemplateDraft,
@@ -11,6 +12,7 @@ import {
   type TemplateSessionState,
 } from '../../shared/dictation/templates.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import type { Translate } from '../../shared/texts/text-key.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { readLegacyList } from '../data/legacy-list.ts'
 import { PresetList } from '../data/preset-list.ts'
@@ -243,4 +245,14 @@ let service: DictationTemplateService | undefined
 export function getDictationTemplateService(): DictationTemplateService {
   service ??= new DictationTemplateService()
   return service
+}
+
+/** What the next dictation answers while a form is being filled, for those who don't look at its page. */
+export function awaitedAnswer(t: Translate): string | null {
+  const session = service?.getSessionState()
+  const template = session && service?.getById(session.templateId)
+  if (!template) return null
+  const { name, fields } = inUserLanguage(template, t)
+  const field = fields[session.currentFieldIndex] ?? session.currentField
+  return `${name}: ${field.promptText || field.label}`
 }

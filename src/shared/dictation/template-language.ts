@@ -1,5 +1,5 @@
-import type { DictationTemplate } from '../../shared/dictation/templates.ts'
-import type { TextKey, Translate } from '../../shared/texts/text-key.ts'
+import type { TextKey, Translate } from '../texts/text-key.ts'
+import type { DictationTemplate } from './templates.ts'
 
 /** A preset as the user reads it, unless it was changed: then the words are the user's own. */
 export function inUserLanguage(template: DictationTemplate, t: Translate): DictationTemplate {
