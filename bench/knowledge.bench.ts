@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -17,7 +18,9 @@ const PASSAGES_OF_A_DOCUMENT = 1000
 const DIMENSIONS = 768
 const PAGES = 400
 
-const folder = mkdtempSync(join(tmpdir(), 'vyra-knowledge-'))
+/** Questions are asked in a process of their own: this one has made so much garbage that clearing it would count. */
+const filledFolder = process.argv[2]
+const folder = filledFolder ?? mkdtempSync(join(tmpdir(), 'vyra-knowledge-'))
 app.setPath('userData', folder)
 openLocal()
 
@@ -76,53 +79,70 @@ async function turnsDuring(work: Promise<unknown>): Promise<number[]> {
   return turns
 }
 
-const pdf = join(folder, 'large.pdf')
-writeFileSync(pdf, largePdf())
-const untilIdle = async () => {
-  while (service.state !== 'idle') await setImmediate()
-}
-const adding = service.addDocument(pdf)
-report('turns of the loop while a PDF of 40 MB is indexed', await turnsDuring(adding.then(untilIdle)))
-const { id: pdfId } = await adding
-report('turns while it is indexed again', await turnsDuring(service.reindex(pdfId)))
-const { $client } = getDatabase()
-const passagesLeft = $client.prepare('SELECT EXISTS (SELECT 1 FROM rag_chunks)').pluck()
-const removal = async () => {
-  service.removeDocument(pdfId)
-  while (passagesLeft.get()) await setImmediate()
-}
-report('turns while it is removed', await turnsDuring(removal()))
-
-const store = new SqliteChunkStore()
-for (let first = 0; first < PASSAGES; first += PASSAGES_OF_A_DOCUMENT) {
-  const id = `document ${first}`
-  const state = { chunkCount: PASSAGES_OF_A_DOCUMENT, indexed: true, indexedAt: 1, addedAt: 1 }
-  store.atOnce(() => {
-    store.insertDocument({ id, fileName: id, filePath: '', fileType: 'txt', ...state })
-    const texts = Array.from({ length: PASSAGES_OF_A_DOCUMENT }, () => sentence(60))
-    store.replaceChunks(id, texts)
-    for (const chunk of store.listChunks(id)) store.setEmbedding(id, chunk, EMBEDDING_MODELS[0], vector())
-  })
-}
-const cold: number[] = []
-const warm: number[] = []
-const turns: number[] = []
-for (let round = 0; round < 10; round++) {
-  closeCurrent()
-  openLocal()
-  const timed = async (durations: number[]) => {
-    const startedAt = performance.now()
-    await service.query(sentence(10))
-    durations.push(performance.now() - startedAt)
+async function measureIndexing() {
+  const pdf = join(folder, 'large.pdf')
+  writeFileSync(pdf, largePdf())
+  const untilIdle = async () => {
+    while (service.state !== 'idle') await setImmediate()
   }
-  turns.push(...(await turnsDuring(timed(cold))))
-  for (let repeat = 0; repeat < 5; repeat++) await timed(warm)
+  const adding = service.addDocument(pdf)
+  report('turns of the loop while a PDF of 40 MB is indexed', await turnsDuring(adding.then(untilIdle)))
+  const { id: pdfId } = await adding
+  report('turns while it is indexed again', await turnsDuring(service.reindex(pdfId)))
+  const { $client } = getDatabase()
+  const passagesLeft = $client.prepare('SELECT EXISTS (SELECT 1 FROM rag_chunks)').pluck()
+  const removal = async () => {
+    service.removeDocument(pdfId)
+    while (passagesLeft.get()) await setImmediate()
+  }
+  report('turns while it is removed', await turnsDuring(removal()))
 }
-const name = `a question over ${PASSAGES.toLocaleString()} passages`
-report(`${name}, cold`, cold)
-report(`${name}, warm`, warm)
-report('one turn of the loop during a cold one', turns)
 
+function storePassages() {
+  const store = new SqliteChunkStore()
+  for (let first = 0; first < PASSAGES; first += PASSAGES_OF_A_DOCUMENT) {
+    const id = `document ${first}`
+    const state = { chunkCount: PASSAGES_OF_A_DOCUMENT, indexed: true, indexedAt: 1, addedAt: 1 }
+    store.atOnce(() => {
+      store.insertDocument({ id, fileName: id, filePath: '', fileType: 'txt', ...state })
+      const texts = Array.from({ length: PASSAGES_OF_A_DOCUMENT }, () => sentence(60))
+      store.replaceChunks(id, texts)
+      for (const chunk of store.listChunks(id)) store.setEmbedding(id, chunk, EMBEDDING_MODELS[0], vector())
+    })
+  }
+  // The first question meets a model that was never measured.
+  getDatabase().$client.exec('DELETE FROM rag_models')
+}
+
+async function measureQuestions() {
+  const cold: number[] = []
+  const warm: number[] = []
+  const turns: number[] = []
+  for (let round = 0; round < 10; round++) {
+    closeCurrent()
+    openLocal()
+    const timed = async (durations: number[]) => {
+      const startedAt = performance.now()
+      await service.query(sentence(10))
+      durations.push(performance.now() - startedAt)
+    }
+    turns.push(...(await turnsDuring(timed(cold))))
+    for (let repeat = 0; repeat < 5; repeat++) await timed(warm)
+  }
+  const name = `a question over ${PASSAGES.toLocaleString()} passages`
+  report('the very first one, with a new embedding model', cold.slice(0, 1))
+  report(`${name}, cold`, cold)
+  report(`${name}, warm`, warm)
+  report('one turn of the loop during a cold one', turns)
+}
+
+if (filledFolder) {
+  await measureQuestions()
+  process.exit(0)
+}
+await measureIndexing()
+storePassages()
 closeCurrent()
+execFileSync(process.execPath, [...process.execArgv, import.meta.filename, folder], { stdio: 'inherit' })
 rmSync(folder, { recursive: true, force: true })
 process.exit(0)

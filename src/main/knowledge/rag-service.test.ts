@@ -101,7 +101,8 @@ test('a document waits for its model, and keeps what could be embedded', async (
   expect(notify.mock.calls.map(([channel]) => channel)).toEqual(['rag:indexFailed', 'rag:indexComplete'])
   expect(notify.mock.calls[0]?.[1].message).toContain(`not reachable at ${models.url}: HTTP 500`)
 
-  models.plan('/api/embed', {}, { status: 500 })
+  const measuring = Array(6).fill({})
+  models.plan('/api/embed', ...measuring, {}, { status: 500 })
   await service.reindex(id)
   expect(service.getDocuments()[0]).toMatchObject({ indexed: true, chunkCount: 4 })
   expect((await service.query('garden')).results).toHaveLength(3)

@@ -312,6 +312,9 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     }
     if (!isCurrent()) return false
     reportProgress(0)
+    // Before there is a vector of this model: a question that compares one waits for it.
+    await this.#scales.scaleOf(model)
+    if (!isCurrent()) return false
     let successes = 0
     for (const [index, chunk] of chunks.entries()) {
       if (chunk.model === model && !force) {
@@ -341,7 +344,6 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     store.updateDocument(id, { indexed: true, indexedAt: Date.now(), chunkCount: totalChunks })
     this.#notifyEnd({ id, fileName })
     log.info(`RAG indexing complete: ${fileName} (${successes}/${totalChunks} chunks embedded)`)
-    await this.#scales.scaleOf(model)
     return true
   }
 
