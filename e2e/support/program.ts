@@ -39,8 +39,8 @@ export interface Options {
   display?: Display
   /** Another folder with a package.json and a build, or the file that starts an installed program. */
   program?: string
-  /** Not waiting for its services. */
-  onlyWindow?: boolean
+  /** Alone this long: who watches a start from its beginning makes it slower. It may not be ready then. */
+  undisturbedMs?: number
 }
 
 export interface Program {
@@ -109,6 +109,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   }
 
   try {
+    if (options.undisturbedMs) await new Promise((resolve) => setTimeout(resolve, options.undisturbedMs))
     browser = await connect(portFile, hasEnded)
     browser.contexts()[0]?.setDefaultTimeout(PATIENCE_MS)
     const page = (address: string) => until(address, () => findPage(browser, address))
@@ -116,7 +117,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
     // Its page is there before the program hears keys and knows its account.
     await until('the end of its start', () => {
       if (hasEnded()) throw new Error('It ended while it started')
-      return options.onlyWindow || hasStarted(printed)
+      return options.undisturbedMs !== undefined || hasStarted(printed)
     })
     return {
       pid: child.pid ?? 0,

@@ -49,7 +49,7 @@ export async function prepareProgram({
     node: `node${node}`,
     chromium: `chrome${chromium}`,
     mainFormat: 'cjs',
-    mainStart: forMain,
+    mainStart: `require('./newer-node.cjs')`,
     bridgeStart: FILE_PATHS,
     async finish(folder) {
       // Its packer follows no links to these.
@@ -57,10 +57,8 @@ export async function prepareProgram({
       cpSync(join(project, 'src/locales'), join(program, 'src/locales'), { recursive: true })
       copyFileSync(sqlite, join(folder, 'main/sqlite.node'))
       copyFileSync(join(shims, 'electron-45.cjs'), join(folder, 'main/electron-45.cjs'))
-      writeFileSync(
-        join(folder, 'main/start.cjs'),
-        `${forMain}\nrequire('./electron-45.cjs')\nrequire('./index.cjs')\n`,
-      )
+      writeFileSync(join(folder, 'main/newer-node.cjs'), forMain)
+      writeFileSync(join(folder, 'main/start.cjs'), `require('./electron-45.cjs')\nrequire('./index.cjs')\n`)
       const pages = join(folder, 'renderer')
       writeFileSync(join(pages, 'newer-chromium.js'), forPages)
       for (const name of globSync('**/*.html', { cwd: pages })) {

@@ -1,16 +1,16 @@
 import { resolve } from 'node:path'
-import { app } from 'electron'
+import { app, Menu } from 'electron'
 import { causeOf } from '../shared/errors.ts'
 import { bootstrap } from './app/bootstrap.ts'
 import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
-import { writeDesktopEntry } from './app/desktop-entry.ts'
+import { openLinksFromDesktop } from './app/desktop-entry.ts'
 import { applyAppIdentity } from './app/identity.ts'
 import { startAgainOnX11 } from './app/x11-start.ts'
 import { closeDataFolder } from './system/data-folder.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
 import { AUTOSTART_ARG, getIsQuitting } from './system/run-state.ts'
 import { isUpdateDialogPreviewRequested, runUpdateDialogPreview } from './updates/update-dialog-preview.ts'
-import { showMainWindow } from './windows/main-window.ts'
+import { firstWindowShown, showMainWindow } from './windows/main-window.ts'
 import { limitPages } from './windows/session-policy.ts'
 
 const SECOND_INSTANCE_RAISE_MS = 500
@@ -27,6 +27,8 @@ if (process.platform === 'linux') {
   app.commandLine.appendSwitch('enable-features', 'PulseaudioLoopbackForScreenShare')
   chooseKeyring()
 }
+// Otherwise Electron makes one of its own first.
+Menu.setApplicationMenu(null)
 
 const log = getLogger('deep-link')
 const isPreview = isUpdateDialogPreviewRequested()
@@ -39,9 +41,9 @@ if (startAgainOnX11()) {
 }
 
 function start() {
-  if (!isPreview) registerProtocol()
   if (isPreview || app.requestSingleInstanceLock()) {
     followShell()
+    if (!isPreview) void firstWindowShown().then(registerProtocol)
     return
   }
   log.info('Another instance is already running. Existing window focused.')
@@ -69,7 +71,10 @@ function keepRunningAfterExceptions() {
 
 /** An unpackaged program is started by the shell's own runner, which needs to be told the folder. */
 function registerProtocol() {
-  writeDesktopEntry()
+  if (process.platform === 'linux') {
+    openLinksFromDesktop()
+    return
+  }
   if (!process.defaultApp) {
     app.setAsDefaultProtocolClient(PROTOCOL)
     return

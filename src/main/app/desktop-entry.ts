@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
@@ -11,7 +12,7 @@ import { PROTOCOL } from './deep-link.ts'
 const ENTRY = 'com.vyra.voice.desktop'
 
 /** On Linux nothing installs one, and without it no browser can call the program back after a sign-in. */
-export function writeDesktopEntry(): void {
+export function openLinksFromDesktop(): void {
   if (process.platform !== 'linux' || !process.versions.electron) return
   const { XDG_DATA_HOME: named = '', APPIMAGE } = process.env
   const folder = join(isAbsolute(named) ? named : join(homedir(), '.local/share'), 'applications')
@@ -35,6 +36,8 @@ StartupWMClass=${ENTRY.replace('.desktop', '')}
   } catch (thrown) {
     getLogger('deep-link').warn(`No entry for the desktop: ${causeOf(thrown)}`)
   }
+  // Electron's own call does the same, but everything waits for it, up to a second.
+  execFile('xdg-settings', ['set', 'default-url-scheme-handler', PROTOCOL, ENTRY], () => {})
 }
 
 function readIfThere(file: string): string | undefined {

@@ -30,7 +30,7 @@ import { getLogger, initLoggerService } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { getUpdateService } from '../updates/update-service.ts'
-import { createMainWindow, firstWindowShown } from '../windows/main-window.ts'
+import { createMainWindow, firstPageLoaded, firstWindowShown } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { connectCloudAccount } from './cloud-wiring.ts'
 import { tellOfDamagedDatabase } from './damaged-database.ts'
@@ -72,6 +72,7 @@ const UNTIL_REQUESTS_ARE_ANSWERED: readonly StartupStep[] = [
 ]
 
 const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
+  step('page', firstPageLoaded),
   step('custom-instructions', () => getCustomInstructionService().initialize()),
   step('zared-commands', () => {
     getZaredCommandService().initialize()

@@ -18,11 +18,18 @@ const REVEAL_MS = 1000
 /** At first its page is empty: it draws what it has to ask for. */
 const FILLING_MS = 200
 /** A window that takes longer keeps nothing else waiting. */
+const LONGEST_LOADING_MS = 1000
 const LONGEST_OPENING_MS = 3000
 
 const log = getLogger('WindowManager')
 let createdOnce = false
+const loaded = Promise.withResolvers<void>()
 const shown = Promise.withResolvers<void>()
+
+/** Until then the way to the page leads through this process several times: whatever else it does holds that up. */
+export function firstPageLoaded(): Promise<unknown> {
+  return Promise.race([loaded.promise, pause(LONGEST_LOADING_MS, undefined, { ref: false })])
+}
 
 /** For what keeps processors busy at the start, and is needed only later. */
 export function firstWindowShown(): Promise<unknown> {
@@ -64,6 +71,7 @@ export function createMainWindow(): BrowserWindow {
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
   hardenWindowContents(window)
+  window.webContents.once('did-navigate', () => loaded.resolve())
   loadWindowPage(window, 'index.html')
   window.center()
   // To maximise a hidden window shows it, still empty, and gives it the keyboard.
