@@ -65,6 +65,8 @@ export class WebContents extends EventEmitter {
     this.#isLoading = true
     this.#isCrashed = false
     this.emit('did-start-loading')
+    // This process has no part in the way to the page.
+    this.emit('did-navigate', {}, this.#url)
     try {
       await start()
     } catch (thrown) {

@@ -51,7 +51,9 @@ function buildScript(folder, { node, mainStart }, source, name, format) {
         output: {
           format,
           entryFileNames: `${name}.${format === 'cjs' ? 'cjs' : 'js'}`,
-          codeSplitting: false,
+          chunkFileNames: `[name].${format === 'cjs' ? 'cjs' : 'js'}`,
+          // The window opens before the services are loaded.
+          codeSplitting: name === 'index',
           banner: mainStart,
         },
       },

@@ -2,9 +2,9 @@ import { resolve } from 'node:path'
 import { app, Menu } from 'electron'
 import { causeOf } from '../shared/errors.ts'
 import { bootstrap } from './app/bootstrap.ts'
-import { findDeepLink, handleDeepLink, PROTOCOL } from './app/deep-link.ts'
 import { openLinksFromDesktop } from './app/desktop-entry.ts'
 import { applyAppIdentity } from './app/identity.ts'
+import { findDeepLink, PROTOCOL } from './app/protocol.ts'
 import { startAgainOnX11 } from './app/x11-start.ts'
 import { closeDataFolder } from './system/data-folder.ts'
 import { getLogger, initLoggerService, writeLogLine } from './system/logger.ts'
@@ -89,7 +89,11 @@ function followShell() {
     return isPreview ? previewUpdateDialogs() : bootstrap()
   })
   // A Mac hands over the link that opens the program before there is an account to sign in to.
-  const follow = (link: string) => void started.then(() => handleDeepLink(link))
+  const follow = async (link: string) => {
+    await started
+    const { handleDeepLink } = await import('./app/deep-link.ts')
+    await handleDeepLink(link)
+  }
   app.on('second-instance', (_event, args) => {
     if (getIsQuitting()) {
       // Somebody wants the program again while it is still ending.
@@ -98,11 +102,11 @@ function followShell() {
     }
     raise(showMainWindow())
     const link = findDeepLink(args)
-    if (link) follow(link)
+    if (link) void follow(link)
   })
   app.on('open-url', (event, link) => {
     event.preventDefault()
-    follow(link)
+    void follow(link)
   })
   app.on('activate', () => showMainWindow())
   // Without a listener the shell would quit: the program lives on in the tray.

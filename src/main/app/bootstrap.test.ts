@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { callsOf, resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { setIsQuitting } from '../system/run-state.ts'
-import { bootstrap } from './bootstrap.ts'
+import { runSteps } from './bootstrap.ts'
 import { openStartupDatabase } from './startup-database.ts'
 
 test('goes on without what it can spare, and ends with a message without the rest', async () => {
@@ -15,7 +15,7 @@ test('goes on without what it can spare, and ends with a message without the res
       if (failure) throw failure
     },
   })
-  await bootstrap([
+  await runSteps([
     step('tray', false, new Error('no tray')),
     step('database', true, new Error('disk full')),
     step('create-windows', true),
@@ -30,7 +30,7 @@ test('goes on without what it can spare, and ends with a message without the res
 test('starts nothing more once the user has quit', async () => {
   setIsQuitting(false)
   const late = vi.fn()
-  await bootstrap([
+  await runSteps([
     { name: 'llm-polling', critical: false, start: async () => setIsQuitting(true) },
     { name: 'auto-update', critical: false, start: late },
   ])

@@ -4,17 +4,29 @@ import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { setupLifecycle } from './lifecycle.ts'
-import { registerCoreShutdownSteps, STARTUP_STEPS, type StartupStep } from './startup-steps.ts'
+import { criticalStep, type StartupStep, WINDOW_STEPS } from './window-steps.ts'
 
 const log = getLogger('bootstrap')
 
-/** Starts the services one after another. Without a critical one the program ends; without another it goes on. */
-export async function bootstrap(steps: readonly StartupStep[] = STARTUP_STEPS): Promise<void> {
+export async function bootstrap(): Promise<void> {
   setupLifecycle()
-  registerCoreShutdownSteps()
+  const services: StartupStep[] = []
+  const loading = criticalStep('services', async () => {
+    const { registerCoreShutdownSteps, SERVICE_STEPS } = await import('./startup-steps.ts')
+    registerCoreShutdownSteps()
+    services.push(...SERVICE_STEPS)
+  })
+  if (await runSteps([...WINDOW_STEPS, loading])) await runSteps(services)
+}
+
+/**
+ * Starts the services one after another. Without a critical one the program ends; without another it goes on.
+ * Answers whether it does.
+ */
+export async function runSteps(steps: readonly StartupStep[]): Promise<boolean> {
   for (const { name, critical, start } of steps) {
     // What starts now would find its disposal already over.
-    if (getIsQuitting()) return
+    if (getIsQuitting()) return false
     try {
       await start()
       log.info(`[bootstrap] ${name} initialized`)
@@ -24,8 +36,9 @@ export async function bootstrap(steps: readonly StartupStep[] = STARTUP_STEPS): 
         const t = getPopupTranslator()
         dialog.showErrorBox(t('shell.startFailed.title'), errorText(thrown, t))
         app.quit()
-        return
+        return false
       }
     }
   }
+  return true
 }

@@ -5,6 +5,8 @@ import { connectSyncQueue } from '../data/sync-queue.ts'
 /** Gives the cloud account to the features below it, which it stops itself before another account opens. */
 export function connectCloudAccount(): void {
   const account = getCloudSyncService()
+  // What is dictated before the session is restored waits for it.
+  account.peekStoredAccountUserId()
   connectSyncQueue({
     pushOne: (entity, id) => account.pushOne(entity, id),
     pushDelete: (entity, id) => account.pushDelete(entity, id),

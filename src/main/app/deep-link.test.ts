@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
-import { findDeepLink, handleDeepLink } from './deep-link.ts'
+import { handleDeepLink } from './deep-link.ts'
+import { findDeepLink } from './protocol.ts'
 
 let log = ''
 const account = getCloudSyncService()

@@ -2,14 +2,9 @@ import { causeOf } from '../../shared/errors.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { getLogger } from '../system/logger.ts'
 
-export const PROTOCOL = 'vyra-voice'
 const SIGN_IN_HOST = 'auth-callback'
 
 const log = getLogger('deep-link')
-
-export function findDeepLink(args: readonly string[]): string | undefined {
-  return args.find((argument) => argument.startsWith(`${PROTOCOL}://`))
-}
 
 /** Accepts only the way back from a sign-in. What a link carries never reaches the log; every failure does. */
 export async function handleDeepLink(link: string): Promise<void> {

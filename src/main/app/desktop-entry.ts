@@ -6,7 +6,7 @@ import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
-import { PROTOCOL } from './deep-link.ts'
+import { PROTOCOL } from './protocol.ts'
 
 /** As `desktopName` in package.json, by which the desktop knows the program's windows. */
 const ENTRY = 'com.vyra.voice.desktop'

@@ -4,12 +4,13 @@ import { askForMicrophone } from '../audio/microphone-access.ts'
 import { disposeAudioHandlers } from '../audio/requests.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
-import { emptyWriteAheadLog, isDatabaseOpen, onDatabaseSetAside, openForUser, openLocal } from '../data/database.ts'
+import { emptyWriteAheadLog, isDatabaseOpen, onDatabaseSetAside } from '../data/database.ts'
 import { keepInterruptedDictations } from '../dictation/interrupted-dictations.ts'
 import { getTranscriptGlossaryService } from '../dictionary/transcript-glossary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { answerHeldRequests } from '../ipc/handle.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { finishDocumentRemovals } from '../knowledge/chunk-store.ts'
 import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
@@ -22,15 +23,15 @@ import { getMissingWords } from '../meetings/missing-words.ts'
 import { markSpeakersByVoice } from '../meetings/speaker-diarization.ts'
 import { finishRemovals } from '../records/history-deletion.ts'
 import { initScreenOcr } from '../screen-reading/screen-ocr-wiring.ts'
-import { configGet, initConfigService } from '../settings/config-service.ts'
+import { configGet } from '../settings/config-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
 import { disposeLocalSTTServiceIfStarted } from '../speech-engine/local-stt-service.ts'
-import { getLogger, initLoggerService } from '../system/logger.ts'
+import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { getUpdateService } from '../updates/update-service.ts'
-import { createMainWindow, firstPageLoaded, firstWindowShown } from '../windows/main-window.ts'
+import { firstPageReady, firstWindowShown } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { connectCloudAccount } from './cloud-wiring.ts'
 import { tellOfDamagedDatabase } from './damaged-database.ts'
@@ -41,38 +42,20 @@ import { announceNewDays } from './new-day.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
 import { initConfigEffects } from './settings-effects.ts'
-import { openStartupDatabase } from './startup-database.ts'
-import { createTray } from './tray.ts'
 import { initInputIntelligence } from './typing-wiring.ts'
-
-export interface StartupStep {
-  name: string
-  /** Whether the program can't go on without it. */
-  critical: boolean
-  start(): unknown
-}
+import { criticalStep, type StartupStep, step } from './window-steps.ts'
 
 const log = getLogger('bootstrap')
-const step = (name: string, start: () => unknown): StartupStep => ({ name, critical: false, start })
-const criticalStep = (name: string, start: () => unknown): StartupStep => ({ name, critical: true, start })
 
-/**
- * In this order. The main window's page loads from "create-windows" on and asks soon: none of these may wait for a
- * timer, a file or a late import, or its first requests are refused.
- */
-const UNTIL_REQUESTS_ARE_ANSWERED: readonly StartupStep[] = [
-  step('logger', initLoggerService),
-  step('config', initConfigService),
-  criticalStep('database', openDatabase),
-  criticalStep('create-windows', createMainWindow),
+const STEPS: readonly StartupStep[] = [
+  step('cloud-account', connectCloudAccount),
   step('database-damage', () => onDatabaseSetAside(tellOfDamagedDatabase)),
-  step('tray', createTray),
   step('config-effects', initConfigEffects),
-  criticalStep('ipc-handlers', registerAllIpcHandlers),
-]
-
-const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
-  step('page', firstPageLoaded),
+  criticalStep('ipc-handlers', () => {
+    registerAllIpcHandlers()
+    answerHeldRequests()
+  }),
+  step('page', firstPageReady),
   step('custom-instructions', () => getCustomInstructionService().initialize()),
   step('zared-commands', () => {
     getZaredCommandService().initialize()
@@ -118,19 +101,14 @@ const WHILE_THE_WINDOW_OPENS: readonly StartupStep[] = [
   step('new-days', announceNewDays),
 ]
 
-/** The shell opens the window in between, which else waits for all of them. */
-const lettingTheShellWork = ({ start, ...rest }: StartupStep): StartupStep => ({
+/** In this order. The shell opens the window in between, which else waits for all of them. */
+export const SERVICE_STEPS: readonly StartupStep[] = STEPS.map(({ start, ...rest }) => ({
   ...rest,
   async start() {
     await start()
     await immediately()
   },
-})
-
-export const STARTUP_STEPS: readonly StartupStep[] = [
-  ...UNTIL_REQUESTS_ARE_ANSWERED,
-  ...WHILE_THE_WINDOW_OPENS.map(lettingTheShellWork),
-]
+}))
 
 /** Before any step, so that they are disposed last. They never create a service that the run didn't need. */
 export function registerCoreShutdownSteps(): void {
@@ -143,17 +121,6 @@ export function registerCoreShutdownSteps(): void {
 
 function disposeAtQuit(name: string, dispose: () => unknown) {
   getShutdownRegistry().register({ name, dispose })
-}
-
-function openDatabase() {
-  connectCloudAccount()
-  const { created, dbPath, accountUserId } = openStartupDatabase({
-    storedAccountUserId: () => getCloudSyncService().peekStoredAccountUserId(),
-    openForUser,
-    openLocal,
-    warn: (text) => log.warn(`[bootstrap] ${text}`),
-  })
-  log.info(`[bootstrap] ${accountUserId ? 'account' : 'local'} database opened: ${dbPath} (created=${String(created)})`)
 }
 
 function warmUpSpeechEngine() {

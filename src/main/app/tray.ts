@@ -6,7 +6,7 @@ import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
 import { onTrayAsked, setIsQuitting } from '../system/run-state.ts'
 import { askX11Display } from '../system/x11-display.ts'
-import { showMainWindow } from '../windows/main-window.ts'
+import { firstWindowShown, showMainWindow } from '../windows/main-window.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 const log = getLogger('TrayManager')
@@ -35,7 +35,7 @@ export function createTray(): void {
 
 /** There an icon is made also where the desktop has no place for it, as GNOME without its extension. */
 function followLinuxTray(): void {
-  let wasThere = isTrayThere()
+  let wasThere = firstWindowShown().then(isTrayThere)
   onTrayAsked(async () => {
     const before = await wasThere
     wasThere = isTrayThere()

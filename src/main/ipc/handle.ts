@@ -11,7 +11,14 @@ import {
   reasonOf,
   VyraError,
 } from '../../shared/errors.ts'
-import type { AnswerOf, ArgumentOf, OneWayName, PayloadOf, RequestName } from '../../shared/ipc/contract.ts'
+import {
+  type AnswerOf,
+  type ArgumentOf,
+  CHANNELS,
+  type OneWayName,
+  type PayloadOf,
+  type RequestName,
+} from '../../shared/ipc/contract.ts'
 import { isTrustedIpcSender } from './trusted-sender.ts'
 
 interface FailureAnswer<Argument> {
@@ -22,6 +29,26 @@ interface FailureAnswer<Argument> {
   keepsCode?: boolean
   /** Whether the kept error's details cross to the page as well. */
   keepsDetails?: boolean
+}
+
+/** What answers the requests that are held, by channel. */
+let answers: Map<string, Parameters<typeof ipcMain.handle>[1]> | undefined
+const services = Promise.withResolvers<void>()
+
+/** From now on a page may ask before the services are there that answer. */
+export function holdRequests(): void {
+  answers = new Map()
+  for (const [channel, { kind }] of Object.entries(CHANNELS)) {
+    if (kind !== 'request') continue
+    ipcMain.handle(channel, async (event, argument) => {
+      await services.promise
+      return answers?.get(channel)?.(event, argument)
+    })
+  }
+}
+
+export function answerHeldRequests(): void {
+  services.resolve()
 }
 
 /**
@@ -37,7 +64,7 @@ export function handle<Name extends RequestName>(
   ) => AnswerOf<Name> | IPCFailure | Promise<AnswerOf<Name> | IPCFailure>,
   failure: FailureAnswer<ArgumentOf<Name>> = { code: ErrorCode.UnknownError },
 ): void {
-  ipcMain.handle(channel, async (event, argument: ArgumentOf<Name>): Promise<IPCResult<unknown>> => {
+  const answer = async (event: IpcMainInvokeEvent, argument: ArgumentOf<Name>): Promise<IPCResult<unknown>> => {
     if (!isTrustedIpcSender(event)) {
       return ipcError(ErrorCode.ConfigInvalidValue, `${channel.slice(channel.lastIndexOf(':') + 1)}: untrusted sender`)
     }
@@ -47,7 +74,9 @@ export function handle<Name extends RequestName>(
     } catch (thrown) {
       return failureEnvelope(thrown, argument, failure)
     }
-  })
+  }
+  if (answers) answers.set(channel, answer)
+  else ipcMain.handle(channel, answer)
 }
 
 /** Listens to a one-way message; a listener that fails is the sender's business only through the log. */

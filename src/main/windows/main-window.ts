@@ -23,18 +23,21 @@ const LONGEST_OPENING_MS = 3000
 
 const log = getLogger('WindowManager')
 let createdOnce = false
-const loaded = Promise.withResolvers<void>()
+const found = Promise.withResolvers<void>()
+const ready = Promise.withResolvers<void>()
 const shown = Promise.withResolvers<void>()
 
-/** Until then the way to the page leads through this process several times: whatever else it does holds that up. */
-export function firstPageLoaded(): Promise<unknown> {
-  return Promise.race([loaded.promise, pause(LONGEST_LOADING_MS, undefined, { ref: false })])
-}
+/** The way to the page leads through this process several times: whatever else it does then holds that up. */
+export const firstPageFound = () => atMost(LONGEST_LOADING_MS, found.promise)
+
+/** Has its scripts, which lie on that way as well. */
+export const firstPageReady = () => atMost(LONGEST_LOADING_MS, ready.promise)
 
 /** For what keeps processors busy at the start, and is needed only later. */
-export function firstWindowShown(): Promise<unknown> {
-  return Promise.race([shown.promise, pause(LONGEST_OPENING_MS, undefined, { ref: false })])
-}
+export const firstWindowShown = () => atMost(LONGEST_OPENING_MS, shown.promise)
+
+const atMost = (duration: number, event: Promise<void>) =>
+  Promise.race([event, pause(duration, undefined, { ref: false })])
 
 export function createMainWindow(): BrowserWindow {
   const quiet = launchedAtLogin()
@@ -71,7 +74,8 @@ export function createMainWindow(): BrowserWindow {
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
   hardenWindowContents(window)
-  window.webContents.once('did-navigate', () => loaded.resolve())
+  window.webContents.once('did-navigate', () => found.resolve())
+  window.webContents.once('dom-ready', () => ready.resolve())
   loadWindowPage(window, 'index.html')
   window.center()
   // To maximise a hidden window shows it, still empty, and gives it the keyboard.
