@@ -25,8 +25,8 @@ const HANDBOOK = {
   'Dutch, without a dictionary': 'nl-NL',
 }
 const KOREAN_MANUALS = 'gedit-common gnome-boxes gnome-system-monitor brasero-common file-roller cheese-common'
-const MOST_WORDS = 30_000
-const MOST_SENTENCES = 2000
+const MOST_WORDS = 10_000
+const MOST_SENTENCES = 500
 /** As many texts as the program looks at. */
 const MOST_LEARNED = 300
 const HANGUL = /^[가-힣 ,.?!]+$/

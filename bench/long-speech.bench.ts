@@ -17,11 +17,12 @@ import { RECORDINGS } from './support/recordings.ts'
 
 /**
  * Two recorded meetings, heard by the real program with the model that it brings, which finds out their language: as a
- * file, and in real time as captions and as a meeting, an hour altogether. LONG_SPEECH names some of it, or a folder with
- * others: LONG_SPEECH="file meeting ko in-en /home/me/meetings" is the Korean one with the program in English.
+ * file, and in real time as captions and as a meeting. All of it, LONG_SPEECH=all, takes hours; by default only the files
+ * are heard. LONG_SPEECH names more of it, or a folder with others: LONG_SPEECH="file meeting ko in-en /home/me/meetings"
+ * is the Korean one with the program in English.
  */
 const WAYS = ['file', 'hour', 'captions', 'both', 'meeting'] as const
-const wanted = process.env.LONG_SPEECH?.split(' ') ?? []
+const wanted = (process.env.LONG_SPEECH ?? 'file').split(' ')
 const recordings = wanted.find(isAbsolute) ?? join(RECORDINGS, 'meetings')
 const pick = <Name extends string>(names: readonly Name[]) =>
   names.some((name) => wanted.includes(name)) ? names.filter((name) => wanted.includes(name)) : names
