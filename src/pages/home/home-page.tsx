@@ -56,7 +56,7 @@ export function HomePage() {
         <CaptionToggle {...data} />
       </div>
       <MissingSpeechModel />
-      {data.llmConnected === false && (
+      {data.polishesLocally && data.llmConnected === false && (
         <div role="status" className={classes.offline}>
           <IconAlertTriangle size={18} aria-hidden="true" />
           <span>{t('home.status.llmOffline')}</span>

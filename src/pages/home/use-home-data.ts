@@ -14,6 +14,8 @@ export interface HomeData {
   records: readonly HistoryEntry[] | null
   meetings: readonly MeetingSessionListItem[] | null
   llmConnected: boolean | null
+  /** Whether a dictation goes through the local model server, where that is on. */
+  polishesLocally: boolean
   captionState: CaptionState
   meetingRecording: boolean
 }
@@ -23,6 +25,7 @@ const NOTHING_YET: HomeData = {
   records: null,
   meetings: null,
   llmConnected: null,
+  polishesLocally: false,
   captionState: 'inactive',
   meetingRecording: false,
 }
@@ -63,6 +66,11 @@ export function useHomeData(): HomeData {
     apply(desktopApi.llm.getStatus(), (answer) =>
       answer.success && current.llm === llm ? { llmConnected: answer.data.connectionState !== 'disconnected' } : null,
     )
+    apply(desktopApi.config.getAll(), (answer) => {
+      if (!answer.success) return null
+      const { llmBackend, defaultLLMAction } = answer.data
+      return { polishesLocally: llmBackend === 'local' && defaultLLMAction !== 'none' }
+    })
     apply(desktopApi.caption.getState(), (answer) =>
       answer.success && current.caption === caption ? { captionState: answer.data } : null,
     )
