@@ -15,17 +15,22 @@ import { startTyping, type Typing } from './support/typing.ts'
 /** The programs that people write in, each of which takes keys, pastes and questions in its own way. */
 const OFFICE = '/usr/lib/libreoffice/program/soffice.bin'
 const MOST_MEMORY_MB = 500
+const LONG_WORDS = 'A long list of numbers'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-programs-'))
 const scriptFile = join(folder, 'engine.json')
 let typing: Typing
 let models: ModelServer
 let speak: () => Promise<void>
+let command: () => Promise<void>
 
 beforeAll(async () => {
   models = await startModelServer()
   models.planAlways('/api/generate', {
-    reply: ({ text }) => (/Please send the report\s*$/.test(text) ? ' to the whole team.' : ''),
+    reply({ text }) {
+      if (text === LONG_WORDS) return 'Some numbers'
+      return /Please send the report\s*$/.test(text) ? ' to the whole team.' : ''
+    },
   })
   writeScript(scriptFile, {})
   typing = await startTyping(
@@ -40,7 +45,7 @@ beforeAll(async () => {
     { MICROPHONE_WAV: SPEECH, MICROPHONE_SPEED: '5', SPEECH_ENGINE_SCRIPT: scriptFile },
   )
   pretendSpeechModel(typing.program.dataFolder)
-  ;({ speak } = followDictations(typing.program))
+  ;({ speak, command } = followDictations(typing.program))
 })
 afterAll(async () => {
   await typing?.stop()
@@ -132,7 +137,12 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   expect(await writeAll({ correctsItself: true })).toBe(WRITTEN)
 
   await desktop.openEditor()
-  await display.type('Some numbers ')
+  await display.type(LONG_WORDS)
+  await display.press('ctrl+a')
+  writeScript(scriptFile, { text: 'Make this shorter.' })
+  await logs(/Text inserted/, command)
+  await display.press('ctrl+a', 'ctrl+c')
+  expect(await copied()).toBe('Some numbers')
   await desktop.open('LibreOffice Calc', OFFICE, '--calc', '--norestore', '--nologo')
   await display.type('1')
   await display.press('Return')

@@ -37,6 +37,7 @@ export class FieldEditing {
   readonly #bus: AccessibilityBus
   readonly #tracker: FocusTracker
   #element: Accessible | null = null
+  #selection: number[] = []
 
   constructor(bus: AccessibilityBus, tracker: FocusTracker) {
     this.#bus = bus
@@ -66,6 +67,20 @@ export class FieldEditing {
     const caret = start + [...to].length
     if ((await this.#caret()) !== caret) await this.#bus.call(element, 'Text.SetCaretOffset', 'i', caret)
     return (await this.awaits(to)) ? 'done' : 'refused'
+  }
+
+  /** Whether there is one, to be restored. */
+  async noteSelection(): Promise<boolean> {
+    const element = await this.#open()
+    const [count] = element ? await this.#bus.call(element, 'Text.GetNSelections') : []
+    if (!element || Number(count) === 0) return false
+    this.#selection = (await this.#bus.call(element, 'Text.GetSelection', 'i', 0)).map(Number)
+    return true
+  }
+
+  async restoreSelection(): Promise<void> {
+    if (!this.#element || Number((await this.#bus.call(this.#element, 'Text.GetNSelections'))[0]) > 0) return
+    await this.#bus.call(this.#element, 'Text.AddSelection', 'ii', ...this.#selection)
   }
 
   /** For a paste to take its place. */

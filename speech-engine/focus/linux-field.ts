@@ -37,6 +37,8 @@ export async function editLinuxField({ step, from = '', to = '', place }: Record
   const editing = (await listenToLinuxDesktop())?.editing
   if (step === 'replace') return (await editing?.replace(from, to, { isAhead: place === 'ahead' })) ?? 'refused'
   if (step === 'find') return (await editing?.finds(from)) ?? false
+  if (step === 'note selection') return (await editing?.noteSelection()) ?? false
+  if (step === 'restore selection') return editing?.restoreSelection()
   if (step === 'select') return (await editing?.select(from)) ?? false
   if (step === 'await') return (await editing?.awaits(to)) ?? false
   await editing?.unselect()

@@ -111,6 +111,8 @@ const fieldEditor: FieldEditor = {
       'refused'
     )
   },
+  noteSelection: async () => (await editField({ step: 'note selection' })) === true,
+  restoreSelection: async () => void (await editField({ step: 'restore selection' })),
   finds: async (from) => (await editField({ step: 'find', from })) === true,
   select: async (from) => (await editField({ step: 'select', from })) === true,
   awaits: async (to) => (await editField({ step: 'await', to })) === true,

@@ -55,7 +55,9 @@ export async function pasteText(
   requireFocus(ports, target)
   const { keyboard, wait } = ports
   const clipboard = ports.clipboard(source)
-  const plan = planClipboardRestore(await captureClipboard(clipboard))
+  const editor = place === 'field' && source === 'clipboard' ? ports.fieldEditor() : null
+  const [held, hasSelection] = await Promise.all([captureClipboard(clipboard), editor?.noteSelection()])
+  const plan = planClipboardRestore(held)
   if (plan.kind === 'unrestorable') {
     log.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
     return false
@@ -78,6 +80,7 @@ export async function pasteText(
     const waiting = wait(BEFORE_PASTE_MS)
     watch = offer ?? ports.watchPaste(target, source)
     await waiting
+    if (hasSelection) await editor?.restoreSelection()
     requireFocus(ports, target)
     const { deleteCount, deliver, ...options } = await makeRoom()
     const letUserType = () => {

@@ -8,6 +8,12 @@ export type FieldEdit = 'done' | 'refused' | { pasteAfterMs: number; needsRealKe
 export interface FieldEditor {
   /** `isAhead` of keys that wait already. */
   replace(from: string, to: string, options: { isAhead: boolean }): Promise<FieldEdit>
+  /**
+   * Whether something is selected, which can be restored then: on an X display the shell makes what it copies the
+   * selected text as well, and GTK's fields give up theirs for it.
+   */
+  noteSelection(): Promise<boolean>
+  restoreSelection(): Promise<void>
   /** Whether this text stands before the caret, or soon does. */
   finds(text: string): Promise<boolean>
   /** Whether this text stands before the caret, and is selected now. */

@@ -254,6 +254,8 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
         if (edit instanceof Error) throw edit
         return isAhead ? 'done' : edit
       },
+      noteSelection: async () => false,
+      restoreSelection: async () => {},
       finds: async () => true,
       async select(text) {
         steps.push(`select ${text}`)

@@ -5,6 +5,7 @@ import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts
 import { textLanguageOf } from '../../shared/language/text-language.ts'
 import { isTerminalHost } from '../../shared/typing/applications.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
+import { BEFORE_PASTE_MS } from '../insertion/clipboard-paste.ts'
 import {
   applyClipboardRestore,
   type ClipboardPort,
@@ -13,6 +14,7 @@ import {
   planClipboardRestore,
   shellClipboardPort,
 } from '../insertion/clipboard-snapshot.ts'
+import { getFieldEditor } from '../insertion/field-editor.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
@@ -151,6 +153,8 @@ export class ScreenContextService {
 
   async #copyThroughClipboard(clipboard: ClipboardPort, plan: ClipboardRestorePlan): Promise<string | null> {
     let selection: string
+    const editor = getFieldEditor()
+    const isNoted = await editor?.noteSelection()
     try {
       await clipboard.clear()
       await this.#ports.copy()
@@ -159,6 +163,10 @@ export class ScreenContextService {
       await pause(COPY_TIME_MS)
       selection = await clipboard.readText()
       await applyClipboardRestore(clipboard, plan)
+      if (isNoted) {
+        await pause(BEFORE_PASTE_MS)
+        await editor?.restoreSelection()
+      }
     } catch (thrown) {
       await applyClipboardRestore(clipboard, plan).catch((failure) =>
         log.warn(`Failed to restore clipboard after selected text capture error: ${causeOf(failure)}`),
