@@ -1,5 +1,5 @@
 import { IconPlayerPlay, IconPlus } from '@tabler/icons-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { inUserLanguage } from '../../shared/dictation/template-language.ts'
 import type { DictationTemplate, TemplateSessionState } from '../../shared/dictation/templates.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
@@ -99,8 +99,11 @@ function SessionPanel({ session, template, onCancel }: SessionPanelProps) {
   const { t } = useI18n()
   const { currentFieldIndex, totalFields } = session
   const currentField = template?.fields[currentFieldIndex] ?? session.currentField
+  const panel = useRef<HTMLDivElement>(null)
+  // Whoever has started the last of many would else see nothing happen.
+  useEffect(() => panel.current?.scrollIntoView({ block: 'nearest' }), [])
   return (
-    <div role="status" className={classes.panel}>
+    <div ref={panel} role="status" className={classes.panel}>
       <div className={classes.panelHead}>
         <Led color="blue" />
         <span className={toolClasses.grow}>
