@@ -51,4 +51,11 @@ test('unclear words are in the language of the rest, and of what was said before
   expect(find([unclear])).toEqual(['en'])
   expect(find([unclear, korean])).toEqual(['ko', 'ko'])
   expect(find([unclear])).toEqual(['ko'])
+  // One voice that sounds like another language does so in each sentence.
+  const accented = [
+    { likelihoods: { ja: 0.99, ko: 0.004 }, seconds: 3 },
+    { likelihoods: { ja: 0.71, ko: 0.24 }, seconds: 2 },
+    { likelihoods: { ja: 0.64, ko: 0.21 }, seconds: 2 },
+  ]
+  expect(findLanguages(accented, ['en']).map(({ language }) => language)).toEqual(['ko', 'ko', 'ko'])
 })

@@ -55,9 +55,12 @@ function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking
   }
   const weigh = (language: string) =>
     sounds.reduce(
-      // Whisper is surer than it is right: the root leaves the less likely ones a chance.
-      (weight, { likelihoods, seconds }) =>
-        weight * (Math.sqrt(likelihoods[language] ?? 0) + (isExpected(language) ? DOUBT / seconds ** 2 : 0)),
+      (weight, { likelihoods, seconds }) => {
+        // Whisper is surer than it is right: the root leaves the less likely ones a chance.
+        const heard = Math.sqrt(likelihoods[language] ?? 0) + (isExpected(language) ? DOUBT / seconds ** 2 : 0)
+        // What makes it take one sentence of a voice for another language is in all of them: together they count as one.
+        return weight * heard ** (1 / sounds.length)
+      },
       expectationOf(language) * (language === 'en' ? ENGLISH * length : 1),
     )
   const candidates = new Set([...own, ...sounds.flatMap(({ likelihoods }) => Object.keys(likelihoods))])
