@@ -22,3 +22,8 @@ export function withDoubts(source: string, text: string): string {
   const doubts = doubtsIn(source, text).join(' · ')
   return doubts ? `${text}\n\n> ${getPopupTranslator()('meetings.doc.doubts', { doubts })}` : text
 }
+
+/** As a model may hear its answer again: it would learn to write such notes itself. */
+export function withoutDoubts(text: string): string {
+  return text.replace(/\n\n> [^\n]*$/, '')
+}

@@ -189,8 +189,7 @@ test.each([
 test('a model that goes in circles is stopped, unless the text that it was given does', async () => {
   const circle = 'and so we went to the station again, where nobody was waiting for us, '.repeat(400)
   server.planAlways('/api/generate', { reply: circle })
-  const { text, isCut } = await local.generate('?', { maxTokens: 4096 })
-  expect([text.length < 3000, isCut]).toEqual([true, true])
+  await expect(local.generate('?', { maxTokens: 4096 })).rejects.toEqual(failure(ErrorCode.LLMResponseParseFailed))
   expect((await local.generate(circle, { maxTokens: 4096 })).text.length).toBeGreaterThan(9000)
 })
 

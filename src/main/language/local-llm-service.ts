@@ -123,10 +123,8 @@ export class LocalLLMService extends LocalModelServer {
       text += piece
       if (piece) yield piece
       if (frame.done) last = frame
-      else if (isGoingInCircles(heard, asked)) {
-        last = { done_reason: 'length' }
-        break
-      }
+      else if (isGoingInCircles(heard, asked))
+        throw new VyraError(ErrorCode.LLMResponseParseFailed, 'The model repeats itself without end')
     }
     if (!last) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Ollama stream ended before completion')
     logTimings(model, last)

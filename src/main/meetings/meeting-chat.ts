@@ -4,7 +4,7 @@ import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { insertTranscriptLines, withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
-import { languagesToRead, withDoubts } from '../language/answers-to-read.ts'
+import { languagesToRead, withDoubts, withoutDoubts } from '../language/answers-to-read.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -45,7 +45,10 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   running.set(sessionId, chat)
   try {
     const { generator } = await getLlmGateway().openChatStream(
-      [{ role: 'system', content: system }, ...turns],
+      [
+        { role: 'system', content: system },
+        ...turns.map((turn) => ({ ...turn, content: withoutDoubts(turn.content) })),
+      ],
       {
         signal: chat.signal,
         local: { temperature: 0.5, timeoutMs: PATIENCE_MS },

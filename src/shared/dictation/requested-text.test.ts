@@ -85,6 +85,17 @@ test.each([
   expect(requestedText(translate(language), refusal)).toBeNull()
 })
 
+const minutes = {
+  source: 'We need 25 chairs for the hall on Monday, and Tom pays.',
+  instruction: 'Write minutes in this form:\n\n## Summary\n(three lines)\n\n## Decisions\n- (decision) [MM:SS]',
+  result: 'document' as const,
+}
+test('a form that a model left as it was is no part of the minutes', () => {
+  const answer = '## Summary\n(three lines)\nTom pays.\n\n## Decisions\n- (decision) [MM:SS]\n- 25 chairs [00:01]'
+  expect(requestedText(minutes, answer)).toBe('## Summary\nTom pays.\n\n## Decisions\n- 25 chairs [00:01]')
+  expect(requestedText(minutes, 'Tom needs chairs, and the hall pays for Monday. '.repeat(6))).toBeNull()
+})
+
 const LETTER =
   'Hi Anna,\n\nI made a change to the price.\n\nLet me know if you would like another version.\n\nBest,\nTom'
 test.each([
@@ -171,6 +182,7 @@ test.each([
   ['The restaurant is closed on Mondays.', '그 식당은 월요일에 문을 안 열어요.', 'Korean'],
   ["Please don't forget to bring your passport.", 'Bitte denk an deinen Pass.', 'German'],
   ['내일까지 보내지 않으면 안 돼요.', 'It has to be sent by tomorrow.', 'English'],
+  ['Start the program, then try again.', 'Inicia el programa e inténtalo de nuevo.', 'Spanish'],
   ['You must send the report today.', '今日レポートを送らなければなりません。', 'Japanese'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)

@@ -1,4 +1,4 @@
-import { knownLanguageOf, languageName, surelyKnownLanguageOf } from '../language/text-language.ts'
+import { isInOtherLanguage, knownLanguageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { oppositeSentences } from './denials.ts'
 import { isRefusal, withoutModelTalk } from './model-talk.ts'
@@ -28,16 +28,18 @@ interface Request extends Expected {
 export function requestedText(request: Request, answer: string): string | null {
   const { source, order = '', languages = [], result } = request
   const plain = withoutModelTalk(source, answer, result, languages[0])
-  const text = QUOTES.test(order) ? plain : unquoted(source, plain)
+  const whole = QUOTES.test(order) ? plain : unquoted(source, plain)
+  const text = result === 'document' ? withoutForm(request.instruction, whole) : whole
   // Whoever reads a document sees its doubts noted, and judges.
   const isRetold = result !== undefined && result !== 'document'
   const isWrong =
     !text ||
     isEcho(request, text) ||
     isRefusal(source, isRetold ? (text.split('\n')[0] ?? '').slice(0, 400) : text, order) ||
-    isInOther(languages, text) ||
+    (languages.length > 0 && text.length >= SHORTEST_KNOWN && isInOtherLanguage(text, languages)) ||
     isInvented(source, text, isRetold) ||
     ((result === 'summary' || result === 'document') && isCopy(source, text)) ||
+    (result === 'document' && text.length > LONGEST_WITHOUT_FORM && !HAS_FORM.test(text)) ||
     (isRetold && isOutOfProportion(source, text, result === 'rewriting' ? ROOM_FOR_MANNERS : 0)) ||
     (result === 'rewriting' && ASKS.test(source) && !ASKS.test(text) && !/[?？]/.test(text)) ||
     (isRetold && doubtsIn(source, text, result === 'translation').length > 0)
@@ -65,20 +67,8 @@ function isEcho({ source, instruction, order = '' }: Request, text: string): boo
 
 const LETTERS_OF_ECHO = 16
 
-function isInOther(languages: readonly string[], text: string): boolean {
-  const known = text.length < SHORTEST_KNOWN ? undefined : surelyKnownLanguageOf(text)
-  if (!known || languages.length === 0) return false
-  return languages.every((language) => {
-    const [wanted = ''] = language.split(' ')
-    return TOLD_APART.has(wanted) && !languageName(known).startsWith(wanted)
-  })
-}
-
 /** A name, or a word that several languages share, says nothing. */
 const SHORTEST_KNOWN = 12
-const TOLD_APART = new Set(
-  'English Korean Japanese Chinese Spanish French German Portuguese Vietnamese Russian Thai Italian'.split(' '),
-)
 
 /** Talk about the text, a story in its place, or a part of its translation. A summary is as short as it likes. */
 function isOutOfProportion(source: string, text: string, more: number): boolean {
@@ -106,8 +96,23 @@ function widthOf(text: string): number {
 function isInvented(source: string, text: string, isRetold: boolean): boolean {
   const [shortest, leastShared] = isRetold ? [60, 0.15] : [200, 0.1]
   if (text.length < shortest || (!isRetold && text.length > source.length)) return false
-  if (knownLanguageOf(source) !== knownLanguageOf(text)) return false
+  const language = knownLanguageOf(source)
+  if (!language || language !== knownLanguageOf(text)) return false
   return compareUnits(unitsOf(text), keysOf(unitsOf(source))).share <= leastShared
+}
+
+/** A document has headings, a list or a table, unless it only says that there is nothing to write. */
+const HAS_FORM = /^\s*(?:#|[-*•|]|\d+\.\s)|[:：]\**$/m
+const LONGEST_WITHOUT_FORM = 200
+
+/** Without the lines of a form that a model left as they were: "(three to five lines)", "- (decision) [MM:SS]". */
+function withoutForm(instruction: string, text: string): string {
+  const form = new Set(instruction.split('\n').filter((line) => /\(|MM:SS/.test(line)))
+  return text
+    .split('\n')
+    .filter((line) => !form.has(line.trimEnd()))
+    .join('\n')
+    .trim()
 }
 
 /** A weak model may send a transcript back as its minutes. In a few sentences there is little to leave out. */

@@ -25,9 +25,13 @@ function numbersWithoutReason(source: string, text: string, mayReckon = true): s
   }
   const numbers = numbersMissing(numbersIn(inDigits(text)), known)
     .filter(({ readings, pieces }) => !readings.some(hasReason) && !pieces.every(hasReason))
-    .map(({ readings, pieces }) => (pieces.length === 2 ? pieces.join(':') : (readings[0] ?? '')))
+    .map(({ readings, pieces }) =>
+      pieces.length === 2 ? pieces.join(isTime(pieces) ? ':' : ' ') : (readings[0] ?? ''),
+    )
   return [...new Set(numbers)]
 }
+
+const isTime = (pieces: readonly string[]) => pieces.every((piece) => piece.length < 3)
 
 /** Number words of European languages, months and eras, as digits and as English names them. */
 function inDigits(text: string): string {
@@ -90,7 +94,8 @@ function monthNames(): Map<string, number> {
   return known
 }
 
-const PART = /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|полов|반|半/i
+const PART =
+  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|полов|시 ?반|절반|[時点點分]半|半分/i
 
 /** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
 function isSameTime(source: string, number: number, values: readonly number[]): boolean {
@@ -127,7 +132,7 @@ const UNITS: readonly (readonly [RegExp, number])[] = [
   [/\b(?:pounds?|lbs?|pfund|livres?|libras?)\b|파운드|ポンド/, 4.536],
   [/\b(?:gallons?|gallonen|galones)\b|갤런|ガロン/, 3.785],
   [/평/, 3.306],
-  [/weeks?|wochen?|semaines?|semanas?|주|週/, 7],
+  [/weeks?|wochen?|semaines?|semanas?|주(?:일|간)|週/, 7],
 ]
 
 function isConverted(texts: string, number: number, values: readonly number[]): boolean {
@@ -138,7 +143,7 @@ function isConverted(texts: string, number: number, values: readonly number[]): 
     values.some((value) =>
       factors.some((factor) => isSame(value * factor, number) || isSame(number * factor, value)),
     ) ||
-    (/degrees|grad|degrés|grados|°|도|度/.test(texts) &&
+    (/degrees|\bgrad\b|degrés|grados|°|[\d일이삼사오육칠팔구십] ?도(?!\p{L})|度/u.test(texts) &&
       values.some((value) => [(value - 32) / 1.8, value * 1.8 + 32].some((other) => Math.abs(other - number) < 1)))
   )
 }

@@ -77,16 +77,38 @@ function languageBySigns(text: string, leastSigns: number): KnownLanguage | unde
   const written = detectWritingLanguage(text)
   if (written === 'zh') return TRADITIONAL.test(text) ? 'zh-TW' : 'zh'
   if (written === 'ko' || written === 'ja') return written
+  const [best, next] = signsIn(text).toSorted((one, other) => other.signs - one.signs)
+  return best && best.signs >= leastSigns && best.signs > (next?.signs ?? 0) ? best.language : undefined
+}
+
+function signsIn(text: string): { language: KnownLanguage; signs: number }[] {
   const lower = text.toLowerCase()
   const words = lower.match(/\p{L}+/gu) ?? []
-  const [best, next] = COMMON.map(([language, , letters]) => ({
+  return COMMON.map(([language, , letters]) => ({
     language,
     signs:
       words.filter((word) => WORDS.get(language)?.has(word)).length +
       (letters ? (lower.match(letters)?.length ?? 0) : 0),
-  })).toSorted((one, other) => other.signs - one.signs)
-  return best && best.signs >= leastSigns && best.signs > (next?.signs ?? 0) ? best.language : undefined
+  }))
 }
+
+/** A short sentence of Spanish may have more words that are Portuguese as well. */
+const SURELY_MORE = 2
+
+/** Whether a text is in none of these languages, by their English names. */
+export function isInOtherLanguage(text: string, names: readonly string[]): boolean {
+  const known = surelyKnownLanguageOf(text)
+  const isNamed = (language: string) =>
+    names.some((name) => languageName(language).startsWith(name.split(' ')[0] ?? ''))
+  if (!known || isNamed(known) || !names.every((name) => TOLD_APART.has(name.split(' ')[0] ?? ''))) return false
+  const signs = signsIn(text)
+  const found = signs.find(({ language }) => language === known)?.signs ?? Number.POSITIVE_INFINITY
+  return signs.every(({ language, signs: own }) => !isNamed(language) || own + SURELY_MORE <= found)
+}
+
+const TOLD_APART = new Set(
+  'English Korean Japanese Chinese Spanish French German Portuguese Vietnamese Russian Thai Italian'.split(' '),
+)
 
 /** The language that a text is written in; English where nothing tells. */
 export function textLanguageOf(text: string): TextLanguage {
