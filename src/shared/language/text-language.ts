@@ -56,7 +56,7 @@ export function knownLanguageOf(text: string): KnownLanguage | undefined {
 }
 
 /** Where one word, which another language may have as well, is not enough. */
-export function surelyKnownLanguageOf(text: string): KnownLanguage | undefined {
+function surelyKnownLanguageOf(text: string): KnownLanguage | undefined {
   return languageBySigns(text, 2)
 }
 
