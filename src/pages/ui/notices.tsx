@@ -116,15 +116,26 @@ interface NoticeProps {
 }
 
 function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
-  const { severity, action, message, position } = notice
+  const { severity, action, message, position, onExpire } = notice
   const duration = notice.duration ?? (severity === 'error' ? 8000 : 5000)
   const actionButton = useRef<HTMLButtonElement>(null)
   const latestClose = useRef(onClose)
   latestClose.current = onClose
+  // What ended while the window was hidden is still to be read; a deletion goes on all the same.
+  const waitsToBeSeen = !onExpire
   useEffect(() => {
-    const timer = setTimeout(() => latestClose.current(), duration)
-    return () => clearTimeout(timer)
-  }, [duration])
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const start = () => {
+      clearTimeout(timer)
+      if (!waitsToBeSeen || !document.hidden) timer = setTimeout(() => latestClose.current(), duration)
+    }
+    start()
+    if (waitsToBeSeen) document.addEventListener('visibilitychange', start)
+    return () => {
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', start)
+    }
+  }, [duration, waitsToBeSeen])
 
   // The item under the keyboard's focus is gone: the way back is next, then its neighbour in the list.
   useLayoutEffect(() => {
