@@ -117,12 +117,24 @@ test('a busy editor that changes its title with the text is learned from the fir
   for (const key of 'The garden needs') press(key === ' ' ? SPACE : LETTER_A)
   field = { windowTitle: '*Untitled', text: 'The gar' }
   setTimeout(() => {
-    field = { windowTitle: '*The garden', text: 'The garden needs' }
+    field = { windowTitle: '*Untitled', text: 'The garden needs' }
   }, 500)
   await rest(1000)
+  field.windowTitle = '*The garden'
   await type(' water.')
   await rest()
   expect(samples()).toEqual(['The garden needs water.'])
+})
+
+test('two new documents of the same name have nothing to do with each other', async () => {
+  field = { processId: 101 }
+  await type('The first one ends well.')
+  await rest()
+  Object.assign(desktop, { hwnd: 2 })
+  field = { processId: 102 }
+  await type('The other one is all.')
+  await rest()
+  expect(samples()).toEqual(['The first one ends well.', 'The other one is all.'])
 })
 
 test('old text of a field, pastes, passwords and terminals are not learned', async () => {

@@ -51,7 +51,8 @@ function beforeCaret({ isEditable, isPassword, caretOffset, text }: FocusSnapsho
   return isEditable && !isPassword && caretOffset !== null ? text.slice(0, caretOffset) : null
 }
 
-/** Not by the window's title, which editors change with the first character that is typed. */
-function fieldOf({ processId, controlName, controlId }: FocusSnapshot): string {
-  return JSON.stringify([processId, controlName, controlId])
+function fieldOf({ processId, windowTitle, controlName, controlId }: FocusSnapshot): string {
+  // Editors mark it with the first character that is typed: "*Letter".
+  const title = windowTitle?.replace(/[^\p{L}\p{N}]+/gu, '')
+  return JSON.stringify([processId, title, controlName, controlId])
 }

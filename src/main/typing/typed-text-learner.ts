@@ -39,7 +39,7 @@ export class TypedTextLearner {
   /** For each reading of an editable field, never of a password field. A terminal's text is only counted. */
   observe(snapshot: FocusSnapshot, { isTerminal = false, unreadKeys = 0 } = {}): void {
     const { text, windowTitle, controlName, controlType } = snapshot
-    const control = `${controlName ?? ''}|${controlType ?? ''}`
+    const control = [this.#foreground().hwnd, controlName, controlType].map((part) => part ?? '').join('|')
     const known = this.#field?.control === control ? this.#field : null
     // Editors change their title with the text: "*Letter", "Dear Anna - Notes".
     const isSame = known && (known.title === windowTitle || isTyped(known.text, text, unreadKeys))
