@@ -6,7 +6,6 @@ import type { Page } from 'playwright-core'
 import { writeMeetings } from '../e2e/support/meetings.ts'
 import { startProgram } from '../e2e/support/program.ts'
 import { pretendSpeechModel, SPEECH } from '../e2e/support/stand-ins.ts'
-import type { CaptionSegment } from '../src/shared/captions/captions.ts'
 import { report } from './support/figures.ts'
 import { sentence } from './support/generated-records.ts'
 
@@ -51,52 +50,56 @@ async function measure(main: Page): Promise<void> {
   report('Its transcript, from click to painted lines', transcripts)
   report(
     'Frames while scrolling through it',
-    await frames(main, () => {
-      const viewport = document.querySelector('main [data-overlayscrollbars-viewport]')
-      if (viewport) viewport.scrollTop += 400
-    }),
+    await main.evaluate<number[]>(`(${frames})(() => {
+      document.querySelector('main [data-overlayscrollbars-viewport]').scrollTop += 400
+    })`),
   )
 }
 
 /** Lines as the main process sends them, which a recording would need hours for. */
 async function measureLive(main: Page): Promise<void> {
+  const inBridge = await bridgeOf(main)
+  if (!inBridge) {
+    console.log('Lines that arrive in a meeting are only measured on a real Electron')
+    return
+  }
   await main.locator('nav button').nth(0).click()
-  await main.evaluate(() => {
-    const { meetingMode } = (globalThis as unknown as Live).desktopApi
-    const { onSegment } = meetingMode
-    meetingMode.onSegment = (listener) => {
-      ;(globalThis as unknown as Live).hear = listener
-      return onSegment(listener)
-    }
-  })
+  await inBridge(`
+    const emitter = Object.getPrototypeOf(Object.getPrototypeOf(process))
+    const { on } = emitter
+    emitter.on = function (name, listener) {
+      if (name === 'meetingMode:segment') globalThis.hear = (line) => listener({}, line)
+      return on.call(this, name, listener)
+    }`)
   await main.locator('nav button').nth(2).click()
   await main.getByRole('button', { name: 'New meeting' }).click()
   await main.getByText('Live transcript').waitFor()
-  const say = (count: number) =>
-    main.evaluate((lines) => {
-      const page = globalThis as unknown as Live
-      for (let line = 0; line < lines; line++) {
-        page.said = (page.said ?? 0) + 1
-        const text = `Line ${page.said} of a long meeting, in which everybody says what they think.`
-        page.hear({ id: `line-${page.said}`, text, timestamp: Date.now(), isFinal: true })
-      }
-    }, count)
-  await say(LINES)
+  await inBridge(`
+    globalThis.said = 0
+    globalThis.say = () => {
+      const text = 'Line ' + ++said + ' of a long meeting, in which everybody says what they think.'
+      hear({ id: 'line-' + said, text, timestamp: Date.now(), isFinal: true })
+    }
+    while (said < ${LINES}) say()`)
   await main.waitForTimeout(500)
-  report(
-    `Frames while a line arrives in each, after ${LINES} others`,
-    await frames(main, () => {
-      const page = globalThis as unknown as Live
-      page.said = (page.said ?? 0) + 1
-      page.hear({ id: `line-${page.said}`, text: 'One more line.', timestamp: Date.now(), isFinal: true })
-    }),
-  )
+  report(`Frames while a line arrives in each, after ${LINES} others`, await inBridge(`(${frames})(say)`))
 }
 
-interface Live {
-  desktopApi: { meetingMode: { onSegment: (listener: (line: CaptionSegment) => void) => () => void } }
-  hear: (line: CaptionSegment) => void
-  said?: number
+/** Runs code beside the page, where its bridge hears the main process. */
+async function bridgeOf(main: Page): Promise<((code: string) => Promise<number[]>) | undefined> {
+  const session = await main.context().newCDPSession(main)
+  let contextId: number | undefined
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name === 'Electron Isolated Context') contextId = context.id
+  })
+  await session.send('Runtime.enable')
+  if (contextId === undefined) return undefined
+  return async (expression) => {
+    const order = { contextId, expression, awaitPromise: true, returnByValue: true }
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', order)
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description)
+    return result.value
+  }
 }
 
 /** Milliseconds from the click to the frame after the one that draws what it opens. */
@@ -114,19 +117,16 @@ function click(main: Page, target: string, awaited: string): Promise<number> {
   )
 }
 
-/** Durations of 200 frames with the same step before each. */
-async function frames(main: Page, step: () => void): Promise<number[]> {
-  return main.evaluate(async (source) => {
-    const work = new Function(`return (${source})()`)
-    const durations: number[] = []
-    let last = performance.now()
-    for (let count = 0; count < 200; count++) {
-      work()
-      await new Promise((resolve) => requestAnimationFrame(resolve))
-      const now = performance.now()
-      durations.push(now - last)
-      last = now
-    }
-    return durations
-  }, step.toString())
+/** Durations of 200 frames with the same step before each. Runs in the page. */
+async function frames(step: () => void): Promise<number[]> {
+  const durations: number[] = []
+  let last = performance.now()
+  for (let count = 0; count < 200; count++) {
+    step()
+    await new Promise((resolve) => requestAnimationFrame(resolve))
+    const now = performance.now()
+    durations.push(now - last)
+    last = now
+  }
+  return durations
 }

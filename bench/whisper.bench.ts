@@ -32,9 +32,9 @@ try {
     for (const [system, command] of Object.entries(systems)) {
       const whisper = await startWorker(model, { givesWay: false }, command)
       const hear = () => whisper.transcribe(job, new AbortController().signal)
-      await compare({ [`5 s of speech, ${name}, ${system}`]: hear }, { rounds: 10 })
+      await compare({ [`5 s of speech, ${name}, ${system}`]: hear }, { rounds: 5 })
       const busy = Array.from({ length: 4 }, () => spawn(process.execPath, ['-e', 'for (;;);']))
-      await compare({ [`5 s of speech, ${name}, ${system}, beside four busy processes`]: hear }, { rounds: 10 })
+      await compare({ [`5 s of speech, ${name}, ${system}, beside four busy processes`]: hear }, { rounds: 5 })
       for (const process of busy) process.kill()
       whisper.end()
     }
