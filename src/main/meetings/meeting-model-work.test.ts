@@ -125,7 +125,7 @@ test('nothing that was decided gets lost in a long meeting', async () => {
 })
 
 test('a transcript that comes back is no document', async () => {
-  store(lines(20, 'Then we talked about the garden for a while'))
+  store(lines(20, 'Then we talked about the garden for a while, '.repeat(5)))
   await expect(generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)).rejects.toMatchObject({
     code: ErrorCode.LLMResponseParseFailed,
   })

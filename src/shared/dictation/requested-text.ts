@@ -37,11 +37,10 @@ export function requestedText(request: Request, answer: string): string | null {
     isEcho(request, text) ||
     isRefusal(source, isRetold ? (text.split('\n')[0] ?? '').slice(0, 400) : text, order) ||
     (languages.length > 0 && text.length >= SHORTEST_KNOWN && isInOtherLanguage(text, languages)) ||
-    isInvented(source, text, isRetold) ||
+    isInvented(source, text, result) ||
     ((result === 'summary' || result === 'document') && isCopy(source, text)) ||
     (result === 'document' && text.length > LONGEST_WITHOUT_FORM && !HAS_FORM.test(text)) ||
     (isRetold && isOutOfProportion(source, text, result === 'rewriting' ? ROOM_FOR_MANNERS : 0)) ||
-    (result === 'rewriting' && ASKS.test(source) && !ASKS.test(text) && !/[?？]/.test(text)) ||
     (isRetold && doubtsIn(source, text, result === 'translation').length > 0)
   return isWrong ? null : text
 }
@@ -81,10 +80,6 @@ function isOutOfProportion(source: string, text: string, more: number): boolean 
 /** A formal letter greets and thanks. */
 const ROOM_FOR_MANNERS = 150
 
-/** Who has a question written anew wants no answer to it. */
-const ASKS =
-  /(?<!\p{L})(?:wh(?:at|en|ere|o|y|ich)|how|wie|was|wann|wo|wer|warum|welche\p{L}*|quand|où|pourquoi|comment|quel\p{L}*|cuándo|dónde|quién|cómo|cuál\p{L}*)(?!\p{L})|언제|어디|누가|왜|무엇|뭐|얼마|몇|いつ|どこ|誰|なぜ|何|いくら/iu
-
 /** A syllable or a word takes one character in some scripts. */
 function widthOf(text: string): number {
   return text
@@ -93,9 +88,10 @@ function widthOf(text: string): number {
 }
 
 /** Tiny models write of things that never were. In another language even the right words differ. */
-function isInvented(source: string, text: string, isRetold: boolean): boolean {
-  const [shortest, leastShared] = isRetold ? [60, 0.15] : [200, 0.1]
-  if (text.length < shortest || (!isRetold && text.length > source.length)) return false
+function isInvented(source: string, text: string, result?: ResultKind): boolean {
+  const [shortest, leastShared] = result === 'summary' ? [60, 0.15] : [200, 0.1]
+  const mayAddMuch = !result || result === 'document'
+  if (text.length < shortest || (mayAddMuch && text.length > source.length)) return false
   const language = knownLanguageOf(source)
   if (!language || language !== knownLanguageOf(text)) return false
   return compareUnits(unitsOf(text), keysOf(unitsOf(source))).share <= leastShared
