@@ -124,7 +124,7 @@ export class TypedTextLearner {
 }
 
 /** It may go on after a look at the card or calendar. Half of a private number doesn't look like one. */
-const isInNumber = (text: string) => /\d[ /-]*$|(?<!\d)\d\d?\.$/.test(text)
+const isInNumber = (text: string) => /\d[ ./-]*$/.test(text)
 
 /** After "My PIN is" and a pause, "4821" is no ordinary number. */
 function isPrivateBehind(before: string, text: string): boolean {
