@@ -15,6 +15,8 @@ const environment = {
 
 /** They start the program as it is installed, around Electron, look at what that does by itself, or need its keyring. */
 const NEEDING_ELECTRON = ['installed', 'updates', 'working-day', 'unasked', 'cloud']
+/** The stand-in's windows are Linux' own. */
+const NEEDING_ELECTRON_FOR_WINDOWS = ['windows-installed', 'windows-shell']
 
 const total = { passed: 0, failed: 0, skipped: 0 }
 const failures = []
@@ -107,7 +109,7 @@ if (isBuilt) {
   const left = [
     ...(hasWine() ? [] : ['windows-*']),
     ...(existsSync(electron) ? [] : NEEDING_ELECTRON),
-    ...(existsSync(windowsElectron) ? [] : ['windows-installed']),
+    ...(existsSync(windowsElectron) ? [] : NEEDING_ELECTRON_FOR_WINDOWS),
   ]
   const exclusions = left.map((name) => ` --exclude '**/${name}.test.ts'`).join('')
   await test('end-to-end tests', `--config e2e/vitest.config.ts${exclusions}`)
@@ -125,7 +127,7 @@ if (!existsSync(electron)) {
   console.log('Electron could not be fetched: a stand-in took its place, and the installed program was not tried.')
 }
 if (hasWine() && !existsSync(windowsElectron)) {
-  console.log('Electron for Windows could not be fetched: a stand-in took its place.')
+  console.log('Electron for Windows could not be fetched: a stand-in took its place, and no window was tried there.')
 }
 console.log(`${total.passed} passed, ${total.failed} failed${skipped}`)
 process.exit(total.failed > 0 || failures.length > 0 ? 1 : 0)
