@@ -127,6 +127,8 @@ test('a busy editor that changes its title with the text is learned from the fir
 })
 
 test('a date is learned whole, with a look at the calendar in between', async () => {
+  press(ESCAPE)
+  await rest()
   await type('우리 팀의 다음 회의는 2026. 12. ')
   await rest()
   await type('27. 오후에 회의실에서 합니다')
