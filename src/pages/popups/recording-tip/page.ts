@@ -66,7 +66,7 @@ hear('zared:partialTranscript', ({ text }) => {
 })
 
 tip.addEventListener('click', () => {
-  if (tip.dataset.state === 'recording') send('zared:cancelRecording', {})
+  if (['preparing', 'recording'].includes(tip.dataset.state ?? '')) send('zared:cancelRecording', {})
 })
 
 function showHead(text: string, label: string | undefined, hint: string | undefined) {
