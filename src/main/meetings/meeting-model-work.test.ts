@@ -63,6 +63,20 @@ test.each([
   expect(getSession(id).editedTranscript).toBe('typed meanwhile')
 })
 
+test.each([
+  ['polish', () => polishTranscript(id, model), '[00:01] one.\n[00:03] late\n[00:05] two.'],
+  ['diarization', () => diarizeSession(id, 0, model), '[00:01] [화자 1] one\n[00:03] late\n[00:05] [화자 1] two'],
+])('a %s keeps the missing words that were written down meanwhile', async (_, work, edited) => {
+  store('[00:01] one\n[00:05] two')
+  generate.mockImplementationOnce(async () => {
+    const rawTranscript = '[00:01] one\n[00:03] late\n[00:05] two'
+    getDatabase().update(meetingSessions).set({ rawTranscript }).run()
+    return { text: '[00:01] [화자 1] one.\n[00:05] [화자 1] two.' }
+  })
+  await work()
+  expect(getSession(id).editedTranscript).toBe(edited)
+})
+
 test('a correction keeps the missing words that were written down since the page read the transcript', () => {
   store('[00:01] one\n[00:03] late\n[00:05] two')
   updateTranscript(id, '[00:01] one\n[00:05] TWO', '[00:01] one\n[00:05] two')

@@ -9,7 +9,7 @@ import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { syncStateRecordingLedger } from './local-recording-ledger.ts'
-import { meetingTranscripts, type TranscriptRevision } from './transcript-store.ts'
+import { meetingTranscripts, type TranscriptRevision, transcriptBase } from './transcript-store.ts'
 
 export type MeetingRow = typeof meetingSessions.$inferSelect
 
@@ -92,33 +92,41 @@ export function updateTitle(id: string, title: string): void {
   syncQueue.pushOne('meetings', id)
 }
 
-/** The user's own text always wins. Missing words that were written down behind its back join it. */
-export function updateTranscript(id: string, editedTranscript: string, knownRaw?: string | null): void {
+/**
+ * The user's own text always wins. Missing words that were written down behind its back join it. Who takes a change back
+ * may have left the page that shows it.
+ */
+export function updateTranscript(id: string, editedTranscript: string, knownRaw?: string | null, isUndo = false): void {
   const late = knownRaw === undefined ? [] : findAddedLines(knownRaw, meetingTranscripts.read(id)?.raw)
   const text = late.length > 0 ? insertTranscriptLines(editedTranscript, late) : editedTranscript
   if (meetingTranscripts.writeEdited(id, text) === 'not-found') throw noMeeting(id)
   log.info(`전사 수정 저장: sessionId=${id}`)
-  // An earlier text that was brought back, and no line that the page changed itself.
-  if (knownRaw === undefined) announceTranscript(id)
+  if (isUndo) announceTranscript(id)
 }
 
 export function readTranscript(id: string): TranscriptRevision {
   const transcript = meetingTranscripts.read(id)
-  if (!transcript) throw rewrittenMeetingGone(id)
+  if (!transcript) throw new VyraError(ErrorCode.MeetingSessionNotFound, `세션 없음: ${id}`)
   return transcript
 }
 
-/** A model's text is refused when someone changed the transcript while the model worked. */
-export function writeRewrite(id: string, text: string, base: TranscriptRevision, failureCode: number): void {
-  const result = meetingTranscripts.writeEdited(id, text, base.revision)
-  if (result === 'not-found') throw rewrittenMeetingGone(id)
-  if (result === 'conflict') {
+/**
+ * A model's text is refused when someone changed the transcript while the model worked. Missing words that were written
+ * down meanwhile join it. Answers what is stored.
+ */
+export function writeRewrite(id: string, text: string, base: TranscriptRevision, failureCode: number): string {
+  const current = readTranscript(id)
+  const late = findAddedLines(transcriptBase(base), transcriptBase(current))
+  const whole = late.length > 0 ? insertTranscriptLines(text, late) : text
+  const { revision } = late.length > 0 ? current : base
+  if (meetingTranscripts.writeEdited(id, whole, revision) !== 'ok') {
     throw new VyraError(
       failureCode,
       '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.',
     ).because('meetings.failure.changed')
   }
   announceTranscript(id)
+  return whole
 }
 
 /** A language model takes so long that whoever asked for its text may have left the meeting and opened it again. */
@@ -174,10 +182,6 @@ function parseMinutes(meetingId: string, json: string | null): unknown {
 
 function noMeeting(id: string): VyraError {
   return new VyraError(ErrorCode.MeetingSessionNotFound, `세션을 찾을 수 없습니다: ${id}`)
-}
-
-function rewrittenMeetingGone(id: string): VyraError {
-  return new VyraError(ErrorCode.MeetingSessionNotFound, `세션 없음: ${id}`)
 }
 
 function noDocument(id: string): VyraError {

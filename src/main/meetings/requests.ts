@@ -120,7 +120,8 @@ function registerRecords(): void {
   handle('meetingMode:updateTitle', ({ sessionId, title }) => updateTitle(sessionId, title), notFound)
   handle(
     'meetingMode:updateTranscript',
-    ({ sessionId, editedTranscript, knownRaw }) => updateTranscript(sessionId, editedTranscript, knownRaw),
+    ({ sessionId, editedTranscript, knownRaw, isUndo }) =>
+      updateTranscript(sessionId, editedTranscript, knownRaw, isUndo),
     { code: ErrorCode.MeetingTranscriptUpdateFailed },
   )
   handle('meetingMode:getDocuments', ({ sessionId }) => getDocuments(sessionId))

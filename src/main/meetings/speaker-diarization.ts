@@ -15,7 +15,7 @@ import { readTranscript, writeRewrite } from './meeting-records.ts'
 import { findSpeakerTurns } from './speaker-turns.ts'
 import type { MeetingModel } from './transcript-condenser.ts'
 import { rewriteTranscript } from './transcript-rewrite.ts'
-import { type TranscriptRevision, transcriptBase } from './transcript-store.ts'
+import { transcriptBase } from './transcript-store.ts'
 
 const failureCode = ErrorCode.DiarizationFailed
 
@@ -23,7 +23,6 @@ const log = getLogger('MeetingModeService')
 
 interface Job {
   sessionId: string
-  base: TranscriptRevision
   numSpeakers: number | undefined
   sendProgress(percent: number): void
 }
@@ -34,11 +33,11 @@ export async function diarizeSession(
   numSpeakers?: number,
   model: MeetingModel = meetingLlm,
 ): Promise<void> {
-  const base = readTranscript(sessionId)
-  if (!base.raw) throw new VyraError(failureCode, '전사 텍스트가 없습니다').because('error.nothingSaid')
+  if (!readTranscript(sessionId).raw)
+    throw new VyraError(failureCode, '전사 텍스트가 없습니다').because('error.nothingSaid')
   const sendProgress = (percent: number) =>
     safeSendToRenderer('meetingMode:diarizationProgress', { sessionId, percent })
-  const job = { sessionId, base, numSpeakers, sendProgress }
+  const job = { sessionId, numSpeakers, sendProgress }
   sendProgress(10)
   const isDone = await diarizeByVoice(job)
   if (!isDone) await diarizeByText(job, model)
@@ -48,11 +47,12 @@ export async function diarizeSession(
 
 /** Nobody asked for it at this moment, so that no language model may write the transcript anew. */
 export async function markSpeakersByVoice(sessionId: string): Promise<void> {
-  const base = readTranscript(sessionId)
-  if (base.raw) await diarizeByVoice({ sessionId, base, numSpeakers: undefined, sendProgress: () => {} })
+  if (readTranscript(sessionId).raw) {
+    await diarizeByVoice({ sessionId, numSpeakers: undefined, sendProgress: () => {} })
+  }
 }
 
-async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Job): Promise<boolean> {
+async function diarizeByVoice({ sessionId, numSpeakers, sendProgress }: Job): Promise<boolean> {
   const audioPath = meetingAudioFilePathSync(sessionId)
   if (!existsSync(audioPath)) return false
   log.info(`pyannote 화자 구분 시작: ${audioPath}`)
@@ -60,6 +60,8 @@ async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Jo
   try {
     const turns = await findSpeakerTurns(audioPath, numSpeakers, () => sendProgress(40))
     sendProgress(70)
+    // Only now: it takes minutes, in which the user may correct what was said.
+    const base = readTranscript(sessionId)
     const lines = applySpeakerLabels(parseTranscriptLines(transcriptBase(base)), turns.segments, (speaker) =>
       formatPyannoteSpeakerLabel(speaker),
     )
@@ -73,8 +75,9 @@ async function diarizeByVoice({ sessionId, base, numSpeakers, sendProgress }: Jo
   }
 }
 
-async function diarizeByText({ sessionId, base, numSpeakers, sendProgress }: Job, model: MeetingModel): Promise<void> {
+async function diarizeByText({ sessionId, numSpeakers, sendProgress }: Job, model: MeetingModel): Promise<void> {
   sendProgress(30)
+  const base = readTranscript(sessionId)
   const transcript = transcriptBase(base) ?? ''
   const text = await rewriteTranscript(model, transcript, {
     systemPrompt: instructionFor(transcript, diarizationPrompt(numSpeakers)),

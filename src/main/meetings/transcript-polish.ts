@@ -32,7 +32,7 @@ export async function polishTranscript(sessionId: string, model: MeetingModel = 
     },
   })
   const polished = glossary.correct(rewritten).text
-  writeRewrite(sessionId, polished, base, failureCode)
+  const stored = writeRewrite(sessionId, polished, base, failureCode)
   log.info(`Auto Polish 완료: sessionId=${sessionId}`)
-  return polished
+  return stored
 }

@@ -67,7 +67,8 @@ export function useMeetingTranscript(
       model.replaceTranscript(model.getState().raw, answer.data)
       onPolished(async () => {
         const editedTranscript = before.edited ?? before.raw ?? ''
-        const restored = await answerOf(desktopApi.meetingMode.updateTranscript({ sessionId, editedTranscript }))
+        const undone = { sessionId, editedTranscript, knownRaw: before.raw, isUndo: true }
+        const restored = await answerOf(desktopApi.meetingMode.updateTranscript(undone))
         if (restored.success) model.replaceTranscript(model.getState().raw, editedTranscript)
         else onPolishFailed(restored.error)
       })

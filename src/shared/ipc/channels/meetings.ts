@@ -63,7 +63,9 @@ export const meetingsChannels = {
     'meetingMode:updateTitle': request<OfMeeting & { title: string }>(),
     'meetingMode:exportPdf': request<OfMeeting, string>(),
     'meetingMode:exportMarkdown': request<OfMeeting, string>(),
-    'meetingMode:updateTranscript': request<OfMeeting & { editedTranscript: string; knownRaw?: string | null }>(),
+    'meetingMode:updateTranscript': request<
+      OfMeeting & { editedTranscript: string; knownRaw: string | null; isUndo?: boolean }
+    >(),
     'meetingMode:generateDocument': request<DocumentRequest, MeetingDocument>(),
     'meetingMode:getDocuments': withoutPage(request<OfMeeting, MeetingDocument[]>()),
     'meetingMode:updateDocument': request<{ documentId: string; content: string }>(),
