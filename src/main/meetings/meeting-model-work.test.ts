@@ -64,17 +64,17 @@ test.each([
 })
 
 test.each([
-  ['polish', () => polishTranscript(id, model), '[00:01] one.\n[00:03] late\n[00:05] two.'],
-  ['diarization', () => diarizeSession(id, 0, model), '[00:01] [화자 1] one\n[00:03] late\n[00:05] [화자 1] two'],
-])('a %s keeps the missing words that were written down meanwhile', async (_, work, edited) => {
-  store('[00:01] one\n[00:05] two')
+  ['polish', () => polishTranscript(id, model), 'one.', ''],
+  ['diarization', () => diarizeSession(id, 0, model), 'one', '[화자 1] '],
+])('a %s leaves alone only the lines that are new or other than before', async (_, work, one, speaker) => {
+  store('[00:01] one\n[00:05] two\n[00:07] three')
   generate.mockImplementationOnce(async () => {
-    const rawTranscript = '[00:01] one\n[00:03] late\n[00:05] two'
-    getDatabase().update(meetingSessions).set({ rawTranscript }).run()
-    return { text: '[00:01] [화자 1] one.\n[00:05] [화자 1] two.' }
+    updateTranscript(id, '[00:01] one\n[00:03] late\n[00:05] TWO\n[00:07] [화자 2] three')
+    return { text: '[00:01] [화자 1] one.\n[00:05] [화자 1] two.\n[00:07] [화자 1] three' }
   })
   await work()
-  expect(getSession(id).editedTranscript).toBe(edited)
+  const expected = `[00:01] ${speaker}${one}\n[00:03] late\n[00:05] TWO\n[00:07] [화자 2] three`
+  expect(getSession(id).editedTranscript).toBe(expected)
 })
 
 test('a correction keeps the missing words that were written down since the page read the transcript', () => {

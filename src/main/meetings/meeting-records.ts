@@ -2,7 +2,7 @@ import { asc, count, desc, eq } from 'drizzle-orm'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
-import { findAddedLines, insertTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
+import { carryRewriteOver, findAddedLines, insertTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
@@ -111,15 +111,14 @@ export function readTranscript(id: string): TranscriptRevision {
 }
 
 /**
- * A model's text is refused when someone changed the transcript while the model worked. Missing words that were written
- * down meanwhile join it. Answers what is stored.
+ * Lines that were changed or added while the model worked stay as they are now. Its text is refused when those are all.
+ * Answers what is stored.
  */
 export function writeRewrite(id: string, text: string, base: TranscriptRevision, failureCode: number): string {
   const current = readTranscript(id)
-  const late = findAddedLines(transcriptBase(base), transcriptBase(current))
-  const whole = late.length > 0 ? insertTranscriptLines(text, late) : text
-  const { revision } = late.length > 0 ? current : base
-  if (meetingTranscripts.writeEdited(id, whole, revision) !== 'ok') {
+  const isSame = current.revision === base.revision
+  const whole = isSame ? text : carryRewriteOver(transcriptBase(base), text, transcriptBase(current))
+  if (whole === null || meetingTranscripts.writeEdited(id, whole, current.revision) !== 'ok') {
     throw new VyraError(
       failureCode,
       '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.',

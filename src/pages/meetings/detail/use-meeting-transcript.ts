@@ -58,13 +58,14 @@ export function useMeetingTranscript(
 
   const polish = () =>
     polishing.exclusively(async () => {
-      const before = model.getState()
       const answer = await answerOf(desktopApi.meetingMode.polishTranscript({ sessionId }))
       if (!answer.success) {
         onPolishFailed(answer.error)
         return
       }
-      model.replaceTranscript(model.getState().raw, answer.data)
+      // With what the user has corrected meanwhile.
+      const before = model.getState()
+      model.replaceTranscript(before.raw, answer.data)
       onPolished(async () => {
         const editedTranscript = before.edited ?? before.raw ?? ''
         const undone = { sessionId, editedTranscript, knownRaw: before.raw, isUndo: true }
