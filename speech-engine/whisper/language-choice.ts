@@ -19,7 +19,7 @@ const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi th'.
 /** The program is at home in Korea: many speak it whatever language their program is in. */
 const HOME = 'ko'
 /** How likely a language is before anything is heard, compared with a common one: measured with several voices. */
-const EXPECTATION = { latest: 18, program: 8, own: 7, home: 5, common: 1, rare: 0.3 }
+const EXPECTATION = { latest: 25, program: 8, own: 7, home: 5, common: 1, rare: 0.3 }
 /** Whisper hears some English in every language, and little else where it is spoken. */
 const ENGLISH = 0.3
 /**
