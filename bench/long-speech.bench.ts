@@ -27,6 +27,9 @@ const recordings = wanted.find(isAbsolute) ?? join(RECORDINGS, 'meetings')
 const pick = <Name extends string>(names: readonly Name[]) =>
   names.some((name) => wanted.includes(name)) ? names.filter((name) => wanted.includes(name)) : names
 
+/** How much may be wrong, in percent. */
+const LIMITS: Record<string, number> = { 'ko file': 15, 'ko meeting': 20 }
+
 interface Utterance {
   who: string
   text: string
@@ -163,7 +166,11 @@ async function showCaptions({ program, logged }: Dictation, name: string, said: 
 function tell(name: string, said: Utterance[], heard: string) {
   const all = said.map(({ text }) => text).join(' ')
   const { wrong, said: count, longestLoss } = compareWords(all, heard)
-  console.log(`${name}: ${((100 * wrong) / count).toFixed(1)} % of ${count} wrong; longest loss: "${longestLoss}"`)
+  const share = (100 * wrong) / count
+  console.log(`${name}: ${share.toFixed(1)} % of ${count} wrong; longest loss: "${longestLoss}"`)
+  const [language, , way] = name.split(', ')
+  const limit = LIMITS[`${language} ${way}`]
+  if (limit) console.log(`${share <= limit ? 'Holds' : "DOESN'T HOLD"}: at most ${limit} % wrong`)
 }
 
 function tellSpeakers(name: string, said: Utterance[], lines: ReturnType<typeof parseTranscriptLines>) {
