@@ -67,6 +67,16 @@ test('several users share one recorder, which runs until the last one stops', as
   expect(recorded.equals(pcm.subarray(0, recorded.length))).toBe(true)
 })
 
+test('a microphone that was plugged in since is told of, and nobody waits for the next search', async () => {
+  const device = (deviceId: string) => ({ deviceId, label: deviceId, isDefault: false })
+  const searches = [[device('Desk')], [device('Desk')], [device('Desk'), device('Headset')]]
+  capture = new AudioCaptureService(undefined, async () => searches.shift() ?? [])
+  const told: string[][] = []
+  capture.on('devices-changed', (devices) => told.push(devices.map(({ deviceId }) => deviceId)))
+  for (const _ of [1, 2, 3]) expect(await capture.getDevices()).toEqual([device('Desk')])
+  expect(told).toEqual([['Desk', 'Headset']])
+})
+
 test('a start while the last user is stopping keeps the recording going without a gap', async () => {
   observeMicrophone(Buffer.alloc(64_000, 1))
   await capture.start()

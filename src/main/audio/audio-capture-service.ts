@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { AUDIO_FORMAT, TIMING } from '../../shared/constants.ts'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type { AudioDeviceInfo, AudioTestAnswer } from '../../shared/speech/types.ts'
@@ -34,6 +35,7 @@ interface CaptureEvents {
   'audio-level': [{ level: number; timestamp: number }]
   started: [{ deviceId: string }]
   stopped: [{ reason: CaptureStopReason }]
+  'devices-changed': [AudioDeviceInfo[]]
   error: [{ error: VyraError }]
 }
 
@@ -52,7 +54,8 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   #state: CaptureState = 'idle'
   #device: AudioDeviceInfo | null = null
   #references = 0
-  #devices: Promise<AudioDeviceInfo[]> | null = null
+  #devices: AudioDeviceInfo[] | null = null
+  #search: Promise<AudioDeviceInfo[]> | null = null
   #recorder: Recorder | null = null
   #recorderExited = false
   #levelTimer: NodeJS.Timeout | undefined
@@ -63,11 +66,16 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
   #residual = Buffer.alloc(0)
   #framesSinceLevel: Buffer[] = []
   readonly #recorderPath: () => string
+  readonly #findDevices: () => Promise<AudioDeviceInfo[]>
   readonly #recorders = new RecorderStarter()
 
-  constructor(recorderPath: () => string = getSoxPath) {
+  constructor(
+    recorderPath: () => string = getSoxPath,
+    findDevices: () => Promise<AudioDeviceInfo[]> = listAudioDevices,
+  ) {
     super()
     this.#recorderPath = recorderPath
+    this.#findDevices = findDevices
     this.on('error', ignore)
   }
 
@@ -163,13 +171,18 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     this.prepare()
   }
 
-  /** Asked once: finding the devices starts an outside program. */
+  /** Answers what is known, as finding them takes long, and looks again: microphones come and go. */
   getDevices(): Promise<AudioDeviceInfo[]> {
-    this.#devices ??= listAudioDevices().then((devices) => {
-      if (!isFinal(devices)) this.#devices = null
+    this.#search ??= this.#findDevices().then((devices) => {
+      this.#search = null
+      const before = this.#devices
+      if (isFinal(devices)) this.#devices = devices
+      if (before && this.#devices && !isDeepStrictEqual(before, this.#devices)) {
+        this.emit('devices-changed', this.#devices)
+      }
       return devices
     })
-    return this.#devices
+    return this.#devices ? Promise.resolve(this.#devices) : this.#search
   }
 
   getCurrentDevice(): AudioDeviceInfo | null {

@@ -25,11 +25,16 @@ let generation = 0
 export function registerAudioHandlers(): void {
   const failure = (message: string) => ({ code: ErrorCode.AudioDeviceNotFound, message })
 
-  handle('audio:getDevices', () => getAudioCaptureService().getDevices(), failure('Failed to enumerate audio devices'))
+  const capture = getAudioCaptureService()
+  capture.on('devices-changed', (devices) => safeSendToRenderer('audio:deviceChanged', devices))
+  handle('audio:getDevices', () => capture.getDevices(), failure('Failed to enumerate audio devices'))
   handle('audio:getSelectedDevice', () => configGet('selectedDeviceId'))
   handle(
     'audio:setSelectedDevice',
-    ({ deviceId }) => configSet('selectedDeviceId', deviceId),
+    ({ deviceId }) => {
+      configSet('selectedDeviceId', deviceId)
+      capture.prepare()
+    },
     failure('Failed to set device'),
   )
   handle('audio:testDevice', startTest, failure('Audio test failed'))

@@ -27,8 +27,9 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
   const { config, devices, selectedDeviceId, onSelectDevice, microphone, downloadedSttModels, onUpdateConfig } = props
   const { t } = useI18n()
   const percent = clampMicMeterPercent(microphone.level)
-  // The system may list its default device twice; one choice is enough.
-  const choices = devices.filter(({ deviceId }, index) => devices.findIndex((d) => d.deviceId === deviceId) === index)
+  // The system may list its default device twice, and the chosen one not while it is unplugged.
+  const listed = [...devices, { deviceId: selectedDeviceId, label: selectedDeviceId, isDefault: false }]
+  const choices = listed.filter(({ deviceId }, index) => listed.findIndex((d) => d.deviceId === deviceId) === index)
   const nameOf = (deviceId: string, label: string, isDefault: boolean) => {
     if (deviceId === 'default') return t('meetings.defaultMic')
     return isDefault ? `${label} ${t('settings.deviceDefault')}` : label

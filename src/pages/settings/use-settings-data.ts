@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { type Failure, unsentFailure } from '../../shared/errors.ts'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
 import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
-import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { desktopApi, follow, whenAnswered } from '../desktop-api.ts'
 import { useTellFailure } from '../ui/use-tell-failure.ts'
 
 export type UpdateConfig = <Key extends keyof ConfigValues>(key: Key, value: ConfigValues[Key]) => void
@@ -28,7 +28,6 @@ export function useSettingsData() {
         if (enabled.success) setKeybindingEnabled(enabled.data)
       }, ignore)
       .finally(() => setIsLoading(false))
-    whenAnswered(desktopApi.audio.getDevices(), setAudioDevices)
     whenAnswered(desktopApi.audio.getSelectedDevice(), (deviceId) => deviceId && setSelectedDeviceId(deviceId))
     whenAnswered(desktopApi.stt.getModels(), (models) =>
       setDownloadedSttModels(models.filter(({ downloaded }) => downloaded)),
@@ -36,6 +35,11 @@ export function useSettingsData() {
     whenAnswered(desktopApi.system.getVersion(), setAppVersion)
     whenAnswered(desktopApi.system.hasTray(), setHasTray)
     whenAnswered(desktopApi.system.canReadScreen(), setCanReadScreen)
+  }, [])
+
+  useEffect(() => {
+    const { audio } = desktopApi
+    return follow(audio.getDevices(), (listener) => audio.onDeviceChanged(listener), setAudioDevices)
   }, [])
 
   /** The guide opens over this page. Nothing else is followed: an echo would replace what has been typed since. */

@@ -18,6 +18,8 @@ import { request, toMainWindow, withoutPage } from '../channel.ts'
 export const speechChannels = {
   AUDIO: {
     'audio:getDevices': request<void, AudioDeviceInfo[]>(),
+    /** One came or went since they were last asked for. */
+    'audio:deviceChanged': toMainWindow<AudioDeviceInfo[]>(),
     /** None stands for the system's default microphone. */
     'audio:getSelectedDevice': request<void, string | null | undefined>(),
     'audio:setSelectedDevice': request<{ deviceId: string | null }>(),
