@@ -11,6 +11,7 @@ import {
 import { createDefaultBindingMap, type KeyBindingMap } from '../../shared/keys/actions.ts'
 import type { SuggestionOverlayContent } from '../../shared/popups/payloads.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { getI18n } from '../texts/translator.ts'
 import {
   endCaptionOverlayDrag,
   hideCaptionOverlay,
@@ -108,10 +109,11 @@ describe('suggestion overlay', () => {
 
   test('names the keys that are really bound', () => {
     const defaults = createDefaultBindingMap()
-    const hints = (more: Partial<KeyBindingMap>, platform: 'win32' | 'darwin' = 'win32') =>
-      suggestionKeyHints({ ...defaults, ...more }, platform)
+    const hints = (more: Partial<KeyBindingMap>, platform: 'win32' | 'darwin' = 'win32', language = 'en') =>
+      suggestionKeyHints({ ...defaults, ...more }, platform, getI18n(language).t)
     const accept = [{ device: 'keyboard', code: 13, ctrl: true, alt: false, shift: true, meta: false } as const]
     expect(hints({})).toEqual({ shared: 'Ctrl + Alt', move: '↑↓', accept: 'Enter', word: 'Space', close: 'Esc' })
+    expect(hints({}, 'win32', 'de')).toMatchObject({ shared: 'Strg + Alt', word: 'Leertaste' })
     expect(hints({}, 'darwin')).toMatchObject({ shared: '⌃⌥', accept: '↩' })
     expect(hints({ 'suggestion-accept': accept })).toMatchObject({
       shared: null,

@@ -17,7 +17,7 @@ import {
 import { configGet, loadKeyBindings } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { definePopup, setPopupBounds } from './popup.ts'
-import { getPopupI18nStrings } from './popup-texts.ts'
+import { getPopupI18nStrings, getPopupTranslator } from './popup-texts.ts'
 import { presentPopup } from './popup-window-factory.ts'
 import { screenGeometry } from './screen-geometry.ts'
 import { heightOfContent, SUGGESTION_PANEL_SIZE, suggestionKeyHints } from './suggestion-panel.ts'
@@ -75,7 +75,7 @@ export function applySuggestionOverlayConfig(): void {
 function buildSuggestionKeyHints(): SuggestionKeyHints {
   const platform: BindingPlatform =
     process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
-  return suggestionKeyHints(loadKeyBindings(), platform)
+  return suggestionKeyHints(loadKeyBindings(), platform, getPopupTranslator())
 }
 
 function showPayload(request: SuggestionOverlayRequest): SuggestionOverlayPayload {

@@ -1,6 +1,7 @@
 import type { KeyBindingActionId, KeyBindingMap } from '../../shared/keys/actions.ts'
 import { type BindingPlatform, formatBindingSegments, joinBindingSegments } from '../../shared/keys/display.ts'
 import type { SuggestionKeyHints, SuggestionOverlayContent } from '../../shared/popups/payloads.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 
 export const SUGGESTION_PANEL_SIZE = { width: 460, height: 238 }
 
@@ -58,11 +59,15 @@ interface KeyLabel {
 }
 
 /** The user's own keys for the overlay. Modifiers that all of them share are named once, in front. */
-export function suggestionKeyHints(bindings: KeyBindingMap, platform: BindingPlatform): SuggestionKeyHints {
+export function suggestionKeyHints(
+  bindings: KeyBindingMap,
+  platform: BindingPlatform,
+  t: (key: TextKey) => string,
+): SuggestionKeyHints {
   const labelOf = (action: KeyBindingActionId): KeyLabel | undefined => {
     const binding = bindings[action][0]
     if (!binding) return undefined
-    const labels = formatBindingSegments(binding, platform).map(({ label }) => label)
+    const labels = formatBindingSegments(binding, platform).map(({ i18nKey, label }) => (i18nKey ? t(i18nKey) : label))
     return { modifiers: labels.slice(0, -1), key: labels.at(-1) ?? '' }
   }
   const previous = labelOf('suggestion-prev')

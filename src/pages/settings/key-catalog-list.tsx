@@ -3,7 +3,7 @@ import { Fragment, type KeyboardEvent, useEffect, useMemo, useRef, useState } fr
 import { type KeyBinding, kb, MODIFIER_FLAGS, type ModifierFlag, VK } from '../../shared/keys/binding.ts'
 import { KEY_CATALOG, KEY_CATALOG_GROUP_LABEL_KEYS, type KeyCatalogEntry } from '../../shared/keys/catalog.ts'
 import { formatBindingSegments } from '../../shared/keys/display.ts'
-import { getPlatform } from '../keys/binding-text.ts'
+import { getPlatform, useSegmentText } from '../keys/binding-text.ts'
 import { BindingKeycaps, Keycap } from '../keys/keycaps.tsx'
 import { searchKeyCatalog } from '../keys/search-catalog.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -37,6 +37,7 @@ const idOf = ({ device, code }: KeyCatalogEntry) => `${device}:${code}`
 /** For keys that can't be pressed here: every key there is, with the modifiers beside it. */
 export function KeyCatalogList({ choice, candidate, onChange, onSubmit }: KeyCatalogListProps) {
   const { t } = useI18n()
+  const textOf = useSegmentText()
   const [query, setQuery] = useState('')
   const { entry: chosen, modifiers } = choice
   const translated = useMemo(
@@ -76,7 +77,9 @@ export function KeyCatalogList({ choice, candidate, onChange, onSubmit }: KeyCat
             aria-pressed={modifiers[flag]}
             onClick={() => onChange({ entry: chosen, modifiers: { ...modifiers, [flag]: !modifiers[flag] } })}
           >
-            {formatBindingSegments(kb(VK.F1, { [flag]: true }), getPlatform())[0]?.label}
+            {formatBindingSegments(kb(VK.F1, { [flag]: true }), getPlatform())
+              .slice(0, 1)
+              .map(textOf)}
           </PhysicalButton>
         ))}
       </div>

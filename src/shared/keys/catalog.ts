@@ -48,6 +48,17 @@ export const KEY_CATALOG_GROUP_LABEL_KEYS = Object.freeze(
   Object.fromEntries(KEY_CATALOG_GROUP_ORDER.map((group) => [group, `keybinding.group.${group}`])),
 ) as Readonly<Record<KeyCatalogGroup, TextKey>>
 
+/** Keyboards print them in their own language, Macs' as signs. */
+const PRINTED: Readonly<Record<number, TextKey>> = {
+  [VK.Insert]: 'keybinding.key.insert',
+  [VK.Delete]: 'keybinding.key.delete',
+  [VK.Home]: 'keybinding.key.home',
+  [VK.End]: 'keybinding.key.end',
+  [VK.PageUp]: 'keybinding.key.pageUp',
+  [VK.PageDown]: 'keybinding.key.pageDown',
+  [VK.Space]: 'keybinding.key.space',
+}
+
 function key(
   group: KeyCatalogGroup,
   requiresModifier: boolean,
@@ -56,11 +67,13 @@ function key(
   aliases: readonly string[],
   macLabel?: string,
 ): KeyCatalogEntry {
+  const labelKey = PRINTED[code]
   return {
     device: 'keyboard',
     code,
     group,
     label,
+    ...(labelKey && { labelKey }),
     ...(macLabel === undefined ? {} : { macLabel }),
     aliases,
     requiresModifier,

@@ -18,10 +18,20 @@ export function formatBindingSegments(
   if (!given) return []
   const binding = normalizeBinding(given)
   const mac = platform === 'darwin'
-  const modifiers = mac
-    ? [binding.ctrl && '⌃', binding.alt && '⌥', binding.shift && '⇧', binding.meta && '⌘']
-    : [binding.ctrl && 'Ctrl', binding.meta && 'Win', binding.alt && 'Alt', binding.shift && 'Shift']
-  return [...modifiers.filter((label) => label !== false).map((label) => ({ label })), keySegment(binding, mac)]
+  const modifiers: (BindingSegment | false)[] = mac
+    ? [
+        binding.ctrl && { label: '⌃' },
+        binding.alt && { label: '⌥' },
+        binding.shift && { label: '⇧' },
+        binding.meta && { label: '⌘' },
+      ]
+    : [
+        binding.ctrl && { label: 'Ctrl', i18nKey: 'keybinding.key.ctrl' },
+        binding.meta && { label: 'Win' },
+        binding.alt && { label: 'Alt' },
+        binding.shift && { label: 'Shift', i18nKey: 'keybinding.key.shift' },
+      ]
+  return [...modifiers.filter((segment) => segment !== false), keySegment(binding, mac)]
 }
 
 /** One text from the pieces' own texts; the caller has translated them where they have an `i18nKey`. */
