@@ -93,6 +93,9 @@ const ONE_PIECE = [
   /^\w+_\w*$/,
 ]
 
+/** What looks like one piece and isn't: labels, marks of lists, names of people, and paths that begin anew. */
+const TWO_PIECES = [/^[^\s:/\\]{2,}: (?!\/\/|\d)/, /^(?:-|\d+\.(?= \D)) /, / @[^.]*$/, /^[\w-]+ \//]
+
 /** What stands between two pieces of text: nothing or a blank. */
 export function joiner(before: string, after: string, gapRatio?: number): '' | ' ' {
   // The last code unit of a pair is no unspaced script, and neither is any character beyond the first plane.
@@ -101,8 +104,9 @@ export function joiner(before: string, after: string, gapRatio?: number): '' | '
   if (gapRatio === undefined || gapRatio > SEPARATE_GAP) return ' '
   if (gapRatio <= JOINED_GAP) return ''
   if (!/[./:\\@_-]$/.test(before) && !/^[:/?#@.&=+_~%-]/.test(after)) return ' '
-  const whole = (/\S*$/.exec(before)?.[0] ?? '') + (/^\S*/.exec(after)?.[0] ?? '')
-  return ONE_PIECE.some((pattern) => pattern.test(whole)) ? '' : ' '
+  const pieces = [/\S*$/.exec(before)?.[0] ?? '', /^\S*/.exec(after)?.[0] ?? '']
+  if (TWO_PIECES.some((pattern) => pattern.test(pieces.join(' ')))) return ' '
+  return ONE_PIECE.some((pattern) => pattern.test(pieces.join(''))) ? '' : ' '
 }
 
 /** In reading order, each word once. */
