@@ -96,15 +96,16 @@ test('a file without text leaves nothing behind', async () => {
 
 test('a document waits for its model, and keeps what could be embedded', async () => {
   models.plan('/api/tags', { status: 500 })
-  const { id } = await add('long.txt', `${GARDEN}\n`.repeat(20))
-  expect(service.getDocuments()[0]).toMatchObject({ indexed: false, indexedAt: null })
+  await add('long.txt', `${GARDEN}\n`.repeat(20))
   expect(notify.mock.calls.map(([channel]) => channel)).toEqual(['rag:indexFailed', 'rag:indexComplete'])
   expect(notify.mock.calls[0]?.[1].message).toContain(`not reachable at ${models.url}: HTTP 500`)
 
   const measuring = Array(6).fill({})
   models.plan('/api/embed', ...measuring, {}, { status: 500 })
-  await service.reindex(id)
-  expect(service.getDocuments()[0]).toMatchObject({ indexed: true, chunkCount: 4 })
+  models.plan('/api/tags', { status: 500 })
+  await expect(service.query('garden')).rejects.toThrow('not reachable')
+  expect(service.getDocuments()[0]).toMatchObject({ indexed: false, indexedAt: null })
+  await vi.waitFor(() => expect(service.getDocuments()[0]).toMatchObject({ indexed: true, chunkCount: 4 }))
   expect((await service.query('garden')).results).toHaveLength(3)
 })
 
@@ -256,7 +257,7 @@ test('a document stays as it was when the server stops while it gets better vect
   await vi.waitFor(() => expect(models.requests.length).toBe(before + 2))
   await idle()
   const indexed = getDatabase().$client.prepare('SELECT indexed FROM rag_documents').pluck().all()
-  expect([indexed, notify.mock.calls]).toEqual([[1], []])
+  expect([indexed, notices('indexFailed')]).toEqual([[1], 0])
 })
 
 test('who has only the earlier model keeps it, until a better one is there', async () => {

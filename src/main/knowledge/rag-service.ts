@@ -94,7 +94,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
   }
 
   getDocuments(): RagDocument[] {
-    this.#renewVectors().catch((thrown) => log.warn(`Vectors of an earlier model kept: ${causeOf(thrown)}`))
+    this.#catchUp().catch((thrown) => log.warn(`Documents left as they are: ${causeOf(thrown)}`))
     return this.#deps.store.listDocuments()
   }
 
@@ -177,10 +177,13 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     try {
       const chunks = await store.listEmbeddedChunks()
       requireSameAccount()
-      if (chunks.length === 0)
-        throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(
-          'knowledge.error.noDocuments',
-        )
+      if (chunks.length === 0) {
+        const hasDocuments = store.counts().documentCount > 0
+        // Says what they wait for.
+        if (hasDocuments) await embedder.ensureModel()
+        const reason = hasDocuments ? 'knowledge.error.notReady' : 'knowledge.error.noDocuments'
+        throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(reason)
+      }
       const scales = this.#scales
       const results = await findPassages({ question: query, chunks, topK, store, embedder, scales, requireSameAccount })
       // A model would answer from what it knows itself.
@@ -232,18 +235,23 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     this.removeAllListeners()
   }
 
-  /** After a better model was installed. Until a document's vectors are new, the earlier ones answer. */
-  async #renewVectors(): Promise<void> {
+  /**
+   * Embeds what came while there was no model, and all anew after a better one was installed. Until a document's
+   * vectors are new, the earlier ones answer.
+   */
+  async #catchUp(): Promise<void> {
     if (this.#isRenewing || this.#activeIndexing > 0) return
     this.#isRenewing = true
     try {
       const scope = currentAccountScope()
       const chunks = await this.#deps.store.listEmbeddedChunks()
-      if (chunks.length === 0) return
+      const waiting = this.#deps.store.listDocuments().flatMap(({ id, indexed }) => (indexed ? [] : id))
+      if (chunks.length + waiting.length === 0) return
       const isOutdated = ({ model }: EmbeddedChunk) => model !== EMBEDDING_MODELS[0]
-      const model = chunks.some(isOutdated) ? await this.#deps.embedder.ensureModel() : EMBEDDING_MODELS[0]
-      const outdated = new Set(chunks.filter((chunk) => chunk.model !== model).map(({ documentId }) => documentId))
-      for (const id of outdated) {
+      const needsModel = waiting.length > 0 || chunks.some(isOutdated)
+      const model = needsModel ? await this.#deps.embedder.ensureModel() : EMBEDDING_MODELS[0]
+      const outdated = chunks.filter((chunk) => chunk.model !== model).map(({ documentId }) => documentId)
+      for (const id of new Set([...waiting, ...outdated])) {
         const document = currentAccountScope() === scope ? this.#deps.store.getDocument(id) : undefined
         const attempt = `${model} ${id}`
         if (!document || this.#renewed.has(attempt) || this.#indexRuns.has(id)) continue
@@ -275,7 +283,8 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       if (!this.#deps.store.getDocument(document.id)) this.#notifyEnd(document)
       log.info(`RAG indexing superseded: ${document.fileName}`)
     } catch (thrown) {
-      if (!options.isUnasked) this.#reportIndexFailure(document, thrown)
+      if (options.isUnasked) this.#notifyEnd(document)
+      else this.#reportIndexFailure(document, thrown)
       throw thrown
     } finally {
       if (this.#indexRuns.get(document.id) === run) this.#indexRuns.delete(document.id)

@@ -36,7 +36,7 @@ export function DocumentsSection({ documents, visible, remove, addButton }: Docu
 
   return (
     <ToolSection title={t('rag.documents')} count={isFirstLoad ? undefined : visible.length}>
-      <EmbeddingSetup onReady={documents.indexRest} />
+      <EmbeddingSetup onReady={documents.onModelReady} />
       {progress.map((running) => (
         <IndexingStatus key={running.documentId} progress={running} />
       ))}

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { EMBEDDING_MODEL_MEGABYTES, EMBEDDING_MODELS } from '../../shared/knowledge/knowledge-state.ts'
 import { PullProgress, usePullError } from '../language/pull-progress.tsx'
 import { isInstalled } from '../language/recommended-models.ts'
@@ -14,17 +15,14 @@ export function EmbeddingSetup({ onReady }: { onReady: () => void }) {
   const { t } = useI18n()
   const { status, isConnected, isChecking, models, refresh } = useModelServer()
   const pullError = usePullError()
-  const { pullingModelId, progress, error, pull } = useOllamaModelPull({
-    onPulled: () => {
-      refresh()
-      onReady()
-    },
-  })
+  const { pullingModelId, progress, error, pull } = useOllamaModelPull({ onPulled: refresh })
   const [id] = EMBEDDING_MODELS
   const hasModel = EMBEDDING_MODELS.some((model) => isInstalled(model, models))
-  if (!status || (isChecking && models.length === 0) || (isConnected && hasModel && !pullingModelId)) {
-    return null
-  }
+  const isReady = isConnected && hasModel && !pullingModelId
+  useEffect(() => {
+    if (isReady) onReady()
+  }, [isReady, onReady])
+  if (!status || (isChecking && models.length === 0) || isReady) return null
   if (!isConnected) {
     return (
       <div role="status" className={classes.setup}>

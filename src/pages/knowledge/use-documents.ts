@@ -16,8 +16,6 @@ export function useDocuments() {
   const [error, setError] = useState<string | null>(null)
   const { isBusy: isAdding, exclusively } = useExclusive()
   const latestLoad = useRef(0)
-  const running = useRef(progress)
-  running.current = progress
   const translate = useRef(t)
   translate.current = t
 
@@ -88,16 +86,13 @@ export function useDocuments() {
     }
   }
 
-  /** Those that had to wait for their model. */
-  const indexRest = async () => {
-    const { documents } = await load()
-    const isRunning = (id: string) => running.current.some(({ documentId }) => documentId === id)
-    for (const { id, indexed } of documents ?? []) {
-      if (!indexed && !isRunning(id)) await reindex(id)
-    }
-  }
+  /** Whoever asks for the documents also sets going those that had to wait for their model. */
+  const onModelReady = useCallback(() => {
+    setError(null)
+    void load()
+  }, [load])
 
-  return { list, indexRest, isLoading, hasFailed, progress, error, isAdding, reload, add, reindex }
+  return { list, onModelReady, isLoading, hasFailed, progress, error, isAdding, reload, add, reindex }
 }
 
 const without = (running: readonly RagIndexProgress[], id: string) =>
