@@ -1,5 +1,5 @@
 import { and, eq, isNotNull } from 'drizzle-orm'
-import { causeOf } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { cutStretches, type Stretch, withoutEmptyGaps } from '../../shared/meetings/recording-gaps.ts'
 import { insertTranscriptLines, type TranscriptLine } from '../../shared/meetings/transcript-lines.ts'
 import { calculateRMS, VOICE_RMS } from '../audio/audio-level.ts'
@@ -50,6 +50,12 @@ export class MissingWords {
   /** What fails is tried again later. */
   writeSoon(): void {
     this.write().catch((thrown) => log.warn(`빠진 전사 보완 실패: ${causeOf(thrown)}`))
+  }
+
+  /** For someone who waits for it. */
+  async writeNow(): Promise<void> {
+    if (!this.#isFree()) throw new VyraError(ErrorCode.MeetingAlreadyRecording, 'Speech recognition is in use')
+    await this.write()
   }
 
   /** Answers when nothing is missing any more, or when somebody speaks who comes first. */

@@ -130,7 +130,7 @@ function registerRecords(): void {
 }
 
 function registerModelWork(): void {
-  handle('meetingMode:writeMissingWords', () => logged('writeMissingWords 실패:', () => getMissingWords().write()), {
+  handle('meetingMode:writeMissingWords', () => logged('writeMissingWords 실패:', () => getMissingWords().writeNow()), {
     code: ErrorCode.STTTranscriptionFailed,
     keepsCode: true,
   })
