@@ -88,7 +88,7 @@ export async function pasteText(
     }
     watch?.keysSent(letUserType)
     // With the deletion: a key that the user types between the two would land in front of the text.
-    if (deliver) await deliver().finally(() => keyboard.letUserType?.())
+    if (deliver) await deliver()
     else await keyboard.paste(source, deleteCount, options)
     log.debug('Paste keys sent')
     if (!watch) letUserType()

@@ -222,13 +222,13 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
     'takes only real keys',
     { pasteAfterMs: 0, needsRealKeys: true },
     true,
-    [...HELD, 'copy the', '20', 'hold', 'select teh', 'press', 'let go'],
+    ['hold', 'replace teh', 'copy the', '20', 'select teh', 'press', 'let go'],
   ],
   [
     'takes only real keys, with files on the clipboard',
     { pasteAfterMs: 0, needsRealKeys: true },
     true,
-    [...HELD, ...HELD],
+    ['hold', 'replace teh', 'replace teh', 'let go'],
     FILES,
   ],
 ])(
@@ -266,7 +266,7 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
     }
     const options = { replaced: 'teh', unlessTyping: true }
     const result = await service.replaceBeforeCaret(3, 'the', 'clipboard', options).catch(() => ({ success: false }))
-    const isWritten = edit === 'done' || expected.length === 2 * HELD.length
+    const isWritten = edit === 'done' || expected[2] === 'replace teh'
     expect(result.success).toBe(isWritten || expected.includes('hand over') || expected.includes('press'))
     expect(steps.filter((step) => step !== '250' && step !== '30')).toEqual(expected)
     expect(isHolding).toBe(false)

@@ -279,7 +279,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   /** While it lasts, what the user types waits. So nothing can come between, whatever the input method does. */
   async #replaceInField(text: string, options: ReplaceOptions, field: FieldReplacement): Promise<InsertResult> {
     const { replaced = '', beforeApply, keepsUserWaiting = false } = options
-    const { editor, target, mayApply, unlessTypedSince, skipped } = field
+    const { editor, target, mayApply, unlessTypedSince, skipped, isHeld = false } = field
     const startedAt = performance.now()
     const { keyboard, wait } = this.#ports
     const begin = () => {
@@ -287,9 +287,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       keyboard.keepUserWaiting?.({ unlessTypedSince })
     }
     let needsRealKeys = false
+    const heldSince = performance.now()
     const makeRoom: MakeRoom = async () => {
-      const heldSince = performance.now()
-      begin()
+      if (!needsRealKeys) begin()
       beforeApply?.({ keys: needsRealKeys ? PASTE_KEYS : 0 })
       if (replaced && !(await editor.select(replaced))) {
         keyboard.letUserType?.()
@@ -299,17 +299,18 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
         const isSent = needsRealKeys ? keyboard.pasteBetween?.(heldSince) : keyboard.handOverPaste?.()
         if (isSent === false || !(await editor.awaits(text))) await editor.unselect()
         if (isSent === false) throw new UserIsTyping()
+        keyboard.letUserType?.()
       }
       return { deleteCount: 0, deliver }
     }
     try {
-      begin()
+      if (!isHeld) begin()
       beforeApply?.({ keys: 0 })
       const edit = await editor.replace(replaced, text, { isAhead: keepsUserWaiting })
-      if (!keepsUserWaiting) keyboard.letUserType?.()
+      needsRealKeys = typeof edit === 'object' && edit.needsRealKeys === true
+      if (!keepsUserWaiting && !needsRealKeys) keyboard.letUserType?.()
       if (edit === 'refused') return skipped
       if (edit !== 'done') {
-        needsRealKeys = edit.needsRealKeys === true
         const early = (unlessTypedSince ?? 0) + edit.pasteAfterMs - performance.now()
         if (early > 0 && !keepsUserWaiting) await wait(early)
         return await this.#insert(text, 'clipboard', { meantFor: target, makeRoom, isTyped: false })
@@ -321,11 +322,11 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     } catch (thrown) {
       if (!(thrown instanceof UserIsTyping)) throw thrown
       if (!needsRealKeys) return skipped
+      // The user has typed on, or what is on the clipboard couldn't be put back.
+      return await this.#replaceInField(text, { ...options, keepsUserWaiting: true }, { ...field, isHeld: true })
     } finally {
       keyboard.letUserType?.()
     }
-    // What is on the clipboard couldn't be put back.
-    return this.#replaceInField(text, { ...options, keepsUserWaiting: true }, field)
   }
 
   #complete(
@@ -352,6 +353,8 @@ interface FieldReplacement {
   mayApply: () => boolean
   unlessTypedSince: number | undefined
   skipped: InsertResult
+  /** The user's keys wait already, and nothing has changed since. */
+  isHeld?: boolean
 }
 
 interface Place {
