@@ -9,6 +9,7 @@ import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { useTellFailure } from '../ui/use-tell-failure.ts'
 import { CaptionModelSelect } from './caption-settings.tsx'
 import { CodexOAuthGuideModal } from './key-guide.tsx'
 import { KeyringNote } from './keyring-note.tsx'
@@ -191,6 +192,7 @@ function AddressRow({ provider: { active, meta, config, edit } }: { provider: Sp
 
 function LocalEngineRows({ config, updateConfig }: STTTabProps) {
   const { t } = useI18n()
+  const tellFailure = useTellFailure()
   const engine = useSpeechEngine()
   const [hears, setHears] = useState(false)
   useEffect(() => whenAnswered(desktopApi.stt.hearsWithoutModel(), setHears), [])
@@ -199,7 +201,11 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
   const isMissing = selected?.downloaded === false
   const chooseModel = (modelId: string) => {
     updateConfig('sttModelId', modelId)
-    desktopApi.stt.setModel({ modelId }).catch(() => undefined)
+    desktopApi.stt.setModel({ modelId }).then(
+      // There may be too little memory for it.
+      (answer) => !answer.success && tellFailure(answer.error),
+      () => undefined,
+    )
   }
   const describe = ({ name, sizeBytes, downloaded }: WhisperModelInfo) =>
     `${name} · ${toMegabytes(sizeBytes)} MB · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
