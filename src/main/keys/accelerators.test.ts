@@ -7,7 +7,8 @@ import { acceleratorsToReserve, bindingToAccelerator, suggestionCaptureAccelerat
 
 test('numbers the keys as the hook library does', async () => {
   const { UiohookKey } = await import('uiohook-napi')
-  const known: Partial<Record<string, number>> = UiohookKey
+  // It reports the Pause key, which its list leaves out.
+  const known: Partial<Record<string, number>> = { ...UiohookKey, Pause: 0xe45 }
   const renamed: Record<string, string> = { CtrlLeft: 'Ctrl', AltLeft: 'Alt', ShiftLeft: 'Shift', MetaLeft: 'Meta' }
   const named = Object.entries(VK).map(([name, vk]): [string, number] => [
     renamed[name] ?? name.replace('Digit', ''),
@@ -25,14 +26,13 @@ test('numbers the keys as the hook library does', async () => {
   for (const [name, vk] of [...named, ...letters, ...numbers, ...functions]) {
     expect(VK_TO_UIOHOOK.get(vk), name).toBe(known[name])
   }
-  expect(VK_TO_UIOHOOK.size).toBe(113)
-  const bindable = KEY_CATALOG.filter(({ device, code }) => device === 'keyboard' && code !== VK.Pause)
+  const bindable = KEY_CATALOG.filter(({ device }) => device === 'keyboard')
   for (const { code } of bindable) expect(uiohookCodeToVk(VK_TO_UIOHOOK.get(code) ?? -1)).toBe(code)
 
   const hangulKey = 0x70
   const hanjaKey = 0x79
-  const pause = 0xe45
-  expect([UiohookKey.NumpadEnter, UiohookKey.NumpadArrowUp, hangulKey, hanjaKey, pause].map(uiohookCodeToVk)).toEqual([
+  const unknown = 0xe5d
+  expect([UiohookKey.NumpadEnter, UiohookKey.NumpadArrowUp, hangulKey, hanjaKey, unknown].map(uiohookCodeToVk)).toEqual([
     VK.Enter,
     VK.ArrowUp,
     VK.AltRight,

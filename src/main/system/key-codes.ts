@@ -60,6 +60,7 @@ export const VK_TO_UIOHOOK: ReadonlyMap<number, number> = new Map([
   [VK.Quote, 0x28],
   [VK.PrintScreen, 0xe37],
   [VK.ScrollLock, 0x46],
+  [VK.Pause, 0xe45],
   [VK.NumLock, 0x45],
 ])
 
