@@ -32,13 +32,9 @@ test('numbers the keys as the hook library does', async () => {
   const hangulKey = 0x70
   const hanjaKey = 0x79
   const unknown = 0xe5d
-  expect([UiohookKey.NumpadEnter, UiohookKey.NumpadArrowUp, hangulKey, hanjaKey, unknown].map(uiohookCodeToVk)).toEqual([
-    VK.Enter,
-    VK.ArrowUp,
-    VK.AltRight,
-    VK.CtrlRight,
-    null,
-  ])
+  expect([UiohookKey.NumpadEnter, UiohookKey.NumpadArrowUp, hangulKey, hanjaKey, unknown].map(uiohookCodeToVk)).toEqual(
+    [VK.Enter, VK.ArrowUp, VK.AltRight, VK.CtrlRight, null],
+  )
 })
 
 test.each([0, 6, 2.5, undefined, 'x'])('%s is no mouse button', (button) => {
