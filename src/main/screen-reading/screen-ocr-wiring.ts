@@ -11,10 +11,15 @@ import { listen } from '../ipc/handle.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
+import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { showResultPopup } from '../windows/result-popup.ts'
-import { onScreenOcrOverlayLost, peekScreenOcrOverlayWindow } from '../windows/screen-ocr-overlay.ts'
+import {
+  onScreenOcrOverlayLost,
+  peekScreenOcrOverlayWindow,
+  sendToScreenOcrOverlay,
+} from '../windows/screen-ocr-overlay.ts'
 import { createOverlayPort } from './overlay-port.ts'
 import type { OverlayRequest } from './screen-ocr-actions.ts'
 import { initScreenOcrService } from './screen-ocr-service.ts'
@@ -52,6 +57,8 @@ export function initScreenOcr(): () => Promise<void> {
     service.toggle().catch(reportFailedStart)
   }
   getKeyBindingService().on('triggered', onTriggered)
+  const onSpoken = () => sendToScreenOcrOverlay('screenOcr:spoken', {})
+  getTTSPlaybackService().on('finished', onSpoken)
   service.on('opened', () => escapeKey.overlayOpened())
   service.on('closed', () => escapeKey.overlayClosed())
 
@@ -81,6 +88,7 @@ export function initScreenOcr(): () => Promise<void> {
 
   return async () => {
     getKeyBindingService().off('triggered', onTriggered)
+    getTTSPlaybackService().off('finished', onSpoken)
     for (const stop of stopWatching) stop()
     await service.dispose()
     removeForgottenPictures()

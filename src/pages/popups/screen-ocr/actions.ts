@@ -82,11 +82,14 @@ export async function readPrecisely(): Promise<void> {
   else fill([textOf('errorPrecision'), answer.text].filter(Boolean).join(' '), true)
 }
 
-/** The page isn't told when the reading has ended by itself. */
+export function endSpeaking(): void {
+  capture.isSpeaking = false
+  render()
+}
+
 export async function speakOrStop(): Promise<void> {
   if (capture.isSpeaking) {
-    capture.isSpeaking = false
-    render()
+    endSpeaking()
     void request({ type: 'stop-speak' })
     return
   }

@@ -65,6 +65,7 @@ hear('screenOcr:recognized', (message) => {
 })
 
 hear('screenOcr:response', settle)
+hear('screenOcr:spoken', act.endSpeaking)
 
 const BUTTONS: Record<string, () => unknown> = {
   'mode-text': () => changeMode('text'),

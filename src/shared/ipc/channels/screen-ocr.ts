@@ -15,5 +15,7 @@ export const screenOcrChannels = {
     'screenOcr:session': toPopup<ScreenOcrSessionPayload | null>(),
     'screenOcr:recognized': toPopup<ScreenOcrRecognizedPayload>(),
     'screenOcr:response': toPopup<ScreenOcrResponse>(),
+    /** The voice has read everything. */
+    'screenOcr:spoken': toPopup<object>(),
   },
 } as const
