@@ -7,7 +7,12 @@ export function splitFinishedText(text: string): string[] {
     .filter(Boolean)
 }
 
-/** Voices read the signs of Markdown aloud. */
+/** Voices read the signs of Markdown aloud, and take the number of a point for a sentence. */
 function withoutMarkup(text: string): string {
-  return text.replace(/\*\*|__|`+|^\s*(?:#{1,6}|[*-])\s+/gm, '')
+  return text
+    .replace(/^ *(?:```.*|[|: -]*---[|: -]*)$/gm, '')
+    .replace(/\[([^\]]+)\]\([^)\s]+\)/g, '$1')
+    .replace(/\*\*|__|`+|^\s*(?:#{1,6}|[*-])\s+|^ *\||\| *$/gm, '')
+    .replace(/ *\| */g, ', ')
+    .replace(/^( *\d{1,2})\. /gm, '$1, ')
 }
