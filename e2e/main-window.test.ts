@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
@@ -212,6 +212,24 @@ test('another dictation key is recorded with the real key and works at once', as
   await until('the text', async () => (await window.text()) === 'With the new key.')
   await button('Dictation — Reset to default').click()
   await button('Remove F8').waitFor({ state: 'detached' })
+})
+
+test('a shortcut is the letter that its key writes on a German keyboard', async () => {
+  const { display, program } = dictation
+  onTestFinished(() => display.run('setxkbmap', 'us').then(() => undefined))
+  await button('Settings').click()
+  await display.activate('^Vyra Zared$')
+  await display.run('setxkbmap', 'de')
+  await button('Recent dictation — Add').click()
+  await main.getByText('Press the key or mouse button you want').waitFor()
+  await display.press('ctrl+alt+z')
+  await button('Save').click()
+  await button('Remove Ctrl + Alt + Z').waitFor()
+  await display.press('ctrl+alt+z')
+  const picker = await program.popup('history-popup')
+  await picker.locator('#picker.is-shown').waitFor()
+  await display.press('Escape')
+  await button('Recent dictation — Reset to default').click()
 })
 
 test('a key goes to its own provider only', async () => {

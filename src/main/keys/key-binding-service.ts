@@ -60,6 +60,8 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #captures = 0
   /** Keys that went down before the shortcuts were recorded or changed: their repeats afterwards are no presses. */
   readonly #spentKeys = new Set<number>()
+  /** Of the letters and signs that are not where an American keyboard has them. */
+  #layout: ReadonlyMap<number, number> = new Map()
   readonly #modeKey = new ModeKeyPresses()
   readonly #typingMode = new TypingModeMemory(readTypingMode)
 
@@ -139,6 +141,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   /** Tells whether a dictation goes on without a held key. */
   setHandsFreeSource(isHandsFree: () => boolean): void {
     this.#isHandsFree = isHandsFree
+  }
+
+  setLayout(codes: readonly [place: number, code: number][]): void {
+    this.#layout = new Map(codes)
   }
 
   /** Keeps the suggestion shortcuts from the focused application while a suggestion is on the screen. */
@@ -223,8 +229,13 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#accelerators.sync(this.#running && this.#captures === 0 ? this.#bindings : [])
   }
 
+  #codeOf({ keycode }: HookKeyEvent): number | null {
+    const vk = uiohookCodeToVk(keycode)
+    return vk === null ? null : (this.#layout.get(vk) ?? vk)
+  }
+
   #onKeyDown(event: HookKeyEvent): void {
-    const vk = uiohookCodeToVk(event.keycode)
+    const vk = this.#codeOf(event)
     // Every platform's presses pass the detector, but only Windows makes up a Left Ctrl.
     const isAltGr = this.#altGr.keyDown(vk, event.time) && process.platform === 'win32'
     if (this.#captures > 0) {
@@ -245,7 +256,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 
   #onKeyUp(event: HookKeyEvent): void {
-    const vk = uiohookCodeToVk(event.keycode)
+    const vk = this.#codeOf(event)
     this.#altGr.keyUp(vk)
     if (vk !== null) this.#spentKeys.delete(vk)
     this.#machine.keyUp(vk === null ? null : keyOf('keyboard', vk, event), vk)

@@ -43,6 +43,7 @@ export function registerKeyBindingHandlers(): void {
     code,
   })
   handle('keybinding:setEnabled', (request) => setEnabled(request?.enabled === true), { code, keepsCode: true })
+  handle('keybinding:setLayout', ({ codes }) => getKeyBindingService().setLayout(codes), { code })
   handle('keybinding:beginCapture', (_, event) => beginCapture(event.sender), { code })
   handle('keybinding:endCapture', (_, event) => captures.get(event.sender)?.(), { code })
   connectTriggerRelay()

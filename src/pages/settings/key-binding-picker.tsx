@@ -3,6 +3,7 @@ import { type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
 import { actionLabelKey, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { readKeyboardLayout } from '../keys/keyboard-layout.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -143,6 +144,7 @@ function RecordingArea({ ref, recorder, isRejected }: RecordingAreaProps) {
 /** While a shortcut is recorded, pressing it must not do what it does now. */
 function useCapturePause(): void {
   useEffect(() => {
+    readKeyboardLayout()
     const begun = desktopApi.keybinding.beginCapture().catch(() => undefined)
     return () => {
       void begun.then(() => desktopApi.keybinding.endCapture()).catch(() => undefined)

@@ -7,6 +7,7 @@ import {
   normalizeBinding,
   VK,
 } from '../../shared/keys/binding.ts'
+import { codeInLayout } from '../keys/keyboard-layout.ts'
 
 const MODIFIER_COMMIT_DELAY_MS = 500
 
@@ -40,7 +41,7 @@ const RENAMED_KEYS: Record<string, number> = {
 }
 
 function resolveKeyCode(event: KeyboardEvent): number {
-  const renamed = RENAMED_KEYS[event.code]
+  const renamed = RENAMED_KEYS[event.code] ?? codeInLayout(event.code)
   if (renamed) return renamed
   const code = event.keyCode || event.which
   return PAIRED_KEYS[code]?.[event.location === RIGHT_HAND_KEY ? 1 : 0] ?? code

@@ -2,6 +2,7 @@ import { MantineProvider } from '@mantine/core'
 import { useEffect } from 'react'
 import { useSystemAudioCapture } from '../captions/use-system-audio-capture.ts'
 import { desktopApi } from '../desktop-api.ts'
+import { followKeyboardLayout } from '../keys/keyboard-layout.ts'
 import { AppNavigationProvider } from '../navigation/navigation.tsx'
 import { SettingsText } from '../navigation/place-text.tsx'
 import { I18nProvider, type I18nStorage, isValidLocale, useI18n } from '../texts/i18n.tsx'
@@ -40,6 +41,7 @@ export function App() {
   const { scheme, theme, variables } = useWindowTheme()
   useSystemAudioCapture()
   useEffect(() => keepFocus(document), [])
+  useEffect(followKeyboardLayout, [])
   return (
     <MantineProvider theme={theme} forceColorScheme={scheme} cssVariablesResolver={variables}>
       <I18nProvider storage={shellI18nStorage}>

@@ -17,6 +17,8 @@ export const keysChannels = {
     'keybinding:validate': request<{ actionId: KeyBindingActionId; binding: KeyBinding }, KeyBindingValidateReply>(),
     'keybinding:isEnabled': request<void, boolean>(),
     'keybinding:setEnabled': request<{ enabled: boolean }>(),
+    /** The letters and signs by their place on an American keyboard, each with the key that it is in the user's layout. */
+    'keybinding:setLayout': request<{ codes: [place: number, code: number][] }>(),
     /** While a page records a shortcut, pressing it must not fire the action that has it now. */
     'keybinding:beginCapture': request(),
     'keybinding:endCapture': request(),
