@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { cutTo } from '../../../outside/model-server/answers.ts'
 import { ErrorCode } from '../../shared/errors.ts'
@@ -7,14 +9,17 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { createRoutedLlmGateway } from '../language/llm-gateway.ts'
 import type { TextProcessor } from '../language/types.ts'
 import { configSet } from '../settings/config-service.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { deleteSession } from './meeting-deletion.ts'
 import { generateDocument } from './meeting-documents.ts'
 import { getSession, updateTranscript } from './meeting-records.ts'
-import { diarizeSession } from './speaker-diarization.ts'
+import { diarizeSession, markSpeakersByVoice } from './speaker-diarization.ts'
+import { findSpeakerTurns } from './speaker-turns.ts'
 import { condenseTranscript } from './transcript-condenser.ts'
 import { bigrams, selectTranscriptExcerpts } from './transcript-excerpts.ts'
 import { polishTranscript } from './transcript-polish.ts'
 
+vi.mock('./speaker-turns.ts')
 dataFolderPerTest()
 
 const id = 'meeting'
@@ -75,6 +80,18 @@ test.each([
   await work()
   const expected = `[00:01] ${speaker}${one}\n[00:03] late\n[00:05] TWO\n[00:07] [화자 2] three`
   expect(getSession(id).editedTranscript).toBe(expected)
+})
+
+test('a voice is told apart also in what was corrected while the engine listened', async () => {
+  store('[00:01] one')
+  mkdirSync(dirname(meetingAudioFilePathSync(id)), { recursive: true })
+  writeFileSync(meetingAudioFilePathSync(id), '')
+  vi.mocked(findSpeakerTurns).mockImplementationOnce(async () => {
+    updateTranscript(id, '[00:01] ONE')
+    return { segments: [{ start: 0, end: 2, speaker: 'SPEAKER_00' }], num_speakers: 1 }
+  })
+  await markSpeakersByVoice(id)
+  expect(getSession(id).editedTranscript).toBe('[00:01] [화자 1] ONE')
 })
 
 test('a correction keeps the missing words that were written down since the page read the transcript', () => {
