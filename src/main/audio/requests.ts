@@ -14,6 +14,7 @@ const SILENT_ANSWER: AudioTestAnswer = { averageLevel: 0, peakLevel: 0, hasAudio
 interface MicrophoneTest {
   lease: CaptureLease
   onAudio(event: AudioDataEvent): void
+  onLost(): void
   levels: NodeJS.Timeout
   end: NodeJS.Timeout
 }
@@ -63,10 +64,16 @@ async function startTest(request?: { deviceId?: string; durationMs?: number }): 
   const onAudio = ({ buffer }: AudioDataEvent) => {
     lastRms = calculateRMS(buffer)
   }
+  const onLost = async () => {
+    await endTest()
+    safeSendToRenderer('audio:testLevel', { level: 0, done: true, hasFailed: true })
+  }
   capture.on('audio-data', onAudio)
+  capture.on('stopped', onLost)
   running = {
     lease,
     onAudio,
+    onLost,
     levels: setInterval(
       () => safeSendToRenderer('audio:testLevel', { level: displayLevel(lastRms), done: false }),
       TIMING.AUDIO_LEVEL_INTERVAL,
@@ -84,7 +91,7 @@ async function endTest(): Promise<void> {
   const test = running
   running = null
   if (!test) return
-  getAudioCaptureService().off('audio-data', test.onAudio)
+  getAudioCaptureService().off('audio-data', test.onAudio).off('stopped', test.onLost)
   clearInterval(test.levels)
   clearTimeout(test.end)
   await test.lease.release().catch(() => {})

@@ -68,6 +68,15 @@ test('a microphone test beside a recording leaves the recording alone', async ()
   expect(capture.state).toBe('idle')
 })
 
+test('a microphone that goes away ends its test as failed', async () => {
+  const file = process.env.MICROPHONE_WAV
+  vi.stubEnv('MICROPHONE_WAV', join(folder, 'none.wav'))
+  await request('audio:testDevice', {})
+  vi.stubEnv('MICROPHONE_WAV', file)
+  await until(() => levels().some(({ done }) => done))
+  expect(levels().at(-1)).toEqual({ level: 0, done: true, hasFailed: true })
+})
+
 test('a change of provider is told to the main window with the new status', async () => {
   await request('stt:setProvider', { provider: 'openai' })
   expect(messagesTo(window)).toMatchObject([

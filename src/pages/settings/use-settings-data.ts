@@ -124,6 +124,7 @@ export function useMicrophoneTest(deviceId: string) {
     setIsTesting(true)
     setHasFailed(false)
     const unsubscribe = desktopApi.audio.onTestLevel((event) => {
+      if (event.hasFailed) setHasFailed(true)
       if (event.done) end({ stopsDevice: false })
       else setLevel(event.level)
     })

@@ -26,7 +26,7 @@ export const speechChannels = {
     /** The answer only says that the test runs; its levels come as `audio:testLevel`. */
     'audio:testDevice': request<{ deviceId?: string; durationMs?: number } | undefined, AudioTestAnswer>(),
     'audio:stopTest': request(),
-    'audio:testLevel': toMainWindow<{ level: number; done: boolean }>(),
+    'audio:testLevel': toMainWindow<{ level: number; done: boolean; hasFailed?: boolean }>(),
   },
   RUNTIME: {
     'runtime:getStatus': request<void, (RuntimeComponentStatus & { source: ComponentSource })[]>(),
