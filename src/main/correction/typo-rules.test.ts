@@ -170,6 +170,7 @@ test('a word that is both goes with what was corrected before it', () => {
 
 test('whoever writes no Korean has nothing read in another keyboard mode', () => {
   const without = new TypoRules(createWordKnowledge(latin))
+  expect(without.examine('Am Mitwoch ', {}).hints).toEqual([])
   expect(correct('I say dkssud teh ', {}, without)).toBe('I say dkssud the ')
 })
 

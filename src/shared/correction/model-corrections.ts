@@ -47,7 +47,7 @@ function describeAsEnglish(word: string, words: WordKnowledge): string | null {
 }
 
 function describeAsKorean(word: string, words: WordKnowledge): string | null {
-  if (!/^[A-Za-z]{4,}$/.test(word) || words.isLatin(word)) return null
+  if (!words.knowsKorean || !/^[A-Za-z]{4,}$/.test(word) || words.isLatin(word)) return null
   const { text } = latinToHangul(word)
   return (text.match(/[가-힣]/g)?.length ?? 0) >= 2 ? `(한글 자판 조합값: "${text}")` : null
 }
