@@ -9,6 +9,10 @@ export class AltGrPressDetector {
   #altGrHeld = false
   #last: { vk: number | null; time: number; ctrlLeftWasDown: boolean } | null = null
 
+  get isHeld(): boolean {
+    return this.#altGrHeld
+  }
+
   /** Whether this press is an AltGr press; must see every keyboard press. */
   keyDown(vk: number | null, time: number): boolean {
     const previous = this.#last

@@ -14,6 +14,7 @@ import { getLogger } from '../system/logger.ts'
 import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { sendWin32IdleKey, sendWin32KoreanModeKey } from '../system/send-input.ts'
 import { steadyNow } from '../system/steady-clock.ts'
+import { bindAltGrCharacters } from '../system/win32-input-state.ts'
 import { isAnyKeyDown } from '../system/win32-key-state.ts'
 import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11-keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
@@ -248,7 +249,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       this.#typingMode.keyDown()
     } else this.#typingMode.noteInput()
     this.#machine.noteKeyDown(vk)
-    if (vk === null) return
+    if (vk === null || (this.#altGr.isHeld && vk !== VK.AltRight && writesWithAltGr(vk, event))) return
     this.#machine.keyDown(keyOf('keyboard', vk, isAltGr ? { ...event, ctrlKey: false } : event), {
       isForTyping: isAltGr || (vk === VK.AltRight && !event.ctrlKey && isRightAltForTyping(event)),
       struckAt: struckAt(event),
@@ -345,6 +346,20 @@ function readBindings(): ChordBinding[] {
 function isRightAltForTyping({ keycode }: HookKeyEvent): boolean {
   if (process.platform === 'linux') return isRightAltForTypingOnX11()
   return process.platform === 'darwin' || keycode === HANGUL_KEY
+}
+
+let altGrCharacters: ReturnType<typeof bindAltGrCharacters> | undefined
+
+/** On Windows "ó" is typed with what looks like Ctrl, Alt and O. */
+function writesWithAltGr(vk: number, { shiftKey }: HookKeyEvent): boolean {
+  if (process.platform !== 'win32') return false
+  try {
+    altGrCharacters ??= bindAltGrCharacters()
+    return altGrCharacters(vk, shiftKey)
+  } catch (thrown) {
+    log.warn(`What AltGr writes is unknown: ${causeOf(thrown)}`)
+    return false
+  }
 }
 
 const MENU_KEYS: readonly number[] = [VK.AltLeft, VK.AltRight, VK.MetaLeft, VK.MetaRight]

@@ -1,6 +1,12 @@
 import { loadForeignFunctions } from './foreign-functions.ts'
 
 const INFO_SIZE = 8
+const VK_SHIFT = 16
+const VK_CONTROL = 17
+const VK_ALT = 18
+const DOWN = 0x80
+/** Otherwise an accent that was just typed would be lost. */
+const CHANGES_NOTHING = 4
 
 /** Reads Windows' tick of the last user input: good only for telling two readings apart. */
 export function bindLastInputTick(): () => number | null {
@@ -15,4 +21,24 @@ export function bindLastInputTick(): () => number | null {
 /** Reads whether a key is down now, in the highest of 16 bits. */
 export function bindKeyState(): (vk: number) => number {
   return loadForeignFunctions().load('user32.dll').func('int16_t __stdcall GetAsyncKeyState(int32_t vKey)')
+}
+
+/** Finds out whether a key writes a character with AltGr, in the keyboard layout of the program in front. */
+export function bindAltGrCharacters(): (vk: number, isShifted: boolean) => boolean {
+  const user32 = loadForeignFunctions().load('user32.dll')
+  const foreground = user32.func('uintptr_t __stdcall GetForegroundWindow()')
+  const threadOf = user32.func('uint32_t __stdcall GetWindowThreadProcessId(uintptr_t window, void *process)')
+  const layoutOf = user32.func('uintptr_t __stdcall GetKeyboardLayout(uint32_t thread)')
+  const read = user32.func(
+    'int __stdcall ToUnicodeEx(uint32_t vk, uint32_t scan, void *keys, void *text, int size, uint32_t flags, uintptr_t layout)',
+  )
+  return (vk, isShifted) => {
+    const keys = Buffer.alloc(256)
+    for (const held of [VK_CONTROL, VK_ALT]) keys[held] = DOWN
+    if (isShifted) keys[VK_SHIFT] = DOWN
+    const text = Buffer.alloc(16)
+    const length = read(vk, 0, keys, text, text.length / 2, CHANGES_NOTHING, layoutOf(threadOf(foreground(), null)))
+    // An accent that waits for its letter has a negative one.
+    return length < 0 || (length > 0 && text.readUInt16LE() >= 0x20)
+  }
 }
