@@ -99,10 +99,10 @@ function MainButton({ conversation }: { conversation: Conversation }) {
       aria-label={t(label)}
       title={t(label)}
       disabled={!press}
+      leftSection={state === 'speaking' && <Icon size={18} />}
       onClick={press}
     >
-      <Icon size={18} />
-      {state === 'speaking' && t(label)}
+      {state === 'speaking' ? t(label) : <Icon size={18} />}
     </PhysicalButton>
   )
 }
