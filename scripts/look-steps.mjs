@@ -6,8 +6,8 @@ import { startProgram } from '../e2e/support/program.ts'
 import { SPEECH } from '../e2e/support/stand-ins.ts'
 import { openWindowsMachine, windowsPath } from '../e2e/support/windows/machine.ts'
 import { startWindowsProgram } from '../e2e/support/windows/program.ts'
-import { buildInto } from './build.mjs'
-import { electron } from './real-electron/places.ts'
+import { buildIfChanged, buildInto } from './build.mjs'
+import { electron, windowsElectron } from './real-electron/places.ts'
 import { prepareProgram } from './real-electron/program.mjs'
 import { root } from './setup.mjs'
 
@@ -55,7 +55,10 @@ if (steps.length === 0) {
 const folder = mkdtempSync(join(tmpdir(), 'vyra-look-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
 try {
-  if (existsSync(electron) && !isWindows) await prepareProgram({ program: folder })
+  if (isWindows && existsSync(windowsElectron)) {
+    await prepareProgram({ system: 'win32-x64', node: 16, chromium: 108 })
+  } else if (isWindows) await buildIfChanged(join(root, 'dist'))
+  else if (existsSync(electron)) await prepareProgram({ program: folder })
   else await buildForStandIn()
 } catch (failure) {
   console.error(failure.message)
@@ -75,7 +78,6 @@ const program = await (machine
   ? startWindowsProgram(machine, {
       settings,
       args: ['--autostart'],
-      program: folder,
       environment: { MICROPHONE_WAV: windowsPath(SPEECH) },
     })
   : startProgram({ settings, display, program: folder }))
