@@ -16,6 +16,7 @@ import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
+import { connectDictation } from '../speech/speaker-first.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
@@ -41,6 +42,7 @@ export function initZaredMode(): void {
   const dictation = getZaredModeService()
   dictation.connectKeyBindings()
   getKeyBindingService().setHandsFreeSource(() => dictation.isHandsFree)
+  connectDictation(() => dictation.isActive)
   const sounds = getSoundEffectService()
   const tip = new RecordingTipPresenter(createWindowRecordingTipView())
   const shutdown = getShutdownRegistry()

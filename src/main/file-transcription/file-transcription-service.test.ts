@@ -22,6 +22,7 @@ import type { TranscriptionResult } from '../../shared/speech/types.ts'
 import { closeCurrent, openForUser } from '../data/database.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
+import { connectDictation } from '../speech/speaker-first.ts'
 import type { ChunkSpeech } from './chunk-transcriber.ts'
 import { type FfmpegLocator, FileTranscriptionService, removeAbandoned } from './file-transcription-service.ts'
 
@@ -98,6 +99,18 @@ test('a file becomes one text with times, cut at its pauses, whatever silence or
   expect(wavStart).toBe('RIFF')
   expect([states, service.state]).toEqual([['converting', 'transcribing', 'completed'], 'idle'])
   expect(leftovers()).toEqual([])
+})
+
+test('whoever dictates does not wait for a file', async () => {
+  let isDictating = true
+  connectDictation(() => isDictating)
+  const done = service.startTranscription(speech, undefined, onlyText)
+  await vi.waitFor(() => expect(states).toContain('transcribing'))
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(transcribe).not.toHaveBeenCalled()
+  isDictating = false
+  await done
+  expect(transcribe).toHaveBeenCalled()
 })
 
 test('a text that is ready only after a change of account is no record of the new one', async () => {

@@ -22,6 +22,7 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet } from '../settings/config-service.ts'
+import { letSpeakerGoFirst } from '../speech/speaker-first.ts'
 import { getLogger } from '../system/logger.ts'
 import { getFfmpegPath } from '../system/paths.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
@@ -202,6 +203,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       const pcm = isLast ? sound : sound.subarray(0, findCut(sound))
       const endSec = isLast ? totalDurationSec : startSec + secondsOf(pcm)
       const totalChunks = currentChunk + countChunks(totalDurationSec - endSec)
+      await Promise.race([letSpeakerGoFirst(), job.cancellation.promise])
       const recognised = transcriber.add(pcm, startSec, `${currentChunk}/${totalChunks}`)
       const currentText = await Promise.race([recognised, job.cancellation.promise])
       stopIfCancelled(job)

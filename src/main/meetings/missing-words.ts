@@ -13,6 +13,7 @@ import { meetingSessions } from '../data/tables.ts'
 import { type ChunkSpeech, ChunkTranscriber } from '../file-transcription/chunk-transcriber.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { configGet } from '../settings/config-service.ts'
+import { letSpeakerGoFirst } from '../speech/speaker-first.ts'
 import { getLogger } from '../system/logger.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import { findMeeting, type MeetingRow } from './meeting-records.ts'
@@ -108,7 +109,10 @@ async function writePiece(meetingId: string, speech: ChunkSpeech | undefined): P
     const pcm = await readSound(meetingId, from, end)
     if (end < to) end = from + findCut(pcm) / BYTES_PER_MS
     const piece = pcm.subarray(0, Math.round(end - from) * BYTES_PER_MS)
-    if (hasVoice(piece)) lines.push(...(await recognise(piece, from, speech)))
+    if (hasVoice(piece)) {
+      await letSpeakerGoFirst()
+      lines.push(...(await recognise(piece, from, speech)))
+    }
   }
   store(meetingId, [stretch[0], end < to ? end : stretch[1]], lines)
   return true
