@@ -1,9 +1,8 @@
 import type { LlmModelInfo } from '../../shared/language/types.ts'
+import { writesText } from '../../shared/language/writing-models.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 
-/** They make vectors, no text. */
-const WRITES_NOTHING = /embed|minilm|\bbge\b|\be5\b/i
 /** It would get the user's words, which are to stay on this machine. */
 const IS_ELSEWHERE = /[:-]cloud$/
 /** Ours has 9.6 GB. Every dictation would wait for a larger one. */
@@ -24,6 +23,6 @@ export function installedInstead(
 ): string | undefined {
   if (chosen !== CONFIG_DEFAULTS.llmModelId || installed.some(({ name }) => name === chosen)) return undefined
   const suits = ({ name, sizeBytes }: Pick<LlmModelInfo, 'name' | 'sizeBytes'>) =>
-    sizeBytes <= LARGEST_BYTES && !WRITES_NOTHING.test(name) && !IS_ELSEWHERE.test(name)
+    sizeBytes <= LARGEST_BYTES && writesText(name) && !IS_ELSEWHERE.test(name)
   return installed.find(suits)?.name
 }

@@ -170,7 +170,13 @@ function TryModel({ isConnected, model }: { isConnected: boolean; model: string 
         </PhysicalButton>
       </form>
       {result?.text && (
-        <div role="status" className={classes.note} data-tone={result.hasFailed ? 'danger' : 'info'}>
+        <div
+          // It comes below what is in sight.
+          ref={(note) => note?.scrollIntoView({ block: 'nearest' })}
+          role="status"
+          className={classes.note}
+          data-tone={result.hasFailed ? 'danger' : 'info'}
+        >
           {!result.hasFailed && <strong>{t('ollamaGuide.test.result', { model })}</strong>}
           <div>{result.text}</div>
         </div>

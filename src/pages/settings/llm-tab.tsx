@@ -1,4 +1,5 @@
 import type { LlmModelInfo, LlmServerStartResult, LlmServerStatus } from '../../shared/language/types.ts'
+import { writesText } from '../../shared/language/writing-models.ts'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi } from '../desktop-api.ts'
@@ -128,6 +129,7 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
     connectedVersion: () => t('settings.llm.ollamaConnectedVersion', { ...summary }),
   }[summary.kind]()
   const activeModel = resolveActiveOllamaModel(config.llmModelId)
+  const isChoice = ({ name }: LlmModelInfo) => name === activeModel || writesText(name)
   const chooseModel = (modelId: string) => {
     onUpdateConfig('llmModelId', modelId)
     desktopApi.llm.setModel({ modelId }).catch(() => undefined)
@@ -174,7 +176,7 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
             labelId={labelId}
             value={activeModel}
             data={[
-              ...models.map(({ name, sizeBytes }) => ({
+              ...models.filter(isChoice).map(({ name, sizeBytes }) => ({
                 value: name,
                 label: `${name} · ${formatModelSizeGb(sizeBytes)} GB`,
               })),

@@ -1,5 +1,6 @@
 import { TextInput } from '@mantine/core'
 import { useEffect, useRef, useState } from 'react'
+import { writesText } from '../../shared/language/writing-models.ts'
 import type { SuggestionSkipReason } from '../../shared/suggestions/policy.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import type { SuggestionConfigPatch, SuggestionState } from '../../shared/typing/suggestion-state.ts'
@@ -51,7 +52,11 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
   const { t } = useI18n()
   const shortcutSettings = useSettingsPlace()('general')
   const [models, setModels] = useState<readonly string[]>([])
-  useEffect(() => whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name))), [])
+  useEffect(
+    () =>
+      whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name).filter(writesText))),
+    [],
+  )
   const isOn = state?.enabled === true
   const [refusal, setRefusal] = useState<string | null>(null)
   // What has happened since says more.
