@@ -17,6 +17,8 @@ const SCREEN_OCR_MAX_LLM_CHARS = 12_000
 const LLM_TIMEOUT_MS = 90_000
 const SCREEN_OCR_SEARCH_URL = 'https://duckduckgo.com/?q='
 const MAX_QUERY_LENGTH = 300
+/** Models like to write Markdown, which the overlay and most programs that it is pasted into show as it is. */
+const MARKUP = /\*\*|`+|^#{1,6} +/gm
 const MIN_OUTPUT_TOKENS = 256
 const MAX_OUTPUT_TOKENS = 4096
 
@@ -142,7 +144,8 @@ export class ScreenOcrActions {
 
   async #summarize({ abort }: ScreenOcrSession, request: OverlayRequest): Promise<ScreenOcrAnswer> {
     const text = textOf(request).slice(0, SCREEN_OCR_MAX_LLM_CHARS)
-    return modelAnswer(await this.#deps.llm.summarize(text, abort.signal, LLM_TIMEOUT_MS))
+    const summary = await this.#deps.llm.summarize(text, abort.signal, LLM_TIMEOUT_MS)
+    return modelAnswer(summary.replace(MARKUP, ''))
   }
 
   /** Answers when the reading begins; the page isn't told of its end. */

@@ -44,7 +44,7 @@ function makeDeps() {
     },
     renderPdf: vi.fn(async () => new Uint8Array([3])),
     clipboard: { writeText: vi.fn(async () => {}), writeImage: vi.fn(async () => {}) },
-    llm: { translate: vi.fn(async () => ' translated '), summarize: vi.fn(async () => '  ') },
+    llm: { translate: vi.fn(async () => ' translated '), summarize: vi.fn(async () => '# **Plan**\n- `a`') },
     tts: { isAvailable: () => true, speak: vi.fn(async () => {}), stop: vi.fn() },
     openExternal: vi.fn(async (url: string) => url.startsWith('https:')),
     config: {
@@ -157,7 +157,7 @@ test('answers each request once, with the kind of its failure', async () => {
     ['refine-text', { text: 'a' }, { error: 'recognition', text: expect.stringContaining('Ollama') }],
     ['refine-text', { text: 'a' }, { ok: true, text: 'precise' }],
     ['translate', { text: 'Good morning' }, { ok: true, text: 'translated' }],
-    ['summarize', { text: 'a' }, { error: 'llm' }],
+    ['summarize', { text: 'a' }, { ok: true, text: 'Plan\n- a' }],
     ['open-link', { url: 'http://example.com' }, { error: 'link' }],
     ['delete-everything', {}, { error: 'invalid' }],
   ]
