@@ -25,6 +25,7 @@ import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { decodeText } from '../system/decode-text.ts'
 import { getLogger } from '../system/logger.ts'
 import { askForFileToOpen, askWhereToSave } from '../windows/file-dialogs.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { invalidateTranscriptGlossary } from './transcript-glossary-service.ts'
 
 const log = getLogger('DictionaryService')
@@ -74,12 +75,20 @@ export function askWhatToImport(format: DictionaryFormat): Promise<string | unde
   const filter = filterOf(format)
   // Spreadsheets also save tables as text.
   if (format === 'csv') filter.extensions.push('txt', 'tsv')
-  return askForFileToOpen({ properties: ['openFile'], filters: [filter] })
+  return askForFileToOpen({
+    title: getPopupTranslator()('dictionary.import'),
+    properties: ['openFile'],
+    filters: [filter],
+  })
 }
 
 function askWhereToExport(format: DictionaryFormat): Promise<string | undefined> {
   const name = `vyra-dictionary-${new Date().toISOString().slice(0, 10)}.${format}`
-  return askWhereToSave({ defaultPath: join(app.getPath('documents'), name), filters: [filterOf(format)] })
+  return askWhereToSave({
+    title: getPopupTranslator()('dictionary.export'),
+    defaultPath: join(app.getPath('documents'), name),
+    filters: [filterOf(format)],
+  })
 }
 
 function filterOf(format: DictionaryFormat): FileFilter {

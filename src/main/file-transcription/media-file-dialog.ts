@@ -4,9 +4,11 @@ import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { SUPPORTED_MEDIA_EXTENSIONS } from './file-transcription-service.ts'
 
 export async function askForMediaFile(): Promise<string> {
+  const t = getPopupTranslator()
   const path = await askForFileToOpen({
+    title: t('home.fileTranscription'),
     properties: ['openFile'],
-    filters: [{ name: getPopupTranslator()('dialog.filter.media'), extensions: SUPPORTED_MEDIA_EXTENSIONS }],
+    filters: [{ name: t('dialog.filter.media'), extensions: SUPPORTED_MEDIA_EXTENSIONS }],
   })
   if (!path) throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'File selection cancelled')
   return path

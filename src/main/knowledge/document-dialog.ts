@@ -3,9 +3,11 @@ import { askForFileToOpen } from '../windows/file-dialogs.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 export async function askForDocument(): Promise<string> {
+  const t = getPopupTranslator()
   const path = await askForFileToOpen({
+    title: t('rag.addDocument'),
     properties: ['openFile'],
-    filters: [{ name: getPopupTranslator()('dialog.filter.documents'), extensions: ['txt', 'md', 'pdf', 'docx'] }],
+    filters: [{ name: t('dialog.filter.documents'), extensions: ['txt', 'md', 'pdf', 'docx'] }],
   })
   if (path) return path
   // The page shows nothing for it.

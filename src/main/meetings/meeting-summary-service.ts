@@ -17,6 +17,7 @@ import { configGet } from '../settings/config-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { askWhereToSave } from '../windows/file-dialogs.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { createMeetingModel } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
 import { condenseTranscript } from './transcript-condenser.ts'
@@ -104,6 +105,7 @@ class MeetingSummaryService extends EventEmitter<{ 'summary-ready': [MeetingSumm
 
   async #askForPath(name: string): Promise<string> {
     const path = await askWhereToSave({
+      title: getPopupTranslator()('memo.export'),
       defaultPath: join(app.getPath('documents'), name),
       filters: [{ name: 'Markdown', extensions: ['md'] }],
     })
