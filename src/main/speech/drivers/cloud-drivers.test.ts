@@ -264,6 +264,8 @@ test('an address without a speech service is told from a model that isn’t ther
   expect(await reasonFor('File Not Found (/audio/transcriptions)')).toBe('error.speechAddress')
   expect(await reasonFor({ error: { message: 'no model x' } })).toBe('error.speechRefused')
   expect(await reasonFor('', 'ftp://127.0.0.1:8000')).toBe('error.speechAddress')
+  const nobodyThere = 'http://127.0.0.1:49151'
+  expect(await reasonFor('', nobodyThere)).toBe('error.speechAddress')
 })
 
 test('silence and a used-up quota are told apart from other failures', async () => {

@@ -1,5 +1,5 @@
 import type { FormData, Response } from 'undici'
-import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../../shared/errors.ts'
 import { normalizeLoopbackUrl, withProtocol } from '../../../shared/loopback.ts'
 import { parseJsonOrNull } from '../../../shared/parse-json.ts'
 import type {
@@ -92,7 +92,11 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       // These models write on as the hint is written: after a list they put commas between the words of a sentence.
       if (options.initialPrompt) form.append('prompt', options.initialPrompt.replaceAll(', ', ' '))
       if (settings.temperature !== undefined) form.append('temperature', String(settings.temperature))
-      const response = await this.#post(settings, form, profile.timeoutMs)
+      const response = await this.#post(settings, form, profile.timeoutMs).catch((thrown: unknown) => {
+        const cause = causeOf(thrown)
+        if (!cause.includes('ECONNREFUSED')) throw thrown
+        throw failed(`${profile.failurePrefix}${cause}`).because('error.speechAddress')
+      })
       if (!response.ok) throw await profile.refused(response)
       const reply = await readReply<TranscriptionReply>(response)
       return completeResult(
