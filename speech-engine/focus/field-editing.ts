@@ -38,6 +38,8 @@ export class FieldEditing {
   readonly #tracker: FocusTracker
   #element: Accessible | null = null
   #selection: number[] = []
+  /** Where that was. */
+  #noted: Accessible | null = null
 
   constructor(bus: AccessibilityBus, tracker: FocusTracker) {
     this.#bus = bus
@@ -72,14 +74,17 @@ export class FieldEditing {
   /** Whether there is one, to be restored. */
   async noteSelection(): Promise<boolean> {
     const element = await this.#open()
-    const [count] = element ? await this.#bus.call(element, 'Text.GetNSelections') : []
-    if (!element || Number(count) === 0) return false
-    this.#selection = (await this.#bus.call(element, 'Text.GetSelection', 'i', 0)).map(Number)
-    return true
+    this.#noted = element
+    if (!element) return false
+    const isSelected = await this.#hasSelection()
+    this.#selection = isSelected
+      ? (await this.#bus.call(element, 'Text.GetSelection', 'i', 0)).map(Number)
+      : [await this.#caret()]
+    return isSelected
   }
 
   async restoreSelection(): Promise<void> {
-    if (!this.#element || Number((await this.#bus.call(this.#element, 'Text.GetNSelections'))[0]) > 0) return
+    if (!this.#element || (await this.#hasSelection())) return
     await this.#bus.call(this.#element, 'Text.AddSelection', 'ii', ...this.#selection)
   }
 
@@ -90,8 +95,7 @@ export class FieldEditing {
     if (!element || !(await soon(() => this.#hasBeforeCaret(text), deadline))) return false
     const end = await this.#caret()
     const range = [end - [...text].length, end]
-    const [count] = await this.#bus.call(element, 'Text.GetNSelections')
-    if (Number(count) > 0) return false
+    if (await this.#hasSelection()) return false
     const [isTaken] = await this.#bus.call(element, 'Text.SetSelection', 'iii', 0, ...range).catch(() => [false])
     if (!isTaken) await this.#bus.call(element, 'Text.AddSelection', 'ii', ...range)
     const isSelected = await soon(async () => {
@@ -108,9 +112,20 @@ export class FieldEditing {
     return (await this.#open()) !== null && this.awaits(text)
   }
 
-  /** Whether this text stands before the caret by now. */
+  /** Whether this text stands before the caret by now, and not as the end of what a paste is still to replace. */
   awaits(text: string): Promise<boolean> {
-    return soon(() => this.#hasBeforeCaret(text), performance.now() + STEP_MS)
+    const isThere = async () => (await this.#hasBeforeCaret(text)) && !(await this.#hasSelection())
+    return soon(isThere, performance.now() + STEP_MS)
+  }
+
+  /** Whether a text with this end has come since `noteSelection`, and maybe more behind it. */
+  async shows(end: string): Promise<boolean> {
+    const element = await this.#open()
+    if (!element || !this.#noted || (await this.#hasSelection())) return false
+    // A paragraph may be an element of its own.
+    const [start = 0] = element.join() === this.#noted.join() ? this.#selection : []
+    const [text] = await this.#bus.call(element, 'Text.GetText', 'ii', start, Math.max(start, await this.#caret()))
+    return withPlainBlanks(String(text)).includes(withPlainBlanks(end))
   }
 
   /** After a paste that never came. */
@@ -136,6 +151,10 @@ export class FieldEditing {
 
   async #caret(): Promise<number> {
     return this.#element ? Number(await this.#bus.property(this.#element, 'Text.CaretOffset')) : -1
+  }
+
+  async #hasSelection(): Promise<boolean> {
+    return this.#element !== null && Number((await this.#bus.call(this.#element, 'Text.GetNSelections'))[0]) > 0
   }
 
   async #hasBeforeCaret(text: string): Promise<boolean> {

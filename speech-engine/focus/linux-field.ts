@@ -41,6 +41,7 @@ export async function editLinuxField({ step, from = '', to = '', place }: Record
   if (step === 'restore selection') return editing?.restoreSelection()
   if (step === 'select') return (await editing?.select(from)) ?? false
   if (step === 'await') return (await editing?.awaits(to)) ?? false
+  if (step === 'look') return (await editing?.shows(to)) ?? false
   await editing?.unselect()
   return true
 }

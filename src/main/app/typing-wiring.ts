@@ -116,6 +116,7 @@ const fieldEditor: FieldEditor = {
   finds: async (from) => (await editField({ step: 'find', from })) === true,
   select: async (from) => (await editField({ step: 'select', from })) === true,
   awaits: async (to) => (await editField({ step: 'await', to })) === true,
+  shows: async (end) => (await editField({ step: 'look', to: end })) === true,
   unselect: async () => void (await editField({ step: 'unselect' })),
 }
 

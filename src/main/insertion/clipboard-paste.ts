@@ -9,6 +9,7 @@ import {
   captureClipboard,
   planClipboardRestore,
 } from './clipboard-snapshot.ts'
+import { endOfLine, type FieldEditor } from './field-editor.ts'
 import type { FocusedPlace } from './focused-place.ts'
 import { requireFocus, type TextInsertPorts } from './insert-ports.ts'
 
@@ -24,14 +25,20 @@ const UNSEEN_FETCH_MS = 750
 const PASTE_PATIENCE_MS = 5000
 /** For a page that shows no field, and may still take the text by itself. */
 const PAGE_PATIENCE_MS = 1000
+const LOOK_EVERY_MS = 50
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */
 export type MakeRoom = () => Promise<Room>
 
 interface Room extends PressOptions {
   deleteCount: number
-  /** What is to go is selected, and the user's keys wait until the text has come in its place. */
-  deliver?: () => Promise<unknown>
+  /** What is to go is selected, and the user's keys wait until the text has come in its place. False if it wasn't seen there. */
+  deliver?: () => Promise<boolean>
+}
+
+interface Look {
+  isShown: boolean
+  isOver: boolean
 }
 
 interface Paste {
@@ -74,6 +81,7 @@ export async function pasteText(
   }
   let watch: PasteWatch | null = null
   let mayStillPaste = false
+  let look: Look | undefined
   try {
     const offer = await ports.offerText(text)
     if (!offer) await clipboard.writeText(text)
@@ -88,11 +96,12 @@ export async function pasteText(
     }
     watch?.keysSent(letUserType)
     // With the deletion: a key that the user types between the two would land in front of the text.
-    if (deliver) await deliver()
-    else await keyboard.paste(source, deleteCount, options)
+    const isSeen = await deliver?.()
+    if (!deliver) await keyboard.paste(source, deleteCount, options)
     log.debug('Paste keys sent')
     if (!watch) letUserType()
-    const outcome = await outcomeOf(watch, { isOffer: offer !== null, place }, ports)
+    else if (editor && !deliver) look = lookFor(text, editor, wait)
+    const outcome = isSeen ? 'pasted' : await outcomeOf(watch, { isOffer: offer !== null, place, look }, ports)
     mayStillPaste = outcome === 'hangs' || outcome === 'waits'
     // What was offered has marks that are good only for a moment.
     if (mayStillPaste && offer && (await isOurs(clipboard, text))) await clipboard.writeText(text)
@@ -107,14 +116,29 @@ export async function pasteText(
     }
     throw thrown
   } finally {
+    if (look) look.isOver = true
     watch?.close()
   }
   return true
 }
 
+/** A field that shows the text has it for good, whatever its program still asks the clipboard. */
+function lookFor(text: string, editor: FieldEditor, wait: TextInsertPorts['wait']): Look | undefined {
+  const end = endOfLine(text)
+  const look = { isShown: false, isOver: end === '' }
+  const keepLooking = async () => {
+    while (!look.isShown && !look.isOver) {
+      look.isShown = await editor.shows(end)
+      await wait(LOOK_EVERY_MS)
+    }
+  }
+  void keepLooking()
+  return end ? look : undefined
+}
+
 async function outcomeOf(
   watch: PasteWatch | null,
-  { isOffer, place }: { isOffer: boolean; place: FocusedPlace },
+  { isOffer, place, look }: { isOffer: boolean; place: FocusedPlace; look: Look | undefined },
   ports: TextInsertPorts,
 ): Promise<'pasted' | keyof typeof NOT_PASTED> {
   const catchingUp = hasCaughtUp(ports)
@@ -124,7 +148,7 @@ async function outcomeOf(
     const isTaken =
       place === 'page'
         ? watch.isTaken(PAGE_PATIENCE_MS, { hasField: false })
-        : watch.isTaken(PASTE_PATIENCE_MS, { hasField: place === 'unknown' ? undefined : true })
+        : watch.isTaken(PASTE_PATIENCE_MS, { hasField: place === 'unknown' ? undefined : true, look })
     return (await isTaken) ? 'pasted' : 'refuses'
   }
   const isTaken = await watch?.isTaken(PASTE_PATIENCE_MS)

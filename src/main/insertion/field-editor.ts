@@ -20,8 +20,13 @@ export interface FieldEditor {
   select(text: string): Promise<boolean>
   /** Whether this text has come to stand before the caret. */
   awaits(text: string): Promise<boolean>
+  /** Whether a text with this end has come since `noteSelection`. */
+  shows(end: string): Promise<boolean>
   unselect(): Promise<void>
 }
+
+/** Enough of a text to know it again before the caret. */
+export const endOfLine = (text: string): string => /.{0,20}$/u.exec(text)?.[0] ?? ''
 
 let editor: FieldEditor | null = null
 

@@ -129,7 +129,7 @@ describe('into a text field', () => {
     await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
     await page.evaluate(() => {
       setTimeout(() => {
-        const end = Date.now() + 1500
+        const end = Date.now() + 4000
         while (Date.now() < end);
       })
     })

@@ -262,13 +262,14 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
         return isSelected
       },
       awaits: async () => true,
+      shows: async () => true,
       unselect: async () => {},
     }
     const options = { replaced: 'teh', unlessTyping: true }
     const result = await service.replaceBeforeCaret(3, 'the', 'clipboard', options).catch(() => ({ success: false }))
     const isWritten = edit === 'done' || expected[2] === 'replace teh'
     expect(result.success).toBe(isWritten || expected.includes('hand over') || expected.includes('press'))
-    expect(steps.filter((step) => step !== '250' && step !== '30')).toEqual(expected)
+    expect(steps).toEqual(expected)
     expect(isHolding).toBe(false)
     expect(contents()).toEqual(before)
   },

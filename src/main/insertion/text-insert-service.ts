@@ -59,6 +59,8 @@ const log = getLogger('TextInsertService')
 
 const AFTER_COMMIT_MS = 15
 const PASTE_KEYS = 2
+/** The display holds the user's keys for a second, of which the rest is for the change itself. */
+const LONGEST_PREPARATION_MS = 500
 
 /**
  * Puts text into the application that has the focus. Everything that borrows the clipboard or sends
@@ -297,9 +299,13 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       }
       const deliver = async () => {
         const isSent = needsRealKeys ? keyboard.pasteBetween?.(heldSince) : keyboard.handOverPaste?.()
-        if (isSent === false || !(await editor.awaits(text))) await editor.unselect()
+        // Real keys have begun a second of their own.
+        const isThere =
+          isSent !== false && ((await editor.awaits(text)) || (needsRealKeys && (await editor.awaits(text))))
+        if (!isThere) await editor.unselect()
         if (isSent === false) throw new UserIsTyping()
         keyboard.letUserType?.()
+        return isThere
       }
       return { deleteCount: 0, deliver }
     }
@@ -321,7 +327,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       })
     } catch (thrown) {
       if (!(thrown instanceof UserIsTyping)) throw thrown
-      if (!needsRealKeys) return skipped
+      if (!needsRealKeys || performance.now() - heldSince > LONGEST_PREPARATION_MS) return skipped
       // The user has typed on, or what is on the clipboard couldn't be put back.
       return await this.#replaceInField(text, { ...options, keepsUserWaiting: true }, { ...field, isHeld: true })
     } finally {

@@ -12,7 +12,7 @@ import { isTerminalApp } from '../../shared/typing/applications.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { getFieldEditor } from '../insertion/field-editor.ts'
+import { endOfLine, getFieldEditor } from '../insertion/field-editor.ts'
 import { getTextInsertService, type InsertMethod, type InsertResult } from '../insertion/text-insert-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getForegroundWindowInfo } from '../system/foreground-window.ts'
@@ -39,9 +39,6 @@ const READ_EVERY_MS = 50
 const SAME_MOMENT_MS = 300
 const PASTE_KEYS = 2
 const COMMIT_KEYS = 2
-
-/** Enough to know it again. */
-const END_OF_LINE = /.{0,20}$/u
 
 const log = getLogger('SuggestionService')
 const refused = (reason: SuggestionSkipReason): SuggestionOutcome => ({ ok: false, reason })
@@ -257,7 +254,7 @@ export class SuggestionAcceptance {
     if (isUntouched && !latest.context.isComposing) return { text, lost: '' }
     const editor = getFieldEditor()
     if (isUntouched && editor) {
-      const [end = ''] = END_OF_LINE.exec(prefix) ?? []
+      const end = endOfLine(prefix)
       if (await editor.finds(end)) return { text, lost: '' }
       if (await editor.finds(end.slice(0, -1))) return { text, lost: end.slice(-1) }
     }

@@ -12,11 +12,10 @@ const READ_EVERY_MS = 10
 /** A program fetches a text in several questions. */
 const QUIET_MS = 250
 const LONGEST_QUIET_MS = 2000
-/**
- * Chromium itself fetches the text at the paste keys, and looks again at what is there; the page, which
- * may be busy, fetches it once more to insert it. Only its address bar does without.
- */
-const SECOND_FETCH_MS = 3000
+/** A field that can be read, and doesn't show the text yet, may fetch it again after so long. */
+const UNSEEN_QUIET_MS = 1000
+/** Who began late may take so many times as long for the rest. */
+const SLOWER = 5
 
 /**
  * Programs that tell nothing about themselves may fetch the text over a second connection. Of all others that is a
@@ -24,11 +23,17 @@ const SECOND_FETCH_MS = 3000
  */
 const COMPANION_MS = 250
 
+interface PasteOptions {
+  hasField?: boolean
+  /** Whether the field shows the text by now, where it can be read. */
+  look?: { isShown: boolean } | undefined
+}
+
 export interface PasteWatch {
   /** The questions from here on are those of the paste. `onFetch` hears of the first that fetches the text. */
   keysSent(onFetch?: () => void): void
   /** Resolves when the program has fetched the text and asks no more, false when it never did, null when that is unknown. */
-  isTaken(patienceMs: number, options?: { hasField?: boolean }): Promise<boolean | null>
+  isTaken(patienceMs: number, options?: PasteOptions): Promise<boolean | null>
   close(): void
 }
 
@@ -65,7 +70,6 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
   let firstAt: number | undefined
   let lastAt = 0
   let fetches = 0
-  let fetchedAt = 0
   let asksOn = false
   let companionAt: number | undefined
   let onFirstFetch: (() => void) | undefined
@@ -84,7 +88,6 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
     if (!isContent) return
     if (fetches === 0) onFirstFetch?.()
     fetches += 1
-    fetchedAt = now
   }
   const range = x11.allocateRange()
   x11.foreign.encode(range, 0, 'uint8_t', CONVERT_SELECTION)
@@ -102,19 +105,24 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
       onFirstFetch = onFetch
       sentAt = performance.now()
     },
-    async isTaken(patienceMs, { hasField } = {}) {
+    async isTaken(patienceMs, { hasField, look } = {}) {
       const startedAt = performance.now()
       while (true) {
         read()
+        if (look?.isShown) return true
         const now = performance.now()
         // Who is slow to begin is slow to go on.
-        const quiet = Math.min(LONGEST_QUIET_MS, Math.max(QUIET_MS, (firstAt ?? sentAt) - sentAt))
-        const isWhole =
-          fetches > 1 || (fetches === 1 && (!asksOn || (hasField !== false && now - fetchedAt >= SECOND_FETCH_MS)))
+        const lateness = (firstAt ?? sentAt) - sentAt
+        const shortest = look && fetches === 1 ? UNSEEN_QUIET_MS : QUIET_MS
+        const quiet = Math.min(LONGEST_QUIET_MS, Math.max(shortest, lateness))
+        // Chromium itself fetches the text at the paste keys, and looks again at what is there; the page, which may be
+        // busy, fetches it once more to insert it. Only its address bar does without.
+        const isWhole = fetches > 1 || (fetches === 1 && !asksOn)
         if (isWhole && now - lastAt >= quiet) return true
         const companionQuiet = now - Math.max(startedAt, companionAt ?? now)
         if (hasField === undefined && firstAt === undefined && companionQuiet >= COMPANION_MS) return true
-        if (now - Math.max(startedAt, firstAt ?? 0) >= patienceMs) return hasField !== false && mayHaveFetched
+        const patience = Math.max(patienceMs, SLOWER * lateness)
+        if (now - Math.max(startedAt, firstAt ?? 0) >= patience) return hasField !== false && mayHaveFetched
         await pause(READ_EVERY_MS)
       }
     },
