@@ -44,7 +44,10 @@ function makeDeps() {
     },
     renderPdf: vi.fn(async () => new Uint8Array([3])),
     clipboard: { writeText: vi.fn(async () => {}), writeImage: vi.fn(async () => {}) },
-    llm: { translate: vi.fn(async () => ' translated '), summarize: vi.fn(async () => '# **Plan**\n- `a`') },
+    llm: {
+      translate: vi.fn(async (text: string): Promise<string> => (text === 'a' ? '  ' : ' translated ')),
+      summarize: vi.fn(async () => '# **Plan**\n- `a`'),
+    },
     tts: { isAvailable: () => true, speak: vi.fn(async () => {}), stop: vi.fn() },
     openExternal: vi.fn(async (url: string) => url.startsWith('https:')),
     config: {
@@ -156,6 +159,7 @@ test('answers each request once, with the kind of its failure', async () => {
     ['refine-text', { text: 'a' }, { error: 'recognition' }],
     ['refine-text', { text: 'a' }, { error: 'recognition', text: expect.stringContaining('Ollama') }],
     ['refine-text', { text: 'a' }, { ok: true, text: 'precise' }],
+    ['translate', { text: 'a' }, { error: 'llm' }],
     ['translate', { text: 'Good morning' }, { ok: true, text: 'translated' }],
     ['summarize', { text: 'a' }, { ok: true, text: 'Plan\n- a' }],
     ['open-link', { url: 'http://example.com' }, { error: 'link' }],
