@@ -105,6 +105,13 @@ function MissingSpeechModel() {
   )
 }
 
+const CAPTION_LABELS = {
+  inactive: 'home.action.captionStart',
+  starting: 'home.action.captionStarting',
+  active: 'home.action.captionStop',
+  stopping: 'meetings.live.stopping',
+} as const
+
 function CaptionToggle({ captionState, meetingRecording }: HomeData) {
   const { t } = useI18n()
   const active = captionState === 'active' && !meetingRecording
@@ -114,8 +121,7 @@ function CaptionToggle({ captionState, meetingRecording }: HomeData) {
     else if (captionState === 'inactive') desktopApi.caption.start().catch(() => undefined)
   }
   // A meeting's own captions are nothing to stop here.
-  const isOff = meetingRecording || captionState === 'inactive'
-  const label = isOff ? 'captionStart' : active ? 'captionStop' : 'captionStarting'
+  const label = CAPTION_LABELS[meetingRecording ? 'inactive' : captionState]
   return (
     <Tooltip label={t('home.action.captionBlocked')} disabled={!meetingRecording}>
       <span>
@@ -126,7 +132,7 @@ function CaptionToggle({ captionState, meetingRecording }: HomeData) {
           leftSection={active ? <IconBadgeCcFilled size={16} /> : <IconBadgeCc size={16} />}
           onClick={toggle}
         >
-          {t(`home.action.${label}`)}
+          {t(label)}
         </PhysicalButton>
       </span>
     </Tooltip>
