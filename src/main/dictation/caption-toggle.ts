@@ -10,12 +10,16 @@ export async function toggleCaptions(
   isDictating: boolean,
 ): Promise<VyraError | undefined> {
   try {
-    if (['active', 'starting'].includes(captions.getState())) {
+    const state = captions.getState()
+    if (state !== 'inactive') {
       if ((await captions.stop('user')) === false) {
         return ownedByMeeting('Caption hotkey ignored: caption session is owned by meeting mode')
       }
       log.info('Caption stopped via hotkey')
-    } else if (isDictating) {
+    }
+    // While the last words of some are awaited, the next ones can be asked for.
+    if (state === 'active' || state === 'starting') return
+    if (isDictating) {
       log.warn('Cannot start caption: dictation session active')
     } else if (meetings.getState() === 'recording') {
       return ownedByMeeting('Cannot start caption: meeting mode recording active')

@@ -431,6 +431,15 @@ test.each([
   expect(ports.captions.start).not.toHaveBeenCalled()
 })
 
+test('captions that are asked for while the last ones stop begin after them', async () => {
+  const stopped = Promise.withResolvers<null>()
+  ports.captions = { getState: () => 'stopping', start: vi.fn(), stop: () => stopped.promise }
+  await press('caption', 'pressed')
+  expect(ports.captions.start).not.toHaveBeenCalled()
+  stopped.resolve(null)
+  await vi.waitFor(() => expect(ports.captions.start).toHaveBeenCalledOnce())
+})
+
 test('while captions run, a dictation is refused and no session begins', async () => {
   ports.captions.getState = () => 'starting'
   await press('dictation', 'pressed')
