@@ -56,20 +56,24 @@ export class AccountSync {
     this.#engine.on('progress', (progress) => listener.onProgress(progress))
     this.#engine.on('arrival', (entity) => listener.onArrival(entity))
     const ignoreFailure = () => {}
+    const catchUp = () => {
+      this.#checkIn()
+      this.run('full').catch(ignoreFailure)
+    }
     this.#scheduler = new SyncScheduler({
       flushDelayMs: DEBOUNCE_MS,
       pullDelayMs: DEBOUNCE_MS,
       heartbeatMs: HEARTBEAT_MS,
       run: (kind) => void this.run(kind).catch(ignoreFailure),
       onHeartbeat: () => {
-        this.#checkIn()
         void this.#feed.ensureJoined()
-        this.run('full').catch(ignoreFailure)
+        catchUp()
       },
     })
     this.#feed = new RealtimeFeed(account, {
       onChange: () => this.#scheduler.schedulePull(),
       onDevicesChange: () => this.#lookForDisconnection(),
+      onReturn: catchUp,
     })
   }
 

@@ -200,6 +200,19 @@ test('a session outlives the program, encrypted, and its changes wait for a dead
   expect(await onServer()).toEqual([{ email: 'ann@example.com', text: 'offline' }])
 })
 
+test('what another device wrote while the connection was lost is here as soon as there is one again', async () => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  backend.fault = () => ({ cut: 'before' })
+  backend.dropSockets()
+  await backend.database.query(`insert into history (id, user_id, original_text, mode, status)
+    select gen_random_uuid(), id, 'written elsewhere', 'dictation', 'completed' from auth.users`)
+  backend.fault = undefined
+  const texts = getDatabase().$client.prepare('select original_text from history').pluck()
+  await vi.waitFor(() => expect(texts.all()).toEqual(['written elsewhere']), 10_000)
+})
+
 test('a session that the server ended is over here as well', async () => {
   await start()
   await signIn('ann@example.com')

@@ -10,6 +10,8 @@ const RETRY_DELAYS_MS = [1000, 3000, 10_000]
 interface Listener {
   onChange(): void
   onDevicesChange(): void
+  /** The connection was lost, and is there again: nobody told of what changed meanwhile. */
+  onReturn(): void
 }
 
 /** Says when another device changed something. It may fall silent: whoever listens also looks by the clock. */
@@ -19,6 +21,7 @@ export class RealtimeFeed {
   #channel: RealtimeChannel | null = null
   #retries = 0
   #retryTimer: ReturnType<typeof setTimeout> | undefined
+  #isLost = false
   #isStopped = false
 
   constructor(account: AccountConnection, listener: Listener) {
@@ -72,7 +75,9 @@ export class RealtimeFeed {
         this.#retries = 0
         clearTimeout(this.#retryTimer)
         this.#retryTimer = undefined
+        if (this.#isLost) this.#listener.onReturn()
       } else this.#scheduleRetry()
+      this.#isLost = status !== 'SUBSCRIBED'
     })
   }
 
