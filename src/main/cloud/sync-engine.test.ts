@@ -75,10 +75,12 @@ test('one word is one term, whoever added it and whatever happened to it', async
       `insert into dictionary (id, user_id, word, usage_count) values ('${randomUUID()}', '${account.userId}', '${word}', 3)`,
     )
   await remoteTerm('api')
-  const { id } = getDictionaryService().add({ word: 'API' })
+  const { id } = getDictionaryService().add({ word: 'API', pronunciation: 'ay pea eye' })
   getDatabase().update(dictionary).set({ usageCount: 7 }).where(eq(dictionary.id, id)).run()
   await account.engine.flush()
-  expect(await elsewhere('select word, usage_count from dictionary')).toEqual([{ word: 'api', usage_count: 7 }])
+  expect(await elsewhere('select word, usage_count, pronunciation from dictionary')).toEqual([
+    { word: 'api', usage_count: 7, pronunciation: 'ay pea eye' },
+  ])
   expect(words()).toEqual(['api'])
 
   // Deleted and added anew before anything was sent.

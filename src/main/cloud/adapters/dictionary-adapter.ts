@@ -127,14 +127,17 @@ async function adoptRemoteTerm(
   giveUp(localId)
   await dictionaryAdapter.applyRemote(twin, context)
   const [adopted] = readRows(dictionary, [twinId])
-  if (adopted && current.usageCount > adopted.usageCount) {
-    const counted = {
-      usageCount: current.usageCount,
-      lastUsedAt: current.lastUsedAt ?? adopted.lastUsedAt,
-      updatedAt: Date.now(),
-    }
-    getDatabase().update(dictionary).set(counted).where(eq(dictionary.id, twinId)).run()
-    // A count that is lost on the way goes up with the term's next change.
+  if (!adopted) return null
+  const kept: Partial<Term> = {}
+  if (!adopted.pronunciation && current.pronunciation) kept.pronunciation = current.pronunciation
+  if (current.usageCount > adopted.usageCount) {
+    kept.usageCount = current.usageCount
+    kept.lastUsedAt = current.lastUsedAt ?? adopted.lastUsedAt
+  }
+  if (Object.keys(kept).length > 0) {
+    const changed = { ...kept, updatedAt: Date.now() }
+    getDatabase().update(dictionary).set(changed).where(eq(dictionary.id, twinId)).run()
+    // What is lost on the way goes up with the term's next change.
     await sendTerms(context, [twinId])
   }
   return null
