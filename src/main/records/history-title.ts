@@ -36,8 +36,9 @@ export async function generateTitle(id: string): Promise<string | undefined> {
       languages: [languageOf(text)].filter((language) => language !== undefined),
     })
     const title = titleFrom(answer.text)
-    // A weak model may ramble on about a few words: they say more themselves.
-    return title && title.length < text.length && storeTitle(id, title) ? title : undefined
+    // A weak model may ramble on about a few words, or repeat the first ones: the text says more itself.
+    const isTitle = title && title.length < text.length && !text.startsWith(title)
+    return isTitle && storeTitle(id, title) ? title : undefined
   } catch (thrown) {
     log.warn(`Auto title generation failed: ${causeOf(thrown)}`)
     return undefined
