@@ -75,6 +75,8 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
     [documents, current.minutesMarkdown, current.minutes],
   )
   const actionItems = useMemo(() => selectPrimaryActionItems(documents), [documents])
+  // By another computer: this one would show the recording.
+  const isRecording = current.status === 'recording'
   const hasTranscript = transcript.selectedText.trim() !== ''
   const exports = useMeetingExports({ sessionId, source, hasTranscript, flush: (id) => store.flush(id) })
   const summaryText = summaryCopyText(source, {
@@ -180,6 +182,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
               exports.copy(formatActionItemsForCopy(actionItems), 'meetings.summary.actionItemsCopied')
             }
             canGenerate={hasTranscript}
+            isRecording={isRecording}
             generating={isGenerating}
             onCreateSummary={() => generate({ sessionId, templateId: pickNotesEnhanceTemplateId(templates) })}
             onChooseTemplate={() => setDialogFrom('summary')}
@@ -193,6 +196,7 @@ export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTa
         {tab === 'transcript' && (
           <TranscriptTab
             segments={transcript.segments}
+            isRecording={isRecording}
             view={transcript.view}
             isEdited={transcript.isEdited}
             onViewChange={transcript.setView}

@@ -18,6 +18,7 @@ interface MeetingSummaryTabProps {
   onToggleActionItem: (item: ActionItem, done: boolean) => void
   onCopyActionItems: () => void
   canGenerate: boolean
+  isRecording: boolean
   generating: boolean
   onCreateSummary: () => void
   onChooseTemplate: () => void
@@ -35,7 +36,8 @@ export function MeetingSummaryTab(props: MeetingSummaryTabProps) {
   return <DocumentSummary {...props} document={source.document} />
 }
 
-function NoSummary({ generating, canGenerate, onCreateSummary, onChooseTemplate }: MeetingSummaryTabProps) {
+function NoSummary(props: MeetingSummaryTabProps) {
+  const { generating, canGenerate, isRecording, onCreateSummary, onChooseTemplate } = props
   const { t } = useI18n()
   if (generating) {
     return (
@@ -45,11 +47,12 @@ function NoSummary({ generating, canGenerate, onCreateSummary, onChooseTemplate 
       </div>
     )
   }
+  const reason = isRecording ? 'meetings.transcript.later' : 'meetings.summary.empty.noTranscript'
   return (
     <EmptyStateCard
       icon={<IconSparkles />}
       message={t('meetings.summary.empty.title')}
-      description={t(canGenerate ? 'meetings.summary.empty.description' : 'meetings.summary.empty.noTranscript')}
+      description={t(canGenerate ? 'meetings.summary.empty.description' : reason)}
       action={
         canGenerate && (
           <div className={classes.emptyActions}>

@@ -23,6 +23,7 @@ interface TranscriptTabProps {
   isEdited: boolean
   onViewChange: (view: TranscriptView) => void
   editable: boolean
+  isRecording: boolean
   memos: readonly MeetingMemo[]
   onEditSegment: (segmentId: string, text: string, before: LineAsSeen) => void
   onPlay: (timestampMs: number) => void
@@ -35,7 +36,8 @@ interface TranscriptTabProps {
 }
 
 export function TranscriptTab(props: TranscriptTabProps) {
-  const { segments, view, editable, memos, polishing, diarizing = false, highlightedTimestampMs = null } = props
+  const { segments, view, editable, isRecording, memos } = props
+  const { polishing, diarizing = false, highlightedTimestampMs = null } = props
   const { t } = useI18n()
   const speakers = useMemo(() => extractDistinctSpeakers(segments), [segments])
   const [speaker, setSpeaker] = useState<string | null>(null)
@@ -94,7 +96,9 @@ export function TranscriptTab(props: TranscriptTabProps) {
           ))}
         </div>
       )}
-      {timeline.length === 0 && <EmptyStateCard message={t('meetings.transcript.empty')} />}
+      {(timeline.length === 0 || (isRecording && segments.length === 0)) && (
+        <EmptyStateCard message={t(isRecording ? 'meetings.transcript.later' : 'meetings.transcript.empty')} />
+      )}
       <VirtualLines items={timeline} keyOf={({ id }) => id} viewport={PAGE_VIEWPORT} handle={lines}>
         {(item, index) =>
           item.kind === 'memo' ? (
