@@ -110,5 +110,6 @@ function Sources({ passages }: { passages: RagQueryResult['results'] }) {
 function excerptOf(passage: string): string {
   const text = passage.replace(/(?<!\S)#{1,6}\s+/g, '').trim()
   const whole = text.replace(/^\p{Ll}\S*\s+/u, '… ')
-  return whole.length > PASSAGE_LENGTH ? `${whole.slice(0, PASSAGE_LENGTH)}…` : whole
+  if (whole.length <= PASSAGE_LENGTH) return whole
+  return `${whole.slice(0, PASSAGE_LENGTH).replace(/\s\S{1,20}$/, '')} …`
 }
