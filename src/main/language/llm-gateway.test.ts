@@ -123,6 +123,15 @@ test('the halves of a document are joined section by section', async () => {
   expect(text).toBe(`## Decisions\n- Both\n- one\n- two\n\n## Timeline\n${table}| 1 | one |\n| 1 | two |`)
 })
 
+test('a document that ends early is kept where the model has nothing to say about one of the halves', async () => {
+  backend = 'local'
+  const minutes = '## Decisions\n- We begin [00:01]'
+  const transcript = sentences(60).map((sentence, index) => `[00:${String(index).padStart(2, '0')}] ${sentence}`)
+  server.planAlways('/api/generate', { reply: ({ text }) => (text.includes('sentence 0.') ? minutes : '') })
+  const { text } = await gateway.generate(transcript.join('\n'), { systemPrompt: 'Minutes.', halves: 'document' })
+  expect(text).toBe(minutes)
+})
+
 test('never runs a stopped or late call again locally', async () => {
   server.plan(PROXY, { hang: true }, { hang: true })
   await expect(gateway.processText('x', 'refine', undefined, undefined, { ...hooks, timeoutMs: 500 })).rejects.toEqual(

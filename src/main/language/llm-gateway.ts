@@ -74,16 +74,31 @@ export class RoutedLlmGateway {
   async generate(text: string, task: LlmTask = {}, hooks: LlmCallHooks = {}): Promise<LlmAnswer> {
     const halves = task.halves && halvesOf(text)
     if (!halves) return this.#ask(text, task, hooks)
+    let early: LlmAnswer | undefined
     if (text.length <= LLM_PROXY_CHAT_LIMITS.maxMessageChars) {
       try {
         const answer = await this.#ask(text, task, hooks)
         if (task.halves === 'text' || !stopsEarly(text, answer.text)) return answer
+        early = answer
       } catch (thrown) {
         if (!(thrown instanceof VyraError && TOO_MUCH.includes(thrown.code))) throw thrown
         log.info(`The model is asked for both halves of a text: ${thrown.message}`)
       }
     }
-    const [first, gap, second] = halves
+    try {
+      return await this.#generateHalves(halves, task, hooks)
+    } catch (thrown) {
+      if (!early || isCancellation(thrown, hooks.signal)) throw thrown
+      log.info(`What the model wrote about the whole text stays: ${causeOf(thrown)}`)
+      return early
+    }
+  }
+
+  async #generateHalves(
+    [first, gap, second]: [string, string, string],
+    task: LlmTask,
+    hooks: LlmCallHooks,
+  ): Promise<LlmAnswer> {
     const half = { ...task, ownWords: undefined }
     const one = await this.generate(first, half, hooks)
     const other = await this.generate(second, half, hooks)
