@@ -18,7 +18,7 @@ let dictation: Dictation
 let main: Page
 beforeAll(async () => {
   writeScript(scriptFile, { text: 'Good morning' })
-  models = await startModelServer()
+  models = await startModelServer(0, [])
   dictation = await startDictation(SPEECH, {
     settings: { onboardingCompleted: false, ollamaServerUrl: models.url, onlineApiUrl: 'http://127.0.0.1:1' },
     environment: { SPEECH_ENGINE_SCRIPT: scriptFile, MICROPHONE_SPEED: '3' },
@@ -65,6 +65,7 @@ test('the first start leads past a dead server and a failed download to a first 
   await main.getByText('28%').waitFor()
   download.resolve()
   await main.getByText('An AI model is already installed.').waitFor()
+  expect(await button('Download gemma4:e4b').count()).toBe(0)
 
   await button('Finish setup').click()
   await main.getByText('Hold and speak to dictate').last().waitFor()

@@ -31,11 +31,11 @@ const MODELS = ['gemma4:e4b', 'embeddinggemma:latest', 'nomic-embed-text:latest'
 const NANOSECONDS = 1_000_000
 
 /** A local model server, the cloud's model proxy and a self-hosted server, all on one loopback port. */
-export async function startModelServer(port = 0): Promise<ModelServer> {
+export async function startModelServer(port = 0, installed = MODELS): Promise<ModelServer> {
   const requests: RecordedRequest[] = []
   const queued = new Map<string, AnswerPlan[]>()
   const standing = new Map<string, AnswerPlan>()
-  const models = new Set(MODELS)
+  const models = new Set(installed)
 
   const server = createServer(async (request, response) => {
     const path = new URL(request.url ?? '/', 'http://model-server').pathname

@@ -1,6 +1,7 @@
 import { IconCircleCheck } from '@tabler/icons-react'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { PullProgress, usePullError } from '../language/pull-progress.tsx'
+import { isInstalled } from '../language/recommended-models.ts'
 import { ServerStatus } from '../language/server-status.tsx'
 import type { useOllamaModelPull } from '../language/use-model-pull.ts'
 import type { ModelServer } from '../language/use-model-server.ts'
@@ -24,8 +25,9 @@ export function LocalSetup({ server, pull, model, onBack, onSkip, onFinish }: Lo
   const openAddress = useOpenAddress()
   const { isConnected, models, activeModel } = server
   const detail = isConnected
-    ? t('onboarding.local.connectedDetail', { count: models.length, model: activeModel })
+    ? models.length > 0 && t('onboarding.local.connectedDetail', { count: models.length, model: activeModel })
     : t('onboarding.local.disconnectedDetail')
+  const hasModel = isConnected && (models.length > 0 || pull.pullingModelId !== null)
   return (
     <>
       <ServerStatus server={server} detail={detail} />
@@ -39,11 +41,11 @@ export function LocalSetup({ server, pull, model, onBack, onSkip, onFinish }: Lo
           </PhysicalButton>
         </section>
       )}
-      <ModelDownload isConnected={isConnected} hasModel={models.length > 0} pull={pull} model={model} />
+      <ModelDownload isConnected={isConnected} models={models} pull={pull} model={model} />
       <Footer onBack={onBack} onSkip={onSkip}>
-        {!isConnected && <span className={classes.finishHint}>{t('onboarding.local.laterHint')}</span>}
+        {!hasModel && <span className={classes.finishHint}>{t('onboarding.local.laterHint')}</span>}
         <PhysicalButton tone="accent" autoFocus onClick={onFinish}>
-          {t(isConnected ? 'onboarding.local.finish' : 'onboarding.local.withoutAi')}
+          {t(hasModel ? 'onboarding.local.finish' : 'onboarding.local.withoutAi')}
         </PhysicalButton>
       </Footer>
     </>
@@ -52,10 +54,10 @@ export function LocalSetup({ server, pull, model, onBack, onSkip, onFinish }: Lo
 
 interface ModelDownloadProps extends Pick<LocalSetupProps, 'pull' | 'model'> {
   isConnected: boolean
-  hasModel: boolean
+  models: ModelServer['models']
 }
 
-function ModelDownload({ isConnected, hasModel, pull, model }: ModelDownloadProps) {
+function ModelDownload({ isConnected, models, pull, model }: ModelDownloadProps) {
   const { t } = useI18n()
   const { pullingModelId, progress, error } = pull
   const describeError = usePullError()
@@ -73,10 +75,12 @@ function ModelDownload({ isConnected, hasModel, pull, model }: ModelDownloadProp
             </p>
           )}
           <div className={classes.download}>
-            <PhysicalButton size="sm" disabled={!isConnected} onClick={() => void pull.pull(model)}>
-              {t('onboarding.local.pull', { model })}
-            </PhysicalButton>
-            {hasModel && (
+            {!isInstalled(model, models) && (
+              <PhysicalButton size="sm" disabled={!isConnected} onClick={() => void pull.pull(model)}>
+                {t('onboarding.local.pull', { model })}
+              </PhysicalButton>
+            )}
+            {models.length > 0 && (
               <span className={classes.ready}>
                 <IconCircleCheck size={16} aria-hidden="true" />
                 {t('onboarding.local.modelReady')}
