@@ -4,6 +4,7 @@ import { type CSSProperties, memo, type ReactNode, useEffect, useRef } from 'rea
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openSettings } from '../navigation/window-events.ts'
 import { formatClockTime, formatDayLabel } from '../texts/formatters.ts'
 import { type I18n, useI18n } from '../texts/i18n.tsx'
@@ -23,6 +24,7 @@ interface RecordsBodyProps {
   isEmpty: boolean
   isFilterActive: boolean
   activeTag: string | null
+  query: string
   expandedId: string | null
   operations: RecordOperations
   onToggleExpanded: (id: string) => void
@@ -156,8 +158,9 @@ function NoRecords() {
   )
 }
 
-function NoResults({ state, list, isFilterActive, onResetFilters }: RecordsBodyProps) {
+function NoResults({ state, list, isFilterActive, query, onResetFilters }: RecordsBodyProps) {
   const { t } = useI18n()
+  const { navigate } = useAppNavigation()
   const hasMore = hasMoreRecords(state)
   return (
     <EmptyStateCard
@@ -174,6 +177,9 @@ function NoResults({ state, list, isFilterActive, onResetFilters }: RecordsBodyP
             </SmallButton>
           )}
           {isFilterActive && <SmallButton onClick={onResetFilters}>{t('records.filter.clear')}</SmallButton>}
+          {query.trim() && (
+            <SmallButton onClick={() => navigate('search', { query })}>{t('unifiedSearch.homeHint')}</SmallButton>
+          )}
         </Group>
       }
     />

@@ -179,6 +179,7 @@ export function HistoryPage() {
         isEmpty={isEmpty}
         isFilterActive={isFilterActive}
         activeTag={filter.tag}
+        query={filter.query}
         expandedId={expandedId}
         operations={operations}
         onToggleExpanded={toggleExpanded}
