@@ -48,8 +48,9 @@ function UpdateSection() {
   const lastChecked =
     status?.lastCheckedAt &&
     t('update.lastChecked', { time: formatDate(status.lastCheckedAt, { dateStyle: 'medium', timeStyle: 'short' }) })
+  const description = status?.phase === 'disabled' ? undefined : t('update.section.desc')
   return (
-    <SettingsSection title={t('update.section')} description={t('update.section.desc')}>
+    <SettingsSection title={t('update.section')} description={description}>
       <SettingRow
         label={t('update.status.label')}
         description={lastChecked || undefined}
