@@ -40,6 +40,8 @@ test.each([
   ['il y a quatre-vingt-dix-sept personnes', 'Il y a 97 personnes.'],
   ['cuesta mil doscientos euros', 'Cuesta 1200 euros.'],
   ['der termin ist am dienstag nein am mittwoch um halb vier', 'Der Termin ist am Mittwoch um 15:30 Uhr.'],
+  ['am vierzehnten februar ist konferenz', 'Am 14. Februar ist Konferenz.'],
+  ['lukas hat eine drei minus und emma eine zwei', 'Lukas hat eine 3− und Emma eine 2.'],
   ['je viens pas demain parce que je suis malade', 'Je ne viens pas demain parce que je suis malade.'],
   [
     'allora ci vediamo domani alle otto davanti alla stazione',
@@ -96,6 +98,7 @@ test.each([
   ['a promise in Korean', '보고서 내일까지 보내', '보고서 내일까지 보낼게.'],
   ['a Korean promise as kept', '그 돈은 제가 갚을게요', '그 돈은 제가 갚았어요.'],
   ['a German number', 'wir brauchen fünfundzwanzig stühle', 'Wir brauchen 35 Stühle.'],
+  ['another German date', 'die konferenz ist am dritten februar im saal', 'Die Konferenz ist am 8. Februar im Saal.'],
   ['a Russian number', 'встреча в три часа', 'Встреча в четыре часа.'],
   ['the French opposite', 'je ne viens pas demain', 'Je viens demain.'],
   ['the Italian opposite', 'non ho ancora ricevuto il pacco', 'Ho ricevuto il pacco.'],

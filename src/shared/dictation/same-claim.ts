@@ -1,7 +1,7 @@
 import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
-import { isForeignNumberWord, maySay, numbersIn, numbersMissing } from './spoken-numbers.ts'
+import { isForeignNumberWord, maySay, numbersIn, numbersMissing, withoutOrdinalEnding } from './spoken-numbers.ts'
 
 /**
  * Whether a text that has the words of another one also says the same: its numbers, what it denies, who speaks to whom,
@@ -58,7 +58,7 @@ function foreignNumberWords(text: string): string[] {
       .normalize('NFD')
       .replace(/\p{M}/gu, '')
       .match(/\p{L}+/gu) ?? []
-  return words.filter(isForeignNumberWord)
+  return words.map(withoutOrdinalEnding).filter(isForeignNumberWord)
 }
 
 const NEAR_DAYS =
@@ -88,7 +88,7 @@ const OPPOSITES = [
   /\boutside\b/,
   /\binside\b/,
   /\btwice\b/,
-  /\bminus\b|(?<!\S)[-−]\d|영하|마이너스/u,
+  /\bminus\b|(?<!\S)[-−]\d|\d[-−](?![\p{L}\d]|\s(?:bis|und|oder|to|and|or)\s\d)|영하|마이너스/u,
   /식전/,
   /식후/,
   /已经|已經/,
@@ -160,7 +160,7 @@ const IN_PASSING = /\b(?:you know|i mean|i guess|if you will)\b/g
 const REPLIES =
   /^[^\p{L}\p{N}]*(?:(yes|no|sure|certainly|of course|hi|hello|dear|thank you|sorry|i'm sorry|ja|nein|natürlich|gerne|hallo|liebe\w*|oui|non|bien sûr|bonjour|sí|claro|hola|sim|да|нет|конечно|здравствуйте|네|예|응|알겠(?:어요?|습니다)|물론|안녕하세요|죄송합니다|はい|いいえ|もちろん|好的|是的|当然|您好|你好))(?!\p{L})/iu
 const ASKS =
-  /[?？؟]|(?<!\p{L})혹시(?!\p{L})(?!.*면)|^누가\s|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
+  /[?？؟]|(?<!\p{L})혹시(?!\p{L})(?!.*면)|^누가\s|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am(?=\si(?!\p{L}))|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
 
 /** Who speaks to whom, whether it asks or tells, and how politely. */
 function speaksAlike(said: string, text: string): boolean {

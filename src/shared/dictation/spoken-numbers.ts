@@ -185,11 +185,27 @@ const FOREIGN_COMPOUND = /^(?:(\p{L}+)und(\p{L}+[zß]ig)|(veint)i(\p{L}+))$/u
 const WITHOUT_KNOWN_VALUE =
   /^(?:eins|komma|halb|viertel|\p{L}*(?:hundert|tausend)\p{L}*|demie|quart|mille|cuarto|mil|(?:dos|tres|cuatro|quatro|seis|sete|ocho|oito|nove)ci?ent[oa]s|mezza|mila|тысяч\p{L}*|полов\p{L}*)$/u
 
+const IRREGULAR_ORDINALS: Record<string, string> = {
+  er: 'eins',
+  drit: 'drei',
+  sech: 'sechs',
+  sieb: 'sieben',
+  ach: 'acht',
+}
+
+/** "Drei" for "dritten", and "vierzehn" for "vierzehnter"; any other word as it is. */
+export function withoutOrdinalEnding(word: string): string {
+  const stem = /^(\p{L}{2,}?)s?te[mnrs]?$/u.exec(word)?.[1]
+  const cardinal = stem && (IRREGULAR_ORDINALS[stem] ?? stem)
+  return cardinal && !FOREIGN.has(word) && isForeignNumberWord(cardinal) ? cardinal : word
+}
+
 export function isForeignNumberWord(word: string): boolean {
   return WITHOUT_KNOWN_VALUE.test(word) || foreignValueOf(word) !== undefined
 }
 
-export function foreignValueOf(word: string): number | undefined {
+export function foreignValueOf(given: string): number | undefined {
+  const word = withoutOrdinalEnding(given)
   const [, ones = '', tens = '', twenty, more = ''] = FOREIGN_COMPOUND.exec(word) ?? []
   const unit = FOREIGN.get(ones || more) ?? (/^(?:ein|un[oa]?)$/.test(ones || more) ? 1 : undefined)
   const ten = twenty ? 20 : FOREIGN.get(tens)

@@ -57,8 +57,7 @@ function inDigits(text: string): string {
     .replace(/(hundert|tausend)(?:und)?/g, ' $1 ')
     .replace(/\p{L}+/gu, (word) => {
       const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
-      const value =
-        foreignValueOf(plain) ?? foreignValueOf(plain.replace(/(?:s?te[nrs]?|ieme)$/, '')) ?? months?.get(word)
+      const value = foreignValueOf(plain) ?? foreignValueOf(plain.replace(/ieme$/, '')) ?? months?.get(word)
       return value ? ` ${value} ` : (SCALES.find(([names]) => names.test(plain))?.[1] ?? word)
     })
     .replace(/ +/g, ' ')
