@@ -43,7 +43,9 @@ export async function importRecording(
   })
   const assertSameAccount = () => {
     if (!hasAccountChanged) return
-    throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'Account changed during meeting import')
+    throw new VyraError(ErrorCode.FileTranscriptionCancelled, 'Account changed during meeting import').because(
+      'meetings.failure.account',
+    )
   }
   const id = randomUUID()
   const audioPath = meetingAudioFilePathSync(id)

@@ -1,4 +1,4 @@
-import { ErrorCode, type SerializedError } from '../../shared/errors.ts'
+import { ErrorCode, type Failure, type SerializedError } from '../../shared/errors.ts'
 import type { DataChangedEvent } from '../../shared/ipc/data-changed.ts'
 import type {
   FileTranscriptionProgress,
@@ -91,9 +91,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
   async importRecording(): Promise<void> {
     const answer = await answerOf(desktopApi.meetingMode.importRecording({}))
     if (answer.success) this.#showImported(answer.data)
-    else if (answer.error.code !== ErrorCode.FileTranscriptionCancelled) {
-      this.#report({ key: 'meetings.importFailed', error: answer.error })
-    }
+    else if (!isCancelledByUser(answer.error)) this.#report({ key: 'meetings.importFailed', error: answer.error })
   }
 
   cancelImport(): void {
@@ -196,6 +194,10 @@ export class MeetingsModel extends Observable<MeetingsState> {
     const { view, detail } = this.getState()
     return view === 'detail' ? detail?.id : undefined
   }
+}
+
+function isCancelledByUser({ code, reason }: Failure): boolean {
+  return code === ErrorCode.FileTranscriptionCancelled && reason?.key !== 'meetings.failure.account'
 }
 
 export function changesMeetings(event: DataChangedEvent): boolean {
