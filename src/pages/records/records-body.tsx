@@ -4,6 +4,7 @@ import { type CSSProperties, memo, type ReactNode, useEffect, useRef } from 'rea
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
+import { useShortcutsOn } from '../keys/use-shortcuts-on.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openSettings } from '../navigation/window-events.ts'
 import { formatClockTime, formatDayLabel } from '../texts/formatters.ts'
@@ -138,18 +139,19 @@ function LoadingRows() {
 function NoRecords() {
   const { t } = useI18n()
   const binding = useKeyBindingMap()?.dictation?.[0]
+  const areOn = useShortcutsOn()
   return (
     <EmptyStateCard
       message={t('records.empty.title')}
       description={t('records.empty.description')}
       action={
-        binding ? (
+        binding && areOn ? (
           <span className={classes.shortcut}>
             {t('records.empty.shortcut')} <BindingKeycaps binding={binding} size="sm" />
           </span>
         ) : (
           <>
-            <span className={classes.shortcut}>{t('records.empty.unbound')}</span>
+            <span className={classes.shortcut}>{t(areOn ? 'records.empty.unbound' : 'error.hotkeysOff')}</span>
             <SmallButton onClick={() => openSettings('general')}>{t('records.empty.setShortcut')}</SmallButton>
           </>
         )
