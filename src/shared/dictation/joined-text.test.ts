@@ -15,6 +15,15 @@ test.each([
   ['뭐 먹을까요', '에너지가 없어요.', ' 에너지가 없어요.'],
   ['行きます。', '明日', '明日'],
   ['docs/', 'readme', 'readme'],
+  ['Hola.', '¿Vienes mañana?', ' ¿Vienes mañana?'],
+  ['Sie sagte:', '„Ja.“', ' „Ja.“'],
+  ['Es kostet 5 €', 'pro Kind.', ' pro Kind.'],
+  ['It costs $', '5.', '5.'],
+  ['See you 👍', 'Bring', ' Bring'],
+  ['„Guten Morgen“', 'sagte sie.', ' sagte sie.'],
+  ['Sie sagte: „', 'Guten Morgen.', 'Guten Morgen.'],
+  ['Elle a dit « oui »', 'et voilà.', ' et voilà.'],
+  ['»Ja« und »', 'Nein', 'Nein'],
   ['', 'agenda for Thursday.', 'Agenda for Thursday.'],
   ['See you.', 'a new one is here.', ' A new one is here.'],
   ['Liebe Anna,\n\n', 'vielen Dank.', 'vielen Dank.'],
@@ -30,6 +39,7 @@ test.each([
   ['\nYours', 'Call me.'],
   ['에서 만나요.', 'Call me.'],
   ['', 'Call me.'],
+  ['“ she said', 'Call me. '],
 ])('before "%s" it is written "%s"', (after, written) => {
   expect(joinedTo({ before: '', after }, 'Call me.')).toBe(written)
 })
@@ -41,4 +51,8 @@ test.each([
   ['Ask. ', ' about it', 'Martin Weber.'],
 ])('between "%s" and "%s" a full stop is written only at a sentence’s end', (before, after, written) => {
   expect(joinedTo({ before, after }, 'Martin Weber.')).toBe(written)
+})
+
+test('nothing stands between a dictated text and the end of a German quotation', () => {
+  expect(joinedTo({ before: 'Sie sagte: „', after: '“' }, 'Guten Morgen.')).toBe('Guten Morgen.')
 })

@@ -1,8 +1,11 @@
 import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 
-const ENDS_WORD = /[\p{L}\p{N}%)\]”’]$/u
+const ENDS_WORD = /(?:[\p{L}\p{N}%)\]”’]|\d\s?[\p{Sc}°]|\p{Extended_Pictographic}\uFE0F?)$/u
 const ENDS_PHRASE = /[.,!?;:…]$/u
-const BEGINS_WORD = /^[\p{L}\p{N}"'(“‘]/u
+/** “ ends a quotation in German and begins one in English; » does it the other way round in German books. */
+const ENDS_QUOTATION = /(?:„[^„“”]*“|(?<![\p{L}\p{N}.!?…])«[^«»]*»)$/u
+const IN_GERMAN_QUOTATION = /„[^„“”]*$/u
+const BEGINS_WORD = /^[\p{L}\p{N}\p{Sc}\p{Extended_Pictographic}"'(“‘„«¿¡§#]/u
 const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}]`, 'u')
 /** Of the word before. "이" and "가" are missing: they begin sentences as well. */
 const KOREAN_ENDING =
@@ -30,11 +33,12 @@ export function joinedTo({ before, after }: TextAround, dictated: string): strin
   let text = dictated
   if (MAY_BEGIN_SENTENCE.test(before)) text = text.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
   else if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
-  return `${blankBetween(before, text)}${text}${blankBetween(text, after)}`
+  return `${blankBetween(before, text)}${text}${blankBetween(before + text, after)}`
 }
 
 function blankBetween(left: string, right: string): string {
-  const isApart = !BEGINS_WORD.test(right) || !(ENDS_PHRASE.test(left) || ENDS_WORD.test(left))
+  const begins = BEGINS_WORD.test(right) && !(right.startsWith('“') && IN_GERMAN_QUOTATION.test(left))
+  const isApart = !begins || ![ENDS_PHRASE, ENDS_WORD, ENDS_QUOTATION].some((end) => end.test(left))
   const neighbours = left.slice(-1) + right.slice(0, 1)
   return isApart || UNSPACED.test(neighbours) || KOREAN_ENDING.test(right) ? '' : ' '
 }
