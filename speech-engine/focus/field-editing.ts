@@ -103,7 +103,7 @@ export class FieldEditing {
       return selected.every((place, index) => place === range[index])
     }, deadline)
     // It may still come, and the user's next key would take its place.
-    if (!isSelected) await this.#bus.call(element, 'Text.SetCaretOffset', 'i', end)
+    if (!isSelected) await this.#collapse(element, end)
     return isSelected
   }
 
@@ -133,7 +133,13 @@ export class FieldEditing {
     const element = this.#element
     if (!element) return
     const [, end] = await this.#bus.call(element, 'Text.GetSelection', 'i', 0)
-    if (Number(end) > 0) await this.#bus.call(element, 'Text.SetCaretOffset', 'i', end)
+    if (Number(end) > 0) await this.#collapse(element, Number(end))
+  }
+
+  /** LibreOffice keeps what is selected when the caret is set to where it stands already. */
+  async #collapse(element: Accessible, caret: number): Promise<void> {
+    await this.#bus.call(element, 'Text.SetCaretOffset', 'i', caret)
+    if (await this.#hasSelection()) await this.#bus.call(element, 'Text.SetSelection', 'iii', 0, caret, caret)
   }
 
   async #open(): Promise<Accessible | null> {
