@@ -4,27 +4,43 @@ import type { Heard } from './whisper-process.ts'
 
 const heard = (noSpeech: number, text: string): Heard => ({ noSpeech, segments: [{ text, t0: 0, t1: 10_000 }] })
 
+/** Words with breaks between them, in which it is as loud as that. */
+const sound = (quietest: number, seconds = 5) =>
+  Buffer.from(
+    Int16Array.from(
+      { length: seconds * 16_000 },
+      (_, index) => (index % 8000 < 4000 ? 8000 : quietest) * Math.sin(index),
+    ).buffer,
+  )
+
 test.each([
-  [0.73, '(keyboard clicking)', true],
-  [0.76, ' Thanks for watching!'.repeat(20), true],
-  [0.02, ' Yes.', false],
+  [0.73, 5, '(keyboard clicking)', true],
+  [0.56, 1, ' Bap-bap, bap-bap!', true],
+  [0.76, 30, ' Thanks for watching!'.repeat(20), true],
+  [0.02, 1, ' Yes.', false],
   // Whisper is that unsure when several people take turns.
   [
     0.65,
+    10,
     ' No, not from me. No, I’m happy. Wonderful, thank you both, that was quick. Next meeting is on Monday at nine.',
     false,
   ],
-])('with %d for no speech, "%s" is made up: %s', (noSpeech, text, isNoise) => {
-  expect(isMadeUp(heard(noSpeech, text))).toBe(isNoise)
+  // And where a recording begins within a word.
+  [0.8, 3, ' 세 건은 해결했습니다. 남은 세 건은 무엇', false],
+])('with %d for no speech in %d s, "%s" is made up: %s', (noSpeech, seconds, text, isNoise) => {
+  expect(isMadeUp(heard(noSpeech, text), sound(50, seconds))).toBe(isNoise)
+})
+
+test('one unclear word takes no sentence along', () => {
+  const segments = [
+    { text: ' 곧찌참 니가.', t0: 0, t1: 1500, logprob: -1.4, words: 8 },
+    { text: ' 어제 오후에 고쳤습니다. 이번 달에는 줄어들 겁니다.', t0: 1500, t1: 6600, logprob: -0.4, words: 20 },
+  ]
+  expect(isMadeUp({ noSpeech: 0.56, segments }, sound(50, 6.6))).toBe(false)
 })
 
 test('who speaks near the microphone is no murmur in the background', () => {
   const speech = heard(0.3, ' Thank you. I got the pictures from last night.')
-  const sound = (quietest: number) =>
-    Buffer.from(
-      Int16Array.from({ length: 80_000 }, (_, index) => (index % 8000 < 4000 ? 8000 : quietest) * Math.sin(index))
-        .buffer,
-    )
   expect(isMurmur(speech, sound(2000))).toBe(true)
   expect(isMurmur(speech, sound(50))).toBe(false)
 })

@@ -18,6 +18,12 @@ const MURMUR = 20
 
 const isUnsure = ({ logprob }: HeardSegment) => (logprob ?? 0) < LEAST_LOGPROB
 
+/** The likelihood of all that was heard, as a logarithm; nothing is as unlikely as can be. */
+export const sureness = ({ segments }: Heard) =>
+  segments.length === 0
+    ? Number.NEGATIVE_INFINITY
+    : segments.reduce((sum, { logprob, words }) => sum + (logprob ?? 0) * (words ?? 0), 0)
+
 const bytesOf = (segments: HeardSegment[]) => Buffer.from(segments.map(({ text }) => text).join(''))
 
 const repetitionIn = (text: Buffer) => text.length / deflateSync(text).length
@@ -33,10 +39,24 @@ export function isDoubtful({ segments }: Heard): boolean {
 
 /** Shorter recordings are in one language, and may well be a slow word. */
 const LEAST_SECONDS = 4
+/** A few knocks have words as quick as a sentence's. */
+const LEAST_SENTENCE_SECONDS = 2.5
 
-/** Whether a text was made up for a sound that isn't speech, as Whisper does. */
-export const isMadeUp = (heard: Heard) =>
-  (heard.noSpeech ?? 0) > MOST_NO_SPEECH && (bytesOf(heard.segments).length < FEW_BYTES || isDoubtful(heard))
+/**
+ * Whether a text was made up for a sound that isn't speech, as Whisper does. Where a recording begins within a word it
+ * takes whole sentences for no speech, but finds as many words as somebody says in that time.
+ */
+export function isMadeUp(heard: Heard, pcm: Buffer): boolean {
+  const { noSpeech, segments } = heard
+  if ((noSpeech ?? 0) <= MOST_NO_SPEECH) return false
+  const text = bytesOf(segments)
+  // A single word may well be unclear.
+  const count = segments.reduce((sum, { words }) => sum + (words ?? 0), 0)
+  if (repetitionIn(text) > MOST_REPETITIVE || sureness(heard) < LEAST_LOGPROB * count) return true
+  const seconds = pcm.length / BYTES_PER_SECOND
+  const isSentence = seconds >= LEAST_SENTENCE_SECONDS && !isSlow(segments, seconds) && prominence(pcm) >= MURMUR
+  return text.length < FEW_BYTES && !isSentence
+}
 
 /** Whether only other people were heard, who talk in the background. */
 export const isMurmur = ({ noSpeech }: Heard, pcm: Buffer) =>
@@ -52,8 +72,10 @@ export const lettersOf = (segments: { text: string }[]) =>
   segments.reduce((sum, { text }) => sum + (text.match(/[\p{L}\p{N}]/gu)?.length ?? 0), 0)
 
 /** Whether more was said than was written down. */
-export function hasFewWords({ segments }: Heard, seconds: number): boolean {
-  if (seconds < LEAST_SECONDS) return false
+export const hasFewWords = ({ segments }: Heard, seconds: number) =>
+  seconds >= LEAST_SECONDS && isSlow(segments, seconds)
+
+function isSlow(segments: HeardSegment[], seconds: number): boolean {
   const hasSyllables = segments.some(({ text }) => /[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana}]/u.test(text))
   return lettersOf(segments) / seconds < (hasSyllables ? LEAST_SYLLABLES : LEAST_LETTERS)
 }

@@ -8,7 +8,7 @@ import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
 import { rememberLanguage } from './language-choice.ts'
 import { startWhisper } from './start-whisper.ts'
-import { type Heard, later, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
+import { type Heard, type HeardSegment, later, WhisperEnded, type WhisperProcess } from './whisper-process.ts'
 
 const THREADS = Math.max(1, Math.min(8, availableParallelism()))
 /** What the model needs beside its own size. */
@@ -20,8 +20,8 @@ const NOTES = /^(?:\s|\[[^\]]*\]|\([^)]*\)|[♪♫])*$/
 
 /** Hardly more letters are the same words, written otherwise. */
 const MORE = 1.2
-const richer = (one: Heard, other: Heard) =>
-  lettersOf(other.segments) > MORE * lettersOf(one.segments) && !isMadeUp(other) ? other : one
+const richer = (one: Heard, other: Heard, pcm: Buffer) =>
+  lettersOf(other.segments) > MORE * lettersOf(one.segments) && !isMadeUp(other, pcm) ? other : one
 
 /** In decibels: steadier than any voice. */
 const STEADY = 3
@@ -83,7 +83,7 @@ export class WhisperModel implements Recogniser {
     const duration = pcm.length / BYTES_PER_SECOND
     // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
     const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
-    const isNobodys = isMadeUp(heard) || (options.leavesOutSilence && isMurmur(heard, speech.pcm))
+    const isNobodys = isMadeUp(heard, speech.pcm) || (options.leavesOutSilence && isMurmur(heard, speech.pcm))
     const spoken = isNobodys ? [] : heard.segments.filter(isSpoken)
     return {
       text: spoken
@@ -106,15 +106,18 @@ export class WhisperModel implements Recogniser {
    */
   async #hearAll(pcm: Buffer, options: HearingOptions, language = options.language): Promise<Heard> {
     const heard = await this.#transcribe(pcm, { ...options, language }, false)
-    if (isMadeUp(heard) || !hasFewWords(heard, pcm.length / BYTES_PER_SECOND)) return heard
+    if (isMadeUp(heard, pcm) || !hasFewWords(heard, pcm.length / BYTES_PER_SECOND)) return heard
     // Hints may be what has led it astray.
     const alone = { ...options, prompt: '' }
     const cut = findPause(pcm)
-    if (cut === undefined) return options.prompt ? richer(heard, await this.#transcribe(pcm, alone, false)) : heard
-    const before = await this.#hearAll(pcm.subarray(0, cut), alone)
-    const after = await this.#hearAll(pcm.subarray(cut), alone)
-    const parts = [before, later(after, (cut / BYTES_PER_SECOND) * 1000)]
-    return richer(heard, { ...heard, segments: parts.flatMap((part) => (isMadeUp(part) ? [] : part.segments)) })
+    if (cut === undefined) return options.prompt ? richer(heard, await this.#transcribe(pcm, alone, false), pcm) : heard
+    const segments: HeardSegment[] = []
+    for (const [from = 0, to] of [[0, cut], [cut]]) {
+      const part = pcm.subarray(from, to)
+      const words = await this.#hearAll(part, alone)
+      if (!isMadeUp(words, part)) segments.push(...later(words, (from / BYTES_PER_SECOND) * 1000).segments)
+    }
+    return richer(heard, { ...heard, segments }, pcm)
   }
 
   /** Words that are being heard are still heard to their end. */

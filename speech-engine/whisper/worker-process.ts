@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { utterancesOf } from '../utterances.ts'
-import { isDoubtful } from './doubt.ts'
+import { isDoubtful, sureness } from './doubt.ts'
 import { findLanguages, type LanguageFound, type Likelihoods, rememberLanguage } from './language-choice.ts'
 import {
   giveWay,
@@ -201,11 +201,5 @@ export async function startWorker(
     end,
   }
 }
-
-/** The likelihood of all that was heard, as a logarithm; nothing is as unlikely as can be. */
-const sureness = ({ segments }: Heard) =>
-  segments.length === 0
-    ? Number.NEGATIVE_INFINITY
-    : segments.reduce((sum, { logprob, words }) => sum + (logprob ?? 0) * (words ?? 0), 0)
 
 const integers = (...values: number[]) => Buffer.from(Int32Array.from(values).buffer)

@@ -61,6 +61,17 @@ test('speech shows while it is spoken and is one line after a pause', async () =
   expect(events.onPartial.mock.lastCall).toEqual(['hello there', ''])
 })
 
+test('sound that comes late cuts no word in two, and one that ends has its line', async () => {
+  await hear(6, 'speech')
+  now += 500
+  await track.tick()
+  expect(lines()).toEqual([])
+  track.push(new Uint8Array(500 * 32).fill(VOICE))
+  now += 700
+  await track.tick()
+  expect(lines()).toEqual(['hello there'])
+})
+
 test('what is said while a line is being finished stays for the next', async () => {
   await hear(2, 'speech')
   const answer = Promise.withResolvers<CaptionTranscript>()

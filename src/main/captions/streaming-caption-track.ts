@@ -18,6 +18,8 @@ const ANSWERS_TO_WAIT_FOR = 4
 const LATE_MS = 30_000
 /** A recogniser that is slower than this for a finished line has no time for previews. */
 const BUSY_MS = 3000
+/** On a busy computer, sound comes late by less; a device that sends nothing for longer has silence. */
+const LATE_SOUND_MS = 700
 /** As much as Whisper listens to at once. */
 const LONGEST_PIECE_BYTES = 29_000 * BYTES_PER_MS
 /** For words that nobody else would write down. */
@@ -66,6 +68,8 @@ export class StreamingCaptionTrack {
   #newestSoundAt = 0
   /** 0 while no voice was heard since the last finished line. */
   #lastVoiceAt = 0
+  /** Sound since then. */
+  #pauseBytes = 0
   /** Of the line in progress; 0 before it has any. */
   #firstVoiceAt = 0
   #lastPartialAt = 0
@@ -104,7 +108,9 @@ export class StreamingCaptionTrack {
     this.#chunks.push(whole)
     this.#bytes += whole.length
     this.#newestSoundAt = this.#now()
+    this.#pauseBytes += whole.length
     if (!this.#deps.isVoiced(whole)) return
+    this.#pauseBytes = 0
     this.#lastVoiceAt = this.#newestSoundAt
     this.#firstVoiceAt ||= this.#lastVoiceAt
   }
@@ -116,7 +122,7 @@ export class StreamingCaptionTrack {
     const state = {
       bufferMs: this.bufferMs,
       hasZared: this.#lastVoiceAt !== 0,
-      sinceZaredMs: this.#lastVoiceAt === 0 ? Number.MAX_SAFE_INTEGER : now - this.#lastVoiceAt,
+      sinceZaredMs: this.#lastVoiceAt === 0 ? Number.MAX_SAFE_INTEGER : this.#pauseMs(now),
       sincePartialMs: this.#lastAnswerMs > BUSY_MS ? 0 : now - this.#lastPartialAt,
       busy: this.#busy && !this.#preview,
       consecutiveFailures: this.#failures,
@@ -166,6 +172,12 @@ export class StreamingCaptionTrack {
   end(): void {
     this.#isGivenUp = true
     if (this.unwrittenMs >= minAudioMs) this.#deps.onMissed({ fromMsAgo: this.bufferMs, toMsAgo: 0 })
+  }
+
+  /** A pause is in the sound: by the clock alone, sound that is late would cut a word in two. */
+  #pauseMs(now: number): number {
+    const isLate = now - this.#newestSoundAt < LATE_SOUND_MS
+    return isLate ? this.#pauseBytes / BYTES_PER_MS : now - this.#lastVoiceAt
   }
 
   /** Of what is kept. The newest stands for the rest: by the clock it may be long past when its words come. */
