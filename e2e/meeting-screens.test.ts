@@ -117,7 +117,8 @@ test('a recording goes on, and says so, while speech recognition fails', async (
   expect(await main.getByRole('dialog').count()).toBe(0)
   await button('Stop recording').click()
   await main.getByText('Not written down yet').waitFor()
-  await button('All meetings').click()
+  await goTo('Meeting')
+  await main.getByRole('list', { name: 'Meeting' }).waitFor()
 })
 
 test('a polished transcript reaches whoever has left the meeting meanwhile, and so does the way back', async () => {

@@ -40,6 +40,7 @@ export function MeetingModePage() {
   useRouteRequest('meetings', ({ meetingSessionId, startMeeting }) => {
     if (meetingSessionId) void model.open(meetingSessionId)
     else if (startMeeting) void model.startUnlessActive()
+    else model.leaveDetail()
   })
 
   const page = useRef<HTMLDivElement>(null)
