@@ -76,6 +76,15 @@ const ENDS_WITH_PROMISE = /[가-힣](?:할|줄|드릴|보낼|갈|올|볼|둘|놓
 /** With 께 they are people who are honoured, or times: 말께 is around the end of a month. */
 const NOUN_BEFORE_KKE = /^(?:딸|들|달|말|일|날)께/
 
+/** 했다 without Shift, and 합니다 as it is spoken: the right final consonant is the next one of the alphabet. */
+function fixFinals(word: string): string {
+  const next = (final: string) => (syllable: string) =>
+    splitSyllable(syllable)?.[2] === final ? String.fromCharCode(syllable.charCodeAt(0) + 1) : syllable
+  return word
+    .replace(/[가-힣](?=니[다까]$)/, next('ㅁ'))
+    .replace(/(?![셋엣])[가-힣](?=[습어었으을음는지고다네던죠거기나냐니더군][가-힣]*$)/g, next('ㅅ'))
+}
+
 export function fixImpossibleKorean(
   word: string,
   { isWholeKorean, isKorean }: Pick<WordKnowledge, 'isWholeKorean' | 'isKorean'>,
@@ -90,7 +99,7 @@ export function fixImpossibleKorean(
 export function fixKnownMisspelling(word: string): string | null {
   if (/[가-힣]/.test(word)) {
     const spelled = spell(word, KOREAN_MISSPELLINGS)
-    const corrected = fixLKke(spelled) ?? spelled
+    const corrected = fixLKke(spelled) ?? spell(fixFinals(spelled), IMPOSSIBLE_KOREAN)
     return corrected === word ? null : corrected
   }
   // "PLs" and the like are names.
