@@ -3,8 +3,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { editLinuxField } from '../speech-engine/focus/linux-field.ts'
 import { writeScript } from '../speech-engine/script.ts'
 import { followDictations } from './support/dictation.ts'
 import { until } from './support/display.ts'
@@ -135,6 +136,14 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   const office = await desktop.open('LibreOffice Writer', OFFICE, '--writer', '--norestore', '--nologo')
   await hasField('libreoffice-writer')
   expect(await writeAll({ correctsItself: true })).toBe(WRITTEN)
+
+  // What a correction selected that is given up, for the user types on.
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', desktop.environment.DBUS_SESSION_BUS_ADDRESS)
+  await display.press('ctrl+End')
+  await until('a selected word', () => editLinuxField({ step: 'select', from: 'End' }))
+  await editLinuxField({ step: 'unselect' })
+  await display.type('s')
+  await until('the whole word', () => editLinuxField({ step: 'find', from: 'Ends' }))
 
   await desktop.openEditor()
   await display.type(LONG_WORDS)
