@@ -23,7 +23,8 @@ const NAME_WITH_PARTICLE = /^[A-Za-z]{3,}?(?:([df]mf|dptj|[rd]hk|dmfh)|rk|dp|fh|
 const COMMON_KOREAN = wordList(`
   다시 너무 이미 모두 모든 아마 마침 어디 마음 얘기 화면 연결 모델 점심 엄마 동생 여기 만약 그래 다음 매일 매주 매번
   변경 죄송 무료 해결 노래 여행 바다 코드 배포 메뉴 검색 내년 한달 저도 나도 너도 내가 해요 해서 하면 가면 오면 보면 아래
-  대신 때문 따라 도움 믿음 도시
+  대신 때문 따라 도움 믿음 도시 모레 답변 결재 품의서 반차 재택 면접 담당 대표 대리 거래 매출 매입 재고 금액 마감 대책
+  서명 카드 엑셀 스캔
 `)
 
 /** What a word typed in English mode writes in Korean mode; null when that is nothing. */
