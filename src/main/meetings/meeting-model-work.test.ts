@@ -12,7 +12,7 @@ import { configSet } from '../settings/config-service.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { deleteSession } from './meeting-deletion.ts'
 import { generateDocument } from './meeting-documents.ts'
-import { getSession, updateTranscript } from './meeting-records.ts'
+import { getSession, updateTitle, updateTranscript } from './meeting-records.ts'
 import { diarizeSession, markSpeakersByVoice } from './speaker-diarization.ts'
 import { findSpeakerTurns } from './speaker-turns.ts'
 import { condenseTranscript } from './transcript-condenser.ts'
@@ -131,6 +131,8 @@ test('a document is made of the transcript and the memos, within the limits of a
   const second = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
   expect(second.title).toBe('회의록 — 무제 회의 (2)')
   expect(getSession(id).documents).toEqual([document, second])
+  updateTitle(id, '예산')
+  expect(getSession(id).documents.map(({ title }) => title)).toEqual(['회의록 — 예산', '회의록 — 예산 (2)'])
 })
 
 test('nothing that was decided gets lost in a long meeting', async () => {

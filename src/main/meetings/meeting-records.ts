@@ -8,6 +8,7 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { meetingTranscripts, type TranscriptRevision, transcriptBase } from './transcript-store.ts'
 
@@ -82,14 +83,22 @@ export function memosOf(meetingId: string): MeetingMemo[] {
     .all()
 }
 
+/** Documents that were named after the meeting go on being so: most meetings get their name after their minutes. */
 export function updateTitle(id: string, title: string): void {
-  const { changes } = getDatabase()
-    .update(meetingSessions)
-    .set({ title, updatedAt: Date.now() })
-    .where(eq(meetingSessions.id, id))
-    .run()
-  if (changes === 0) throw noMeeting(id)
+  const endOf = (name: string | null) => ` — ${name || getPopupTranslator()('meeting.untitled')}`
+  const before = endOf(meetingOrThrow(id).title)
+  const updatedAt = Date.now()
+  const named = getDocuments(id).filter((document) => document.title.includes(before))
+  getDatabase().transaction((database) => {
+    database.update(meetingSessions).set({ title, updatedAt }).where(eq(meetingSessions.id, id)).run()
+    for (const document of named) {
+      const renamed = { title: document.title.replace(before, () => endOf(title)), updatedAt }
+      database.update(meetingDocuments).set(renamed).where(eq(meetingDocuments.id, document.id)).run()
+    }
+  })
   syncQueue.pushOne('meetings', id)
+  for (const document of named) syncQueue.pushOne('meeting_documents', document.id)
+  if (named.length > 0) announceChange(id)
 }
 
 /**
@@ -101,7 +110,7 @@ export function updateTranscript(id: string, editedTranscript: string, knownRaw?
   const text = late.length > 0 ? insertTranscriptLines(editedTranscript, late) : editedTranscript
   if (meetingTranscripts.writeEdited(id, text) === 'not-found') throw noMeeting(id)
   log.info(`전사 수정 저장: sessionId=${id}`)
-  if (isUndo) announceTranscript(id)
+  if (isUndo) announceChange(id)
 }
 
 export function readTranscript(id: string): TranscriptRevision {
@@ -124,12 +133,12 @@ export function writeRewrite(id: string, text: string, base: TranscriptRevision,
       '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.',
     ).because('meetings.failure.changed')
   }
-  announceTranscript(id)
+  announceChange(id)
   return whole
 }
 
 /** A language model takes so long that whoever asked for its text may have left the meeting and opened it again. */
-function announceTranscript(sessionId: string): void {
+function announceChange(sessionId: string): void {
   safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId })
 }
 
