@@ -1,10 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { BrowserWindow } from 'electron'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isTerminalHost } from '../../shared/typing/applications.ts'
 import { focusedWindowCaughtUp, getFocusedWindow, watchPaste } from '../system/focused-window.ts'
 import { closeForegroundMenu, getForegroundWindowInfo, isForegroundOutOfReach } from '../system/foreground-window.ts'
 import { waitForModifiersReleased } from '../system/key-state.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
+import { withTimeLimit } from '../system/time-limit.ts'
 import { openTypingGap, type TypingGap } from '../system/typing-gap.ts'
 import { offerOnWindows } from '../system/win32-paste-offer.ts'
 import { isX11TerminalFocused } from '../system/x11-focus.ts'
@@ -12,6 +14,9 @@ import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import { type ClipboardPort, shellClipboardPort } from './clipboard-snapshot.ts'
 import { type FieldEditor, getFieldEditor } from './field-editor.ts'
 import { type FocusedPlace, focusedPlace } from './focused-place.ts'
+
+/** After this time a page of our own counts as hung. */
+const PAGE_PATIENCE_MS = 5000
 
 /** What an insertion needs of the system and of the application that has the focus. */
 export interface TextInsertPorts {
@@ -46,7 +51,7 @@ export function realInsertPorts(): TextInsertPorts {
     focusedPlace,
     isTerminal: () => isTerminalHost(getForegroundWindowInfo()?.appName ?? null) || isX11TerminalFocused(),
     fieldEditor: getFieldEditor,
-    caughtUp: () => focusedWindowCaughtUp(),
+    caughtUp: focusedPageCaughtUp,
     isOutOfReach: isForegroundOutOfReach,
     closeMenu: closeForegroundMenu,
     offerText: offerOnWindows,
@@ -54,6 +59,17 @@ export function realInsertPorts(): TextInsertPorts {
     typingGap: openTypingGap,
     modifiersReleased: waitForModifiersReleased,
   }
+}
+
+/** A page of our own may be busy while its window answers, and would find the clipboard as it was before. */
+function focusedPageCaughtUp(): Promise<boolean | null> {
+  const page = BrowserWindow.getFocusedWindow()?.webContents
+  const windowCaughtUp = focusedWindowCaughtUp()
+  if (!page) return windowCaughtUp
+  const pageCaughtUp = windowCaughtUp.then(() =>
+    page.executeJavaScript('new Promise((done) => setTimeout(done, 0, true))'),
+  )
+  return withTimeLimit<boolean | null, boolean | null>(pageCaughtUp, PAGE_PATIENCE_MS, () => false)
 }
 
 export function hasFocus({ focusedWindow }: TextInsertPorts, target: number | null): boolean {
