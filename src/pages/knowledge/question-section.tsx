@@ -9,10 +9,10 @@ import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
 import classes from './knowledge.module.css'
+import { passageExcerpt } from './passage-excerpt.ts'
 import type { useQuestion } from './use-question.ts'
 
 const KNOWLEDGE_EXAMPLE_KEYS = ['summary', 'schedule', 'policy'] as const
-const PASSAGE_LENGTH = 160
 
 interface QuestionSectionProps {
   question: ReturnType<typeof useQuestion>
@@ -78,38 +78,30 @@ export function QuestionSection({ question, hasDocuments }: QuestionSectionProps
           {error}
         </p>
       )}
-      {result && result.results.length > 0 && <Sources passages={result.results} />}
+      {result && result.results.length > 0 && <Sources {...result} />}
     </section>
   )
 }
 
-function Sources({ passages }: { passages: RagQueryResult['results'] }) {
+function Sources({ query, answer, results }: RagQueryResult) {
   const { t } = useI18n()
   return (
     <div className={classes.sourceList}>
       <PhosphorText variant="heading" component="h3">
-        {t('rag.sources')} {passages.length}
+        {t('rag.sources')} {results.length}
       </PhosphorText>
       <ol className={classes.sources}>
-        {passages.map(({ documentId, fileName, content, similarity }, index) => (
+        {results.map(({ documentId, fileName, content, similarity }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a passage may be there twice, and the list never changes
           <li key={`${documentId}:${index}`}>
             <div className={classes.source}>
               <strong>{fileName}</strong>
               <span>{t('tools.knowledge.similarity', { percent: Math.round(similarity * 100) })}</span>
             </div>
-            <p>{excerptOf(content)}</p>
+            <p>{passageExcerpt(content, `${query} ${answer}`)}</p>
           </li>
         ))}
       </ol>
     </div>
   )
-}
-
-/** Passages are cut anywhere, so that the first word may be half of one. What marks a heading says nothing here. */
-function excerptOf(passage: string): string {
-  const text = passage.replace(/(?<!\S)#{1,6}\s+/g, '').trim()
-  const whole = text.replace(/^\p{Ll}\S*\s+/u, '… ')
-  if (whole.length <= PASSAGE_LENGTH) return whole
-  return `${whole.slice(0, PASSAGE_LENGTH).replace(/\s\S{1,20}$/, '')} …`
 }
