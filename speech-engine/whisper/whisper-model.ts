@@ -101,12 +101,12 @@ export class WhisperModel implements Recogniser {
   }
 
   /**
-   * Who changes the language in between loses what is in the other one, without a sign but the few words. Then
-   * what is before and after the longest pause is heard by itself.
+   * Who changes the language in between loses what is in the other one, without a sign but the few words, and so do
+   * some recordings that begin within a word. Then what is before and after the longest pause is heard by itself.
    */
   async #hearAll(pcm: Buffer, options: HearingOptions, language = options.language): Promise<Heard> {
     const heard = await this.#transcribe(pcm, { ...options, language }, false)
-    if (isMadeUp(heard, pcm) || !hasFewWords(heard, pcm.length / BYTES_PER_SECOND)) return heard
+    if (!hasFewWords(heard, pcm.length / BYTES_PER_SECOND)) return heard
     // Hints may be what has led it astray.
     const alone = { ...options, prompt: '' }
     const cut = findPause(pcm)
