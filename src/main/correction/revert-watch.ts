@@ -1,6 +1,7 @@
 import { mayBeIgnored } from '../../shared/correction/jamo-noise.ts'
 import { detectTypoRevert } from '../../shared/correction/replacement-plan.ts'
 import type { TypoCorrection } from '../../shared/correction/typo-correction.ts'
+import { hangulToLatin } from '../../shared/hangul/two-set-keyboard.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 
@@ -31,26 +32,45 @@ export class RevertWatch {
   #applied: AppliedTypoReplacement | null = null
   /** A busy program still shows the old word when the correction has long been sent. */
   #hasArrived = false
+  /** In a short line a word put back takes the same keys as the line written anew. */
+  #doubted: { word: string; isThere: boolean } | null = null
 
   follow(applied: AppliedTypoReplacement): void {
     this.#applied = applied
     this.#hasArrived = false
+    if (!applied.corrections.some(({ from }) => from === this.#doubted?.word)) this.#doubted = null
   }
 
-  forget(): void {
+  /** What the user does from now on takes nothing back. */
+  end(): void {
     this.#applied = null
   }
 
-  /** Someone who empties a field and begins again makes the same slip again, and wants it corrected again. */
-  isWrittenAnew({ prefix, inputRevision }: TypedContext): boolean {
-    if (!this.#applied || inputRevision === undefined) return false
-    const { prefixBefore, tailLength, inputRevision: before } = this.#applied
-    // Putting a word back takes its length twice.
-    return inputRevision - before > prefix.length && prefixBefore.length >= 2 * tailLength && prefix !== ''
+  forget(): void {
+    this.end()
+    this.#doubted = null
   }
 
-  /** The word that the user wants as it was typed. */
-  findRevertedWord(context: TypedContext): string | null {
+  /** Words that stay as they are until they are typed again. */
+  get spared(): string[] {
+    return this.#doubted?.isThere ? [this.#doubted.word] : []
+  }
+
+  /** Someone who empties a field and begins again makes the same slip again, and wants it corrected again. */
+  isWrittenAnew(context: TypedContext): boolean {
+    if (!this.#applied || !this.#mayBeWrittenAnew(context, this.#applied)) return false
+    const { prefixBefore, tailLength } = this.#applied
+    // Putting a word back takes its length twice.
+    return prefixBefore.length >= 2 * tailLength && context.prefix !== ''
+  }
+
+  #mayBeWrittenAnew({ prefix, inputRevision }: TypedContext, applied: AppliedTypoReplacement): boolean {
+    return inputRevision - applied.inputRevision > hangulToLatin(prefix).length
+  }
+
+  /** The word that the user wants as it was typed; for good unless it may only have been written anew. */
+  findRevertedWord(context: TypedContext): { word: string; isForGood: boolean } | null {
+    if (this.#doubted && context.available) this.#doubted.isThere &&= context.prefix.includes(this.#doubted.word)
     const applied = this.#applied
     if (!applied) return null
     if (steadyNow() - applied.completedAt > TYPO_REVERT_WINDOW_MS) {
@@ -75,6 +95,9 @@ export class RevertWatch {
     )
     if (!reverted) return null
     this.#applied = null
-    return reverted.from
+    const word = reverted.from
+    const isForGood = word === this.#doubted?.word || !this.#mayBeWrittenAnew(context, applied)
+    this.#doubted = isForGood ? null : { word, isThere: true }
+    return { word, isForGood }
   }
 }

@@ -250,7 +250,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#prepareRules()
     return this.#rules.ask('examine', prefix, {
       includeTrailingToken: true,
-      ignoredWords: readIgnoredWords(),
+      ignoredWords: this.#ignoredWords(),
       terminalMode: isTerminal(context),
       corrected: this.#corrected.in(context),
     })
@@ -323,7 +323,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
 
   async #askModel(model: string, prefix: string, hints: string[], signal: AbortSignal): Promise<TypoCorrection[]> {
     const answer = await askModelForTypos(this.#ports, { model, prefix, hints, signal })
-    return answer === null ? [] : this.#rules.ask('readModelAnswer', prefix, answer, readIgnoredWords())
+    return answer === null ? [] : this.#rules.ask('readModelAnswer', prefix, answer, this.#ignoredWords())
   }
 
   /** Types the plan unless the user has touched anything since the text was read. */
@@ -374,15 +374,20 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
 
   #learnFromRevert(context: TypedContext): void {
     if (isNewField(context) || this.#reverts.isWrittenAnew(context)) {
-      this.#reverts.forget()
+      this.#reverts.end()
       this.#missed.forget()
       this.#checked.forget()
     }
-    const word = this.#reverts.findRevertedWord(context)
-    if (word === null) return
-    ignoreWord(word)
-    log.info('오타 교정을 사용자가 되돌림 — 그 단어는 앞으로 고치지 않는다')
+    const reverted = this.#reverts.findRevertedWord(context)
+    if (!reverted) return
+    const { word, isForGood } = reverted
+    if (isForGood) ignoreWord(word)
+    log.info(`오타 교정을 사용자가 되돌림 — 그 단어는 ${isForGood ? '앞으로' : '이번에는'} 고치지 않는다`)
     this.emit('reverted', { word })
+  }
+
+  #ignoredWords(): string[] {
+    return [...readIgnoredWords(), ...this.#reverts.spared]
   }
 
   #warmModel(): string | null {
