@@ -10,7 +10,7 @@ export const CAPTION_STREAMING_DEFAULTS = {
   silenceCommitMs: 700,
   /** When there is this much already, a breath is enough. */
   longLineMs: 5000,
-  breathCommitMs: 300,
+  breathCommitMs: 250,
   /** Speech without such a pause is cut when it is this long, where it pauses most. */
   maxBufferMs: 10_000,
   /** Kept before the first voice, so that its onset isn't lost. */
