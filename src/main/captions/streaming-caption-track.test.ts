@@ -92,10 +92,11 @@ test('what is said while a line is being finished stays for the next', async () 
 test('a speaker who goes on is cut at the longest breath, and nothing is heard twice or lost', async () => {
   recognise = async (audio, partial) => whole(partial ? '' : `${audio.length / 32_000} s`)
   await hear(8, 'speech')
-  await hear(0.25, 'silence')
+  now += 200
+  track.push(new Uint8Array(200 * 32))
   await hear(2, 'speech')
   expect(lines()).toEqual(['8.1 s'])
-  expect(track.bufferMs).toBe(2150)
+  expect(track.bufferMs).toBe(2100)
 })
 
 test('a recogniser that is late gets longer pieces, as long as it can hear at once', async () => {

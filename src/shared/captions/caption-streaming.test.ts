@@ -28,8 +28,8 @@ test.each<[action: string, input: Partial<CaptionTickInput>]>([
   ['finalize', { bufferMs: 800, sinceZaredMs: 5000 }],
   ['partial', { bufferMs: 4999, sinceZaredMs: 699 }],
   ['finalize', { bufferMs: 4999, sinceZaredMs: 700 }],
-  ['finalize', { bufferMs: 5000, sinceZaredMs: 300 }],
-  ['force-commit', { bufferMs: 10_000, sinceZaredMs: 299 }],
+  ['finalize', { bufferMs: 5000, sinceZaredMs: 250 }],
+  ['force-commit', { bufferMs: 10_000, sinceZaredMs: 249 }],
   ['wait', { sincePartialMs: 999 }],
   ['partial', { sincePartialMs: 1000 }],
 ])('%s after %o', (action, input) => {
