@@ -55,8 +55,16 @@ const KOREAN_UNITS = [
   ['여덟'],
   ['아홉'],
 ]
+/** 한 건 is also "what I did". */
+const COUNTED = '시|개|명|번|살|달|장|잔|권|병|마리|사람|분|대|군데|가지|배|킬로|시간|주|부|팀|곳|(?<!한\\s?)건'
+/** Any other long ending makes another word of what is counted: 시장조사는 is no hour. */
+const LONG_ENDING =
+  '입니|이에요|이었|이라|이면|이고|이니|인데|이나|이서|까지|부터|뿐|정도|이상|이하|이내|마다|에서|에는|에도'
+const SHORT_ENDING = '[이가은는을를에도만로으과와랑쯤씩째예야요고면나라하반경]|의(?!\\p{L})|짜리|보다|밖에'
+/** 네 is "yes" as well: 네 개발은 끝났어요. */
+const YES = `네\\s(?!시간|개월)(?:${COUNTED})(?!${SHORT_ENDING}|${LONG_ENDING})\\p{L}`
 const KOREAN = new RegExp(
-  `(?<!\\p{L})(?:(스무)|(${KOREAN_TENS.join('|')})?(${KOREAN_UNITS.flat().join('|')})?)(?=\\s?(?:시|개|명|번|살|달|장|잔|권|병|마리|사람|분|대|군데|가지|배|킬로|시간|주)(?!\\p{L}{3}))`,
+  `(?<!\\p{L})(?!${YES})(?:(스무)|(${KOREAN_TENS.join('|')})?(${KOREAN_UNITS.flat().join('|')})?)(?=\\s?(?:${COUNTED})(?!(?!${LONG_ENDING})\\p{L}{3}))`,
   'gu',
 )
 /** The 일 of 십오일 is no one, but a day. */
