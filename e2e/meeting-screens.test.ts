@@ -140,6 +140,15 @@ test('a polished transcript reaches whoever has left the meeting meanwhile, and 
   await button('so um we we need the more money').click()
 })
 
+test('a search leads to the line that it found', async () => {
+  const transcript = '[00:01] Good morning\n[01:40] The fair in Busan is in May\n[02:10] Goodbye'
+  writeMeetings(dataFolder, [{ title: 'Plans', transcript }])
+  await main.keyboard.press('Control+k')
+  await main.getByRole('searchbox').fill('busan')
+  await main.getByRole('button', { name: /Plans/ }).click()
+  await main.locator('[data-highlighted]', { hasText: 'The fair in Busan' }).waitFor()
+})
+
 test('typed text outlives a failed save and a quit', async () => {
   const [title, content] = ['Budget', '# Old']
   writeMeetings(dataFolder, [{ title, transcript: '[00:01] Old line', documents: [{ title, content }] }])

@@ -1,4 +1,9 @@
-import { formatTranscriptTimestamp, readTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
+import {
+  formatTranscriptLines,
+  formatTranscriptTimestamp,
+  readTranscriptLines,
+  type TranscriptLine,
+} from '../../shared/meetings/transcript-lines.ts'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
 import type { history, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { createUnifiedSearchExcerpt, includesSearchQuery } from './search-text.ts'
@@ -30,9 +35,10 @@ export function recordResult(record: FoundRecord, query: string): UnifiedSearchR
 export function meetingResult(meeting: FoundMeeting, memo: FoundMemo | undefined, query: string): UnifiedSearchResult {
   const { id, title, editedTranscript, rawTranscript, startedAt } = meeting
   const transcript = [editedTranscript, rawTranscript].find((text) => includesSearchQuery(text, query))
-  const line = findMatchingTranscriptSegmentSnippet(transcript ?? editedTranscript ?? rawTranscript, query)
+  const line = findMatchingLine(transcript ?? editedTranscript ?? rawTranscript, query)
   const note = memo && formatMemoSnippet(memo)
-  const shown = line ?? transcript ?? note ?? editedTranscript ?? rawTranscript ?? title
+  const shown =
+    (line && formatTranscriptLines([line])) ?? transcript ?? note ?? editedTranscript ?? rawTranscript ?? title
   return {
     source: 'meeting',
     id,
@@ -40,6 +46,7 @@ export function meetingResult(meeting: FoundMeeting, memo: FoundMemo | undefined
     excerpt: createUnifiedSearchExcerpt(shown, query),
     matchedField: matchedField(),
     occurredAt: startedAt,
+    timestampMs: (line ?? memo)?.timestampMs,
   }
 
   function matchedField(): UnifiedSearchResult['matchedField'] {
@@ -48,14 +55,10 @@ export function meetingResult(meeting: FoundMeeting, memo: FoundMemo | undefined
   }
 }
 
-/** The first line whose text or speaker matches, written as in the transcript. */
-function findMatchingTranscriptSegmentSnippet(
-  transcript: string | null | undefined,
-  query: string,
-): string | undefined {
-  for (const { timed, timestampMs, speaker, text } of readTranscriptLines(transcript)) {
-    if (!includesSearchQuery(text, query) && !includesSearchQuery(speaker, query)) continue
-    return timed ? `[${formatTranscriptTimestamp(timestampMs)}] ${speaker ? `[${speaker}] ` : ''}${text}` : text
+/** The first line whose text or speaker matches. */
+function findMatchingLine(transcript: string | null | undefined, query: string): TranscriptLine | undefined {
+  for (const line of readTranscriptLines(transcript)) {
+    if (includesSearchQuery(line.text, query) || includesSearchQuery(line.speaker, query)) return line
   }
   return undefined
 }

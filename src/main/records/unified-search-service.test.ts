@@ -94,8 +94,17 @@ test('shows where a match was found, newest first', () => {
       excerpt: '[05:07] [Kim] the Budget',
       matchedField: 'transcript',
       occurredAt: 5,
+      timestampMs: 307_000,
     },
-    { source: 'meeting', id: 'm2', title: null, excerpt: '[01:05] budget!', matchedField: 'content', occurredAt: 5 },
+    {
+      source: 'meeting',
+      id: 'm2',
+      title: null,
+      excerpt: '[01:05] budget!',
+      matchedField: 'content',
+      occurredAt: 5,
+      timestampMs: 65_000,
+    },
     expect.objectContaining({ source: 'record', excerpt: 'a long story about the budget', matchedField: 'content' }),
   ])
   expect([search('budget', 0), search('budget', 2.9)].map(({ results, total }) => [results.length, total])).toEqual([

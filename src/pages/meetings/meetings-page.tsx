@@ -37,9 +37,12 @@ export function MeetingModePage() {
   const [query, setQuery] = useState('')
   const equipment = useEquipment()
 
-  useRouteRequest('meetings', ({ meetingSessionId, startMeeting }) => {
-    if (meetingSessionId) void model.open(meetingSessionId)
-    else if (startMeeting) void model.startUnlessActive()
+  const [found, setFound] = useState<{ sessionId: string; timestampMs?: number }>()
+  useRouteRequest('meetings', ({ meetingSessionId, meetingTimestampMs, startMeeting }) => {
+    if (meetingSessionId) {
+      setFound({ sessionId: meetingSessionId, timestampMs: meetingTimestampMs })
+      void model.open(meetingSessionId)
+    } else if (startMeeting) void model.startUnlessActive()
     else model.leaveDetail()
   })
 
@@ -68,14 +71,23 @@ export function MeetingModePage() {
           onStartMeeting={() => void model.start()}
           onImportMeeting={() => void model.importRecording()}
           onCancelImport={() => model.cancelImport()}
-          onOpen={(id) => void model.open(id)}
+          onOpen={(id) => {
+            setFound(undefined)
+            void model.open(id)
+          }}
           cameFrom={lastOpen.current}
           {...state}
         />
       )}
       {view === 'recording' && <RecordingView live={model.live} />}
       {view === 'detail' && detail && (
-        <MeetingDetailTabs key={detail.id} detail={detail} onBack={() => model.leaveDetail()} onDeleted={onDeleted} />
+        <MeetingDetailTabs
+          key={detail.id}
+          detail={detail}
+          foundMs={found?.sessionId === detail.id ? found.timestampMs : undefined}
+          onBack={() => model.leaveDetail()}
+          onDeleted={onDeleted}
+        />
       )}
       <MeetingErrorDialog
         failure={failure}

@@ -7,6 +7,8 @@ export interface RouteParams {
   query?: string
   recordId?: string
   meetingSessionId?: string
+  /** The moment of that meeting to show. */
+  meetingTimestampMs?: number
   startMeeting?: boolean
   settingsTab?: SettingsTabId
 }

@@ -160,7 +160,9 @@ function HitRow({ hit }: { hit: UnifiedSearchResult }) {
       className={classes.row}
       aria-label={t('unifiedSearch.openResult', { source, title: ownTitle || excerpt || title })}
       onClick={() =>
-        isRecord ? navigate('records', { recordId: hit.id }) : navigate('meetings', { meetingSessionId: hit.id })
+        isRecord
+          ? navigate('records', { recordId: hit.id })
+          : navigate('meetings', { meetingSessionId: hit.id, meetingTimestampMs: hit.timestampMs })
       }
     >
       <Icon size={18} aria-hidden="true" className={classes.icon} />

@@ -140,6 +140,8 @@ export interface UnifiedSearchResult {
   matchedField: 'title' | 'content' | 'transcript'
   /** An entry's creation, a meeting's start. */
   occurredAt: number
+  /** Where in a meeting's recording the match is, unless only its title matches. */
+  timestampMs?: number
 }
 
 export interface UnifiedSearchReply {

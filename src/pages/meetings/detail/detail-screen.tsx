@@ -40,17 +40,19 @@ type DetailTab = (typeof MEETING_DETAIL_TABS)[number]
 interface MeetingDetailTabsProps {
   /** A newer one, as a sync brings it, takes nothing away that the user is typing. */
   detail: MeetingSessionDetail
+  /** The moment that a search led to. */
+  foundMs?: number
   onBack: () => void
   onDeleted: () => void
 }
 
-export function MeetingDetailTabs({ detail, onBack, onDeleted }: MeetingDetailTabsProps) {
+export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: MeetingDetailTabsProps) {
   const { t, locale } = useI18n()
   const { id: sessionId } = detail
   const [current, setCurrent] = useState(detail)
-  const [tab, setTab] = useState<DetailTab>('summary')
+  const [tab, setTab] = useState<DetailTab>(foundMs === undefined ? 'summary' : 'transcript')
   const playFrom = useLineSound(sessionId)
-  const [citedMs, setCitedMs] = useState<number | null>(null)
+  const [citedMs, setCitedMs] = useState<number | null>(foundMs ?? null)
   const [pickedId, setPickedId] = useState<string | null>(null)
   /** The tab from which the dialog was opened, null while it is closed. */
   const [dialogFrom, setDialogFrom] = useState<'summary' | 'documents' | null>(null)
