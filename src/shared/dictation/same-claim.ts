@@ -159,8 +159,9 @@ const IN_PASSING = /\b(?:you know|i mean|i guess|if you will)\b/g
 /** How answers begin, and letters. */
 const REPLIES =
   /^[^\p{L}\p{N}]*(?:(yes|no|sure|certainly|of course|hi|hello|dear|thank you|sorry|i'm sorry|ja|nein|natürlich|gerne|hallo|liebe\w*|oui|non|bien sûr|bonjour|sí|claro|hola|sim|да|нет|конечно|здравствуйте|네|예|응|알겠(?:어요?|습니다)|물론|안녕하세요|죄송합니다|はい|いいえ|もちろん|好的|是的|当然|您好|你好))(?!\p{L})/iu
+/** 만나요 and 끝나요 tell as often as they ask. */
 const ASKS =
-  /[?？؟]|(?<!\p{L})혹시(?!\p{L})(?!.*면)|^누가\s|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am(?=\si(?!\p{L}))|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
+  /[?？؟]|(?<!\p{L})혹시(?!\p{L})(?!.*면)|^누가\s|^[^\p{L}\p{N}]*(?:(?:hey|hi|so|and|okay|ok|um|well)[^\p{L}\p{N}]+)*(?:is|are|am(?=\si(?!\p{L}))|was|were|do|does|did|can|could|will|would|have|has|should|may|(?:what|when|where|who|whose|why|how|which)(?!\s(?:i|we|you|he|she|they|it)\s)|wie|was|wann|wo|wer|warum|welche\w*|kannst|können|quelle?s?|quand|où|comment|pourquoi|est-ce|qué|cuál|cuándo|dónde|cómo|когда|где|как|почему)(?![\p{L}'’])|(?:(?<![만끝떠어타화])나요|까요?|는지요?|은가요|는가요|인가요|을래요?|갈래요?|어때요?|ですか|ますか|ませんか|吗|嗎|呢)[^\p{L}\p{N}]*$/iu
 
 /** Who speaks to whom, whether it asks or tells, and how politely. */
 function speaksAlike(said: string, text: string): boolean {
