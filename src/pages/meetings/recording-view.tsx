@@ -39,7 +39,10 @@ export function RecordingView({ live }: { live: LiveRecording }) {
         count={
           <span className={classes.state} data-saving={isSaving || undefined}>
             <Led color={isSaving ? 'orange' : 'red'} pulse={!isSaving} size={12} />
-            <span role="status">{t(isSaving ? 'meetings.status.processing' : 'meetings.status.recording')}</span>
+            {/* The title says it to whoever sees it. */}
+            <VisuallyHidden role="status">
+              {t(isSaving ? 'meetings.status.processing' : 'meetings.status.recording')}
+            </VisuallyHidden>
             {!isSaving && <Clock since={state.clockStart} />}
           </span>
         }
