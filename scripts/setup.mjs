@@ -82,7 +82,7 @@ const FOR_TESTS = [
     isThere: () => command('ibus-daemon') && existsSync('/usr/share/ibus/component/hangul.xml'),
   },
   {
-    debian: ['fcitx5-hangul', 'fcitx5-frontend-gtk3'],
+    debian: ['fcitx5', 'fcitx5-hangul', 'fcitx5-frontend-gtk3'],
     isThere: () => command('fcitx5') && existsSync('/usr/share/fcitx5/addon/hangul.conf'),
   },
   { debian: ['xterm'], isThere: () => command('xterm') },
