@@ -131,8 +131,10 @@ test('a document is made of the transcript and the memos, within the limits of a
   const second = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
   expect(second.title).toBe('회의록 — 무제 회의 (2)')
   expect(getSession(id).documents).toEqual([document, second])
+  const own = '비교 — 무제 회의와 정기 회의'
+  await generateDocument({ sessionId: id, templateId: 'builtin-minutes', customTitle: own }, model)
   updateTitle(id, '예산')
-  expect(getSession(id).documents.map(({ title }) => title)).toEqual(['회의록 — 예산', '회의록 — 예산 (2)'])
+  expect(getSession(id).documents.map(({ title }) => title)).toEqual(['회의록 — 예산', '회의록 — 예산 (2)', own])
 })
 
 test('nothing that was decided gets lost in a long meeting', async () => {

@@ -85,20 +85,25 @@ export function memosOf(meetingId: string): MeetingMemo[] {
 
 /** Documents that were named after the meeting go on being so: most meetings get their name after their minutes. */
 export function updateTitle(id: string, title: string): void {
-  const endOf = (name: string | null) => ` — ${name || getPopupTranslator()('meeting.untitled')}`
-  const before = endOf(meetingOrThrow(id).title)
+  const endingIn = (name: string | null) => ` — ${name || getPopupTranslator()('meeting.untitled')}`
+  const before = endingIn(meetingOrThrow(id).title)
   const updatedAt = Date.now()
-  const named = getDocuments(id).filter((document) => document.title.includes(before))
+  const renamed = getDocuments(id).flatMap((document) => {
+    const start = document.title.lastIndexOf(before)
+    const number = document.title.slice(start + before.length)
+    if (start < 0 || !/^(?: \(\d+\))?$/.test(number)) return []
+    return { id: document.id, title: document.title.slice(0, start) + endingIn(title) + number }
+  })
   getDatabase().transaction((database) => {
     database.update(meetingSessions).set({ title, updatedAt }).where(eq(meetingSessions.id, id)).run()
-    for (const document of named) {
-      const renamed = { title: document.title.replace(before, () => endOf(title)), updatedAt }
-      database.update(meetingDocuments).set(renamed).where(eq(meetingDocuments.id, document.id)).run()
+    for (const { id: documentId, title: name } of renamed) {
+      const change = { title: name, updatedAt }
+      database.update(meetingDocuments).set(change).where(eq(meetingDocuments.id, documentId)).run()
     }
   })
   syncQueue.pushOne('meetings', id)
-  for (const document of named) syncQueue.pushOne('meeting_documents', document.id)
-  if (named.length > 0) announceChange(id)
+  for (const document of renamed) syncQueue.pushOne('meeting_documents', document.id)
+  if (renamed.length > 0) announceChange(id)
 }
 
 /**

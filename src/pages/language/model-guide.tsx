@@ -132,6 +132,9 @@ function Models({ server }: { server: ModelServer }) {
   )
 }
 
+/** An answer comes below what is in sight. As one function, React calls it only when the answer comes. */
+const bringIntoSight = (note: HTMLElement | null) => note?.scrollIntoView({ block: 'nearest' })
+
 function TryModel({ isConnected, model }: { isConnected: boolean; model: string }) {
   const { t } = useI18n()
   const [sentence, setSentence] = useState(() => t('ollamaGuide.test.sample'))
@@ -171,8 +174,7 @@ function TryModel({ isConnected, model }: { isConnected: boolean; model: string 
       </form>
       {result?.text && (
         <div
-          // It comes below what is in sight.
-          ref={(note) => note?.scrollIntoView({ block: 'nearest' })}
+          ref={bringIntoSight}
           role="status"
           className={classes.note}
           data-tone={result.hasFailed ? 'danger' : 'info'}
