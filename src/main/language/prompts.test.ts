@@ -15,6 +15,9 @@ test.each<[string, string, string | undefined, string, string?]>([
   ['English', 'ko', 'Ci vediamo domani', 'English'],
   ['English', 'de', 'Pizza Margherita', 'English'],
   ['English', 'de', 'Pizza Margherita', 'German', 'en'],
+  ['English', 'de', 'Pizza Margherita', 'German', 'english'],
+  ['English', 'de', 'Pizza Margherita', 'English', 'portuguese'],
+  ['English', 'de', 'Good morning, how are you?', 'German', 'auto'],
   ['Chinese (Simplified)', 'ko', '火车几点开？', 'Korean'],
 ])('into %s, in a program that speaks %s: "%s" becomes %s', (targetLanguage, language, text = '', expected, heard?) => {
   initInMemoryConfig({ targetLanguage, language })

@@ -42,10 +42,18 @@ export function resolveTargetLanguage(explicit: string | null | undefined, text:
   const settings = getConfigService()
   const stored: unknown = settings?.get('targetLanguage')
   const wanted = (typeof stored === 'string' && stored.trim()) || DEFAULT_TARGET_LANGUAGE
-  const written = heard || knownLanguageOf(text)
-  if (!written || languageName(written) !== wanted) return wanted
+  const known = knownLanguageOf(text)
+  const written = nameAsHeard(heard) ?? (known && languageName(known))
+  if (written !== wanted) return wanted
   const ofProgram = languageName(String(settings?.get('language') || 'ko'))
   return [ofProgram, 'English', 'Korean'].find((name) => name !== wanted) ?? wanted
+}
+
+/** Recognisers tell it as "en", "en_us" or "english", and some don't: "auto". */
+function nameAsHeard(heard = 'auto'): string | undefined {
+  const word = heard.toLowerCase().match(/^[a-z]+/)?.[0]
+  if (!word || word === 'auto') return undefined
+  return word.length <= 3 ? languageName(word) : word.charAt(0).toUpperCase() + word.slice(1)
 }
 
 /** What a model is asked to do with a text. An action that is not known polishes it. */
