@@ -81,6 +81,10 @@ test.each([
   expect(cleanDictatedText(dictated, 'ko')).toBe(dictated)
 })
 
+test('the words tell their language where the recogniser does not', () => {
+  expect(cleanDictatedText('Um, we are late for the train', 'auto')).toBe('We are late for the train')
+})
+
 test.each(['pt', 'portuguese', undefined])('"um" is a word in the language %s', (language) => {
   expect(cleanDictatedText('quero um café', language)).toBe('quero um café')
   expect(cleanDictatedText('Ça va\u00a0?', language)).toBe('Ça va\u00a0?')

@@ -1,11 +1,12 @@
+import { knownLanguageOf } from '../language/text-language.ts'
 import { withoutHesitation } from './hesitation.ts'
 
 /**
  * Takes out what a voice lets slip and nobody means: hesitation, a word said twice, a number taken back at once.
  * What a person may have meant stays, also where it rarely is meant. The language is the recogniser's: "en",
- * "en_us" or "english", as each provider names it, and nothing when it doesn't tell.
+ * "en_us" or "english", as each provider names it, and "auto" when it doesn't tell.
  */
-export function cleanDictatedText(text: string, language = ''): string {
+export function cleanDictatedText(text: string, language = 'auto'): string {
   const input = text.trim()
   if (input === '') return text
 
@@ -13,7 +14,7 @@ export function cleanDictatedText(text: string, language = ''): string {
   for (const [pattern, written] of KOREAN_SLIPS) cleaned = cleaned.replace(pattern, written)
   cleaned = withoutHesitation(cleaned)
   // In other languages these are words: "quero um café", "um 8 Uhr".
-  if (KOREAN_OR_ENGLISH.test(language)) {
+  if (KOREAN_OR_ENGLISH.test(language === 'auto' ? (knownLanguageOf(input) ?? '') : language)) {
     if (!SPEAKS_OF_WORDS.test(cleaned)) {
       cleaned = cleaned.replace(ENGLISH_ASIDES, '$1 ')
       cleaned = cleaned.replace(ENGLISH_FILLERS, (fillers, next = '') =>
