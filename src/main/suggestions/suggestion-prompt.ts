@@ -82,7 +82,8 @@ function sectionsOf(
 ): string {
   const { opening, facts } = analyzeDocumentContext(source, LEAST_BEGUN)
   const list = (items: readonly string[] = []) => items.map((item) => `- ${item}`).join('\n')
-  const hints = [...(input.followUpHints ?? []), ...(input.continuationHints ?? []), ...(input.phraseHints ?? [])]
+  const { followUpHints = [], continuationHints = [], phraseHints = [] } = input
+  const hints = [...followUpHints, ...continuationHints, ...phraseHints].map((hint) => hint.trim())
   const sections: [label: string, content: string][] = [
     [texts.app, [input.appName, input.windowTitle].filter(Boolean).join(' — ')],
     [texts.opening, opening],

@@ -1,8 +1,10 @@
+import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 import { endsSentence, normalizeRequestPrefix } from '../typing/text/writing-context.ts'
 import { MAX_CANDIDATE_CHARS, normalizeSuggestionText } from './candidate-text.ts'
 
 /** The user's own earlier texts that may go on here. */
 interface LocalCandidateHints {
+  /** With a blank in front where they begin a new word. */
   continuationHints: readonly string[]
   relatedHints: readonly string[]
   phraseHints: readonly string[]
@@ -14,11 +16,13 @@ interface LocalCandidateEntry {
   attachToPrefix: boolean
 }
 
-/** How much of the text's end the candidate begins with; one character is chance. */
+const WITHIN_WORD = new RegExp(`(?![${UNSPACED_SCRIPTS}])[\\p{L}\\p{N}]$`, 'u')
+
+/** How many of the text's last words the candidate begins with, in characters; a single one is chance. */
 function suffixPrefixOverlap(prefix: string, candidate: string): number {
   const [before, after] = [prefix.toLowerCase(), candidate.toLowerCase()]
   for (let length = Math.min(before.length, after.length); length >= 2; length -= 1) {
-    if (before.endsWith(after.slice(0, length))) return length
+    if (before.endsWith(after.slice(0, length)) && !WITHIN_WORD.test(before.slice(0, -length))) return length
   }
   return 0
 }
@@ -46,7 +50,8 @@ export function buildLocalSuggestionCandidateEntries(
   for (const hint of hints.continuationHints) {
     const text = normalizeSuggestionText(hint, longest)
     const isRestated = written !== '' && text?.toLowerCase().startsWith(written.toLowerCase())
-    if (!isRestated) add(text)
+    const isMidWord = !/^\s/.test(hint)
+    if (!isRestated && !(isMidWord && wordFinished)) add(text, isMidWord)
   }
   for (const hint of [...hints.relatedHints, ...hints.phraseHints]) {
     if (entries.length >= most) break

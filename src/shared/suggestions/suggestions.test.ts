@@ -95,17 +95,17 @@ describe('what a model wrote', () => {
 })
 
 test('what the user wrote before goes on where it fits', () => {
-  const entries = (prefix: string, phraseHints: string[], limit = 3) =>
-    buildLocalSuggestionCandidateEntries(
-      prefix,
-      { continuationHints: ['to everyone'], relatedHints: [], phraseHints },
-      limit,
-    ).map(({ text, attachToPrefix }) => `${attachToPrefix ? '+' : ''}${text}`)
+  const entries = (prefix: string, phraseHints: string[], limit = 3, continuationHints = [' to everyone']) =>
+    buildLocalSuggestionCandidateEntries(prefix, { continuationHints, relatedHints: [], phraseHints }, limit).map(
+      ({ text, attachToPrefix }) => `${attachToPrefix ? '+' : ''}${text}`,
+    )
   expect(entries('send the rep', ['the report is done', 'Good night'])).toEqual(['to everyone', '+ort is done'])
   expect(entries('send the rep ', ['the report is done'])).toEqual(['to everyone'])
   expect(entries('It is done.', ['Good night'])).toEqual(['to everyone', 'Good night'])
   expect(entries('Good night. It is done.', ['Good night'])).toEqual(['to everyone'])
   expect(entries('It is done.', ['Good night'], 0)).toEqual([])
+  expect(entries('I go to the', ['He said so'], 3, ['ater tonight'])).toEqual(['+ater tonight'])
+  expect(entries('I go to the ', [], 3, ['ater tonight'])).toEqual([])
 })
 
 test.each([

@@ -5,7 +5,7 @@ import { normalizeWordStem } from './terms.ts'
 const MIN_TAIL = 4
 const MIN_CONTINUATION = 3
 
-/** What followed the same words in earlier texts. */
+/** What followed the same words in earlier texts; with a blank in front, unless it goes on within the last of them. */
 export function continuationsFrom(texts: readonly string[], tail: string, limit = 3, maxChars = 60): string[] {
   const sought = tail.trim()
   const found = new Set<string>()
@@ -13,8 +13,10 @@ export function continuationsFrom(texts: readonly string[], tail: string, limit 
   for (const text of texts) {
     if (found.size >= limit) break
     const at = text.indexOf(sought)
-    const continuation = at < 0 ? '' : collapseBlanks(text.slice(at + sought.length))
-    if (continuation.length >= MIN_CONTINUATION) found.add(cutText(continuation, maxChars))
+    const rest = at < 0 ? '' : text.slice(at + sought.length)
+    const continuation = collapseBlanks(rest)
+    if (continuation.length < MIN_CONTINUATION) continue
+    found.add((/^\s/.test(rest) ? ' ' : '') + cutText(continuation, maxChars))
   }
   return [...found]
 }
@@ -33,7 +35,7 @@ export function stemContinuationsFrom(texts: readonly string[], tail: string, li
     const words = wordSpans(text)
     for (let length = stems.length; length >= Math.min(2, stems.length); length -= 1) {
       const continuation = continuationAfter(text, words, stems.slice(-length))
-      if (continuation) found.add(cutText(continuation, maxChars))
+      if (continuation) found.add(` ${cutText(continuation, maxChars)}`)
       if (found.size >= limit) return [...found]
     }
   }

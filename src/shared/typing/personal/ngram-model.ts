@@ -18,13 +18,16 @@ interface NgramPredictSettings {
 }
 
 interface Pick {
-  word: string
+  word: Word
   support: number
   confidence: number
 }
 
 interface Word {
+  /** In lower case, by which it is found. */
   text: string
+  /** As it was written last. */
+  form: string
   count: number
   /** Where it was written last. */
   latest: number
@@ -36,7 +39,8 @@ type Accepts = (word: string) => boolean
 /** The end of a word at hand is easy to guess; the next word takes better evidence. */
 const MID_WORD: NgramPredictSettings = { minSupport: 1, minConfidence: 0.25, maxWords: 2, extendConfidence: 0.5 }
 const WORD_END: NgramPredictSettings = { minSupport: 2, minConfidence: 0.5, maxWords: 2, extendConfidence: 0.5 }
-const EDGE_PUNCTUATION = /^["'“‘([]+|["'”’)\],;:~]+$/g
+const OPENING_PUNCTUATION = /^["'“‘([]+/
+const CLOSING_PUNCTUATION = /["'”’)\],;:~]+$/
 const STEM_MIN_CONFIDENCE = 0.5
 /** Of the text before the caret; only its last words matter. */
 const LONGEST_READ = 1000
@@ -66,8 +70,10 @@ export class PersonalNgramModel {
     const times = Math.max(1, Math.trunc(weight))
     this.#textCount += 1
     for (const sentence of text.split(SENTENCE_BREAK)) {
-      for (const form of tokenize(sentence)) {
-        const word = this.#words.get(form) ?? this.#learn(form)
+      for (const [index, form] of tokenize(sentence).entries()) {
+        const word = this.#words.get(form.toLowerCase()) ?? this.#learn(form)
+        // The first one has the sentence's capital.
+        if (index > 0) word.form = form
         this.#write(word, times, word.latest)
         word.count += times
         word.latest = this.#written.length - 1
@@ -78,17 +84,20 @@ export class PersonalNgramModel {
 
   predict(prefix: string, settings: NgramPredictSettings): PersonalNgramPrediction | null {
     const sentence = prefix.slice(-LONGEST_READ).split(SENTENCE_BREAK).at(-1) ?? ''
-    const words = tokenize(sentence)
-    const partial = /\s$/.test(sentence) ? '' : (words.at(-1) ?? '')
-    if (words.length === 0) return null
+    const words = tokenize(sentence).map((word) => word.toLowerCase())
+    const isWordEnd = /\s$/.test(sentence)
+    // Its end counts as it is: nothing goes on behind a comma, and "l'" only with what follows an apostrophe.
+    const partial = isWordEnd ? '' : (sentence.split(/\s/).at(-1) ?? '').replace(OPENING_PUNCTUATION, '')
+    if (words.length === 0 || (!isWordEnd && !partial)) return null
 
     const passes = ({ support, confidence }: Pick) =>
       support >= settings.minSupport && confidence >= settings.minConfidence
     const context = partial ? words.slice(0, -1) : words
-    const completes: Accepts = (word) => word.length > partial.length && word.startsWith(partial)
+    const begun = partial.toLowerCase()
+    const completes: Accepts = (word) => word.length > begun.length && word.startsWith(begun)
     const first =
       this.#next(context, completes, passes) ??
-      (partial ? passing(best(this.#beginningLike(partial), completes), passes) : null)
+      (partial ? passing(best(this.#beginningLike(begun), completes), passes) : null)
     if (!first) return null
 
     const chosen = [first.word]
@@ -96,12 +105,15 @@ export class PersonalNgramModel {
       support >= Math.max(2, settings.minSupport) &&
       confidence >= Math.max(settings.minConfidence, settings.extendConfidence)
     while (chosen.length < settings.maxWords) {
-      const next = this.#next([...context, ...chosen], () => true, extends_)
+      const next = this.#next([...context, ...chosen.map(({ text }) => text)], () => true, extends_)
       if (!next) break
       chosen.push(next.word)
     }
     return {
-      text: chosen.join(' ').slice(partial.length),
+      text: chosen
+        .map(({ form }) => form)
+        .join(' ')
+        .slice(partial.length),
       joint: partial ? 'attach' : 'separate',
       support: first.support,
       confidence: first.confidence,
@@ -126,8 +138,9 @@ export class PersonalNgramModel {
     )
   }
 
-  #learn(text: string): Word {
-    const word = { text, count: 0, latest: 0 }
+  #learn(form: string): Word {
+    const text = form.toLowerCase()
+    const word = { text, form, count: 0, latest: 0 }
     this.#words.set(text, word)
     listOf(this.#byFirstCharacter, text.charAt(0)).push(word)
     const stem = stemTerm(text)
@@ -171,7 +184,7 @@ export function predictPersonalContinuation(model: PersonalNgramModel, prefix: s
 function tokenize(sentence: string): string[] {
   return sentence
     .split(/\s+/)
-    .map((word) => word.replace(EDGE_PUNCTUATION, '').toLowerCase())
+    .map((word) => word.replace(OPENING_PUNCTUATION, '').replace(CLOSING_PUNCTUATION, ''))
     .filter(Boolean)
 }
 
@@ -187,11 +200,11 @@ function listOf(lists: Map<string, Word[]>, key: string): Word[] {
 /** Of equally frequent words the one that was written first. */
 function best(followers: Followers, accepts: Accepts): Pick | null {
   let sum = 0
-  let winner: { word: string; support: number } | null = null
-  for (const [{ text }, support] of followers) {
-    if (!accepts(text)) continue
+  let winner: { word: Word; support: number } | null = null
+  for (const [word, support] of followers) {
+    if (!accepts(word.text)) continue
     sum += support
-    if (!winner || support > winner.support) winner = { word: text, support }
+    if (!winner || support > winner.support) winner = { word, support }
   }
   return winner && { ...winner, confidence: winner.support / sum }
 }

@@ -20,9 +20,10 @@ test('sentences and how much they share', () => {
 
 test('continuations follow the same words, or the same stems', () => {
   expect(continuationsFrom(['오늘 회의 자료 공유드립니다', '자료 공유드립니다'], '자료 공유')).toEqual(['드립니다'])
+  expect(continuationsFrom(['Send the report', 'Send the rep home'], 'the rep')).toEqual(['ort', ' home'])
   expect(continuationsFrom(['abc def'], 'abc')).toEqual([])
   const sentence = '보고서 검토해서 금요일까지 전달하겠습니다'
-  expect(stemContinuationsFrom([sentence], '보고서를 검토해서')).toEqual(['금요일까지 전달하겠습니다'])
+  expect(stemContinuationsFrom([sentence], '보고서를 검토해서')).toEqual([' 금요일까지 전달하겠습니다'])
   expect(stemContinuationsFrom(['보고서를 검토'], '보고서 검토')).toEqual([])
 })
 
@@ -89,5 +90,14 @@ describe('the next word', () => {
     expect(predict('회의록은 ')).toBe('separate: 정리해서')
     expect(predict('회의록을 정리해서 ')).toBeUndefined()
     expect(learned('Hello world')('WOR')).toBe('attach: ld')
+  })
+
+  test('is written as the user writes it, and goes on behind no comma', () => {
+    const predict = learned('Mit freundlichen Grüßen', 'Mit freundlichen Grüßen', "J'aime l'homme", 'Do not')
+    expect(['Mit freundlichen ', "Je vois l'", 'Oh no,'].map(predict)).toEqual([
+      'separate: Grüßen',
+      'attach: homme',
+      undefined,
+    ])
   })
 })
