@@ -8,6 +8,8 @@ import type { SessionRun } from './session-run.ts'
 
 /** Half a second: nobody says anything in less. */
 const MIN_TRANSCRIBED_BYTES = 16_000
+/** In the place of the selected text, whose own marks and words are no part of the command. */
+const SELECTED = 'x'
 
 const log = getLogger('ZaredModeService')
 
@@ -61,7 +63,6 @@ export function hasNoWords(thrown: unknown): boolean {
 }
 
 interface Words {
-  text: string
   /** Without slips of the tongue. */
   cleaned: string
   clean(said: string): string
@@ -93,16 +94,16 @@ async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: Dictat
 
   const heard = language ?? result.language
   const clean = (said: string) => ports.text.clean(said, heard)
-  return { text, cleaned: clean(text), clean, language: heard }
+  return { cleaned: clean(text), clean, language: heard }
 }
 
 /** What a spoken command asks for, or the settings. */
 async function routeOf(
-  { text, cleaned, clean }: Words,
+  { cleaned, clean }: Words,
   { run, isCurrent }: ProcessingTask,
   ports: DictationPorts,
 ): Promise<{ text: string; route: ZaredLlmRoute }> {
-  const command = await attempt(() => ports.text.matchCommand(text, run.actionId === 'command'), null)
+  const command = await attempt(() => ports.text.matchCommand(cleaned, run.actionId === 'command'), null)
   if (!isCurrent()) throw new RunEnded()
   const route = ports.language.resolveRoute(run.actionId, command?.instructionId ?? null)
   if (!command) return { text: cleaned, route }
@@ -157,10 +158,10 @@ async function workOnSelection(
   selection: string,
 ): Promise<string> {
   const { run, session } = task
-  const command = await attempt(() => ports.text.matchCommand(`${session.transcription}\n\n${selection}`, true), null)
+  const command = await attempt(() => ports.text.matchCommand(`${request}\n\n${SELECTED}`, true), null)
   ensureCurrent(task)
   // With more words than the keyword, only all of them say what is wanted: "translate this into French".
-  const isKeywordAlone = command?.cleanedText.trim() === selection.trim()
+  const isKeywordAlone = command?.cleanedText === SELECTED
   const route = ports.language.resolveRoute(run.actionId, isKeywordAlone ? command.instructionId : null)
   if (!routeUsesLlm(route)) throw new VyraError(ErrorCode.LLMServerUnreachable, 'No model for the selected text')
   try {

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ScreenContext } from '../../shared/dictation/session.ts'
+import { matchKeyword } from '../../shared/dictation/zared-command-policy.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import type { DictationPorts } from './dictation-ports.ts'
@@ -281,9 +282,11 @@ describe('the command key with a text selected', () => {
   beforeEach(() => {
     ports.language.resolveRoute = (_action, instructionId) =>
       instructionId ? { kind: 'instruction', instructionId, source: 'override' } : { kind: 'action', action: 'refine' }
-    ports.text.matchCommand = (text) =>
-      text.startsWith('Translate this') ? { instructionId: 'translate', cleanedText: text.slice(15).trim() } : null
-    vi.mocked(ports.screen.selectedText).mockResolvedValue('A long paragraph.')
+    ports.text.matchCommand = (text) => {
+      const { matched, cleanedText } = matchKeyword(text, 'translate this', 'prefix')
+      return matched ? { instructionId: 'translate', cleanedText } : null
+    }
+    vi.mocked(ports.screen.selectedText).mockResolvedValue('- A long paragraph.')
     vi.mocked(ports.language.process).mockResolvedValue('Short.')
   })
 
@@ -295,7 +298,7 @@ describe('the command key with a text selected', () => {
     await command(said)
     const [[asked, input] = []] = vi.mocked(ports.language.process).mock.calls
     expect(asked).toMatchObject(route)
-    expect(input).toBe('A long paragraph.')
+    expect(input).toBe('- A long paragraph.')
     expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith('Short.')
   })
 
