@@ -109,7 +109,7 @@ export function DictionaryPage() {
           </div>
         )
       )}
-      {dictionary.page + 1 < dictionary.totalPages && visible.length > 0 && (
+      {dictionary.hasMore && visible.length > 0 && (
         <div className={classes.more}>
           <PhysicalButton busy={dictionary.isLoadingMore} onClick={() => void loadMore()}>
             {dictionary.isLoadingMore ? t('common.loading') : t('tools.loadMore', { shown: visible.length, total })}
