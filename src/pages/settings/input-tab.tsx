@@ -63,7 +63,8 @@ export function InputConsentPanel() {
               <SwitchRow
                 label={t('input.consent.pause')}
                 checked={isPaused}
-                disabled={!hasConsent}
+                // A pause outlasts the consent, and typo correction waits for its end.
+                disabled={!hasConsent && !isPaused}
                 onChange={(paused) => void change(desktopApi.inputTelemetry.setPaused({ paused }))}
               />
               <SwitchRow
