@@ -57,6 +57,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
       whenAnswered(desktopApi.llm.getModels(), (list) => setModels(list.map(({ name }) => name).filter(writesText))),
     [],
   )
+  const modelId = state?.modelId ?? ''
   const isOn = state?.enabled === true
   const [refusal, setRefusal] = useState<string | null>(null)
   // What has happened since says more.
@@ -88,11 +89,12 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
           <RowSelect
             labelId={labelId}
             disabled={!isOn}
-            value={state?.modelId ?? ''}
-            data={[
-              { value: '', label: t('input.suggestion.modelDefault') },
-              ...models.map((name) => ({ value: name, label: name })),
-            ]}
+            value={modelId}
+            // The one in effect too: while the server is off, none is known to be installed.
+            data={[...new Set(['', modelId, ...models])].map((name) => ({
+              value: name,
+              label: name || t('input.suggestion.modelDefault'),
+            }))}
             onChange={(modelId) => configure({ modelId: modelId || null })}
           />
         )}
