@@ -1,5 +1,5 @@
 import type { ConfigValues } from '../../shared/settings/config.ts'
-import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
+import type { AudioDeviceInfo } from '../../shared/speech/types.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { CaptionSettings } from './caption-settings.tsx'
@@ -19,12 +19,11 @@ interface AudioSettingsTabProps {
   selectedDeviceId: string
   onSelectDevice: (deviceId: string) => void
   microphone: ReturnType<typeof useMicrophoneTest>
-  downloadedSttModels: readonly WhisperModelInfo[]
   onUpdateConfig: UpdateConfig
 }
 
 export function AudioSettingsTab(props: AudioSettingsTabProps) {
-  const { config, devices, selectedDeviceId, onSelectDevice, microphone, downloadedSttModels, onUpdateConfig } = props
+  const { config, devices, selectedDeviceId, onSelectDevice, microphone, onUpdateConfig } = props
   const { t } = useI18n()
   const percent = clampMicMeterPercent(microphone.level)
   // The system may list its default device twice, and the chosen one not while it is unplugged.
@@ -78,7 +77,7 @@ export function AudioSettingsTab(props: AudioSettingsTabProps) {
           {microphone.hasFailed && <SettingNote tone="danger">{t('settings.micTest.failed')}</SettingNote>}
         </SettingRow>
       </SettingsSection>
-      <CaptionSettings config={config} models={downloadedSttModels} onUpdateConfig={onUpdateConfig} />
+      <CaptionSettings config={config} onUpdateConfig={onUpdateConfig} />
       <SettingsSection title={t('settings.textInsert')}>
         <SettingRow
           label={t('settings.insertMethod')}

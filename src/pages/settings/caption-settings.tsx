@@ -1,7 +1,8 @@
+import { useEffect, useState } from 'react'
 import type { CaptionAudioSource } from '../../shared/captions/captions.ts'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { WhisperModelInfo } from '../../shared/speech/types.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { RowSelect, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import type { UpdateConfig } from './use-settings-data.ts'
@@ -38,12 +39,13 @@ export function CaptionModelSelect({ value, models, onChange }: CaptionModelSele
 
 interface CaptionSettingsProps {
   config: ConfigValues
-  models: readonly WhisperModelInfo[]
   onUpdateConfig: UpdateConfig
 }
 
-export function CaptionSettings({ config, models, onUpdateConfig }: CaptionSettingsProps) {
+export function CaptionSettings({ config, onUpdateConfig }: CaptionSettingsProps) {
   const { t } = useI18n()
+  const [models, setModels] = useState<readonly WhisperModelInfo[]>([])
+  useEffect(() => whenAnswered(desktopApi.stt.getModels(), setModels), [])
   const sources: CaptionAudioSource[] = ['mic', 'system', 'both']
   const chooseSource = (audioSource: CaptionAudioSource) => {
     onUpdateConfig('captionAudioSource', audioSource)
@@ -64,7 +66,7 @@ export function CaptionSettings({ config, models, onUpdateConfig }: CaptionSetti
       />
       <CaptionModelSelect
         value={config.captionSttModelId}
-        models={models}
+        models={models.filter(({ downloaded }) => downloaded)}
         onChange={(id) => onUpdateConfig('captionSttModelId', id)}
       />
       <SwitchRow

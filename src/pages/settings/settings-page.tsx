@@ -78,7 +78,6 @@ export function SettingsModal({ open, initialTab = 'general', onClose }: Setting
         selectedDeviceId={settings.selectedDeviceId}
         onSelectDevice={settings.selectDevice}
         microphone={microphone}
-        downloadedSttModels={settings.downloadedSttModels}
         onUpdateConfig={updateConfig}
       />
     ),

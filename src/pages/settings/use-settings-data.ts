@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { type Failure, unsentFailure } from '../../shared/errors.ts'
 import { CONFIG_DEFAULTS, type ConfigValues } from '../../shared/settings/config.ts'
-import type { AudioDeviceInfo, WhisperModelInfo } from '../../shared/speech/types.ts'
+import type { AudioDeviceInfo } from '../../shared/speech/types.ts'
 import { desktopApi, follow, whenAnswered } from '../desktop-api.ts'
 import { useTellFailure } from '../ui/use-tell-failure.ts'
 
@@ -18,7 +18,6 @@ export function useSettingsData() {
   const [appVersion, setAppVersion] = useState<string | null>(null)
   const [audioDevices, setAudioDevices] = useState<readonly AudioDeviceInfo[]>([])
   const [selectedDeviceId, setSelectedDeviceId] = useState('default')
-  const [downloadedSttModels, setDownloadedSttModels] = useState<readonly WhisperModelInfo[]>([])
 
   useEffect(() => {
     const ignore = () => undefined
@@ -29,9 +28,6 @@ export function useSettingsData() {
       }, ignore)
       .finally(() => setIsLoading(false))
     whenAnswered(desktopApi.audio.getSelectedDevice(), (deviceId) => deviceId && setSelectedDeviceId(deviceId))
-    whenAnswered(desktopApi.stt.getModels(), (models) =>
-      setDownloadedSttModels(models.filter(({ downloaded }) => downloaded)),
-    )
     whenAnswered(desktopApi.system.getVersion(), setAppVersion)
     whenAnswered(desktopApi.system.hasTray(), setHasTray)
     whenAnswered(desktopApi.system.canReadScreen(), setCanReadScreen)
@@ -95,7 +91,6 @@ export function useSettingsData() {
       setSelectedDeviceId(deviceId)
       desktopApi.audio.setSelectedDevice({ deviceId }).catch(() => undefined)
     },
-    downloadedSttModels,
   }
 }
 
