@@ -184,6 +184,21 @@ test('a deletion that ends late leaves the search that was made since', async ()
   expect(await words.allInnerTexts()).toEqual([expect.stringContaining('banana')])
 })
 
+test('a word far down the dictionary is edited without losing the place', async () => {
+  await main.evaluate(async () => {
+    const { desktopApi } = globalThis as unknown as {
+      desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi
+    }
+    for (let number = 0; number < 60; number++) await desktopApi.dictionary.add({ word: `Term ${number}` })
+  })
+  await main.locator('nav').getByRole('button', { name: 'Dictionary' }).click()
+  await button(/Show more/).click()
+  await button('Edit Term 0').click()
+  await main.getByRole('textbox', { name: 'Word' }).fill('First term')
+  await button('Save').click()
+  await button('Edit First term').waitFor()
+})
+
 test('another dictation key is recorded with the real key and works at once', async () => {
   const { display, window } = dictation
   await button('Settings').click()
@@ -268,6 +283,22 @@ test('a key goes to its own provider only', async () => {
   for (const server of servers) server.close()
 })
 
+test('a pause that outlasts the consent can be ended, and typo correction with it', async () => {
+  await button('Settings').click()
+  await main.getByRole('tab', { name: 'Input' }).click()
+  const flip = async (name: string, isOn: boolean) => {
+    await main.getByText(name, { exact: true }).waitFor()
+    await main.getByRole('switch', { name, exact: true }).click({ force: true })
+    await main.getByRole('switch', { name, exact: true, checked: isOn }).waitFor()
+  }
+  await flip('Collect input data', true)
+  await flip('Pause', true)
+  await flip('Collect input data', false)
+  await flip('Pause', false)
+  await flip('Correct typos automatically', false)
+  await flip('Correct typos automatically', true)
+})
+
 test('each settings tab opens, at its top', async () => {
   await button('Settings').click()
   for (const tab of await main.getByRole('tab').all()) {
@@ -275,6 +306,9 @@ test('each settings tab opens, at its top', async () => {
     const heading = main.getByRole('tabpanel').getByRole('heading', { level: 2 })
     expect(await heading.textContent()).toBe(await tab.textContent())
     await until('the top', () => heading.evaluate((element) => element.getBoundingClientRect().top > 0))
+    for (const select of await main.getByRole('tabpanel').getByRole('combobox').all()) {
+      await until('what is chosen', async () => (await select.inputValue()) !== '')
+    }
     await main.getByRole('tabpanel').evaluate((panel) => panel.lastElementChild?.lastElementChild?.scrollIntoView())
   }
 
