@@ -44,7 +44,8 @@ export function resolveTargetLanguage(explicit: string | null | undefined, text:
   const wanted = (typeof stored === 'string' && stored.trim()) || DEFAULT_TARGET_LANGUAGE
   const known = knownLanguageOf(text)
   const written = nameAsHeard(heard) ?? (known && languageName(known))
-  if (written !== wanted) return wanted
+  // Who hears "chinese" doesn't tell which.
+  if (!written || !wanted.startsWith(written)) return wanted
   const ofProgram = languageName(String(settings?.get('language') || 'ko'))
   return [ofProgram, 'English', 'Korean'].find((name) => name !== wanted) ?? wanted
 }
