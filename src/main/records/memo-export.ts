@@ -10,16 +10,16 @@ import { history, memoTags } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
+import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { favoriteFilter, modeFilter, textFilter } from './history-queries.ts'
 
 const log = getLogger('MemoService')
 
-const UNTAGGED = 'untagged'
 const SAFE_TAG_LENGTH = 64
 
 interface ExportRow {
   entry: HistoryEntry
-  tag: string
+  tag: string | null
 }
 
 /** Writes entries as Markdown, by tag and day, into the exports folder and answers the file's path. */
@@ -63,10 +63,11 @@ export function sanitizeMemoExportTag(tag: string): string {
 }
 
 function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
-  const lines = [`# Zared Memo Export — ${localDayKey(now)}`, '']
-  if (rows.length === 0) lines.push('No memo entries found.')
+  const t = getPopupTranslator()
+  const lines = [`# ${t('nav.records')} — ${localDayKey(now)}`, '']
+  if (rows.length === 0) lines.push(t('records.noResults.title'))
   for (const [tag, tagged] of Map.groupBy(rows, (row) => row.tag)) {
-    lines.push(tag === UNTAGGED ? '## Untagged' : `## #${tag}`, '')
+    lines.push(`## ${tag === null ? t('records.tags.none') : `#${tag}`}`, '')
     for (const [day, ofDay] of Map.groupBy(tagged, ({ entry }) => localDayKey(new Date(entry.createdAt)))) {
       lines.push(`### ${day}`, '', ...ofDay.map(({ entry }) => entryLine(entry)), '')
     }
@@ -93,7 +94,6 @@ function findRows(request: MemoExportRequest, tag: string | undefined): ExportRo
     )
     .orderBy(...(onlyTagged ? [memoTags.tag] : []), desc(history.createdAt))
     .all()
-    .map((row) => ({ entry: row.entry, tag: row.tag ?? UNTAGGED }))
 }
 
 function entryLine({ createdAt, duration, title, polishedText, originalText }: HistoryEntry): string {

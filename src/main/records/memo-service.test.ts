@@ -50,13 +50,13 @@ test('a tag is the same however it is typed', async () => {
 test('exports by tag and day', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-06T10:00:00') })
   const read = (request = {}) => readFileSync(service.exportMarkdown(request), 'utf8')
-  expect(read()).toBe('# Zared Memo Export — 2024-05-06\n\nNo memo entries found.')
+  expect(read()).toBe('# 기록 — 2024-05-06\n\n찾는 기록이 없습니다')
   add('early', '2024-05-01T09:05:00', { title: ' T ' })
   add('noon', '2024-05-02T12:30:00', { polishedText: 'Noon', duration: 0.4 })
   service.addTag('early', 'work/plan')
-  expect(read()).toBe(`# Zared Memo Export — 2024-05-06
+  expect(read()).toBe(`# 기록 — 2024-05-06
 
-## Untagged
+## 태그 없음
 
 ### 2024-05-02
 
@@ -70,7 +70,7 @@ test('exports by tag and day', () => {
 `)
   expect(read({ includeUntagged: false })).not.toContain('Noon')
   configSet('language', 'en')
-  expect(read()).toMatch(/12:30\sPM.*9:05\sAM/s)
+  expect(read()).toMatch(/^# Records.*## Without tags.*12:30\sPM.*9:05\sAM/s)
   const path = service.exportMarkdown({ tag: 'Work/Plan', mode: 'dictation' })
   expect(path).toBe(folder.path('exports', `memo_work_plan_${Date.now()}.md`))
   expect(basename(service.exportMarkdown({ tag: '../..' }))).toBe(`memo_${Date.now()}.md`)
