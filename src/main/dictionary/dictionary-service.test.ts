@@ -67,6 +67,9 @@ test('writes the user’s terms as the user does', () => {
   }
   const [mostUsed] = service.search({ query: '', page: 0, pageSize: 1 }).entries
   expect(mostUsed).toMatchObject({ word: 'API', usageCount: 2, lastUsedAt: expect.any(Number) })
+  // As on a full disk.
+  getDatabase().$client.pragma('query_only = ON')
+  expect(service.applyDictionaryCorrections('api').text).toBe('API')
 })
 
 test('a file is imported whole or refused', async () => {

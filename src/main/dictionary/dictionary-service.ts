@@ -18,7 +18,7 @@ import type {
   DictionaryUpdate,
   NewDictionaryEntry,
 } from '../../shared/dictionary/types.ts'
-import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { anyContains } from '../data/like-pattern.ts'
 import { syncQueue } from '../data/sync-queue.ts'
@@ -128,7 +128,12 @@ function applyDictionaryCorrections(transcript: string): CorrectedText {
     .orderBy(desc(dictionary.usageCount))
     .all()
   const corrected = correctTerms(transcript, terms)
-  for (const id of corrected.matchedIds) incrementUsage(id)
+  try {
+    for (const id of corrected.matchedIds) incrementUsage(id)
+  } catch (thrown) {
+    // A full disk must not cost the corrections.
+    log.warn(`Dictionary usage not counted: ${causeOf(thrown)}`)
+  }
   return corrected
 }
 
