@@ -8,6 +8,7 @@ export interface PickerRow {
   text: string
   detail?: string | null
   isQuiet?: boolean
+  isInUse?: boolean
   /** At the right end. */
   end?: HTMLElement
   choose(): void
@@ -73,7 +74,7 @@ function select(index: number) {
   }
 }
 
-function drawRow({ digit, text, detail, isQuiet, end, choose }: PickerRow, index: number): HTMLElement {
+function drawRow({ digit, text, detail, isQuiet, isInUse, end, choose }: PickerRow, index: number): HTMLElement {
   const row = make('div', isQuiet ? 'row is-quiet' : 'row')
   row.id = `row-${index}`
   row.role = 'option'
@@ -81,6 +82,10 @@ function drawRow({ digit, text, detail, isQuiet, end, choose }: PickerRow, index
   if (detail) label.append(make('span', 'detail', detail))
   row.append(make('kbd', 'key', digit), label)
   if (end) row.append(end)
+  if (isInUse) {
+    row.ariaCurrent = 'true'
+    row.append(make('span', 'active-dot'))
+  }
   row.addEventListener('click', choose)
   return row
 }

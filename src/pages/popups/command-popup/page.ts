@@ -1,5 +1,5 @@
 import type { PickerCommand } from '../../../shared/popups/payloads.ts'
-import { hear, make, send } from '../page.ts'
+import { hear, send } from '../page.ts'
 import { digitOf, fadeIn, fadeOut, type PickerRow, pressKey, showRows } from '../picker.ts'
 
 hear('command:showItems', ({ commands, activeId, _i18n: texts = {} }) => {
@@ -11,14 +11,14 @@ hear('command:showItems', ({ commands, activeId, _i18n: texts = {} }) => {
     digit: digitOf(index + 1),
     text: name ?? '',
     detail: description,
-    ...(activeIds.includes(id) && { end: activeDot() }),
+    isInUse: activeIds.includes(id),
     choose: () => send('command:selected', { id, name: name ?? '' }),
   })
   const withoutCommand: PickerRow = {
     digit: '0',
     text: texts.commandNone ?? '',
     isQuiet: true,
-    ...(activeIds.length === 0 && { end: activeDot() }),
+    isInUse: activeIds.length === 0,
     choose: () => send('command:selected', { id: '', name: '' }),
   }
   showRows(
@@ -34,10 +34,3 @@ hear('command:showItems', ({ commands, activeId, _i18n: texts = {} }) => {
 hear('command:show', fadeIn)
 hear('command:hide', fadeOut)
 hear('command:keyEvent', ({ key }) => pressKey(key, () => send('command:dismissed', {})))
-
-function activeDot(): HTMLElement {
-  const dot = make('span', 'active-dot')
-  dot.role = 'img'
-  dot.ariaLabel = 'active'
-  return dot
-}
