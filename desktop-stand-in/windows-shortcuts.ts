@@ -39,6 +39,7 @@ let lastId = 0
 
 function keyOf(name: string): number | undefined {
   if (/^F\d+$/.test(name)) return 0x6f + Number(name.slice(1))
+  if (/^num\d$/.test(name)) return 0x60 + Number(name.slice(3))
   return /^[A-Z0-9]$/i.test(name) ? name.toUpperCase().charCodeAt(0) : KEYS[name.toLowerCase()]
 }
 

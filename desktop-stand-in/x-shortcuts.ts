@@ -41,7 +41,7 @@ export function takeShortcut(accelerator: string, callback: () => void): boolean
   const parts = accelerator.split('+')
   const key = parts.pop() ?? ''
   const modifiers = parts.reduce((mask, part) => mask | (MODIFIERS[part] ?? 0), 0)
-  const name = KEYSYMS[key.toLowerCase()] ?? (key.length === 1 ? key.toLowerCase() : key)
+  const name = KEYSYMS[key.toLowerCase()] ?? (key.length === 1 ? key.toLowerCase() : key.replace(/^num(?=\d$)/, 'KP_'))
   const keycode = keycodeOf(display, keysymOf(name))
   if (!keycode) return false
   const refusals = countErrors(() => {

@@ -87,7 +87,7 @@ test('the other picker takes over, and a click elsewhere closes it', async () =>
 test('the command picker marks what is done with a dictation', async () => {
   for (const [marked, next] of [
     [[], '0'],
-    [['0'], '2'],
+    [['0'], 'KP_2'],
     [['2'], 'Escape'],
   ] as const) {
     const picker = await openPicker('ctrl+shift+c', 'command-popup')

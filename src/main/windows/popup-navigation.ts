@@ -27,12 +27,14 @@ interface PopupNavigationDeps {
   startTimer?(run: () => void, delayMs: number): () => void
 }
 
+const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0'] as const
+
 export const POPUP_NAV_KEYS: readonly (readonly [accelerator: string, key: PickerKey])[] = [
   ['Up', 'ArrowUp'],
   ['Down', 'ArrowDown'],
   ['Return', 'Enter'],
   ['Escape', 'Escape'],
-  ...(['1', '2', '3', '4', '5', '6', '7', '8', '9', '0'] as const).map((digit) => [digit, digit] as const),
+  ...DIGITS.flatMap((digit) => [[digit, digit] as const, [`num${digit}`, digit] as const]),
 ]
 
 /** The keys of a forgotten picker must not stay away from every other program. */
