@@ -1,3 +1,5 @@
+import { truncateSync, writeFileSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { request } from '../../../desktop-stand-in/steering.ts'
 import { getDatabase } from '../data/database.ts'
@@ -9,7 +11,7 @@ import { computeStreakDays } from './history-stats.ts'
 import { getMemoService } from './memo-service.ts'
 import { registerHistoryHandlers } from './requests.ts'
 
-dataFolderPerTest()
+const folder = dataFolderPerTest()
 
 const service = getHistoryService()
 const generate = vi.spyOn(getLlmGateway(), 'generate').mockRejectedValue(new Error('no model'))
@@ -179,4 +181,15 @@ test('requests on entries that aren’t there', async () => {
     data: { isFavorite: false },
   })
   expect(await request('history:getAudio', { id })).toEqual({ success: true })
+})
+
+test('a transcribed file of any size can be played', async () => {
+  registerHistoryHandlers()
+  const path = folder.path('a 100% video.mp4')
+  writeFileSync(path, 'x')
+  const { id } = add('x', { audioLocalPath: path })
+  const source = async () => (await request('history:getAudio', { id })).data
+  expect(await source()).toMatchObject({ kind: 'local', mimeType: 'video/mp4' })
+  truncateSync(path, 104_857_601)
+  expect(await source()).toEqual({ kind: 'remote', url: pathToFileURL(path).href })
 })

@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
+import { pathToFileURL } from 'node:url'
 import { shell } from 'electron'
 import { causeOf, ErrorCode, type IPCFailure, ipcError, reasonOf, VyraError } from '../../shared/errors.ts'
 import { audioMimeType } from '../../shared/records/audio-mime-type.ts'
@@ -12,7 +13,7 @@ import { getUnifiedSearchService, validateUnifiedSearchParams } from './unified-
 
 const log = getLogger('MemoService')
 
-/** A larger recording is never copied into a reply. */
+/** A larger one, such as a video that was transcribed, is never copied into a reply: the page reads it itself. */
 const MAX_LOCAL_AUDIO_BYTES = 104_857_600
 
 const unread = (message: string) => ({ code: ErrorCode.DBQueryFailed, message })
@@ -102,20 +103,21 @@ function orRefusal<Answer>(code: number, otherwise: IPCFailure, operation: () =>
   }
 }
 
-async function findAudio({ id, audioLocalPath }: HistoryEntry): Promise<HistoryAudioSource | undefined> {
-  if (audioLocalPath && (await isPlayable(audioLocalPath))) {
-    const bytes = await readFile(audioLocalPath)
-    return { kind: 'local', bytes, mimeType: audioMimeType(audioLocalPath) ?? 'audio/wav' }
+async function findAudio({ id, audioLocalPath: path }: HistoryEntry): Promise<HistoryAudioSource | undefined> {
+  const size = path ? await sizeOf(path) : undefined
+  if (path && size !== undefined) {
+    if (size > MAX_LOCAL_AUDIO_BYTES) return { kind: 'remote', url: pathToFileURL(path).href }
+    return { kind: 'local', bytes: await readFile(path), mimeType: audioMimeType(path) ?? 'audio/wav' }
   }
   const url = await cloudSyncCredentials.createHistoryAudioUrl(id)
   return url ? { kind: 'remote', url } : undefined
 }
 
-async function isPlayable(path: string): Promise<boolean> {
+async function sizeOf(path: string): Promise<number | undefined> {
   try {
     const file = await stat(path)
-    return file.isFile() && file.size <= MAX_LOCAL_AUDIO_BYTES
+    return file.isFile() ? file.size : undefined
   } catch {
-    return false
+    return undefined
   }
 }

@@ -94,7 +94,7 @@ export interface HistoryStatsSummary {
 /** What the main window plays for an entry. */
 export type HistoryAudioSource =
   | { kind: 'local'; bytes: Uint8Array; mimeType: string }
-  /** A signed address that is valid for 300 seconds. */
+  /** A signed address that is valid for 300 seconds, or that of a large file on this device. */
   | { kind: 'remote'; url: string }
 
 export interface MemoTag {
