@@ -97,6 +97,21 @@ test('the command picker marks what is done with a dictation', async () => {
   }
 })
 
+test('open settings show what the command picker chose', async () => {
+  const { main, display } = program
+  await main.getByRole('button', { name: 'Settings' }).click()
+  await main.getByRole('tab', { name: 'AI' }).click()
+  const action = main.getByRole('combobox', { name: 'Default post-processing command' })
+  for (const [digit, shown] of [
+    ['0', 'Leave as spoken'],
+    ['1', 'My command'],
+  ] as const) {
+    await openPicker('ctrl+shift+c', 'command-popup')
+    await display.press(digit)
+    await until(shown, async () => (await action.inputValue()).startsWith(shown))
+  }
+})
+
 test('a crashed picker gives the keys back and comes again', async () => {
   const picker = await openPicker('ctrl+shift+v', 'history-popup')
   const session = await picker.context().newCDPSession(picker)

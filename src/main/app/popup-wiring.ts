@@ -9,6 +9,7 @@ import { listen } from '../ipc/handle.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
+import { setAndTell } from '../settings/requests.ts'
 import { onGlobalInput, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getLogger } from '../system/logger.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
@@ -121,7 +122,7 @@ function commandsInUse(): string | null {
 
 function applyCommandSelection({ id }: CommandChoice): void {
   configSet('activeInstructionId', id)
-  configSet('defaultLLMAction', id ? 'custom' : 'none')
+  setAndTell('defaultLLMAction', id ? 'custom' : 'none')
   log.info(id ? `Active command set: ${id}` : 'Active command cleared (none)')
   safeSendToRenderer('app:dataChanged', { type: 'command-changed', activeId: id })
 }

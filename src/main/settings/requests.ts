@@ -32,7 +32,7 @@ function keyToReset(request: unknown): string | undefined {
 }
 
 /** The windows hear of a write once, however often its effects write the same key again. */
-function setAndTell(key: string, value: unknown) {
+export function setAndTell(key: string, value: unknown) {
   const previousValue = configGet(key)
   configSet(key, value)
   broadcastToAllWindows('config:changed', { key, value, previousValue })

@@ -5,6 +5,14 @@ import type { AudioDeviceInfo } from '../../shared/speech/types.ts'
 import { desktopApi, follow, whenAnswered } from '../desktop-api.ts'
 import { useTellFailure } from '../ui/use-tell-failure.ts'
 
+/** What the guide that opens over this page, the command picker and other devices change meanwhile. */
+const FOLLOWED: readonly string[] = [
+  'llmModelId',
+  'sttModelId',
+  'defaultLLMAction',
+  'theme',
+] satisfies (keyof ConfigValues)[]
+
 export type UpdateConfig = <Key extends keyof ConfigValues>(key: Key, value: ConfigValues[Key]) => void
 
 /** What the settings screen reads when it opens. */
@@ -38,11 +46,11 @@ export function useSettingsData() {
     return follow(audio.getDevices(), (listener) => audio.onDeviceChanged(listener), setAudioDevices)
   }, [])
 
-  /** The guide opens over this page. Nothing else is followed: an echo would replace what has been typed since. */
+  /** Nothing else is followed: an echo would replace what has been typed since. */
   useEffect(
     () =>
       desktopApi.config.onChanged(({ key, value }) => {
-        if (key === 'llmModelId' || key === 'sttModelId') setConfig((before) => ({ ...before, [key]: String(value) }))
+        if (FOLLOWED.includes(key)) setConfig((before) => ({ ...before, [key]: String(value) }))
       }),
     [],
   )
