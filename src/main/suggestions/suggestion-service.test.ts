@@ -143,6 +143,14 @@ test('a model sees no private field, and no private number wherever it stands', 
   expect(rows()).toMatchObject([{ prefix_text: 'Call me at … tomorrow', suggestion_text: 'to confirm.' }])
 })
 
+test('no model sees anything once the consent is withdrawn', async () => {
+  configSet('inputTelemetryEnabled', false)
+  suggestions.handleInputConsentChanged()
+  read('Please send it')
+  await pass(1000)
+  expect([asked, suggestions.getState().enabled]).toEqual([[], false])
+})
+
 test('who types on is not disturbed by an answer to the old text, and pays nothing for it', async () => {
   answers = [' to the team.', ' at once.']
   read('Please send it')

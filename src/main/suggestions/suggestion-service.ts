@@ -227,6 +227,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   }
 
   handleInputConsentChanged(): void {
+    // They are offered only with it, and would go on at the next pause.
+    if (!configGet('inputTelemetryEnabled')) configSet('suggestionEnabled', false)
     const isGiven = isCollecting()
     this.#forget(isGiven ? 'stale' : 'disabled')
     if (isGiven && areSuggestionsEnabled()) void this.#keeper.warmUp()
