@@ -21,7 +21,9 @@ export function includesSearchQuery(text: string | null | undefined, query: stri
 
 /** The text around the first match, or its beginning. */
 export function createUnifiedSearchExcerpt(text: string | null | undefined, query: string): string {
-  const compact = (text ?? '').normalize('NFC').replace(/\s+/g, ' ').trim()
+  // Summaries are written in Markdown.
+  const plain = (text ?? '').replace(/^\s*(?:#{1,6}|[-*])\s+|\*\*/gm, '')
+  const compact = plain.normalize('NFC').replace(/\s+/g, ' ').trim()
   if (compact.length <= EXCERPT_LENGTH) return compact
   const wanted = query.trim()
   const position = wanted ? comparable(compact).indexOf(comparable(wanted)) : -1

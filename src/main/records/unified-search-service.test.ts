@@ -117,7 +117,7 @@ test('an excerpt surrounds the match', () => {
   const text = `${'a'.repeat(500)}needle${'b'.repeat(494)}`
   expect(createUnifiedSearchExcerpt(text, 'NEEDLE')).toBe(`…${text.slice(413, 593)}…`)
   expect(createUnifiedSearchExcerpt(text, 'x')).toBe(`${text.slice(0, 179)}…`)
-  expect(createUnifiedSearchExcerpt(' a \n b ', 'x')).toBe('a b')
+  expect(createUnifiedSearchExcerpt('## a \n\n- **b** - c ', 'x')).toBe('a b - c')
 })
 
 test('refuses malformed requests and reports a broken database', async () => {
