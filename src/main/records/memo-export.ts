@@ -1,5 +1,5 @@
 import { dirname, join, resolve } from 'node:path'
-import { and, desc, eq, isNotNull } from 'drizzle-orm'
+import { and, desc, eq, isNotNull, ne } from 'drizzle-orm'
 import { app } from 'electron'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
@@ -85,6 +85,8 @@ function findRows(request: MemoExportRequest, tag: string | undefined): ExportRo
     .leftJoin(memoTags, eq(memoTags.historyId, history.id))
     .where(
       and(
+        // Of a failed dictation there may be nothing but its sound.
+        ne(history.originalText, ''),
         modeFilter(mode),
         favoriteFilter(isFavorite),
         text ? textFilter(text) : undefined,

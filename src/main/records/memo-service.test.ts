@@ -53,6 +53,7 @@ test('exports by tag and day', () => {
   expect(read()).toBe('# 기록 — 2024-05-06\n\n찾는 기록이 없습니다')
   add('early', '2024-05-01T09:05:00', { title: ' T ' })
   add('noon', '2024-05-02T12:30:00', { polishedText: 'Noon', duration: 0.4 })
+  add('failed', '2024-05-03', { originalText: '' })
   service.addTag('early', 'work/plan')
   expect(read()).toBe(`# 기록 — 2024-05-06
 
