@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
+import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { writeScript } from '../speech-engine/script.ts'
@@ -129,6 +130,22 @@ test('a dictation without words says what failed on each page, can be heard, and
   await button(/Transcription failed.*Recording kept/).click()
   await button('Play recording').waitFor()
   expect(await button('Copy').count()).toBe(0)
+})
+
+test('links in what a model wrote open in the browser, or say that they can’t', async () => {
+  await dictate('Two pages')
+  const database = new Database(join(dictation.program.dataFolder, 'users/_local/vyra.db'))
+  database.exec(
+    "UPDATE history SET summary_text = 'www.one.example http://two.example' WHERE original_text = 'Two pages'",
+  )
+  database.close()
+  await main.reload()
+  await main.locator('nav').getByRole('button', { name: 'Records' }).click()
+  await row('Two pages').click()
+  await main.getByRole('link', { name: 'www.one.example' }).click()
+  await until('the page', () => contentOf('opened').startsWith('https://www.one.example'))
+  await main.getByRole('link', { name: 'http://two.example' }).click()
+  await main.getByText("Couldn't open the page: http://two.example").waitFor()
 })
 
 test('a deletion can be undone until its notice ends, whatever ends it', async () => {

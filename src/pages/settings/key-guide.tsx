@@ -3,11 +3,11 @@ import { type ReactNode, useState } from 'react'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { providerMeta } from '../../shared/speech/providers.ts'
 import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
-import { useOpenAddress } from '../navigation/use-open-address.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { CopyLine } from '../ui/copy-line.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SegmentControl } from '../ui/segment-control.tsx'
+import { useOpenAddress } from '../ui/use-open-address.ts'
 import classes from './key-guide.module.css'
 
 const { keyPages } = SERVICE_ADDRESSES

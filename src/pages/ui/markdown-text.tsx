@@ -1,26 +1,23 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './markdown.module.css'
-
-/** A page from elsewhere in this window would reach the bridge: links open in the system's browser. */
-function openLinkExternally(event: MouseEvent, href: string | undefined): void {
-  event.preventDefault()
-  if (href) desktopApi.system.openExternal({ url: href }).catch(() => undefined)
-}
+import { useOpenAddress } from './use-open-address.ts'
 
 const MIDDLE_BUTTON = 1
 const PLUGINS = [remarkGfm]
 
+/** A page from elsewhere in this window would reach the bridge: links open in the system's browser. */
 function ExternalLink({ href, children }: { href?: string; children?: ReactNode }) {
+  const openAddress = useOpenAddress()
+  const open = (event: MouseEvent) => {
+    event.preventDefault()
+    // An address without a protocol, as "www.example.com", becomes one that isn't opened.
+    if (href && URL.canParse(href)) openAddress(href.replace(/^http:\/\/www\./i, 'https://www.'))
+  }
   return (
-    <a
-      href={href}
-      onClick={(event) => openLinkExternally(event, href)}
-      onAuxClick={(event) => event.button === MIDDLE_BUTTON && openLinkExternally(event, href)}
-    >
+    <a href={href} onClick={open} onAuxClick={(event) => event.button === MIDDLE_BUTTON && open(event)}>
       {children}
     </a>
   )

@@ -1,6 +1,6 @@
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { useNotify } from '../ui/notices.tsx'
+import { useNotify } from './notices.tsx'
 
 /** Opens an address in the system's browser. Where that fails, the user can at least take the address along. */
 export function useOpenAddress(): (url: string) => void {
