@@ -1,7 +1,8 @@
 import type { LlmModelInfo } from '../../shared/language/types.ts'
 import { writesText } from '../../shared/language/writing-models.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
-import { configGet, configSet } from '../settings/config-service.ts'
+import { configGet } from '../settings/config-service.ts'
+import { setAndTell } from '../settings/set-and-tell.ts'
 
 /** It would get the user's words, which are to stay on this machine. */
 const IS_ELSEWHERE = /[:-]cloud$/
@@ -13,7 +14,7 @@ export function settleForInstalledModel(installed: readonly LlmModelInfo[]): voi
   // An online server gets the same setting.
   if (configGet('llmBackend') !== 'local') return
   const model = installedInstead(configGet('llmModelId') || CONFIG_DEFAULTS.llmModelId, installed)
-  if (model) configSet('llmModelId', model)
+  if (model) setAndTell('llmModelId', model)
 }
 
 /** Nothing where the user has chosen a model, or has ours. The server names the newest first. */

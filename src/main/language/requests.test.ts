@@ -1,5 +1,6 @@
+import { BrowserWindow } from 'electron'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { request as ask } from '../../../desktop-stand-in/steering.ts'
+import { request as ask, messagesTo } from '../../../desktop-stand-in/steering.ts'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
@@ -31,6 +32,20 @@ test('signs in only when the server hands out a token', async () => {
     success: true,
     data: { email: account.email, isAuthenticated: true, mode: 'online' },
   })
+})
+
+test('the windows hear which model does the work of the one that is missing', async () => {
+  const other = await startModelServer(0, ['llama3.2:3b'])
+  configSet('llmBackend', 'local')
+  configSet('ollamaServerUrl', other.url)
+  const window = new BrowserWindow()
+  await ask('llm:checkConnection')
+  expect(messagesTo(window)).toContainEqual({
+    channel: 'config:changed',
+    values: [{ key: 'llmModelId', value: 'llama3.2:3b', previousValue: 'gemma4:e4b' }],
+  })
+  configSet('ollamaServerUrl', server.url)
+  await other.close()
 })
 
 test('a password follows no redirect to another server', async () => {

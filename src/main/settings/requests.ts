@@ -1,7 +1,7 @@
 import { ErrorCode } from '../../shared/errors.ts'
-import { broadcastToAllWindows } from '../ipc/broadcast.ts'
 import { handle } from '../ipc/handle.ts'
 import { configGet, configGetAll, configReset, configSet } from './config-service.ts'
+import { setAndTell } from './set-and-tell.ts'
 
 export function registerConfigHandlers(): void {
   handle('config:get', ({ key }) => configGet(requiredText(key, 'key')), {
@@ -29,13 +29,6 @@ function keyToReset(request: unknown): string | undefined {
   if (typeof request !== 'object') throw new TypeError('The request must be a record')
   const { key } = request as { key?: unknown }
   return key === undefined ? undefined : requiredText(key, 'key')
-}
-
-/** The windows hear of a write once, however often its effects write the same key again. */
-export function setAndTell(key: string, value: unknown) {
-  const previousValue = configGet(key)
-  configSet(key, value)
-  broadcastToAllWindows('config:changed', { key, value, previousValue })
 }
 
 function requiredText(value: unknown, name: string): string {

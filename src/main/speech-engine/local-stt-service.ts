@@ -28,8 +28,6 @@ interface LocalSTTEvents {
   'transcription-complete': [{ result: TranscriptionResult }]
   'download-progress': [ModelDownloadProgress]
   'runtime-progress': [RuntimeProgressEvent]
-  /** At the first start, when the model to offer was set. */
-  'model-advised': [{ modelId: string; before: string }]
   error: [{ error: unknown }]
 }
 
@@ -55,7 +53,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     super()
     this.#supervisor = supervisor
     this.on('error', () => {})
-    this.#advice = new ModelAdvice(supervisor, (modelId, before) => this.emit('model-advised', { modelId, before }))
+    this.#advice = new ModelAdvice(supervisor)
     this.#downloads = new SpeechModelDownloads(supervisor, (progress) => this.emit('download-progress', progress))
     this.#models = new EngineModels(supervisor, {
       onLoaded: (loaded) => this.emit('model-loaded', loaded),

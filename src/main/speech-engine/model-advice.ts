@@ -1,6 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
-import { configGet, configSet } from '../settings/config-service.ts'
+import { configGet } from '../settings/config-service.ts'
+import { setAndTell } from '../settings/set-and-tell.ts'
 import { getLogger } from '../system/logger.ts'
 import { engineFetch } from './engine-key.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
@@ -14,12 +15,10 @@ const log = getLogger('ModelAdvice')
 /** At the very first start nobody has chosen a model yet: then the engine names one that this machine can carry. */
 export class ModelAdvice {
   readonly #supervisor: SidecarSupervisor
-  readonly #onAdvised: (modelId: string, before: string) => void
   #settled: Promise<void> | undefined
 
-  constructor(supervisor: SidecarSupervisor, onAdvised: (modelId: string, before: string) => void) {
+  constructor(supervisor: SidecarSupervisor) {
     this.#supervisor = supervisor
-    this.#onAdvised = onAdvised
   }
 
   /** Resolves when the setting names the model to offer. */
@@ -34,11 +33,9 @@ export class ModelAdvice {
     const signal = AbortSignal.timeout(ADVICE_TIMEOUT_MS)
     const reply = await engineFetch(`${baseUrl}/models/advice`, { signal })
     const { model_id: modelId } = (await reply.json()) as { model_id?: string }
-    const before = configGet('sttModelId')
-    if (!modelId || modelId === before || !isUnchosen() || !MODEL_CATALOG.some(({ id }) => id === modelId)) return
-    configSet('sttModelId', modelId)
+    if (!modelId || !isUnchosen() || !MODEL_CATALOG.some(({ id }) => id === modelId)) return
+    setAndTell('sttModelId', modelId)
     log.info(`The model for this machine: ${modelId}`)
-    this.#onAdvised(modelId, before)
   }
 }
 

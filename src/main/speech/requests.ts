@@ -1,6 +1,6 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { RuntimeComponent } from '../../shared/speech/types.ts'
-import { broadcastToAllWindows, safeSendToRenderer } from '../ipc/broadcast.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { handle } from '../ipc/handle.ts'
 import { sourceOf } from '../runtime/component-source.ts'
 import { isRuntimeComponent } from '../runtime/runtime-index.ts'
@@ -31,9 +31,6 @@ export function registerSTTHandlers(): void {
   )
 
   local.on('download-progress', (progress) => safeSendToRenderer('stt:downloadProgress', progress))
-  local.on('model-advised', ({ modelId, before }) =>
-    broadcastToAllWindows('config:changed', { key: 'sttModelId', value: modelId, previousValue: before }),
-  )
   manager.on('provider-changed', () => safeSendToRenderer('stt:statusChanged', { status: manager.getStatus() }))
 
   handle(
