@@ -1,4 +1,4 @@
-import { type Column, or, type SQL, sql } from 'drizzle-orm'
+import { and, type Column, or, type SQL, sql } from 'drizzle-orm'
 
 /** "%" and "_" that a user types are to match themselves. */
 function escapeLikePattern(text: string): string {
@@ -20,6 +20,11 @@ export function waysToWrite(text: string): string[] {
 /** The one "contains" match of the local data, on any of the columns; case is ignored for ASCII letters. */
 export function anyContains(text: string, columns: Column[]): SQL | undefined {
   return or(...waysToWrite(text).flatMap((written) => columns.map((column) => contains(written, column))))
+}
+
+/** All of the texts, each on any of the columns. */
+export function allContained(texts: readonly string[], columns: Column[]): SQL | undefined {
+  return and(...texts.map((text) => anyContains(text, columns)))
 }
 
 function contains(text: string, column: Column): SQL {

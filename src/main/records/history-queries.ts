@@ -3,13 +3,21 @@ import { isCommandResult } from '../../shared/dictation/command-result.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
 import type { HistoryEntry, HistoryListPage, HistoryMode } from '../../shared/records/types.ts'
 import { getDatabase } from '../data/database.ts'
-import { anyContains } from '../data/like-pattern.ts'
+import { allContained, anyContains } from '../data/like-pattern.ts'
 import { history, memoTags } from '../data/tables.ts'
 
 export const SEARCHED_HISTORY_COLUMNS = [history.originalText, history.polishedText, history.title, history.summaryText]
 
+/** Nobody remembers more of them, and the database can't look for thousands. */
+const MOST_WORDS = 20
+
+/** Entries that hold the text as it stands, or else, where none does, all of its words. */
 export function textFilter(text: string): SQL | undefined {
-  return anyContains(text, SEARCHED_HISTORY_COLUMNS)
+  const asItStands = anyContains(text, SEARCHED_HISTORY_COLUMNS)
+  const words = text.trim().split(/\s+/)
+  const isFound = () => getDatabase().select({ id: history.id }).from(history).where(asItStands).limit(1).get()
+  if (words.length === 1 || words.length > MOST_WORDS || isFound()) return asItStands
+  return allContained(words, SEARCHED_HISTORY_COLUMNS)
 }
 
 /** The filters of the records page stand for several modes or for one under another name. */

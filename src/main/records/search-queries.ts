@@ -1,10 +1,11 @@
 import { type Column, desc, inArray, or, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
 import type { AccountDatabase } from '../data/database.ts'
-import { anyContains } from '../data/like-pattern.ts'
+import { allContained } from '../data/like-pattern.ts'
 import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { SEARCHED_HISTORY_COLUMNS } from './history-queries.ts'
 import type { FoundMeeting, FoundMemo, FoundRecord } from './search-results.ts'
+import { isInTrigrams } from './search-text.ts'
 
 export interface SearchMatches {
   /** The newest, up to the limit. */
@@ -16,7 +17,8 @@ export interface SearchMatches {
 }
 
 export interface SearchQuery {
-  query: string
+  /** The whole query, or its words. */
+  wanted: readonly string[]
   limit: number
   /** For the search tables; without it every text is read. */
   phrase?: string
@@ -45,7 +47,7 @@ export function executeUnifiedSearchQueries(database: AccountDatabase, search: S
     texts: SEARCHED_HISTORY_COLUMNS,
     searchTable: sql`history_fts`,
   })
-  const memoMatches = anyContains(search.query, [meetingMemos.content])
+  const memoMatches = allContained(search.wanted, [meetingMemos.content])
   const meetings = findNewest(database, search, {
     table: meetingSessions,
     time: meetingSessions.startedAt,
@@ -72,15 +74,15 @@ export function executeUnifiedSearchQueries(database: AccountDatabase, search: S
 }
 
 function findNewest(database: AccountDatabase, search: SearchQuery, source: Source): { ids: string[]; total: number } {
-  const { query, limit, phrase } = search
+  const { wanted, limit, phrase } = search
   const { table, time, searchTable, otherwise } = source
-  const contains = anyContains(query, source.texts)
+  const contains = allContained(wanted, source.texts)
   let matches = or(contains, otherwise)
   if (phrase) {
     const indexed = sql`${table.id} IN ${candidates(searchTable, phrase)}`
     const count = countRows(database, sql`${searchTable} WHERE ${searchTable} MATCH ${phrase}`)
     if (count <= FEW) matches = or(sql`${indexed} AND ${contains}`, otherwise)
-    else if (isExactInSearchTables(query)) {
+    else if (wanted.every(isExactInSearchTables)) {
       const ids = database
         .select({ id: table.id })
         .from(table)
@@ -113,7 +115,7 @@ function countRows(database: AccountDatabase, rows: SQL): number {
  * The search tables ignore the case of all letters, the text match that of ASCII letters only. Without
  * other letters that have a case, many matches can be counted without reading their texts.
  */
-function isExactInSearchTables(query: string): boolean {
-  const others = query.replace(/[a-z]/gi, '')
-  return others.toLowerCase() === others.toUpperCase()
+function isExactInSearchTables(text: string): boolean {
+  const others = text.replace(/[a-z]/gi, '')
+  return isInTrigrams(text) && others.toLowerCase() === others.toUpperCase()
 }

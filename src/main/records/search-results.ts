@@ -6,7 +6,7 @@ import {
 } from '../../shared/meetings/transcript-lines.ts'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
 import type { history, meetingMemos, meetingSessions } from '../data/tables.ts'
-import { createUnifiedSearchExcerpt, includesSearchQuery } from './search-text.ts'
+import { createUnifiedSearchExcerpt, includesAll } from './search-text.ts'
 
 export type FoundRecord = Pick<
   typeof history.$inferSelect,
@@ -18,24 +18,28 @@ export type FoundMeeting = Pick<
 >
 export type FoundMemo = Pick<typeof meetingMemos.$inferSelect, 'sessionId' | 'content' | 'timestampMs'>
 
-export function recordResult(record: FoundRecord, query: string): UnifiedSearchResult {
+export function recordResult(record: FoundRecord, wanted: readonly string[]): UnifiedSearchResult {
   const { id, title, polishedText, originalText, summaryText, createdAt } = record
   const texts = [polishedText, originalText, summaryText]
-  const shown = texts.find((text) => includesSearchQuery(text, query)) ?? texts.find((text) => text !== null) ?? title
+  const shown = texts.find((text) => includesAll(text, wanted)) ?? texts.find((text) => text !== null) ?? title
   return {
     source: 'record',
     id,
     title,
-    excerpt: createUnifiedSearchExcerpt(shown, query),
-    matchedField: includesSearchQuery(title, query) ? 'title' : 'content',
+    excerpt: createUnifiedSearchExcerpt(shown, wanted),
+    matchedField: includesAll(title, wanted) ? 'title' : 'content',
     occurredAt: createdAt,
   }
 }
 
-export function meetingResult(meeting: FoundMeeting, memo: FoundMemo | undefined, query: string): UnifiedSearchResult {
+export function meetingResult(
+  meeting: FoundMeeting,
+  memo: FoundMemo | undefined,
+  wanted: readonly string[],
+): UnifiedSearchResult {
   const { id, title, editedTranscript, rawTranscript, startedAt } = meeting
-  const transcript = [editedTranscript, rawTranscript].find((text) => includesSearchQuery(text, query))
-  const line = findMatchingLine(transcript ?? editedTranscript ?? rawTranscript, query)
+  const transcript = [editedTranscript, rawTranscript].find((text) => includesAll(text, wanted))
+  const line = findMatchingLine(transcript ?? editedTranscript ?? rawTranscript, wanted)
   const note = memo && formatMemoSnippet(memo)
   const shown =
     (line && formatTranscriptLines([line])) ?? transcript ?? note ?? editedTranscript ?? rawTranscript ?? title
@@ -43,24 +47,30 @@ export function meetingResult(meeting: FoundMeeting, memo: FoundMemo | undefined
     source: 'meeting',
     id,
     title,
-    excerpt: createUnifiedSearchExcerpt(shown, query),
+    excerpt: createUnifiedSearchExcerpt(shown, wanted),
     matchedField: matchedField(),
     occurredAt: startedAt,
     timestampMs: (line ?? memo)?.timestampMs,
   }
 
   function matchedField(): UnifiedSearchResult['matchedField'] {
-    if (includesSearchQuery(title, query) && transcript == null && !note) return 'title'
+    if (includesAll(title, wanted) && transcript == null && !note) return 'title'
     return transcript == null && line === undefined && note ? 'content' : 'transcript'
   }
 }
 
-/** The first line whose text or speaker matches. */
-function findMatchingLine(transcript: string | null | undefined, query: string): TranscriptLine | undefined {
+/** The first line whose text or speaker has all that is wanted, or else some of it. */
+function findMatchingLine(
+  transcript: string | null | undefined,
+  wanted: readonly string[],
+): TranscriptLine | undefined {
+  let partial: TranscriptLine | undefined
   for (const line of readTranscriptLines(transcript)) {
-    if (includesSearchQuery(line.text, query) || includesSearchQuery(line.speaker, query)) return line
+    const has = (texts: readonly string[]) => includesAll(line.text, texts) || includesAll(line.speaker, texts)
+    if (has(wanted)) return line
+    if (!partial && wanted.length > 1 && wanted.some((text) => has([text]))) partial = line
   }
-  return undefined
+  return partial
 }
 
 function formatMemoSnippet({ timestampMs, content }: FoundMemo): string {

@@ -8,28 +8,33 @@ export function normalizeUnifiedSearchQuery(query: string): string {
   return query.slice(0, MAX_QUERY_LENGTH).trim().replace(/\s+/g, ' ')
 }
 
-/** The query as the trigram index takes it, unless it is too short for it. */
-export function toFtsTrigramPhrase(query: string): string | undefined {
-  const ways = waysToWrite(query)
-  if (query.includes('\0') || ways.some((way) => [...way].length < 3)) return undefined
-  return ways.map((way) => `"${way.replaceAll('"', '""')}"`).join(' OR ')
+/** Texts as the trigram index takes them, without those that are too short for it. */
+export function toFtsTrigramPhrase(wanted: readonly string[]): string | undefined {
+  const quoted = (way: string) => `"${way.replaceAll('"', '""')}"`
+  const phrases = wanted.filter(isInTrigrams).map((text) => `(${waysToWrite(text).map(quoted).join(' OR ')})`)
+  return phrases.join(' AND ') || undefined
 }
 
-export function includesSearchQuery(text: string | null | undefined, query: string): text is string {
-  return text ? comparable(text).includes(comparable(query)) : false
+export function isInTrigrams(text: string): boolean {
+  return !text.includes('\0') && waysToWrite(text).every((way) => [...way].length >= 3)
+}
+
+export function includesAll(text: string | null | undefined, wanted: readonly string[]): text is string {
+  if (!text) return false
+  const searched = comparable(text)
+  return wanted.every((each) => searched.includes(comparable(each)))
 }
 
 /** The text around the first match, or its beginning. */
-export function createUnifiedSearchExcerpt(text: string | null | undefined, query: string): string {
+export function createUnifiedSearchExcerpt(text: string | null | undefined, wanted: readonly string[]): string {
   // Summaries are written in Markdown.
   const plain = (text ?? '').replace(/^\s*(?:#{1,6}|[-*])\s+|\*\*/gm, '')
   const compact = plain.normalize('NFC').replace(/\s+/g, ' ').trim()
   if (compact.length <= EXCERPT_LENGTH) return compact
-  const wanted = query.trim()
-  const position = wanted ? comparable(compact).indexOf(comparable(wanted)) : -1
-  if (position < 0) return `${compact.slice(0, EXCERPT_LENGTH - 1).trimEnd()}…`
-  const context = Math.max(SMALLEST_CONTEXT, Math.floor((EXCERPT_LENGTH - wanted.length) / 2))
-  const start = Math.max(0, position - context)
+  const found = wanted.find((each) => includesAll(compact, [each]))
+  if (found === undefined) return `${compact.slice(0, EXCERPT_LENGTH - 1).trimEnd()}…`
+  const context = Math.max(SMALLEST_CONTEXT, Math.floor((EXCERPT_LENGTH - found.length) / 2))
+  const start = Math.max(0, comparable(compact).indexOf(comparable(found)) - context)
   const end = Math.min(compact.length, start + EXCERPT_LENGTH)
   return `${start > 0 ? '…' : ''}${compact.slice(start, end).trim()}${end < compact.length ? '…' : ''}`
 }

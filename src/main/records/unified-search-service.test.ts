@@ -3,7 +3,7 @@ import { request } from '../../../desktop-stand-in/steering.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { registerUnifiedSearchHandlers } from './requests.ts'
+import { registerHistoryHandlers, registerUnifiedSearchHandlers } from './requests.ts'
 import { createUnifiedSearchExcerpt } from './search-text.ts'
 import { getUnifiedSearchService } from './unified-search-service.ts'
 
@@ -113,11 +113,29 @@ test('shows where a match was found, newest first', () => {
   ])
 })
 
+test('words that stand nowhere side by side are found in any order', async () => {
+  registerHistoryHandlers()
+  addRecords('the budget is due on Friday', 'budget plan', '금요일까지 예산안 제출')
+  addMeeting('m1', 5, { rawTranscript: '[00:10] hello\n[00:20] the budget\n[00:30] on friday' })
+  for (const [query, meetings, record] of [
+    ['friday budget', 1, 'the budget is due on Friday'],
+    ['예산 금요일', 0, '금요일까지 예산안 제출'],
+    ['budget plan', 0, 'budget plan'],
+  ] as const) {
+    const { results, total } = search(query)
+    expect([total, results.at(-1)?.excerpt], query).toEqual([meetings + 1, record])
+    const { data } = await request('history:search', { query, page: 0, pageSize: 5 })
+    expect(data.entries, query).toMatchObject([{ originalText: record }])
+  }
+  expect(search('friday budget').results[0]).toMatchObject({ excerpt: '[00:20] the budget', timestampMs: 20_000 })
+  expect(search('friday nowhere').total).toBe(0)
+})
+
 test('an excerpt surrounds the match', () => {
   const text = `${'a'.repeat(500)}needle${'b'.repeat(494)}`
-  expect(createUnifiedSearchExcerpt(text, 'NEEDLE')).toBe(`…${text.slice(413, 593)}…`)
-  expect(createUnifiedSearchExcerpt(text, 'x')).toBe(`${text.slice(0, 179)}…`)
-  expect(createUnifiedSearchExcerpt('## a \n\n- **b** - c ', 'x')).toBe('a b - c')
+  expect(createUnifiedSearchExcerpt(text, ['NEEDLE'])).toBe(`…${text.slice(413, 593)}…`)
+  expect(createUnifiedSearchExcerpt(text, ['x'])).toBe(`${text.slice(0, 179)}…`)
+  expect(createUnifiedSearchExcerpt('## a \n\n- **b** - c ', ['x'])).toBe('a b - c')
 })
 
 test('refuses malformed requests and reports a broken database', async () => {

@@ -44,10 +44,17 @@ function search(params: UnifiedSearchParams): UnifiedSearchReply {
   const limit = Math.max(1, Math.min(MAX_LIMIT, Math.floor(params.limit ?? DEFAULT_LIMIT)))
   if (!query) return { query, results: [], total: 0 }
   try {
-    const { records, meetings, memos, total } = findMatches({ query, limit })
+    let wanted = [query]
+    let matches = findMatches({ wanted, limit })
+    if (matches.total === 0 && query.includes(' ')) {
+      // Words that somebody remembers seldom stand side by side.
+      wanted = query.split(' ')
+      matches = findMatches({ wanted, limit })
+    }
+    const { records, meetings, memos, total } = matches
     const results = mergeUnifiedSearchResults(
-      records.map((record) => recordResult(record, query)),
-      meetings.map((meeting) => meetingResult(meeting, memos.get(meeting.id), query)),
+      records.map((record) => recordResult(record, wanted)),
+      meetings.map((meeting) => meetingResult(meeting, memos.get(meeting.id), wanted)),
       limit,
     )
     return { query, results, total }
@@ -60,7 +67,7 @@ function search(params: UnifiedSearchParams): UnifiedSearchReply {
 
 function findMatches(query: SearchQuery): SearchMatches {
   const database = getDatabase()
-  const phrase = toFtsTrigramPhrase(query.query)
+  const phrase = toFtsTrigramPhrase(query.wanted)
   if (phrase && hasAllFtsTables(database.$client)) {
     try {
       return executeUnifiedSearchQueries(database, { ...query, phrase })
