@@ -109,14 +109,22 @@ function Results({ state, results, onRetry }: ResultsProps) {
       />
     )
   }
+  const { results: listed, total } = state.reply
   return (
-    <ul aria-label={t('unifiedSearch.resultsLabel')} className={classes.results}>
-      {results.map((hit) => (
-        <li key={`${hit.source}:${hit.id}`}>
-          <HitRow hit={hit} />
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul aria-label={t('unifiedSearch.resultsLabel')} className={classes.results}>
+        {results.map((hit) => (
+          <li key={`${hit.source}:${hit.id}`}>
+            <HitRow hit={hit} />
+          </li>
+        ))}
+      </ul>
+      {total > listed.length && (
+        <PhosphorText variant="meta" component="p" style={{ padding: '12px 8px' }}>
+          {t('unifiedSearch.newestOnly', { shown: listed.length })}
+        </PhosphorText>
+      )}
+    </>
   )
 }
 
