@@ -43,13 +43,13 @@ export function applyRecordsFilter(
   filter: RecordsFilter,
   hidden: ReadonlySet<string> = new Set(),
 ): HistoryEntry[] {
-  const text = filter.tag === null ? '' : filter.query.trim().toLocaleLowerCase()
+  const words = filter.tag === null ? [] : filter.query.trim().toLocaleLowerCase().split(/\s+/)
   return entries.filter(
     (entry) =>
       !hidden.has(entry.id) &&
       IS_OF_MODE[filter.mode](entry) &&
       (!filter.favoritesOnly || entry.isFavorite) &&
-      (!text || holdsText(entry, text)),
+      words.every((word) => holdsText(entry, word)),
   )
 }
 
