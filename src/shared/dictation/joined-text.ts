@@ -3,7 +3,7 @@ import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 const ENDS_WORD = /(?:[\p{L}\p{N}%)\]”’]|\d\s?[\p{Sc}°]|\p{Extended_Pictographic}\uFE0F?)$/u
 const ENDS_PHRASE = /[.,!?;:…]$/u
 /** “ ends a quotation in German and begins one in English; » does it the other way round in German books. */
-const ENDS_QUOTATION = /(?:„[^„“”]*“|(?<![\p{L}\p{N}.!?…])«[^«»]*»)$/u
+export const ENDS_QUOTATION = /(?:„[^„“”]*“|(?<![\p{L}\p{N}.!?…])«[^«»]*»)$/u
 const IN_GERMAN_QUOTATION = /„[^„“”]*$/u
 const BEGINS_WORD = /^[\p{L}\p{N}\p{Sc}\p{Extended_Pictographic}"'(“‘„«¿¡§#]/u
 const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}]`, 'u')

@@ -1,6 +1,7 @@
+import { ENDS_QUOTATION } from '../dictation/joined-text.ts'
 import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 
-const NO_SPACE_AFTER = '([{<“‘«‹「『【〔〈《（［｛/\\@#_-'
+const NO_SPACE_AFTER = '([{<“„‘«‹「『【〔〈《（［｛/\\@#_-'
 const NO_SPACE_BEFORE = '.,;:!?)]}>…%’”»›」』】〕〉》、。，．！？：；）］｝'
 const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}\\u3000-\\u303f\\uff00-\\uffef]`, 'u')
 
@@ -13,7 +14,7 @@ export function joinSuggestion(prefix: string, candidate: string, joint: 'attach
   if (joint === 'attach' || before === undefined || after === undefined) return candidate
   const needsNone =
     /\s/.test(before + after) ||
-    NO_SPACE_AFTER.includes(before) ||
+    (NO_SPACE_AFTER.includes(before) && !ENDS_QUOTATION.test(prefix.slice(-COMPARED_CHARS))) ||
     NO_SPACE_BEFORE.includes(after) ||
     UNSPACED.test(before + after)
   return needsNone ? candidate : ` ${candidate}`

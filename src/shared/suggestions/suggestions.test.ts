@@ -116,6 +116,8 @@ test.each([
   ['会議', 'です', 'です'],
   ['so ', 'then', 'then'],
   ['nice 😀', 'day', ' day'],
+  ['Sie sagte: „', 'Ja', 'Ja'],
+  ['„Ja“', 'sagte sie', ' sagte sie'],
 ])('"%s" and "%s" join with "%s"', (before, candidate, expected) => {
   expect(joinSuggestion(before, candidate)).toBe(expected)
   expect(joinSuggestion(before, candidate, 'attach')).toBe(candidate)
