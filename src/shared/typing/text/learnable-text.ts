@@ -20,7 +20,8 @@ const CONTROL = /[\u0000-\u001f\u007f]/g
 export function isLearnablePhrase(text: string): boolean {
   if (NON_PROSE_GLYPH_PATTERN.test(text)) return false
   const dense = text.replace(/\s+/g, '')
-  const letters = dense.match(/\p{L}/gu)?.length ?? 0
+  // Thai writes many vowels and all tones as marks.
+  const letters = dense.match(/[\p{L}\p{M}]/gu)?.length ?? 0
   return dense.length >= 2 && letters >= MIN_LETTER_RATIO * dense.length && !holdsPrivateNumber(text)
 }
 

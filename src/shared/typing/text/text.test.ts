@@ -45,6 +45,7 @@ describe('what is worth learning', () => {
     ['══════ 상태', false],
     ['안녕 하세요', true],
     ['12:45 OK', false],
+    ['ที่นี่มีน้ำดื่ม', true],
   ])('%j is prose: %s', (text, isProse) => {
     expect(isLearnablePhrase(text)).toBe(isProse)
   })
