@@ -15,8 +15,8 @@ export function EmbeddingSetup({ onReady }: { onReady: () => void }) {
   const { t } = useI18n()
   const { status, isConnected, isChecking, models, refresh } = useModelServer()
   const pullError = usePullError()
-  const { pullingModelId, progress, error, pull } = useOllamaModelPull({ onPulled: refresh })
   const [id] = EMBEDDING_MODELS
+  const { pullingModelId, progress, error, pull } = useOllamaModelPull({ models: [id], onPulled: refresh })
   const hasModel = EMBEDDING_MODELS.some((model) => isInstalled(model, models))
   const isReady = isConnected && hasModel && !pullingModelId
   useEffect(() => {

@@ -73,7 +73,10 @@ function Step({ title, aside, children }: { title: string; aside?: string; child
 function Models({ server }: { server: ModelServer }) {
   const { t } = useI18n()
   const { isConnected, models, activeModel, refresh } = server
-  const { pullingModelId, progress, error, pull, select } = useOllamaModelPull({ onPulled: refresh })
+  const { pullingModelId, progress, error, pull, select } = useOllamaModelPull({
+    models: RECOMMENDED_MODELS.map(({ id }) => id),
+    onPulled: refresh,
+  })
   const describeError = usePullError()
 
   const controlOf = (id: string, name: string) => {

@@ -3,7 +3,7 @@ import { type IPCResult, ipcError, ipcSuccess } from '../../shared/errors.ts'
 import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { OllamaModelPullController } from './model-pull-controller.ts'
 
-function start(options: { autoSelect?: boolean } = {}) {
+function start(options: { autoSelect?: boolean; models?: string[] } = {}) {
   let progress: (event: Partial<ModelPullProgress>) => void = () => {}
   const port = {
     pullModel: vi.fn(async (): Promise<IPCResult<unknown>> => ipcSuccess()),
@@ -51,6 +51,20 @@ test('follows only its own download, and takes the next one after a moment', asy
   settle()
   expect(pulled).toHaveBeenCalledWith('a')
   expect(controller.getState().pullingModelId).toBeNull()
+})
+
+test('a download that another view has begun is followed to its end', async () => {
+  const { controller, port, settle, progress } = start({ models: ['a'] })
+  progress({ modelId: 'b', percent: 10 })
+  progress({ modelId: 'a', status: 'success', percent: 100 })
+  expect(controller.getState().pullingModelId).toBeNull()
+  progress({ modelId: 'a', percent: 10 })
+  progress({ modelId: 'a', percent: 43 })
+  expect(controller.getState()).toMatchObject({ pullingModelId: 'a', progress: { percent: 43 } })
+  await vi.waitFor(() => expect(controller.getState().progress.status).toBe('success'))
+  settle()
+  expect(controller.getState().pullingModelId).toBeNull()
+  expect(port.pullModel).toHaveBeenCalledTimes(1)
 })
 
 test('a failed download frees the place at once, and its error stays until the next one', async () => {

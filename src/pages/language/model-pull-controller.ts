@@ -28,6 +28,8 @@ export interface ModelPullPort {
 }
 
 interface ModelPullOptions {
+  /** The models whose downloads it shows, whichever view has begun them. */
+  models?: readonly string[]
   /** Whether a downloaded model becomes the active one. */
   autoSelect?: boolean
   settleDelayMs?: number
@@ -47,7 +49,8 @@ export class OllamaModelPullController extends Observable<ModelPullSnapshot> {
   constructor(port: ModelPullPort, options: ModelPullOptions = {}) {
     super({ pullingModelId: null, progress: EMPTY_PULL_PROGRESS, error: null })
     this.#port = port
-    this.#options = { autoSelect: false, settleDelayMs: 1200, schedule: (work, ms) => setTimeout(work, ms), ...options }
+    const schedule = (work: () => void, delayMs: number) => setTimeout(work, delayMs)
+    this.#options = { models: [], autoSelect: false, settleDelayMs: 1200, schedule, ...options }
   }
 
   setOnPulled(onPulled: ((modelId: string) => void) | undefined): void {
@@ -57,6 +60,8 @@ export class OllamaModelPullController extends Observable<ModelPullSnapshot> {
   readonly getSnapshot = this.getState
 
   readonly handleProgress = ({ modelId, status, percent, completed, total }: ModelPullProgress): void => {
+    // Who asks for a download that is running joins it, and so hears of its end.
+    if (this.#options.models.includes(modelId) && status !== 'success') void this.pull(modelId)
     if (modelId !== this.#inFlightModelId) return
     this.publish({ progress: { status, percent: clampPercent(percent), completed, total } })
   }

@@ -10,9 +10,16 @@ const shellPort: ModelPullPort = {
   onPullProgress: (listener) => desktopApi.llm.onPullProgress(listener),
 }
 
-/** Downloads of one view; `onPulled` hears of each that has succeeded. */
-export function useOllamaModelPull({ autoSelect, onPulled }: { autoSelect?: boolean; onPulled: () => void }) {
-  const [controller] = useState(() => new OllamaModelPullController(shellPort, { autoSelect }))
+interface ModelPullView {
+  /** What the view offers. */
+  models: readonly string[]
+  autoSelect?: boolean
+  /** Hears of each download that has succeeded. */
+  onPulled: () => void
+}
+
+export function useOllamaModelPull({ models, autoSelect, onPulled }: ModelPullView) {
+  const [controller] = useState(() => new OllamaModelPullController(shellPort, { models, autoSelect }))
   useEffect(() => controller.attach(), [controller])
   useEffect(() => {
     controller.setOnPulled(onPulled)

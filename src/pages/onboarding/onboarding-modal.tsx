@@ -37,7 +37,8 @@ export function OnboardingModal({ onClose }: { onClose: () => void }) {
   )
   const server = useModelServer()
   // Both live as long as the guide, so that a download goes on in sight when the user steps back.
-  const pull = useOllamaModelPull({ autoSelect: true, onPulled: server.refresh })
+  const model = CONFIG_DEFAULTS.llmModelId
+  const pull = useOllamaModelPull({ models: [model], autoSelect: true, onPulled: server.refresh })
   const step = STEP_OF_PHASE[phase]
 
   const chooseLocal = async () => {
@@ -80,13 +81,7 @@ export function OnboardingModal({ onClose }: { onClose: () => void }) {
         />
       )}
       {phase === 'local_ollama_setup' && (
-        <LocalSetup
-          {...frame}
-          server={server}
-          pull={pull}
-          model={CONFIG_DEFAULTS.llmModelId}
-          onFinish={() => void finish()}
-        />
+        <LocalSetup {...frame} server={server} pull={pull} model={model} onFinish={() => void finish()} />
       )}
       {/* Hidden rather than gone, so that an address typed before a step back is still there. */}
       <div hidden={phase !== 'online_auth'}>
