@@ -118,6 +118,12 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   expect(exported).not.toContain('milk')
   // The stand-in opens the folder instead.
   await until('its folder', () => shownFiles.includes(file) || contentOf('opened') === dirname(file))
+
+  // As another device did it meanwhile.
+  const historyId = await row('Dentist').getAttribute('data-record-id')
+  await main.evaluate(`desktopApi.memo.removeTag({ historyId: '${historyId}', tag: '병원' })`)
+  await button('Remove tag #병원').click()
+  await button('Remove tag #병원').waitFor({ state: 'detached' })
 })
 
 test('a dictation without words says what failed on each page, can be heard, and offers nothing to copy', async () => {

@@ -1,4 +1,4 @@
-import { type Failure, type IPCResult, unsentFailure } from '../shared/errors.ts'
+import { type Failure, type IPCResult, reasonOf, unsentFailure } from '../shared/errors.ts'
 import type { DesktopApi } from '../shared/ipc/bridge.ts'
 
 declare global {
@@ -14,6 +14,12 @@ export type Answer<Data> = { success: true; data: Data } | { success: false; err
 
 export function answerOf<Data>(request: Promise<IPCResult<Data>>): Promise<Answer<Data>> {
   return request.catch((thrown: unknown) => ({ success: false, error: unsentFailure(thrown) }))
+}
+
+/** Whether what was to be deleted is no longer there: another device may have deleted it first. */
+export async function isDeleted(request: Promise<IPCResult<unknown>>): Promise<boolean> {
+  const answer = await answerOf(request)
+  return answer.success || reasonOf(answer.error)?.key === 'error.gone'
 }
 
 /** Hands on what a request answers. A failure changes nothing: what was known stays on screen. */

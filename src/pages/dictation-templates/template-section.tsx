@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { inUserLanguage } from '../../shared/dictation/template-language.ts'
 import type { DictationTemplate, TemplateSessionState } from '../../shared/dictation/templates.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
-import { answerOf, desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi, isDeleted } from '../desktop-api.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
 import { openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -41,7 +41,7 @@ export function TemplateSection() {
     remove({
       id,
       message: t('tools.templates.deleted', { name }),
-      commit: async () => (await desktopApi.dictationTemplate.delete({ id })).success,
+      commit: () => isDeleted(desktopApi.dictationTemplate.delete({ id })),
       onCommitted: () => void reload(),
     })
 

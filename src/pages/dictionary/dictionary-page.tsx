@@ -2,9 +2,8 @@ import { Menu } from '@mantine/core'
 import { IconChevronDown, IconPlus } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
 import type { DictionaryEntry, DictionaryFormat } from '../../shared/dictionary/types.ts'
-import { ErrorCode } from '../../shared/error-codes.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
-import { answerOf, desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi, isDeleted } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ItemButtons } from '../tools/item-buttons.tsx'
 import { ToolLoadError, ToolLoading, ToolRow } from '../tools/tool-list.tsx'
@@ -47,11 +46,7 @@ export function DictionaryPage() {
     remove({
       id,
       message: t('tools.dictionary.deleted', { word }),
-      async commit() {
-        const answer = await desktopApi.dictionary.delete({ id })
-        // Another device may have deleted it first.
-        return answer.success || answer.error.code === ErrorCode.DictionaryNotFound
-      },
+      commit: () => isDeleted(desktopApi.dictionary.delete({ id })),
       onCommitted: () => void reload(),
     })
   const loadMore = async () => {

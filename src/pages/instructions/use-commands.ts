@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { ErrorCode } from '../../shared/error-codes.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { desktopApi, isDeleted } from '../desktop-api.ts'
 import {
   isInstructionInUse,
   type PipelineSettings,
@@ -73,9 +72,7 @@ function store(key: keyof PipelineSettings, value: string): Promise<boolean> {
 
 /** Deletes an instruction and takes it out of whatever dictation uses by now. */
 export async function deleteInstruction(id: string): Promise<boolean> {
-  const answer = await desktopApi.instruction.delete({ id })
-  // Another device may have deleted it first.
-  if (!answer.success && answer.error.code !== ErrorCode.ConfigKeyNotFound) return false
+  if (!(await isDeleted(desktopApi.instruction.delete({ id })))) return false
   const config = await desktopApi.config.getAll().catch(() => null)
   const settings = config?.success ? (config.data as unknown as PipelineSettings) : null
   if (settings && isInstructionInUse(settings, id)) {

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { validateMemoTag } from '../../shared/records/memo-tag.ts'
 import type { MemoTag } from '../../shared/records/types.ts'
-import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { desktopApi, isDeleted, whenAnswered } from '../desktop-api.ts'
 
 type MemoPort = typeof desktopApi.memo
 
@@ -25,13 +25,6 @@ async function addEntryTag(memo: MemoPort, historyId: string, input: string): Pr
   } catch {
     return { status: 'failed', tag }
   }
-}
-
-function removeEntryTag(memo: MemoPort, historyId: string, tag: string): Promise<boolean> {
-  return memo.removeTag({ historyId, tag }).then(
-    (answer) => answer.success,
-    () => false,
-  )
 }
 
 /** The tags of one open record. `add` answers whether the input is done with. */
@@ -69,7 +62,7 @@ export function useEntryTags(historyId: string, onChanged: (() => void) | undefi
 
   const remove = useCallback(
     async (tag: string) => {
-      if (!(await removeEntryTag(desktopApi.memo, historyId, tag))) {
+      if (!(await isDeleted(desktopApi.memo.removeTag({ historyId, tag })))) {
         setFailure({ kind: 'remove', tag })
         return
       }

@@ -1,10 +1,9 @@
 import { type RefObject, useEffect, useMemo, useRef } from 'react'
-import { ErrorCode } from '../../shared/error-codes.ts'
 import { errorText, reasonOr } from '../../shared/errors/explain-error.ts'
 import type { Failure } from '../../shared/errors.ts'
 import type { HistoryEntry, HistoryUpdate } from '../../shared/records/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
-import { answerOf, desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi, isDeleted } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useDeferredDelete } from '../tools/use-deferred-delete.ts'
 import { useNotify } from '../ui/notices.tsx'
@@ -67,11 +66,7 @@ export function useRecordOperations(page: Page): { operations: RecordOperations;
         latest.current.remove({
           id,
           failure: latest.current.t('records.deleteFailed'),
-          async commit() {
-            const answer = await desktopApi.history.delete({ id })
-            // Deleted meanwhile in another way is deleted all the same.
-            return answer.success || answer.error.code === ErrorCode.HistoryNotFound
-          },
+          commit: () => isDeleted(desktopApi.history.delete({ id })),
           onCommitted() {
             openPage?.current.page.list.remove(id)
             openPage?.current.page.onDeleted()
