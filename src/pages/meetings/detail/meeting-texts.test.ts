@@ -3,6 +3,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test, vi } from 'vitest'
 
 vi.stubGlobal('window', {})
+vi.mock('../../ui/use-open-address.ts', () => ({ useOpenAddress: () => () => {} }))
 const { stripThinkTags } = await import('./chat-model.ts')
 const { bodyBesideActionItems, extractActionItems, withoutChecklistLines } = await import('./checklist.ts')
 const { parseCitationTimestampMs, splitTextWithCitations } = await import('./citations.tsx')
