@@ -6,7 +6,8 @@ export interface RecordingTipView {
   hide(): void
   showThinking(): void
   showDone(): void
-  showError(error: VyraError): void
+  /** Answers how long it takes to read, in milliseconds. */
+  showError(error: VyraError): number
   sendAudioLevel(level: number): void
   sendPartialTranscript(text: string): void
   /** Offers the text in the result popup. */
@@ -82,8 +83,7 @@ export class RecordingTipPresenter {
     if (severity === 'warning') return
     // An insertion that goes well would take it away unread.
     this.#stopWaiting()
-    this.#view.showError(error)
-    this.#hideAfter(this.#options.errorHideMs)
+    this.#hideAfter(Math.max(this.#options.errorHideMs, this.#view.showError(error)))
   }
 
   /** What is said now goes unheard, so it must show at once. */

@@ -11,6 +11,10 @@ import {
 import { showResultPopup } from '../windows/result-popup.ts'
 import type { RecordingTipView } from './recording-tip-presenter.ts'
 
+const READING_MS_PER_LETTER = 40
+/** Each says as much as two letters. */
+const SYLLABLES = /[\u3040-\u9fff\uac00-\ud7a3]/g
+
 export function createWindowRecordingTipView(): RecordingTipView {
   return {
     showPreparing: () => showRecordingTip('preparing'),
@@ -18,7 +22,11 @@ export function createWindowRecordingTipView(): RecordingTipView {
     hide: hideRecordingTip,
     showThinking: () => updateRecordingTipState('thinking'),
     showDone: () => updateRecordingTipState('done'),
-    showError: (error) => showRecordingTipError(dictationErrorText(error, getPopupTranslator())),
+    showError(error) {
+      const text = dictationErrorText(error, getPopupTranslator())
+      showRecordingTipError(text)
+      return text.replace(SYLLABLES, '--').length * READING_MS_PER_LETTER
+    },
     sendAudioLevel: sendAudioLevelToTip,
     sendPartialTranscript: sendPartialTranscriptToTip,
     showResult: showResultPopup,
