@@ -6,17 +6,23 @@ import { languageOf } from '../../shared/language/text-language.ts'
  * order names one; and who only wants a text written better wants no other numbers in it. `shown` came with the text.
  */
 export function expectedOf(order: string, text: string, shown = ''): Expected {
-  const languages = namesLanguage(order)
-    ? []
-    : [text, order, ...shown.split('\n')].flatMap((each) => languageOf(each) ?? [])
+  const languages =
+    TRANSLATES.test(order) || namesLanguage(order)
+      ? []
+      : [text, order, ...shown.split('\n')].flatMap((each) => languageOf(each) ?? [])
   return { order: `${order}\n${shown}`, languages, ...(STYLE_ALONE.test(order.trim()) && { result: 'rewriting' }) }
 }
+
+const TRANSLATES = /transl|übersetz|tradu|перев|번역|翻訳|翻[译譯]|แปล|dịch/i
+
+/** "Translate this", and not into which language. */
+export const leavesLanguageOpen = (order: string) => TRANSLATES.test(order) && !namesLanguage(order)
 
 const LOCALES = 'en ko de fr es pt it ru ja zh vi th'.split(' ')
 const LANGUAGES = `${LOCALES.join(' ')} nl pl sv da nb fi cs sk hu ro el tr uk bg hr ar he hi id ms tl ca la`.split(' ')
 let names: string[] | undefined
 
-/** "Auf Englisch", "영어로", "translate it". */
+/** "Auf Englisch", "영어로". */
 function namesLanguage(order: string): boolean {
   names ??= LOCALES.flatMap((locale) => {
     const display = new Intl.DisplayNames([locale], { type: 'language' })
@@ -24,9 +30,7 @@ function namesLanguage(order: string): boolean {
     return LANGUAGES.map((code) => (display.of(code) ?? code).toLowerCase().replace(/ий$/, ''))
   })
   const lower = order.toLowerCase()
-  return (
-    /transl|übersetz|tradu|перев|번역|翻訳|翻[译譯]|แปล|dịch/.test(lower) || names.some((name) => lower.includes(name))
-  )
+  return names.some((name) => lower.includes(name))
 }
 
 /** "Make it shorter": how a text is written, and nothing of what it says. */

@@ -71,6 +71,15 @@ test.each([
 })
 
 test.each([
+  ['Übersetze das bitte.', 'We need chairs for the hall.', /translate into German/],
+  ['Übersetze das ins Polnische.', 'We need chairs for the hall.', /^((?!translate into).)*$/s],
+  ['이거 번역해 주실래요?', 'Wir brauchen Stühle.', /English로 번역/],
+])('where "%s" names no language, the set one is meant', (request, text, systemPrompt) => {
+  initInMemoryConfig({ targetLanguage: 'English', language: 'de' })
+  expect(requestTask(request, text).systemPrompt).toMatch(systemPrompt)
+})
+
+test.each([
   ['강남 맛집', 'Google', true],
   ['강남 맛집?', 'Google', false],
   ['a/b', 'Google', false],

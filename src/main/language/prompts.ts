@@ -6,7 +6,7 @@ import { type Instruction, instructionFor } from '../../shared/language/answer-l
 import { knownLanguageOf, languageName, languageOf, textLanguageOf } from '../../shared/language/text-language.ts'
 import { getConfigService } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { expectedOf } from './free-orders.ts'
+import { expectedOf, leavesLanguageOpen } from './free-orders.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
 import { type LlmTask, LONGEST_ANSWER_TOKENS } from './types.ts'
 
@@ -78,9 +78,10 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
 
 /** What someone says while a text is selected, which is then the user's message. */
 export function requestTask(request: string, text: string): LlmTask {
+  const target = leavesLanguageOpen(request) && resolveTargetLanguage(null, text)
   const instruction = {
-    ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n결과 글만 쓰세요.`,
-    en: `Do this with the text that the user sends: ${request}\n\nWrite only the resulting text.`,
+    ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n${target ? `다른 언어를 말하지 않았으면 ${target}로 번역하세요. ` : ''}결과 글만 쓰세요.`,
+    en: `Do this with the text that the user sends: ${request}\n\n${target ? `Unless it names another language, translate into ${target}. ` : ''}Write only the resulting text.`,
   }
   return {
     systemPrompt: instructionFor(request, instruction),
