@@ -10,6 +10,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'v
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { manyRecords, writeRecords } from './support/records.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { openFileManager, openSessionBus, type SessionBus } from './support/session-bus.ts'
 import { SPEECH, writeProgram } from './support/stand-ins.ts'
@@ -376,4 +377,17 @@ test('theme and language change everywhere at once', async () => {
   })()`)
   expect(changes).toEqual(['de', 'en'])
   await main.getByRole('heading', { name: 'Records', level: 1 }).waitFor()
+})
+
+test('one press finds the favourite that lies many pages back', async () => {
+  const records = [...manyRecords(220), { text: 'The oldest of all', minutesAgo: 100_000 }]
+  writeRecords(dictation.program.dataFolder, records)
+  await main.getByRole('searchbox').fill('oldest')
+  await row('The oldest of all').click()
+  await button('Add to favorites').click()
+  await main.getByRole('searchbox').fill('')
+  await row('The oldest of all').waitFor({ state: 'detached' })
+  await button('Favorites').click()
+  await button('Search older records').click()
+  await row('The oldest of all').waitFor()
 })

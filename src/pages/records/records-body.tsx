@@ -1,6 +1,6 @@
 import { Group, Skeleton } from '@mantine/core'
 import { IconAlertTriangle, IconSearchOff } from '@tabler/icons-react'
-import { type CSSProperties, memo, type ReactNode, useEffect, useRef } from 'react'
+import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
 import { useKeyBindingMap } from '../keys/use-key-binding-map.ts'
@@ -163,7 +163,18 @@ function NoRecords() {
 function NoResults({ state, list, isFilterActive, query, onResetFilters }: RecordsBodyProps) {
   const { t } = useI18n()
   const { navigate } = useAppNavigation()
+  const [isAsked, setIsAsked] = useState(false)
   const hasMore = hasMoreRecords(state)
+  const isSearching = isAsked && hasMore && !state.loadMoreFailed
+  // Page after page, until there is something to show: a busy day fills one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each answer leads to the next page
+  useEffect(() => {
+    if (isSearching) void list.loadMore()
+  }, [isSearching, list, state])
+  const searchOlder = () => {
+    setIsAsked(true)
+    void list.loadMore()
+  }
   return (
     <EmptyStateCard
       icon={<IconSearchOff />}
@@ -174,8 +185,8 @@ function NoResults({ state, list, isFilterActive, query, onResetFilters }: Recor
       action={
         <Group gap={8}>
           {hasMore && (
-            <SmallButton busy={state.loadingMore} onClick={() => void list.loadMore()}>
-              {t(state.loadingMore ? 'records.loadingMore' : 'records.searchOlder')}
+            <SmallButton busy={isSearching} onClick={searchOlder}>
+              {t(isSearching ? 'records.loadingMore' : 'records.searchOlder')}
             </SmallButton>
           )}
           {isFilterActive && <SmallButton onClick={onResetFilters}>{t('records.filter.clear')}</SmallButton>}
