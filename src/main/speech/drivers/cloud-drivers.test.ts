@@ -257,11 +257,13 @@ test('an own server writes lines, and notes for silence', async () => {
 
 test('an address without a speech service is told from a model that isn’t there', async () => {
   const driver = new CustomDriver()
-  const reasonFor = async (body: unknown, baseUrl?: string) => {
-    answer({ status: 404, body })
+  const reasonFor = async (body: unknown, baseUrl?: string, status = 404) => {
+    answer({ status, body })
     return (await driver.testConnection(config(driver, baseUrl ? { baseUrl } : {}))).reason?.key
   }
   expect(await reasonFor('File Not Found (/audio/transcriptions)')).toBe('error.speechAddress')
+  expect(await reasonFor({ detail: 'Method Not Allowed' }, undefined, 405)).toBe('error.speechAddress')
+  expect(await reasonFor('<!doctype html>', undefined, 200)).toBe('error.speechAddress')
   expect(await reasonFor({ error: { message: 'no model x' } })).toBe('error.speechRefused')
   expect(await reasonFor('', 'ftp://127.0.0.1:8000')).toBe('error.speechAddress')
   const nobodyThere = 'http://127.0.0.1:49151'

@@ -66,10 +66,13 @@ export function wavForm(wav: Buffer<ArrayBuffer>, fileName: string): FormData {
 }
 
 /** A provider's answer of any kind: what it holds is named by `Reply`, but promised by nobody. */
-export async function readReply<Reply extends object>(response: Response): Promise<Partial<Reply>> {
+export async function readReply<Reply extends object>(
+  response: Response,
+  unreadable: TextKey = 'error.serverFailed',
+): Promise<Partial<Reply>> {
   const reply: unknown = await response.json().catch((thrown: unknown) => {
     // A page of some other server, or half an answer. Anything else is the way there.
-    throw thrown instanceof SyntaxError ? failed(thrown.message).because('error.serverFailed') : thrown
+    throw thrown instanceof SyntaxError ? failed(thrown.message).because(unreadable) : thrown
   })
   return isRecord(reply) ? (reply as Partial<Reply>) : {}
 }

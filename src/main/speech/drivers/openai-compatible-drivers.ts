@@ -31,6 +31,9 @@ const ENDPOINT = '/audio/transcriptions'
 /** whisper.cpp's server writes a line for each stretch, also for those in which nobody speaks: "[BLANK_AUDIO]". */
 const NOTE = /^\s*(?:\[[^\]]*\]|\([^)]*\)|[♪♫\s]*)\s*$/
 
+/** Not found, and no such method: servers for pages only read. */
+const PATH_UNKNOWN = [404, 405, 501]
+
 /** What tells the providers of this interface apart. */
 interface Profile {
   id: string
@@ -98,7 +101,8 @@ abstract class OpenAICompatibleDriver implements STTDriver {
         throw failed(`${profile.failurePrefix}${cause}`).because('error.speechAddress')
       })
       if (!response.ok) throw await profile.refused(response)
-      const reply = await readReply<TranscriptionReply>(response)
+      const isOwnServer = profile.required === 'baseUrl'
+      const reply = await readReply<TranscriptionReply>(response, isOwnServer ? 'error.speechAddress' : undefined)
       return completeResult(
         reply,
         {
@@ -227,7 +231,7 @@ export class CustomDriver extends OpenAICompatibleDriver {
         const words = own || text || `HTTP ${status}`
         const message = `커스텀 엔드포인트 오류 (${status}): ${words}`
         // Who transcribes, says in the common form which model is missing. Anybody else doesn't know the path.
-        if (status === 404 && !own) return failed(message).because('error.speechAddress')
+        if (PATH_UNKNOWN.includes(status) && !own) return failed(message).because('error.speechAddress')
         return refusal(ErrorCode.STTTranscriptionFailed, message, status, words)
       },
     })
