@@ -57,8 +57,6 @@ export class OllamaModelPullController extends Observable<ModelPullSnapshot> {
     this.#onPulled = onPulled
   }
 
-  readonly getSnapshot = this.getState
-
   readonly handleProgress = ({ modelId, status, percent, completed, total }: ModelPullProgress): void => {
     // Who asks for a download that is running joins it, and so hears of its end.
     if (this.#options.models.includes(modelId) && status !== 'success') void this.pull(modelId)

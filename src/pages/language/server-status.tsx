@@ -38,7 +38,7 @@ export function ServerStatus({ server, detail }: { server: ModelServer; detail: 
         </PhysicalButton>
       </div>
       {startResult && (
-        <p role="status" className={classes.note} data-tone={isConnected ? 'success' : 'info'}>
+        <p role="status" className={classes.note}>
           {t(START_TEXTS[startResult])}
         </p>
       )}

@@ -13,7 +13,7 @@ export function useModelServer() {
   const [activeModel, setActiveModel] = useState<string>(CONFIG_DEFAULTS.llmModelId)
   const [isChecking, setIsChecking] = useState(false)
   const [isStarting, setIsStarting] = useState(false)
-  /** What came of the user's last wish to start it. */
+  /** What came of the user's last wish to start it, until it is there. */
   const [startResult, setStartResult] = useState<LlmServerStartResult | null>(null)
   const latest = useRef(0)
   const recheck = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -30,7 +30,10 @@ export function useModelServer() {
       if (check.success) setModels(check.data.models)
       const [server, model] = await Promise.all([desktopApi.llm.getStatus(), desktopApi.llm.getActiveModel()])
       if (!isNewest()) return
-      if (server.success) setStatus(server.data)
+      if (server.success) {
+        setStatus(server.data)
+        if (server.data.connectionState !== 'disconnected') setStartResult(null)
+      }
       if (model.success && model.data) setActiveModel(model.data)
     } catch {
       // What was known stays on screen.
