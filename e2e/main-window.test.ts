@@ -321,6 +321,9 @@ test('a pause that outlasts the consent can be ended, and typo correction with i
   await flip('Pause', false)
   await flip('Correct typos automatically', false)
   await flip('Correct typos automatically', true)
+  // The switch still has the focus, and takes no letters.
+  await main.keyboard.press('Control+1')
+  await main.getByRole('heading', { name: 'Today' }).waitFor()
 })
 
 test('each settings tab opens, at its top', async () => {

@@ -1,9 +1,6 @@
 /** Whether keys pressed on this element are text that the user types. */
 export function isTypingTarget(target: EventTarget | null): boolean {
-  return (
-    target instanceof HTMLElement &&
-    (target.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT'].includes(target.tagName))
-  )
+  return target instanceof HTMLElement && target.matches(':read-write, select')
 }
 
 interface ComposingKeyEvent {
