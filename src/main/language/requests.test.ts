@@ -23,6 +23,8 @@ test('signs in only when the server hands out a token', async () => {
   const reason = { key: 'onboarding.auth.failed' }
   const refused = { success: false, error: { code: ErrorCode.LLMProcessingFailed, message: '로그인 실패', reason } }
   expect(await ask('onlineAuth:login', account)).toEqual(refused)
+  server.plan('/api/auth/login', { status: 503, reply: '{}' })
+  expect(await ask('onlineAuth:login', account)).toMatchObject({ error: { reason: { key: 'error.serverFailed' } } })
   server.plan('/api/auth/login', { status: 201, reply: '{"email":"me@example.com"}' })
   expect(await ask('onlineAuth:login', account)).toEqual(refused)
   expect(configGet('llmBackend')).toBe('local')

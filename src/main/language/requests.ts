@@ -5,6 +5,7 @@ import type {
   OnlineAuthReply,
   OnlineCredentials,
 } from '../../shared/language/types.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { handle } from '../ipc/handle.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -91,12 +92,16 @@ async function signIn(
   if (!response.ok || typeof token !== 'string' || !token.trim()) {
     const message = reply?.message
     const words = typeof message === 'string' && message ? message : refusal
-    const key = response.status === 409 ? 'onboarding.auth.taken' : 'onboarding.auth.failed'
-    return ipcError(ErrorCode.LLMProcessingFailed, words, undefined, { key })
+    return ipcError(ErrorCode.LLMProcessingFailed, words, undefined, { key: reasonOfSignIn(response.status) })
   }
   configSet('authToken', token)
   configSet('userEmail', email)
   configSet('appUsageMode', 'online')
   configSet('llmBackend', 'online')
   return { ...reply, token, email }
+}
+
+function reasonOfSignIn(status: number): TextKey {
+  if (status >= 500) return 'error.serverFailed'
+  return status === 409 ? 'onboarding.auth.taken' : 'onboarding.auth.failed'
 }
