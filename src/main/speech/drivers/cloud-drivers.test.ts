@@ -268,6 +268,7 @@ test('an address without a speech service is told from a model that isn’t ther
   expect(await reasonFor('', 'ftp://127.0.0.1:8000')).toBe('error.speechAddress')
   const nobodyThere = 'http://127.0.0.1:49151'
   expect(await reasonFor('', nobodyThere)).toBe('error.speechAddress')
+  expect(await reasonFor('', config(driver).baseUrl?.replace('http:', 'https:'))).toBe('error.speechAddress')
 })
 
 test('silence and a used-up quota are told apart from other failures', async () => {

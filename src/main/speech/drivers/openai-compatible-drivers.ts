@@ -31,6 +31,8 @@ const ENDPOINT = '/audio/transcriptions'
 /** whisper.cpp's server writes a line for each stretch, also for those in which nobody speaks: "[BLANK_AUDIO]". */
 const NOTE = /^\s*(?:\[[^\]]*\]|\([^)]*\)|[♪♫\s]*)\s*$/
 
+/** Nobody is there, or somebody who doesn't speak HTTPS, as most servers in one's own network. */
+const NO_SUCH_SERVER = /ECONNREFUSED|wrong.version.number/i
 /** Not found, and no such method: servers for pages only read. */
 const PATH_UNKNOWN = [404, 405, 501]
 
@@ -97,7 +99,7 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       if (settings.temperature !== undefined) form.append('temperature', String(settings.temperature))
       const response = await this.#post(settings, form, profile.timeoutMs).catch((thrown: unknown) => {
         const cause = causeOf(thrown)
-        if (!cause.includes('ECONNREFUSED')) throw thrown
+        if (!NO_SUCH_SERVER.test(cause)) throw thrown
         throw failed(`${profile.failurePrefix}${cause}`).because('error.speechAddress')
       })
       if (!response.ok) throw await profile.refused(response)
