@@ -68,7 +68,9 @@ test('a pause brings suggestions, and keys put them in without touching anything
   await isInserted(() => display.press('ctrl+alt+Return'))
 
   await typeFor(' Then we', ' can start at once.')
+  planned = { typed: 'start at once.', answers: [' Everybody is here.'] }
   await isInserted(() => overlay.locator('.active').dispatchEvent('pointerdown', { button: 0 }))
+  await until('one that goes on from it', async () => (await active()) === 'Everybody is here.')
   // Typed on and accepted at once: the field has not been read since.
   await typeFor(' Bring', ' fresh water.')
   await isInserted(() => display.run('xdotool', 'type', ' fresh').then(() => display.press('ctrl+alt+Return')))

@@ -325,20 +325,22 @@ export class SuggestionAcceptance {
       keepsUserWaiting: true,
       beforeApply: (how) => observer.expectProgrammaticKeys(how?.keys ?? keys),
     })
-    return result.success ? result : null
+    if (!result.success) return null
+    observer.applyProgrammaticReplacement(deletions, text)
+    return result
   }
 }
 
-async function insertPlain({ text, isTerminal, method }: Insertion): Promise<InsertResult> {
+async function insertPlain({ text, method }: Insertion): Promise<InsertResult> {
   const observer = getInputTelemetryService()
   const lineLength = observer.currentTerminalPrefixLength()
-  if (method === 'clipboard') {
-    const ahead = getFieldEditor() && (await getTextInsertService().insertAhead(text))
-    if (ahead?.success) return ahead
-    observer.expectProgrammaticKeys(PASTE_KEYS)
+  const isPasted = method === 'clipboard'
+  let result = isPasted && getFieldEditor() ? await getTextInsertService().insertAhead(text) : null
+  if (!result?.success) {
+    if (isPasted) observer.expectProgrammaticKeys(PASTE_KEYS)
+    result = await getTextInsertService().insertText(text, method)
   }
-  const result = await getTextInsertService().insertText(text, method)
-  if (isTerminal && result.success) observer.applyProgrammaticReplacement(0, text, lineLength)
+  if (result.success) observer.applyProgrammaticReplacement(0, text, lineLength)
   return result
 }
 
