@@ -405,6 +405,20 @@ test('withdrawing consent deletes everything, or says that it couldn’t and lea
   expect(Object.values(observer.getPrivacyReceipt().counts)).toEqual([0, 0, 0, 0])
 })
 
+test('the settings propose to exclude the application that was typed in, not themselves', async () => {
+  field = { isEditable: false, textSource: 'none' }
+  await type('a b c ')
+  await rest()
+  Object.assign(desktop, { app: 'Vyra Zared', hwnd: 2 })
+  send('mousedown', { x: 0, y: 0, button: 1 })
+  expect(observer.getState()).toMatchObject({
+    appName: 'Vyra Zared',
+    exclusionRecommendation: { appName: 'Mousepad', reason: 'repeated-unreadable' },
+  })
+  configSet('inputExcludedApps', ['mousepad'])
+  expect(observer.getState().exclusionRecommendation).toBeNull()
+})
+
 test('what is dictated into an excluded application or a terminal isn’t learned either', () => {
   vi.spyOn(getLlmGateway(), 'generate').mockRejectedValue(new Error('no model'))
   const dictate = (originalText: string) => getHistoryService().create({ originalText, duration: 1 })

@@ -264,6 +264,9 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     const { appName, windowTitle } = this.#foreground.current
     const reader = getUiaContextService()
     const excludedApps = [...configGet('inputExcludedApps')]
+    const lastSnapshot = this.#reader.lastSummary
+    // Who looks at this has the program's own window in front.
+    const lastRead = lastSnapshot?.appName ?? null
     return {
       enabled: configGet('inputTelemetryEnabled'),
       paused: configGet('inputTelemetryPaused'),
@@ -275,10 +278,10 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
       bridgeReason: reader.lastReason,
       bridgeAvailable: reader.isAvailable(),
       lastSnapshotAt: reader.lastSuccessAt,
-      lastSnapshot: this.#reader.lastSummary,
-      exclusionRecommendation: isAppExcluded(appName, excludedApps)
+      lastSnapshot,
+      exclusionRecommendation: isAppExcluded(lastRead, excludedApps)
         ? null
-        : this.#reader.readability.recommend(appName),
+        : this.#reader.readability.recommend(lastRead),
     }
   }
 
