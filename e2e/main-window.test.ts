@@ -303,6 +303,10 @@ test('a key goes to its own provider only', async () => {
     await until(`the test of ${name}`, () => received[id]?.length)
   }
   expect(received).toEqual({ openai: ['Bearer key-of-openai'], groq: ['Bearer key-of-groq'] })
+  const result = main.getByText(/^(Connected in|The connection )/)
+  await result.waitFor()
+  await key.fill('another-key')
+  await result.waitFor({ state: 'detached' })
   await choose('Local Whisper')
   for (const server of servers) server.close()
 })

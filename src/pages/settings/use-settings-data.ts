@@ -117,7 +117,14 @@ export function useMicrophoneTest(deviceId: string) {
     setIsTesting(false)
     setLevel(0)
   }, [])
-  useEffect(() => () => end({ stopsDevice: true }), [end])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was found out is about one microphone
+  useEffect(
+    () => () => {
+      end({ stopsDevice: true })
+      setHasFailed(false)
+    },
+    [end, deviceId],
+  )
 
   const toggle = async () => {
     if (running.current) {

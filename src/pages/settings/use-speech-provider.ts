@@ -51,6 +51,8 @@ export function useSpeechProvider(stored: string | undefined) {
     if (!config) return
     const next = { ...config, ...change }
     setRecord({ provider: active, config: next })
+    // It was about what stood there before.
+    setTestResult(null)
     desktopApi.stt.setProviderConfig({ provider: active, config: next }).then(
       (answer) => !answer.success && tellFailure(answer.error),
       () => undefined,
