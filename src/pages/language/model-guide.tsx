@@ -141,20 +141,21 @@ const bringIntoSight = (note: HTMLElement | null) => note?.scrollIntoView({ bloc
 function TryModel({ isConnected, model }: { isConnected: boolean; model: string }) {
   const { t } = useI18n()
   const [sentence, setSentence] = useState(() => t('ollamaGuide.test.sample'))
-  const [result, setResult] = useState<{ text: string; hasFailed: boolean } | null>(null)
+  /** Without an author it tells of a failure. */
+  const [result, setResult] = useState<{ text: string; author?: string } | null>(null)
   const { isBusy, exclusively } = useExclusive()
 
   const run = async () => {
     setResult(null)
     const answer = await answerOf(desktopApi.llm.process({ text: sentence, action: 'refine' }))
     if (answer.success && answer.data) {
-      setResult({ text: answer.data.processedText, hasFailed: false })
+      setResult({ text: answer.data.processedText, author: model })
       return
     }
     const text = answer.success
       ? t('ollamaGuide.test.noResponse')
       : t('ollamaGuide.test.error', { message: errorText(answer.error, t) })
-    setResult({ text, hasFailed: true })
+    setResult({ text })
   }
   const onSubmit = (event: FormEvent) => {
     event.preventDefault()
@@ -180,9 +181,9 @@ function TryModel({ isConnected, model }: { isConnected: boolean; model: string 
           ref={bringIntoSight}
           role="status"
           className={classes.note}
-          data-tone={result.hasFailed ? 'danger' : 'info'}
+          data-tone={result.author ? undefined : 'danger'}
         >
-          {!result.hasFailed && <strong>{t('ollamaGuide.test.result', { model })}</strong>}
+          {result.author && <strong>{t('ollamaGuide.test.result', { model: result.author })}</strong>}
           <div>{result.text}</div>
         </div>
       )}
