@@ -20,7 +20,7 @@ import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } 
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
-import { ModeKeyPresses } from './mode-key-presses.ts'
+import { MODE_KEY_HOLD_MS, ModeKeyPresses } from './mode-key-presses.ts'
 import { SystemAccelerators } from './system-accelerators.ts'
 import { type TypingMode, TypingModeMemory } from './typing-mode-memory.ts'
 
@@ -293,18 +293,28 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
         sendWin32KoreanModeKey()
       }, MODE_CHANGES_MS)
     }
-    if (process.platform !== 'linux' || !this.#modeKey.takeChange(event)) return
+    if (process.platform !== 'linux') return
     try {
-      pressKoreanModeKeyOnX11(ignoreNextPress)
+      this.#modeKey.giveBack(event, () =>
+        pressKoreanModeKeyOnX11({ isHeld: event.type === 'pressed', ignoreNextPress }),
+      )
     } catch (thrown) {
       log.warn(`The typing mode may have changed: ${causeOf(thrown)}`)
     }
+  }
+
+  /** A busy machine tells of the key's release when the next letter has been written in the other script. */
+  #giveTypingModeBackWhileHeld(event: KeyBindingTriggerEvent): void {
+    if (process.platform !== 'linux') return
+    const held = { ...event, durationMs: MODE_KEY_HOLD_MS }
+    setTimeout(() => this.#giveTypingModeBack(held), event.timestamp + MODE_KEY_HOLD_MS - steadyNow()).unref()
   }
 
   #publish(event: KeyBindingTriggerEvent): void {
     if (event.type === 'pressed') {
       this.#accelerators.notePressed(event.actionId)
       keepMenuClosed(event.binding)
+      this.#giveTypingModeBackWhileHeld(event)
     } else this.#giveTypingModeBack(event)
     for (const listener of this.rawListeners('triggered')) {
       try {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { kb, VK } from '../../shared/keys/binding.ts'
 import { ModeKeyPresses } from './mode-key-presses.ts'
 
@@ -45,5 +45,7 @@ test.each<[string, [down: number, repeats: number][], isDoublePress: boolean, re
   }
   const gesture = { isDoublePress, timestamp, durationMs: timestamp - 100, binding: kb(VK.AltRight) }
   const event = { ...gesture, actionId: 'dictation', type: 'released', holdMode: true } as const
-  expect(modeKey.isForDictation(event) && modeKey.takeChange(event)).toBe(isChanged)
+  const changeBack = vi.fn(() => true)
+  if (modeKey.isForDictation(event)) for (let time = 0; time < 2; time += 1) modeKey.giveBack(event, changeBack)
+  expect(changeBack).toHaveBeenCalledTimes(isChanged ? 1 : 0)
 })

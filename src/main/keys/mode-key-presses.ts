@@ -2,6 +2,9 @@ import { TIMING } from '../../shared/constants.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { TYPING_KEY_GRACE_MS } from './chord-machine.ts'
 
+/** Who holds it for so long means no typing: anything shorter is no dictation either. */
+export const MODE_KEY_HOLD_MS = TYPING_KEY_GRACE_MS + TIMING.MIN_AUDIO_DURATION
+
 /** Counts the presses of the key that changes the typing mode. Input methods hear each, and the repeats of a held one. */
 export class ModeKeyPresses {
   #isDown = false
@@ -25,16 +28,14 @@ export class ModeKeyPresses {
 
   /** Whether this gesture was meant for a dictation alone. */
   isForDictation({ isDoublePress, timestamp, durationMs }: KeyBindingTriggerEvent): boolean {
-    // Too short for a dictation, it was a slow press for the typing.
-    if (!isDoublePress && durationMs < TYPING_KEY_GRACE_MS + TIMING.MIN_AUDIO_DURATION) return false
+    if (!isDoublePress && durationMs < MODE_KEY_HOLD_MS) return false
     // Another press came before the end of a tap was sure, and changed it back or has an end of its own.
     return this.#struckAt <= timestamp
   }
 
-  /** Whether the typing mode is another one after this gesture. Asked once: the caller changes it back. */
-  takeChange({ isDoublePress }: KeyBindingTriggerEvent): boolean {
+  /** Whether the typing mode is another one after this gesture. `changeBack` answers whether it could do so. */
+  giveBack({ isDoublePress }: KeyBindingTriggerEvent, changeBack: () => boolean): void {
     const isChanged = (this.#last + (isDoublePress ? this.#before : 0)) % 2 === 1
-    if (isChanged) this.#last += 1
-    return isChanged
+    if (isChanged && changeBack()) this.#last += 1
   }
 }

@@ -11,6 +11,7 @@ import { ErrorCode } from '../../shared/errors.ts'
 import { kb, VK } from '../../shared/keys/binding.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { acquireGlobalInputHook, onGlobalInput } from '../system/global-input-hook.ts'
+import { VK_TO_UIOHOOK } from '../system/key-codes.ts'
 import { trackModifierKeys, waitForModifiersReleased } from '../system/key-state.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { getKeyBindingService } from './key-binding-service.ts'
@@ -122,6 +123,20 @@ describe('on a display', () => {
     await heard(isForTyping ? 2 : 6)
     expect(summary().slice(-2)).toEqual(['dictation pressed false', 'dictation released false'])
     expect(events).toHaveLength(isForTyping ? 2 : 6)
+  })
+
+  test('a dictation’s key gives the Korean typing mode back before it is let go', async () => {
+    onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
+    await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
+    const presses: number[] = []
+    onTestFinished(onGlobalInput('keydown', ({ keycode }) => void presses.push(keycode)))
+    await keys('keydown', RIGHT_ALT)
+    // The first one keeps menus closed.
+    await until('another key that does the same', () => presses.length === 3)
+    await hear(0, 1, 'keyup', RIGHT_ALT)
+    await heard(2)
+    await hear(1, 1, 'key', 'F5')
+    expect(presses).toEqual([VK.AltRight, 0, 0, VK.F1 + 4].map((vk) => VK_TO_UIOHOOK.get(vk) ?? 0))
   })
 
   test('fires by the exact modifiers, and tells the windows no more than the action', async () => {

@@ -59,10 +59,11 @@ export function openX11Keyboard() {
       return { count, width, signs: BigUint64Array.from(signs, BigInt) }
     },
     readKeysDown,
+    isDown: (code: number) => isAmong(readKeysDown(), code),
     isModifierDown(): boolean {
       const modifiers = readModifiers()
       const keys = readKeysDown()
-      return modifiers.some((code) => ((keys[code >> 3] ?? 0) & (1 << (code & 7))) !== 0)
+      return modifiers.some((code) => isAmong(keys, code))
     },
     focusedWindow(): number {
       const window = [0]
@@ -91,3 +92,5 @@ export function openX11Keyboard() {
     synchronise: ({ discardsEvents = false } = {}) => void synchronise(display, discardsEvents ? 1 : 0),
   }
 }
+
+const isAmong = (keysDown: Buffer, code: number) => ((keysDown[code >> 3] ?? 0) & (1 << (code & 7))) !== 0

@@ -85,10 +85,16 @@ export function isRightAltForTypingOnX11(): boolean {
   return ![ALT_R, NOTHING, undefined].includes(keyboard?.rightAltSign())
 }
 
-/** Changes between Korean and English once more if the right Alt key does so in the layout in use. */
-export function pressKoreanModeKeyOnX11(beforePress: () => void): void {
+interface KoreanModePress {
+  /** The right Alt key is to be down still, so that another one has to do it. */
+  isHeld: boolean
+  ignoreNextPress: () => void
+}
+
+/** Changes between Korean and English once more if the right Alt key does so in the layout in use; false if nothing was pressed. */
+export function pressKoreanModeKeyOnX11(press: KoreanModePress): boolean {
   keyboard ??= open()
-  keyboard?.pressKoreanModeKey(beforePress)
+  return keyboard?.pressKoreanModeKey(press) ?? false
 }
 
 /** Null when there is no such display. */
@@ -154,6 +160,15 @@ function open() {
     return 0
   }
 
+  /** Keyboards have it beside the right Alt key, or could have it. */
+  const findHangulKey = () => {
+    const { width, signs } = keys.readMapping()
+    const codes = Array.from(signs, (sign, place) =>
+      sign === BigInt(HANGUL) ? firstKey + Math.floor(place / width) : 0,
+    )
+    return codes.find((code) => code !== 0 && code !== RIGHT_ALT)
+  }
+
   const handWithControl = (code: number) => {
     getState(display, XKB_CORE_KEYBOARD, state)
     const asked = askX11Display()
@@ -178,11 +193,17 @@ function open() {
     },
     closeSyllable: () => handWithControl(findIdleKey()),
     rightAltSign,
-    pressKoreanModeKey(beforePress: () => void): void {
-      if (rightAltSign() !== HANGUL) return
-      beforePress()
-      keys.undisturbed(() => keys.press(RIGHT_ALT))
+    pressKoreanModeKey({ isHeld, ignoreNextPress }: KoreanModePress): boolean {
+      if (rightAltSign() !== HANGUL) return false
+      const key = isHeld ? findHangulKey() : RIGHT_ALT
+      const isPressed = keys.undisturbed(() => {
+        if (!key || keys.isDown(RIGHT_ALT) !== isHeld) return false
+        if (!isHeld) ignoreNextPress()
+        keys.press(key)
+        return true
+      })
       keys.synchronise({ discardsEvents: true })
+      return isPressed
     },
     pressIdleKey(): void {
       keys.undisturbed(() => {
