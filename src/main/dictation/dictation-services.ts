@@ -56,8 +56,8 @@ function createPorts(): DictationPorts {
         let joined = text
         await getTextInsertService().insertText(text, configGet('insertMethod'), {
           longestHoldMs: LONGEST_HOLD_MS,
-          async join(isFollowed) {
-            joined = joinedTo(isFollowed ? BETWEEN_WORDS : await textAroundCaret(), text)
+          async join(around) {
+            joined = joinedTo(around.isFollowed ? BETWEEN_WORDS : await textAroundCaret(around), text)
             return joined
           },
         })

@@ -5,7 +5,7 @@ import { noteWritten, readTextAhead, textAroundCaret } from './text-around-caret
 const service = vi.hoisted(() => ({ isRunning: true, inputRevision: 1, readField: vi.fn<() => Promise<unknown>>() }))
 vi.mock('../typing/input-telemetry-service.ts', () => ({ getInputTelemetryService: () => service }))
 
-const before = async () => (await textAroundCaret()).before
+const before = async (isAfterBlank = false) => (await textAroundCaret({ isAfterBlank })).before
 
 test('a slow field is known from the time of the recognition, unless its user went on', async () => {
   const text = { caretOffset: 6, prefix: 'Hello.', fullText: 'Hello. Bye.' }
@@ -13,7 +13,7 @@ test('a slow field is known from the time of the recognition, unless its user we
   service.readField.mockResolvedValueOnce(field)
   await readTextAhead()
   service.readField.mockReturnValue(new Promise(() => {}))
-  expect(await textAroundCaret()).toEqual({ before: 'Hello.', after: ' Bye.' })
+  expect(await textAroundCaret({ isAfterBlank: false })).toEqual({ before: 'Hello.', after: ' Bye.' })
   service.inputRevision += 1
   expect(await before()).toBe('')
 })
@@ -31,4 +31,12 @@ test('a field that nobody can read holds what was dictated last, until its user 
   service.isRunning = true
   service.inputRevision += 1
   expect(await before()).toBe('')
+})
+
+test('a blank that was typed last stands there, also where a busy program doesn’t show it yet', async () => {
+  const field: Partial<TypedContext> = { isEditable: true, caretOffset: 4, prefix: 'Next', fullText: 'Next' }
+  service.readField.mockResolvedValue(field)
+  expect([await before(), await before(true)]).toEqual(['Next', 'Next '])
+  service.readField.mockResolvedValue({ ...field, caretOffset: 5, prefix: 'Next ', fullText: 'Next ' })
+  expect(await before(true)).toBe('Next ')
 })

@@ -3,6 +3,7 @@ import type { TextAround } from '../../shared/dictation/joined-text.ts'
 import { isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
+import type { TypedAround } from '../system/typing-gap.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 
 /** Longer than most fields take to answer, and too short to be noticed. */
@@ -32,7 +33,12 @@ export function noteWritten(text: string): void {
 }
 
 /** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
-export async function textAroundCaret(): Promise<TextAround> {
+export async function textAroundCaret({ isAfterBlank }: Pick<TypedAround, 'isAfterBlank'>): Promise<TextAround> {
+  const { before, after } = await readAround()
+  return { before: isAfterBlank && /\S$/.test(before) ? `${before} ` : before, after }
+}
+
+async function readAround(): Promise<TextAround> {
   const own = BrowserWindow.getFocusedWindow()
   if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => UNKNOWN)
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()

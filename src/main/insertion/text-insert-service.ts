@@ -3,7 +3,7 @@ import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { createQueue } from '../../shared/in-turn.ts'
 import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
-import type { TypingGap } from '../system/typing-gap.ts'
+import type { TypedAround, TypingGap } from '../system/typing-gap.ts'
 import { warmUpPasteOffers } from '../system/win32-paste-offer.ts'
 import { UserIsTyping } from '../system/x11-keys.ts'
 import { BEFORE_PASTE_MS, type MakeRoom, notTaken, pasteText } from './clipboard-paste.ts'
@@ -193,10 +193,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     // What is replaced was read there just now.
     const place = meantFor === undefined ? await this.#ports.focusedPlace() : 'field'
     if (place === 'nowhere') throw notTaken()
-    const isFollowed = await gap?.wait()
+    const around = await gap?.wait()
     // The text follows who has gone to another window.
     if (gap && !hasFocus(this.#ports, target)) throw new UserIsTyping()
-    const given = join ? await join(isFollowed === true) : said
+    const given = join && around ? await join(around) : said
     this.emit('insert-started', { text: given, method })
     const text = place === 'terminal' || this.#ports.isTerminal() ? inOneLine(given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
@@ -364,8 +364,8 @@ interface FieldReplacement {
 }
 
 interface Place {
-  /** Fits the text in where the user's typing leaves a gap for it; told whether the next word follows at once. */
-  join?: (isFollowed: boolean) => Promise<string>
+  /** Fits the text in where the user's typing leaves a gap for it. */
+  join?: (around: TypedAround) => Promise<string>
   gap?: TypingGap
   /** The window; by default the one that has the focus when the keys are free. */
   meantFor?: number | null

@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tellOfInput } from './global-input-hook.ts'
 import { VK_TO_UIOHOOK } from './key-codes.ts'
-import { followTyping, openTypingGap } from './typing-gap.ts'
+import { followTyping, openTypingGap, type TypedAround } from './typing-gap.ts'
 import { UserIsTyping } from './x11-keys.ts'
 
 const press = (key: string) => {
@@ -22,20 +22,20 @@ beforeEach(async () => {
   await vi.advanceTimersByTimeAsync(2000)
 })
 
-test.each<[typed: string, afterMs: number, isFollowed: boolean]>([
-  ['', 0, false],
-  ['so ', 0, true],
-  ['so th', 1000, false],
+test.each<[typed: string, afterMs: number, around: TypedAround]>([
+  ['so ', 0, { isAfterBlank: true, isFollowed: true }],
+  ['so th', 1000, { isAfterBlank: false, isFollowed: false }],
+  ['', 0, { isAfterBlank: false, isFollowed: false }],
   // Only the text itself tells whether a sentence ends there.
-  ['so. ', 1000, false],
-])('after "%s" the gap comes in %i ms', async (typed, afterMs, isFollowed) => {
+  ['so. ', 1000, { isAfterBlank: true, isFollowed: false }],
+])('after "%s" the gap comes in %i ms', async (typed, afterMs, around) => {
   await write(typed)
   const found = vi.fn()
   void openTypingGap().wait().then(found)
   await vi.advanceTimersByTimeAsync(Math.max(0, afterMs - 100))
   expect(found).toHaveBeenCalledTimes(afterMs === 0 ? 1 : 0)
   await vi.advanceTimersByTimeAsync(100)
-  expect(found).toHaveBeenCalledExactlyOnceWith(isFollowed)
+  expect(found).toHaveBeenCalledExactlyOnceWith(around)
 })
 
 test('it is over with the next key, but nobody waits for ever', async () => {

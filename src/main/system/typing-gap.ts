@@ -11,10 +11,16 @@ const LONGEST_WAIT_MS = 10_000
 const LOOK_EVERY_MS = 5
 const PARTS_OF_WORDS: ReadonlySet<KeyKind> = new Set(['letter', 'digit', 'ime'] satisfies KeyKind[])
 
+/** What the hook knows of the text around a gap. A busy program shows its text some time after the keys. */
+export interface TypedAround {
+  isAfterBlank: boolean
+  /** The next word follows at once, behind a blank that has been typed already. */
+  isFollowed: boolean
+}
+
 /** Where a text can come without tearing what the user is typing. */
 export interface TypingGap {
-  /** Answers whether the next word follows at once, behind a blank that has been typed already. */
-  wait(): Promise<boolean>
+  wait(): Promise<TypedAround>
   /** Throws `UserIsTyping` when it is over. */
   pressOptions(): PressOptions
 }
@@ -24,23 +30,28 @@ let typedAt = Number.NEGATIVE_INFINITY
 let strokes = 0
 /** Behind a sign another sentence may begin, and only the text itself tells. */
 let lastTyped: 'word' | 'blank' | 'other' = 'other'
+let isAfterBlank = false
 
 export function followTyping(): void {
   if (isFollowing) return
   isFollowing = true
   onGlobalInput('keydown', ({ keycode, ctrlKey, altKey, metaKey, shiftKey }) => {
+    // The program presses keys of its own under the held one of a dictation.
+    if (keycode === 0 && altKey) return
     const vk = uiohookCodeToVk(keycode)
     // With Alt some keyboards write signs, and Windows shows Ctrl beside it.
     const held = { ctrl: ctrlKey === true && !altKey, alt: false, meta: metaKey === true, shift: shiftKey === true }
     const kind = vk === null ? 'ime' : classifyKeyStroke(vk, held)
     if (kind === 'modifier') return
     // With Shift it changes the typing mode of some input methods.
-    const isBlank = kind === 'space' && !held.shift && lastTyped !== 'other'
-    lastTyped = PARTS_OF_WORDS.has(kind) && !altKey ? 'word' : isBlank ? 'blank' : 'other'
+    isAfterBlank = kind === 'space' && !held.shift
+    const isBehindWord = isAfterBlank && lastTyped !== 'other'
+    lastTyped = PARTS_OF_WORDS.has(kind) && !altKey ? 'word' : isBehindWord ? 'blank' : 'other'
     strokes += 1
     typedAt = isTypingKind(kind) || kind === 'enter' ? steadyNow() : Number.NEGATIVE_INFINITY
   })
   onGlobalInput('mousedown', () => {
+    isAfterBlank = false
     lastTyped = 'other'
     typedAt = Number.NEGATIVE_INFINITY
   })
@@ -57,7 +68,7 @@ export function openTypingGap(): TypingGap {
         await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
       }
       strokesBefore = strokes
-      return !isResting()
+      return { isAfterBlank, isFollowed: !isResting() }
     },
     pressOptions() {
       if (steadyNow() >= deadline) return {}
