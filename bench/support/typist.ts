@@ -28,6 +28,7 @@ export class Typist {
       expectProgrammaticKeys() {},
       expectProgrammaticInsert: () => () => {},
       foregroundHandle: () => this.#field,
+      readAgain() {},
       recentTexts: () => ownTexts,
       warmModel: () => null,
       async *generate() {},

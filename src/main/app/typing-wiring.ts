@@ -218,6 +218,7 @@ function typoCorrectionPorts(): TypoCorrectionDeps {
     expectProgrammaticKeys: (count) => observer.expectProgrammaticKeys(count),
     expectProgrammaticInsert: (text) => observer.expectProgrammaticInsert(text, { isMend: true }),
     foregroundHandle: () => getForegroundWindowInfo()?.hwnd ?? null,
+    readAgain: () => observer.readAgain(),
     recentTexts: () => getPersonalGraphService().listRecentTexts(),
     warmModel: () => getSuggestionService().warmModel(),
     generate: (prompt, options) => getLocalLLMService().streamGenerate(prompt, { ...options, temperature: 0 }),

@@ -20,6 +20,8 @@ export interface ReplacementTyping {
   expectProgrammaticKeys(count: number): void
   expectProgrammaticInsert(text: string): () => void
   foregroundHandle(): number | null
+  /** Has the field read once more, although no key has come. */
+  readAgain(): void
 }
 
 /** Tells at any later time whether the text, the caret and the focus must still be as they were read. */

@@ -57,6 +57,7 @@ beforeEach(() => {
     expectProgrammaticKeys: vi.fn(),
     expectProgrammaticInsert: () => () => {},
     foregroundHandle: () => 5,
+    readAgain: vi.fn(),
     recentTexts: () => [],
     warmModel: () => null,
     async *generate(prompt, { signal }) {
@@ -113,6 +114,33 @@ test('words written while the dictionaries are being read are mended at the next
   } finally {
     access.ask = ask
   }
+})
+
+test('the last word is mended also when it was written while the one before was being looked at', async () => {
+  const { ask } = access
+  const busy = Promise.withResolvers<void>()
+  access.ask = async (...values) => {
+    await busy.promise
+    return ask(...values)
+  }
+  try {
+    expect(handle(reading('내일 '))).toBe('checking')
+    expect(handle(reading('내일 뵈요 ', { idleMs: 700 }))).toBe('checking')
+    busy.resolve()
+    await settle()
+    expect(typed).toEqual([[3, '봬요 ']])
+  } finally {
+    access.ask = ask
+  }
+})
+
+test('a field that doesn’t take a correction is read again, but not for ever', async () => {
+  ports.replaceBeforeCaret = async () => false
+  for (let time = 0; time < 10; time += 1) {
+    handle(reading('dkssud '))
+    await settle()
+  }
+  expect(ports.readAgain).toHaveBeenCalledTimes(4)
 })
 
 test('a correction that came too late for someone who typed on is made at the next pause', async () => {

@@ -75,6 +75,7 @@ interface PendingTypoCheck {
   isExamined: boolean
 }
 
+const MOST_TRIES = 5
 const MAX_MODEL_DELETE_CHARS = 18
 const MODEL_CHECK_TIMEOUT_MS = 2500
 const PROPOSAL_CHECK_TIMEOUT_MS = 1500
@@ -93,6 +94,8 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   readonly #missed = new MissedWords()
   readonly #checked = new CheckedRegion()
   #isApplying = false
+  /** Since the last key. */
+  #tries = { lastKeyAt: 0, count: 0 }
   #check: PendingTypoCheck | null = null
   #hasWrittenKorean = false
   #ownWordsAt = 0
@@ -126,13 +129,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       if (!this.#check.isExamined) this.#missed.note(this.#check.context)
       this.#cancelCheck()
     }
-    if (!isEligible || !this.#isWorthChecking(context)) return 'pass'
-    const { prefix } = context
-    const latestKeyAt = this.#ports.lastKeyAt()
-    const check = { abort: new AbortController(), prefix, context, latestKeyAt, isExamined: false }
-    this.#check = check
-    void this.#runCheck(check)
-    return 'checking'
+    return isEligible && this.#startCheck(context) ? 'checking' : 'pass'
   }
 
   async propose(
@@ -197,9 +194,21 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       (!isTerminal(context) || isEchoed(context)) &&
       context.vimMode !== 'normal' &&
       context.caretReliable !== false &&
+      !context.isBehind &&
       context.editedSinceFocus &&
       context.typedRecently
     )
+  }
+
+  /** False when there is nothing to look at. */
+  #startCheck(context: TypedContext): boolean {
+    if (!this.#isWorthChecking(context)) return false
+    const { prefix } = context
+    const latestKeyAt = this.#ports.lastKeyAt()
+    const check = { abort: new AbortController(), prefix, context, latestKeyAt, isExamined: false }
+    this.#check = check
+    void this.#runCheck(check)
+    return true
   }
 
   #joinCheck(check: PendingTypoCheck, context: TypedContext): boolean {
@@ -275,7 +284,10 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     } finally {
       if (this.#check === check) {
         this.#check = null
-        this.emit('settled', { context: check.context })
+        const { context } = check
+        // Nobody has looked at what was written meanwhile, and it may have been the last.
+        const goesOn = context.prefix !== prefix && this.#startCheck(context)
+        if (!goesOn) this.emit('settled', { context })
       }
     }
   }
@@ -332,8 +344,8 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const canApply = () => this.isEnabled() && isUntouched()
     if (!canApply()) {
       this.#missed.note(context, plan.deleteCount)
-      this.#checked.forget()
       log.debug('오타 교정 취소: 입력 또는 포커스가 변경됐다')
+      this.#tryAgain()
       return
     }
     this.#isApplying = true
@@ -349,7 +361,15 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     } finally {
       this.#isApplying = false
     }
+    this.#tryAgain()
+  }
+
+  /** A busy program may take it some time after the last key. */
+  #tryAgain(): void {
     this.#checked.forget()
+    const lastKeyAt = this.#ports.lastKeyAt()
+    this.#tries = { lastKeyAt, count: lastKeyAt === this.#tries.lastKeyAt ? this.#tries.count + 1 : 1 }
+    if (this.#tries.count < MOST_TRIES) this.#ports.readAgain()
   }
 
   #remember(plan: TypoReplacementPlan, context: TypedContext): void {

@@ -56,6 +56,7 @@ export class FieldReader {
   readonly #parts: FieldReaderParts
   #inFlight: Promise<TypedContext | null> | null = null
   #lastSummary: InputTelemetryState['lastSnapshot'] = null
+  #behindAtKey = -1
 
   constructor(parts: FieldReaderParts) {
     this.#parts = parts
@@ -64,6 +65,11 @@ export class FieldReader {
 
   get lastSummary(): InputTelemetryState['lastSnapshot'] {
     return this.#lastSummary
+  }
+
+  /** Whether a reading since the last key didn't show all keys. */
+  get mayBeBehind(): boolean {
+    return this.#behindAtKey === this.#parts.hands.lastKeyAt
   }
 
   /** Null when it came to nothing: an excluded application, or the user went on meanwhile. */
@@ -84,7 +90,7 @@ export class FieldReader {
     foreground.sample(steadyNow(), { force: true })
     if (!isRunning() || foreground.isExcluded) return null
     const before = { revision: hands.revision, tick: getLastNativeInputTick() }
-    const snapshot = await this.#readSettled()
+    const { snapshot, isBehind } = await this.#readSettled()
     if (!isRunning()) return null
     foreground.sample(steadyNow(), { force: true })
     const isStale = snapshot.available && snapshot.capturedAt < Math.max(hands.lastKeyAt, hands.lastClickAt)
@@ -104,7 +110,9 @@ export class FieldReader {
     const isField = !isTerminalOrDeveloperSurface(foreground.current.appName)
     if (isField && !isEditable && mayChordHoldFocus(hands, steadyNow())) return null
 
-    const context = this.#describe(snapshot, { inputRevision: before.revision, nativeInputTick: before.tick })
+    const marks = { inputRevision: before.revision, nativeInputTick: before.tick }
+    const context = { ...this.#describe(snapshot, marks), isBehind }
+    if (isBehind) this.#behindAtKey = hands.lastKeyAt
     const { appName, hwnd } = foreground.current
     this.#lagging.note(snapshot)
     this.field.note(isEditable, hwnd)
@@ -116,7 +124,7 @@ export class FieldReader {
     return context
   }
 
-  async #readSettled(): Promise<FocusSnapshot> {
+  async #readSettled(): Promise<{ snapshot: FocusSnapshot; isBehind: boolean }> {
     const { hands, isRunning } = this.#parts
     const startedAt = steadyNow()
     let last: string | undefined
@@ -126,7 +134,7 @@ export class FieldReader {
       // While its text changes, it is getting on.
       if (snapshot.text !== last && steadyNow() - startedAt < LONGEST_CATCHING_UP_MS) tries = 0
       last = snapshot.text
-      if (!isBehind || tries === MOST_TRIES) return snapshot
+      if (!isBehind || tries === MOST_TRIES) return { snapshot, isBehind }
       await new Promise((resolve) => setTimeout(resolve, CATCHING_UP_MS))
     }
   }

@@ -337,6 +337,18 @@ test('a reading that the user has overtaken is dropped', async () => {
   expect(contexts).toHaveLength(1)
 })
 
+test('the last keys are read also when a busy program shows them long after', async () => {
+  await type('I recieve')
+  await rest()
+  press(SPACE)
+  await rest(690)
+  expect(contexts.at(-1)).toMatchObject({ prefix: 'I recieve', isBehind: true })
+  await rest(2000)
+  field.text = 'I recieve '
+  await rest(1000)
+  expect(contexts.at(-1)).toMatchObject({ prefix: 'I recieve ', isBehind: false })
+})
+
 test('a field that loses its focus while a suggestion is chosen is read again later', async () => {
   observer.setSuggestionPresentationActive(true)
   await type('We meet')

@@ -230,6 +230,11 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     this.#schedule.afterKey(this.#foreground.current.appName)
   }
 
+  /** For a change that the field didn't take. The user may press no key that would ask for it again. */
+  readAgain(): void {
+    this.#schedule.again()
+  }
+
   currentTerminalPrefixLength(): number {
     return this.#terminal.currentPrefix().length
   }
@@ -363,7 +368,7 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     if (idle < 1000) return
     if (!this.#isSuggestionShown) {
       const context = this.#lastContext
-      const isRead = context !== null && context.capturedAt >= this.#hands.lastKeyAt
+      const isRead = context?.available && !this.#reader.mayBeBehind && context.capturedAt >= this.#hands.lastKeyAt
       const isTerminal = context?.terminalMode || isTerminalOrDeveloperSurface(this.#foreground.current.appName)
       if (isRead || isTerminal || idle > SAMPLE_ACTIVE_WINDOW_MS) return
     }

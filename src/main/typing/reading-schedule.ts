@@ -50,6 +50,11 @@ export class ReadingSchedule {
     if (isCorrectionOn() && !isServed) this.#arm('correction', CORRECTION_SETTLE_MS)
   }
 
+  /** Unless the field is to be read anyway. */
+  again(): void {
+    if (this.#timers.size === 0) this.#arm('correction', CORRECTION_SETTLE_MS)
+  }
+
   /** Whoever types on without a pause would keep an outdated suggestion before their eyes. */
   afterKeyUnderSuggestion(): void {
     if (!this.#timers.has('shown')) this.#arm('shown', DEBOUNCE_MS)

@@ -36,6 +36,8 @@ export interface TypedContext {
   typedRecently: boolean
   /** Absent counts as reliable. */
   caretReliable?: boolean
+  /** Keys that were typed before don't show yet. */
+  isBehind?: boolean
   documentBefore?: string | null
   vimMode?: 'insert' | 'normal' | 'command' | null
   terminalMode?: true
