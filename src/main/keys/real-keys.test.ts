@@ -10,7 +10,7 @@ import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { kb, VK } from '../../shared/keys/binding.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
-import { acquireGlobalInputHook, onGlobalInput } from '../system/global-input-hook.ts'
+import { acquireGlobalInputHook, keysHeardUntil, onGlobalInput, tellOfInput } from '../system/global-input-hook.ts'
 import { VK_TO_UIOHOOK } from '../system/key-codes.ts'
 import { trackModifierKeys, waitForModifiersReleased } from '../system/key-state.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
@@ -102,6 +102,13 @@ describe('on a display', () => {
     pressTwice(process.env.DISPLAY ?? '', Number(RIGHT_ALT))
     await heard(4)
     expect(summary().slice(2)).toEqual(['hands-free pressed true', 'hands-free released true'])
+  })
+
+  test('a key that is told of late went down before those that nobody has told of', async () => {
+    const noFlags = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
+    const now = performance.now()
+    tellOfInput('keyup', { ...noFlags, keycode: 0, time: Number(process.hrtime.bigint() / 1_000_000n) - 500 })
+    expect(Math.round((now - keysHeardUntil()) / 100)).toBe(5)
   })
 
   test('two slow presses that a standstill delivers at once are no double press', async () => {

@@ -23,6 +23,8 @@ const BUTTON_VKS: ReadonlyMap<unknown, readonly number[]> = new Map([
 
 const ACCESS_CHECK_MS = 1000
 const RESTART_MS = 2000
+/** Whoever tells of a key later than this has another clock. */
+const LONGEST_DELAY_MS = 60_000
 
 const log = getLogger('GlobalInputHook')
 
@@ -42,7 +44,7 @@ let running = false
 let stopHearing = () => {}
 let isPrepared = false
 let hasAskedForAccess = false
-let lastKeyHeardAt: number | undefined
+let lastKeyAt: number | undefined
 
 /**
  * Hears every key and button of the desktop, in order, while someone holds a reference to the hook.
@@ -55,9 +57,15 @@ export function onGlobalInput<Name extends HookEventName>(
   return listeners[name].add(listener)
 }
 
-/** By `performance.now()`. On a busy machine the hook tells of keys that went down or up long after they did. */
+/** By `performance.now()`: when the last key went down or up that the hook has told of, which may be long ago. */
 export function keysHeardUntil(): number {
-  return (running && lastKeyHeardAt) || performance.now()
+  return (running && lastKeyAt) || performance.now()
+}
+
+/** X displays on this machine stamp their events by the clock that `hrtime` reads. */
+function momentOf({ time }: { time: number }): number {
+  const age = (Number(process.hrtime.bigint() / 1_000_000n) - time) >>> 0
+  return performance.now() - (age < LONGEST_DELAY_MS ? age : 0)
 }
 
 /**
@@ -146,7 +154,7 @@ function letGo(): void {
 
 /** What the hook says, put right. */
 export function tellOfInput<Name extends HookEventName>(name: Name, event: HookEvents[Name]): void {
-  if (name === 'keydown' || name === 'keyup') lastKeyHeardAt = performance.now()
+  if (name === 'keydown' || name === 'keyup') lastKeyAt = momentOf(event)
   const pressed = name === 'keydown' ? (event as HookKeyEvent).keycode : undefined
   const heard = process.platform === 'darwin' ? macButtons.correct(name, event) : { name, event }
   listeners[heard.name].tell(modifiers.correct(heard.event, pressed) as never)
