@@ -26,7 +26,7 @@ import { trackModifierKeys } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
-import { followTyping } from '../system/typing-gap.ts'
+import { followTyping, restTyping } from '../system/typing-gap.ts'
 import { isExcludedByUser } from '../typing/foreground-watch.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { getPersonalGraphService } from '../typing/personal-graph-service.ts'
@@ -66,7 +66,10 @@ export function initInputIntelligence(): void {
   observer.on('typed-context', (context) => {
     if (typoCorrection.handleTypingContext(context) === 'pass') suggestOn(context)
   })
-  dictation.on('session-started', () => suggestions.dismiss('stale'))
+  dictation.on('session-started', () => {
+    suggestions.dismiss('stale')
+    restTyping()
+  })
   observer.on('excluded-app', () => suggestions.dismiss('excluded-app'))
   observer.on('texts-deleted', () => typoCorrection.forgetTexts())
   observer.on('state-changed', (state) => safeSendToRenderer('inputTelemetry:stateChanged', state))

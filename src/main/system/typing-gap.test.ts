@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tellOfInput } from './global-input-hook.ts'
 import { VK_TO_UIOHOOK } from './key-codes.ts'
-import { followTyping, openTypingGap, type TypedAround } from './typing-gap.ts'
+import { followTyping, openTypingGap, restTyping, type TypedAround } from './typing-gap.ts'
 import { UserIsTyping } from './x11-keys.ts'
 
 const press = (key: string) => {
@@ -36,6 +36,12 @@ test.each<[typed: string, afterMs: number, around: TypedAround]>([
   expect(found).toHaveBeenCalledTimes(afterMs === 0 ? 1 : 0)
   await vi.advanceTimersByTimeAsync(100)
   expect(found).toHaveBeenCalledExactlyOnceWith(around)
+})
+
+test('the blank before a dictation says nothing of a next word', async () => {
+  await write('so ')
+  restTyping()
+  expect(await openTypingGap().wait()).toEqual({ isAfterBlank: true, isFollowed: false })
 })
 
 test('it is over with the next key, but nobody waits for ever', async () => {

@@ -57,6 +57,11 @@ export function followTyping(): void {
   })
 }
 
+/** Whoever begins to speak goes on typing only with the next key. */
+export function restTyping(): void {
+  typedAt = Number.NEGATIVE_INFINITY
+}
+
 export function openTypingGap(): TypingGap {
   let deadline = Number.POSITIVE_INFINITY
   let strokesBefore = 0
