@@ -250,7 +250,8 @@ export class SuggestionAcceptance {
     const { latest, readField } = this.#parts
     const { lastKeyAt, lastClickAt } = getInputTelemetryService()
     if (!latest.context) return { text, lost: '' }
-    const isUntouched = Math.max(lastKeyAt, lastClickAt) <= latest.context.capturedAt
+    const { capturedAt, isBehind } = latest.context
+    const isUntouched = Math.max(lastKeyAt, lastClickAt) <= capturedAt && !isBehind
     if (isUntouched && !latest.context.isComposing) return { text, lost: '' }
     const editor = getFieldEditor()
     if (isUntouched && editor) {

@@ -294,6 +294,15 @@ test.each<[string, string, Partial<TypedContext>, string[], string?]>([
   expect([await accepting, inserted]).toEqual([reason ? { ok: false, reason } : { ok: true }, expected])
 })
 
+test('a blank that was on its way while the text was read isn’t written again', async () => {
+  answers = [' fresh water today']
+  read('Tomorrow we need', { isBehind: true })
+  await pass(1500)
+  vi.spyOn(getInputTelemetryService(), 'readField').mockResolvedValue(contextOf('Tomorrow we need '))
+  await suggestions.accept()
+  expect(inserted).toEqual(['fresh water today'])
+})
+
 test('who typed the first word and takes the next gets the second', async () => {
   answers = [' fresh water today']
   read('Tomorrow we need')
