@@ -88,7 +88,11 @@ export async function pasteText(
     const waiting = wait(BEFORE_PASTE_MS)
     watch = offer ?? ports.watchPaste(target, source)
     await waiting
-    if (hasSelection) await editor?.restoreSelection()
+    if (hasSelection) {
+      // What is not given up yet can't be restored.
+      await ports.caughtUp()
+      await editor?.restoreSelection()
+    }
     requireFocus(ports, target)
     const { deleteCount, deliver, ...options } = await makeRoom()
     const letUserType = () => {

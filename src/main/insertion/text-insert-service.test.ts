@@ -19,6 +19,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     place: 'field' as FocusedPlace,
     isTerminal: false,
     movesDuringWait: false,
+    isCaughtUp: false,
     editor: null as FieldEditor | null,
   }
   const clipboard: ClipboardPort = {
@@ -60,6 +61,10 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     focusedPlace: async () => world.place,
     isTerminal: () => world.isTerminal,
     fieldEditor: () => world.editor,
+    async caughtUp() {
+      world.isCaughtUp = true
+      return null
+    },
     watchPaste: () => null,
   })
   return { service, steps, world, contents: () => contents }
@@ -202,6 +207,18 @@ test('pastes right behind the deletion, and deletes nothing when the user has ty
   const canApply = () => !steps.includes('20')
   expect(await service.replaceBeforeCaret(3, 'the', 'clipboard', { canApply })).toMatchObject({ success: false })
   expect([steps, contents()]).toEqual([['copy the', '20'], { 'text/plain': 'before' }])
+})
+
+test('what is selected is restored once a busy program has given it up for the copied text', async () => {
+  const { service, steps, world } = setUp({})
+  const restoreSelection = async () => void steps.push(world.isCaughtUp ? 'restore' : 'too early')
+  world.editor = {
+    noteSelection: async () => true,
+    restoreSelection,
+    shows: async () => true,
+  } as unknown as FieldEditor
+  await service.insertText('new')
+  expect(steps.slice(0, 4)).toEqual(['copy new', '20', 'restore', 'paste new'])
 })
 
 const FILES = { 'x-files': 'f', 'x-effect': 'm' }

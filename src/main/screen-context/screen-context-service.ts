@@ -165,6 +165,7 @@ export class ScreenContextService {
       await applyClipboardRestore(clipboard, plan)
       if (isNoted) {
         await pause(BEFORE_PASTE_MS)
+        await focusedWindowCaughtUp()
         await editor?.restoreSelection()
       }
     } catch (thrown) {
