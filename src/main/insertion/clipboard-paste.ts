@@ -149,11 +149,11 @@ async function outcomeOf(
   if (!isOffer) {
     if (!(await catchingUp)) return 'hangs'
     if (!watch) return 'pasted'
-    const isTaken =
-      place === 'page'
-        ? watch.isTaken(PAGE_PATIENCE_MS, { hasField: false })
-        : watch.isTaken(PASTE_PATIENCE_MS, { hasField: place === 'unknown' ? undefined : true, look })
-    return (await isTaken) ? 'pasted' : 'refuses'
+    const isTaken = await (place === 'page'
+      ? watch.isTaken(PAGE_PATIENCE_MS, { hasField: false })
+      : watch.isTaken(PASTE_PATIENCE_MS, { hasField: place === 'unknown' ? undefined : true, look }))
+    if (isTaken === null) return 'waits'
+    return isTaken ? 'pasted' : 'refuses'
   }
   const isTaken = await watch?.isTaken(PASTE_PATIENCE_MS)
   if (isTaken) await ports.wait(BEFORE_RESTORE_MS)

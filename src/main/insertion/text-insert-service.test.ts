@@ -20,6 +20,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     isTerminal: false,
     movesDuringWait: false,
     isCaughtUp: false,
+    isTaken: undefined as boolean | null | undefined,
     editor: null as FieldEditor | null,
   }
   const clipboard: ClipboardPort = {
@@ -65,7 +66,8 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
       world.isCaughtUp = true
       return null
     },
-    watchPaste: () => null,
+    watchPaste: () =>
+      world.isTaken === undefined ? null : { keysSent() {}, isTaken: async () => world.isTaken ?? null, close() {} },
   })
   return { service, steps, world, contents: () => contents }
 }
@@ -207,6 +209,13 @@ test('pastes right behind the deletion, and deletes nothing when the user has ty
   const canApply = () => !steps.includes('20')
   expect(await service.replaceBeforeCaret(3, 'the', 'clipboard', { canApply })).toMatchObject({ success: false })
   expect([steps, contents()]).toEqual([['copy the', '20'], { 'text/plain': 'before' }])
+})
+
+test('a text that a busy page may not have taken stays on the clipboard, and is no success', async () => {
+  const { service, world, contents } = setUp({ 'text/plain': 'mine' })
+  world.isTaken = null
+  await expect(service.insertText('new')).rejects.toThrow('did not take the text')
+  expect(contents()).toEqual({ 'text/plain': 'new' })
 })
 
 test('what is selected is restored once a busy program has given it up for the copied text', async () => {

@@ -122,7 +122,11 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
         const companionQuiet = now - Math.max(startedAt, companionAt ?? now)
         if (hasField === undefined && firstAt === undefined && companionQuiet >= COMPANION_MS) return true
         const patience = Math.max(patienceMs, SLOWER * lateness)
-        if (now - Math.max(startedAt, firstAt ?? 0) >= patience) return hasField !== false && mayHaveFetched
+        if (now - Math.max(startedAt, firstAt ?? 0) >= patience) {
+          // Chromium has it, but not its page, which was busy all the time and won't paste it any more.
+          if (look && fetches === 1) return null
+          return hasField !== false && mayHaveFetched
+        }
         await pause(READ_EVERY_MS)
       }
     },
