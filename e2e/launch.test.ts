@@ -37,6 +37,8 @@ test('a start at login takes no key from whoever is typing', async () => {
   onTestFinished(async () => void (await program.stop()))
   await until('the main window', () => program.output().includes('shown without focus'))
   await display.findWindow('^Vyra Zared$')
+  // As for somebody who was quicker than the system.
+  expect(await program.startAgain('--autostart')).toBe(0)
   const enough = sent.length + 100
   await until('more typing', () => sent.length > enough)
   isTyping = false

@@ -100,6 +100,8 @@ function followShell() {
       app.relaunch({ args: process.argv.slice(1).filter((value) => value !== AUTOSTART_ARG) })
       return
     }
+    // By the system at login, after somebody who was quicker.
+    if (args.includes(AUTOSTART_ARG)) return
     raise(showMainWindow())
     const link = findDeepLink(args)
     if (link) void follow(link)
