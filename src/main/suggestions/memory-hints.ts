@@ -1,3 +1,4 @@
+import { knownLanguageOf } from '../../shared/language/text-language.ts'
 import { selectPhraseHints } from '../../shared/suggestions/phrase-hints.ts'
 import { isAppScopedLearning } from '../../shared/typing/applications.ts'
 import { appKey, buildQueryTerms } from '../../shared/typing/personal/related-sentences.ts'
@@ -36,7 +37,11 @@ export function collectMemoryHints(prefix: string, context: TypedContext): Sugge
     { text: currentSentence, weight: 2 },
     { text: lastSentence || (recentWrites.at(-1) ?? ''), weight: 1 },
   ])
-  const phraseHints = selectPhraseHints(phrases, prefix, 5, { appName, relevanceTerms: new Set(terms.keys()) })
+  // Who writes in several languages goes on in the one that they are writing in.
+  const language = knownLanguageOf(prefix)
+  const accepts = (text: string) => !language || (knownLanguageOf(text) ?? language) === language
+  const relevanceTerms = new Set(terms.keys())
+  const phraseHints = selectPhraseHints(phrases, prefix, 5, { appName, relevanceTerms, accepts })
   const application = appKey(appName)
   const scoped =
     appName && isAppScopedLearning(appName)
@@ -44,10 +49,10 @@ export function collectMemoryHints(prefix: string, context: TypedContext): Sugge
       : []
   return {
     continuationHints: [...scoped, ...graph.continuations].slice(0, MOST_CONTINUATIONS),
-    followUpHints: graph.followUps,
-    relatedHints: graph.related,
+    followUpHints: graph.followUps.filter(accepts),
+    relatedHints: graph.related.filter(accepts),
     phraseHints,
-    fallbackPhraseHints: selectPhraseHints(phrases, prefix, 5, { appName }),
+    fallbackPhraseHints: selectPhraseHints(phrases, prefix, 5, { appName, accepts }),
     appPhraseCount: application
       ? phrases.filter((entry) => appKey(entry.appName) === application && phraseHints.includes(entry.phrase)).length
       : 0,

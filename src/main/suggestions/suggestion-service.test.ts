@@ -366,6 +366,13 @@ test("the user's own habits answer at once, and also without a model", async () 
   expect(shown()).toContain('gate tomorrow')
 })
 
+test('earlier texts go on in the language that is being written', () => {
+  vi.spyOn(getLocalLLMService(), 'isAvailable').mockReturnValue(false)
+  getInputTelemetryService().recordExternalText('확인 부탁드립니다. Please tell the others.', { source: 'zared' })
+  read('The work is done. ')
+  expect(shown()).toEqual(['Please tell the others'])
+})
+
 test('a working day of typing stays within the limits', async () => {
   configSet('suggestionDailyBudget', 200)
   const minutes = new Map<number, number>()

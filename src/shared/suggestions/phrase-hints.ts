@@ -8,6 +8,8 @@ interface PhraseHintOptions {
   appName?: string | null
   /** What the text at hand is about; phrases about other things are left out then. */
   relevanceTerms?: ReadonlySet<string>
+  /** Asked of the best ones only. */
+  accepts?: (phrase: string) => boolean
 }
 
 const DAY_MS = 86_400_000
@@ -19,7 +21,7 @@ export function selectPhraseHints(
   phrases: readonly PersonalPhraseEntry[],
   prefix: string,
   limit = 5,
-  { now = Date.now(), halfLifeDays = 30, appName, relevanceTerms }: PhraseHintOptions = {},
+  { now = Date.now(), halfLifeDays = 30, appName, relevanceTerms, accepts = () => true }: PhraseHintOptions = {},
 ): string[] {
   const tail = prefix.trimEnd().toLowerCase()
   const application = appKey(appName)
@@ -42,7 +44,12 @@ export function selectPhraseHints(
     (a, b) =>
       b.score - a.score || b.entry.count - a.entry.count || b.usedAt - a.usedAt || (a.entry.id < b.entry.id ? -1 : 1),
   )
-  return scored.slice(0, Math.max(0, Math.floor(limit))).map(({ entry }) => entry.phrase)
+  const chosen: string[] = []
+  for (const { entry } of scored) {
+    if (chosen.length >= Math.floor(limit)) break
+    if (accepts(entry.phrase)) chosen.push(entry.phrase)
+  }
+  return chosen
 }
 
 function countSharedTerms(phrase: string, terms: ReadonlySet<string>): number {

@@ -28,6 +28,8 @@ interface Word {
   text: string
   /** As it was written last. */
   form: string
+  /** A comma or the like stood behind it then. */
+  endsClause: boolean
   count: number
   /** Where it was written last. */
   latest: number
@@ -70,10 +72,13 @@ export class PersonalNgramModel {
     const times = Math.max(1, Math.trunc(weight))
     this.#textCount += 1
     for (const sentence of text.split(SENTENCE_BREAK)) {
-      for (const [index, form] of tokenize(sentence).entries()) {
+      for (const written of sentence.split(/\s+/)) {
+        const form = bare(written)
+        if (!form) continue
         const word = this.#words.get(form.toLowerCase()) ?? this.#learn(form)
         // The first one has the sentence's capital.
-        if (index > 0) word.form = form
+        if (this.#written.at(-1)) word.form = form
+        word.endsClause = !written.endsWith(form)
         this.#write(word, times, word.latest)
         word.count += times
         word.latest = this.#written.length - 1
@@ -84,7 +89,10 @@ export class PersonalNgramModel {
 
   predict(prefix: string, settings: NgramPredictSettings): PersonalNgramPrediction | null {
     const sentence = prefix.slice(-LONGEST_READ).split(SENTENCE_BREAK).at(-1) ?? ''
-    const words = tokenize(sentence).map((word) => word.toLowerCase())
+    const words = sentence
+      .split(/\s+/)
+      .map((word) => bare(word).toLowerCase())
+      .filter(Boolean)
     const isWordEnd = /\s$/.test(sentence)
     // Its end counts as it is: nothing goes on behind a comma, and "l'" only with what follows an apostrophe.
     const partial = isWordEnd ? '' : (sentence.split(/\s/).at(-1) ?? '').replace(OPENING_PUNCTUATION, '')
@@ -94,6 +102,8 @@ export class PersonalNgramModel {
       support >= settings.minSupport && confidence >= settings.minConfidence
     const context = partial ? words.slice(0, -1) : words
     const begun = partial.toLowerCase()
+    // "the" needs no end, although "then" has been written too.
+    if (this.#words.has(begun)) return null
     const completes: Accepts = (word) => word.length > begun.length && word.startsWith(begun)
     const first =
       this.#next(context, completes, passes) ??
@@ -104,7 +114,7 @@ export class PersonalNgramModel {
     const extends_ = ({ support, confidence }: Pick) =>
       support >= Math.max(2, settings.minSupport) &&
       confidence >= Math.max(settings.minConfidence, settings.extendConfidence)
-    while (chosen.length < settings.maxWords) {
+    while (chosen.length < settings.maxWords && !chosen.at(-1)?.endsClause) {
       const next = this.#next([...context, ...chosen.map(({ text }) => text)], () => true, extends_)
       if (!next) break
       chosen.push(next.word)
@@ -140,7 +150,7 @@ export class PersonalNgramModel {
 
   #learn(form: string): Word {
     const text = form.toLowerCase()
-    const word = { text, form, count: 0, latest: 0 }
+    const word = { text, form, endsClause: false, count: 0, latest: 0 }
     this.#words.set(text, word)
     listOf(this.#byFirstCharacter, text.charAt(0)).push(word)
     const stem = stemTerm(text)
@@ -181,11 +191,8 @@ export function predictPersonalContinuation(model: PersonalNgramModel, prefix: s
   return model.predict(prefix, MID_WORD) ?? model.predict(`${prefix} `, WORD_END)
 }
 
-function tokenize(sentence: string): string[] {
-  return sentence
-    .split(/\s+/)
-    .map((word) => word.replace(OPENING_PUNCTUATION, '').replace(CLOSING_PUNCTUATION, ''))
-    .filter(Boolean)
+function bare(word: string): string {
+  return word.replace(OPENING_PUNCTUATION, '').replace(CLOSING_PUNCTUATION, '')
 }
 
 function listOf(lists: Map<string, Word[]>, key: string): Word[] {

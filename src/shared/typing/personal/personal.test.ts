@@ -92,11 +92,13 @@ describe('the next word', () => {
     expect(learned('Hello world')('WOR')).toBe('attach: ld')
   })
 
-  test('is written as the user writes it, and goes on behind no comma', () => {
-    const predict = learned('Mit freundlichen Grüßen', 'Mit freundlichen Grüßen', "J'aime l'homme", 'Do not')
-    expect(['Mit freundlichen ', "Je vois l'", 'Oh no,'].map(predict)).toEqual([
+  test('is written as the user writes it, and goes on behind no comma and no whole word', () => {
+    const greeting = 'Mit freundlichen Grüßen, Anna'
+    const predict = learned(greeting, greeting, "J'aime l'homme", 'Do not', 'The sooner then')
+    expect(['Mit freundlichen ', "Je vois l'", 'Oh no,', 'See the'].map(predict)).toEqual([
       'separate: Grüßen',
       'attach: homme',
+      undefined,
       undefined,
     ])
   })
