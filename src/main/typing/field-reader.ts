@@ -214,6 +214,7 @@ export class FieldReader {
     learner.expectedInserts.dropExpired(now)
     const isOwnEdit = announcedKeys.isWaiting(now) || learner.expectedInserts.isIn(text)
     const key = [windowHandle, controlType, controlName].map((part) => part ?? '').join('|')
+    const { lastTypedAt } = hands
     const { isEdited, isEditedAtEnd } = this.field.follow({ key, text, hwnd: windowHandle, isOwnEdit, now })
     const isTerminal = isTerminalApp(appName) || controlType === 'terminal'
     if (isEditable && !isPrivate && !isTerminal) {
@@ -228,7 +229,8 @@ export class FieldReader {
       !/\p{Script=Latin}$/u.test(beforeCaret)
     const isComposingUnseen = isSyllableMissing || (hands.mayBeComposing && /\P{L}$/u.test(beforeCaret))
     if (isEditable && !snapshot.isComposing) {
-      if (!isPrivate && !isSyllableMissing) learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys })
+      if (!isPrivate && !isSyllableMissing)
+        learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys, lastTypedAt })
       hands.unreadKeys = isSyllableMissing ? openKeys : 0
     }
 

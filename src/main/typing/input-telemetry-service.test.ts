@@ -417,6 +417,18 @@ test('withdrawing consent deletes everything, or says that it couldn’t and lea
   expect(Object.values(observer.getPrivacyReceipt().counts)).toEqual([0, 0, 0, 0])
 })
 
+test('a message sent with its last word is no sentence to offer, unless that was read', async () => {
+  for (const [message, pause] of Object.entries({ 'See you at nine': 100, 'Bring the blue coat': 500 })) {
+    await type(message)
+    await rest(pause)
+    press(ENTER)
+    field = {}
+    await rest()
+  }
+  expect(samples()).toEqual(['See you at', 'Bring the blue coat'])
+  expect(column('SELECT phrase FROM personal_phrases')).toEqual(['Bring the blue coat'])
+})
+
 test('the settings propose to exclude the application that was typed in, not themselves', async () => {
   field = { isEditable: false, textSource: 'none' }
   await type('a b c ')

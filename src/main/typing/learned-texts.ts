@@ -4,6 +4,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { isAppScopedLearning, shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import type { LearnedTextSource, PersonalPhraseEntry } from '../../shared/typing/input-telemetry.ts'
 import { continuationsFrom } from '../../shared/typing/personal/continuations.ts'
+import { SENTENCE_BREAK } from '../../shared/typing/text/characters.ts'
 import {
   extractPhrases,
   isLearnablePhrase,
@@ -26,16 +27,20 @@ interface LearningRequest {
 
 const log = getLogger('InputTelemetryService')
 
-/** Keeps a text of the user's own, when it is one to learn from. Consent is the caller's to check. */
-export function learnText(raw: string, request: LearningRequest): void {
+/**
+ * Keeps a text of the user's own, when it is one to learn from. Consent is the caller's to check. A cut one lacks the
+ * end of its last sentence, which then is none to offer.
+ */
+export function learnText(raw: string, request: LearningRequest, { isCut = false } = {}): void {
   const { appName, source } = request
   if (!shouldLearnFromApp(appName) || isExcludedByUser(appName)) return
   const text = learnableText(raw)
   const isWorthIt = (phrase: string) => source !== 'typed' || isLearnableTypedText(phrase)
   if (!text || !isWorthIt(text)) return
   const isShared = !isAppScopedLearning(appName)
+  const sentences = isCut ? text.slice(0, text.length - (text.split(SENTENCE_BREAK).at(-1) ?? '').length) : text
   const phrases = isShared
-    ? extractPhrases(text).filter((phrase) => isLearnablePhrase(phrase) && isWorthIt(phrase))
+    ? extractPhrases(sentences).filter((phrase) => isLearnablePhrase(phrase) && isWorthIt(phrase))
     : []
   const now = Date.now()
   try {
@@ -49,7 +54,7 @@ export function learnText(raw: string, request: LearningRequest): void {
   }
   if (!isShared) return
   getPersonalNgramIndex().add(text)
-  getPersonalGraphService().indexText(text, { source, appName, at: now })
+  getPersonalGraphService().indexText(sentences, { source, appName, at: now })
 }
 
 function storeSample(text: string, request: LearningRequest, createdAt: number): void {

@@ -27,7 +27,7 @@ export class TypedTextLearner {
   readonly expectedInserts = new ExpectedInserts()
   readonly #foreground: () => Foreground
   readonly #count: (typed: Partial<InputActivityBucket>) => void
-  #field: { control: string; title: string | null; text: string } | null = null
+  #field: { control: string; title: string | null; text: string; readAt: number } | null = null
   #run: TypedRun | null = null
   #timer: NodeJS.Timeout | undefined
 
@@ -37,8 +37,8 @@ export class TypedTextLearner {
   }
 
   /** For each reading of an editable field, never of a password field. A terminal's text is only counted. */
-  observe(snapshot: FocusSnapshot, { isTerminal = false, unreadKeys = 0 } = {}): void {
-    const { text, windowTitle, controlName, controlType } = snapshot
+  observe(snapshot: FocusSnapshot, { isTerminal = false, unreadKeys = 0, lastTypedAt = 0 } = {}): void {
+    const { text, windowTitle, controlName, controlType, capturedAt: readAt } = snapshot
     const control = [this.#foreground().hwnd, controlName, controlType].map((part) => part ?? '').join('|')
     const known = this.#field?.control === control ? this.#field : null
     // Editors change their title with the text: "*Letter", "Dear Anna - Notes".
@@ -46,11 +46,11 @@ export class TypedTextLearner {
     if (!isSame) this.flush()
     // Of a new field only the key strokes tell what wasn't there before.
     const previous = isSame ? known.text : textBeforeKeys(snapshot, unreadKeys)
-    this.#field = { control, title: windowTitle, text }
+    this.#field = { control, title: windowTitle, text, readAt }
     const delta = computeTypedDelta(previous, text)
     if (delta.replaced && this.#run && this.expectedInserts.isWaiting) this.#run.latest = text
     else if (delta.replaced) this.flush(previous)
-    else if (delta.insertedChars === 0) this.#followDeletion(previous, text)
+    else if (delta.insertedChars === 0) this.#followDeletion(previous, text, lastTypedAt > (known?.readAt ?? 0))
     else {
       const { insertedChars: chars, insertedWords: words, insertedSentences: sentences } = delta
       this.#count({ chars, words, sentences })
@@ -58,15 +58,15 @@ export class TypedTextLearner {
     }
   }
 
-  /** Learns what is pending, up to the given state of the field. */
-  flush(latest = this.#run?.latest): void {
+  /** Learns what is pending, up to the given state of the field, behind which more may have been typed. */
+  flush(latest = this.#run?.latest, { isCut = false } = {}): void {
     const run = this.#run
     this.discard()
     if (!run || latest === undefined || !mayLearn()) return
     const { insertedText } = computeTypedDelta(run.baseline, latest, { keepText: true })
     const { start } = diffInsertionSpan(run.baseline, latest)
     if (insertedText && !isPrivateBehind(latest.slice(Math.max(0, start - CONTEXT), start), insertedText)) {
-      this.#learn(insertedText, run)
+      this.#learn(insertedText, run, isCut)
     }
   }
 
@@ -80,7 +80,7 @@ export class TypedTextLearner {
     this.#field = null
   }
 
-  #followDeletion(previous: string, text: string): void {
+  #followDeletion(previous: string, text: string, isCut: boolean): void {
     if (!this.#run) return
     // What the program takes back to mend it was never meant.
     if (this.expectedInserts.isWaiting) {
@@ -88,7 +88,7 @@ export class TypedTextLearner {
       return
     }
     // The message was sent, or the field cleared.
-    if (text === '' || text.length < this.#run.baseline.length) this.flush(previous)
+    if (text === '' || text.length < this.#run.baseline.length) this.flush(previous, { isCut })
     else this.#run.latest = text
   }
 
@@ -118,8 +118,8 @@ export class TypedTextLearner {
     this.#timer = setTimeout(() => this.flush(), IDLE_FLUSH_MS).unref()
   }
 
-  #learn(text: string, { appName, windowTitle }: Pick<TypedRun, 'appName' | 'windowTitle'>): void {
-    learnText(text, { appName, windowTitle, source: 'typed' })
+  #learn(text: string, { appName, windowTitle }: Pick<TypedRun, 'appName' | 'windowTitle'>, isCut = false): void {
+    learnText(text, { appName, windowTitle, source: 'typed' }, { isCut })
   }
 }
 
