@@ -91,7 +91,7 @@ export async function pullChanges(run: SyncRun): Promise<void> {
 async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, filters, rows } = adapter
   meetFields(rows)
-  await retryDeferred(run, adapter)
+  const waiting = [...loadDeferred(entity).keys()].slice(0, DEFERRED_RETRY_BATCH)
   const { sent } = run.context
   const remote = { ...run.context.remote, fetchPage: fetchOthersRows(run.context) }
   const pages = readNews(
@@ -122,6 +122,8 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
     // More follow, and whoever has just signed in must not wait for years of them to see the first.
     if (page.length === PULL_PAGE_SIZE && run.result.pulled > pulledBefore) run.reportArrival(entity)
   }
+  // Last, because a server that is out of order must not use up their tries.
+  await retryDeferred(run, adapter, waiting)
 }
 
 const isOwn = (row: RemoteRow, sent: SyncContext['sent']) => sent.has(row.id) && sent.get(row.id) === row.updated_at
@@ -157,10 +159,12 @@ async function applyOne(run: SyncRun, adapter: TableAdapter, row: RemoteRow, id:
 }
 
 /** Rows whose parent or parts were missing are asked for again by id, and given up in the end. */
-async function retryDeferred(run: SyncRun, adapter: TableAdapter): Promise<void> {
+async function retryDeferred(run: SyncRun, adapter: TableAdapter, ids: readonly string[]): Promise<void> {
   const { entity, filters = [] } = adapter
   const { remote, userId } = run.context
-  for (const [id, retries] of [...loadDeferred(entity)].slice(0, DEFERRED_RETRY_BATCH)) {
+  for (const id of ids) {
+    const retries = loadDeferred(entity).get(id)
+    if (retries === undefined) continue
     const failAgain = (reason: string) => {
       if (retries + 1 < MOST_RETRIES) return deferRow(entity, id, retries + 1)
       forgetDeferred(entity, id)

@@ -332,6 +332,15 @@ test('a document of the knowledge base arrives whole or not yet', async () => {
   const chunks = Array.from({ length: 450 }, (_, index) => `part ${index}`)
   await elsewhere(`insert into knowledge_documents (id, user_id, title, file_type, chunk_count)
     values ('${id}', '${account.userId}', 'Manual', 'md', 450)`)
+  for (const statement of [
+    'alter table knowledge_documents disable trigger stamp_updated_at',
+    "update knowledge_documents set updated_at = now() - interval '1 hour'",
+    'alter table knowledge_documents enable trigger stamp_updated_at',
+    `insert into knowledge_documents (id, user_id, title, file_type)
+      values ('${randomUUID()}', '${account.userId}', 'Newer', 'md')`,
+  ]) {
+    await elsewhere(statement)
+  }
   const add = (from: number, to: number) =>
     elsewhere(
       `insert into knowledge_chunks select '${id}', index, 'part ' || index from generate_series(${from}, ${to}) index`,
@@ -340,6 +349,10 @@ test('a document of the knowledge base arrives whole or not yet', async () => {
   account.backend.rowCap = 100
   await account.engine.pull()
   expect(getDatabase().select().from(ragDocuments).all()).toEqual([])
+  // However long the server is out of order meanwhile.
+  account.backend.fault = () => ({ status: 500 })
+  for (let pulls = 0; pulls < 5; pulls++) await account.engine.pull()
+  account.backend.fault = undefined
   await add(301, 449)
   await account.engine.pull()
   const stored = getDatabase().select().from(ragChunks).orderBy(ragChunks.chunkIndex).all()
