@@ -68,14 +68,16 @@ async function dictate(text: string): Promise<void> {
   await dictation.logged(/Text inserted|Text insert failed/)
 }
 
-/** Types Hangul as an input method does: Enter ends the syllable before it is a key of the page. */
-async function composeAndEnter(text: string): Promise<void> {
+/** Types as an input method does, which needs the next keys itself before they are keys of the page. */
+async function compose(text: string, ...keys: string[]): Promise<void> {
   const session = await main.context().newCDPSession(main)
   await session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
-  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
-  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
+  for (const key of keys) {
+    const event = { key, code: key, windowsVirtualKeyCode: 229 }
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event })
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })
+  }
   await session.send('Input.insertText', { text })
-  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
   await session.detach()
 }
 
@@ -96,7 +98,7 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   await row('Dentist Call the dentist on Monday').waitFor()
 
   await button('Add tag').click()
-  await composeAndEnter('병원')
+  await compose('병원', 'Enter')
   expect(await main.getByRole('textbox', { name: 'Add tag' }).inputValue()).toBe('병원')
   await main.keyboard.press('Enter')
   await button('#병원').waitFor()
@@ -106,6 +108,10 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   await button('Stop playback').click()
 
   await dictate('Buy milk')
+  await main.getByRole('searchbox').focus()
+  await compose('月曜日', 'ArrowDown', 'Escape')
+  expect(await main.locator('input:focus').inputValue()).toBe('月曜日')
+  await main.getByRole('searchbox').clear()
   await main.getByRole('searchbox').pressSequentially('monday', { delay: 20 })
   await until('only the match', async () => (await main.locator('[data-record-id]').count()) === 1)
   await row('Dentist').waitFor()

@@ -5,7 +5,7 @@ import { shortcutKey } from '../shortcut-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { withOwnShortcuts } from '../texts/shortcut-names.ts'
 import classes from './page.module.css'
-import { isTypingTarget } from './typing-target.ts'
+import { isImeComposingEvent, isTypingTarget } from './typing-target.ts'
 
 interface SearchInputProps {
   value: string
@@ -38,7 +38,9 @@ export function SearchInput({ value, onChange, placeholder, shortcut = '/', auto
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key !== 'Escape') return
-    if (value) onChange('')
+    // The browser would empty the field as well.
+    if (isImeComposingEvent(event)) event.preventDefault()
+    else if (value) onChange('')
     else event.currentTarget.blur()
   }
 

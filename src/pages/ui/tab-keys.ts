@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { isImeComposingEvent } from './typing-target.ts'
 
 /** For a tab list: the arrow keys, Home and End go to another tab and choose it. */
 export function walkTabs(event: KeyboardEvent<HTMLElement>): void {
@@ -21,7 +22,7 @@ export function walkTabs(event: KeyboardEvent<HTMLElement>): void {
 
 /** For a list below a search field: the arrow keys go from the field to the rows and between them. */
 export function walkRows(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+  if ((event.key !== 'ArrowDown' && event.key !== 'ArrowUp') || isImeComposingEvent(event)) return
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input[type="search"], li > button:first-child')]
   const index = stops.indexOf(event.target as HTMLElement)
   if (index < 0) return
