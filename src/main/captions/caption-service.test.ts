@@ -95,6 +95,13 @@ test('what is said appears line by line, mended by the model, and is one record 
   expect([service.getState(), service.getOwner(), microphones.holders]).toEqual(['inactive', null, 0])
 })
 
+test('a noise that looked like words leaves none of them on the screen', async () => {
+  await service.start()
+  await say('')
+  expect(toldOf('caption:delta').at(-1)).toEqual({ text: '', stable: '', isFinal: true })
+  expect(await service.stop()).toBeNull()
+})
+
 test('what is said while the start is being completed belongs to the captions', async () => {
   const { microphone } = ports
   ports.microphone = () => ({ ...microphone(), start: () => hear(900, LOUD) })

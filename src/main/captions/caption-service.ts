@@ -308,6 +308,9 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
             this.#tell('caption:delta', delta)
           }
         },
+        onNothing: () => {
+          if (this.#session === session) this.#tell('caption:delta', { text: '', stable: '', isFinal: true })
+        },
         onFinal: (text, track, beganAt) => {
           if (this.#session === session) this.#commit(session, text, track, beganAt)
         },

@@ -15,6 +15,7 @@ export type CaptionTrackName = 'mic' | 'system'
 
 interface CaptionSessionEvents {
   onPartial(text: string, stable: string): void
+  onNothing(): void
   onFinal(text: string, track: CaptionTrackName, beganAt: number): void
   onError(error: VyraError): void
   onMissed(sound: MissedSound): void
@@ -50,6 +51,7 @@ export class CaptionSession {
         // A recording of the meeting has the microphone's sound.
         isWrittenLater: isWrittenLater && name === 'mic',
         onPartial: events.onPartial,
+        onNothing: events.onNothing,
         onMissed: events.onMissed,
         onFinal: (text, beganAt) => events.onFinal(text, name, beganAt),
         onError: (error) => events.onError(wrapError(error, ErrorCode.CaptionSTTFailed, `자막 전사 실패(${name})`)),

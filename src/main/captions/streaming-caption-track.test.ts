@@ -9,7 +9,7 @@ let track: StreamingCaptionTrack
 /** What the recogniser was given. */
 let requests: { seconds: number; partial: boolean }[]
 let recognise: (audio: Uint8Array, partial: boolean, signal?: AbortSignal) => Promise<CaptionTranscript>
-const events = { onPartial: vi.fn(), onFinal: vi.fn(), onError: vi.fn(), onMissed: vi.fn() }
+const events = { onPartial: vi.fn(), onNothing: vi.fn(), onFinal: vi.fn(), onError: vi.fn(), onMissed: vi.fn() }
 
 const lines = () => events.onFinal.mock.calls.map(([text]) => text)
 const whole = (text: string): CaptionTranscript => ({ text, segments: [] })

@@ -42,6 +42,8 @@ interface StreamingCaptionTrackDeps {
   transcribe(audio: Uint8Array, options: { partial: boolean; signal?: AbortSignal }): Promise<CaptionTranscript>
   isVoiced(chunk: Uint8Array): boolean
   onPartial(text: string, stable: string): void
+  /** What was shown so far has turned out to be no words. */
+  onNothing(): void
   /** A finished line, and when the speaker began it. */
   onFinal(text: string, beganAt: number): void
   onError(error: unknown): void
@@ -281,7 +283,9 @@ export class StreamingCaptionTrack {
   }
 
   #commit({ text, segments }: CaptionTranscript, lineBeganAt: number, audioBeganAt: number): void {
+    const wasShown = this.#previousWords.length > 0
     this.#previousWords = []
+    if (wasShown && !text.trim()) this.#deps.onNothing()
     const lines = joinSentences(segments, this.#lastLine)
     this.#lastLine = lines.at(-1)?.text ?? text
     if (lines.length === 0 && text.trim()) this.#deps.onFinal(text.trim(), lineBeganAt)

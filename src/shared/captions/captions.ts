@@ -33,7 +33,8 @@ export interface CaptionSegment {
 export interface CaptionDelta {
   text: string
   stable: string
-  isFinal: false
+  /** It was no line after all: nothing is left of it to look at. */
+  isFinal: boolean
 }
 
 export interface CaptionSegmentUpdate {

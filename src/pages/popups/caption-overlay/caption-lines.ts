@@ -43,7 +43,7 @@ export function showLine({ id, text }: CaptionSegment) {
 }
 
 /** The line that is still being recognised; only its stable part is sure. */
-export function showPartial({ text, stable, isFinal }: Omit<CaptionDelta, 'isFinal'> & { isFinal: boolean }) {
+export function showPartial({ text, stable, isFinal }: CaptionDelta) {
   if (isFinal) {
     removePartial()
     return
