@@ -1,5 +1,6 @@
 import { cutText } from '../../shared/cut-text.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
+import { minutesToMarkdown, readMinutes } from '../../shared/meetings/minutes.ts'
 import {
   formatTranscriptLines,
   formatTranscriptTimestamp,
@@ -37,8 +38,16 @@ export function titleForFile(title: string): string {
   return cutText(title.replace(/[/\\?%*:|"<>]/g, '-'), MAX_TITLE_LENGTH)
 }
 
+/** What the meeting's page shows as its summary; other devices may keep it only in parts. */
+export function minutesOf({ minutesMarkdown, minutes }: MeetingSessionDetail, t: Translate): string {
+  if (minutesMarkdown?.trim()) return minutesMarkdown
+  const parts = readMinutes(minutes)
+  const titles = { decisions: t('meetings.summary.decisions'), actionItems: t('meetings.summary.actionItems') }
+  return parts ? minutesToMarkdown(parts, titles) : ''
+}
+
 export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate): string {
-  const { title, startedAt, endedAt, durationMs, sttModel, llmModel, minutesMarkdown, rawTranscript, memos } = meeting
+  const { title, startedAt, endedAt, durationMs, sttModel, llmModel, rawTranscript, memos } = meeting
   const lines = [
     `# ${t('meetings.file.minutes')} — ${title ?? t('meeting.untitled')}`,
     '',
@@ -47,7 +56,7 @@ export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate)
     `- **${t('meetings.file.sttModel')}**: ${sttModel ?? '-'}`,
     `- **${t('meetings.file.llmModel')}**: ${llmModel ?? '-'}`,
     ...['', '---', ''],
-    minutesMarkdown ?? t('meetings.file.noMinutes'),
+    minutesOf(meeting, t) || t('meetings.file.noMinutes'),
     ...['', '---', ''],
     ...memoTable(memos, t),
     ...['', '---', ''],

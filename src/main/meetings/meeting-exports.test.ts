@@ -69,6 +69,15 @@ test('a meeting as Markdown holds its minutes, memos and transcript', async () =
 `)
 })
 
+test('minutes that another device has kept in parts are exported as the page shows them', async () => {
+  const minutesJson = JSON.stringify({ summary: '3월 출시', decisions: ['가격 유지'] })
+  getDatabase().update(meetingSessions).set({ minutesJson }).run()
+  const path = data.path('meeting.md')
+  surroundings.saveDialogAnswer = { canceled: false, filePath: path }
+  await exportMarkdown(id)
+  expect(readFileSync(path, 'utf8')).toMatch(/---\n\n3월 출시\n\n## .+\n- 가격 유지\n\n---/)
+})
+
 test('each export proposes a name, and writes nothing when none is chosen', async () => {
   // One dialog at a time.
   expect(await Promise.all([exportPdf(id), exportPdf(id)])).toEqual(['', ''])

@@ -15,6 +15,7 @@ import {
   durationInMinutes,
   formatDateFile,
   formatDateRange,
+  minutesOf,
   titleForFile,
 } from './export-texts.ts'
 import { markdownToDocx } from './markdown-to-docx.ts'
@@ -47,7 +48,8 @@ const log = getLogger('MeetingModeService')
 
 /** Every export answers the path that it wrote, or an empty text when the user chose none. */
 export async function exportPdf(meetingId: string): Promise<string> {
-  const { title, startedAt, endedAt, durationMs, minutesMarkdown } = getSession(meetingId)
+  const meeting = getSession(meetingId)
+  const { title, startedAt, endedAt, durationMs } = meeting
   const t = getPopupTranslator()
   const path = await askWhereToSave({
     title: t('meetings.file.savePdf'),
@@ -61,7 +63,7 @@ export async function exportPdf(meetingId: string): Promise<string> {
       `${t('meetings.file.date')}: ${formatDateRange(startedAt, endedAt)}`,
       `${t('meetings.file.duration')}: ${t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })}`,
     ].join(' | '),
-    markdown: minutesMarkdown,
+    markdown: minutesOf(meeting, t),
     emptyMessage: t('meetings.file.noMinutes'),
   })
   writeUserFileAtomically(path, await printToPdf(page))

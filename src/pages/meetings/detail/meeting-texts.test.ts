@@ -1,6 +1,7 @@
 import { createElement } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test, vi } from 'vitest'
+import { minutesToMarkdown, readMinutes } from '../../../shared/meetings/minutes.ts'
 
 vi.stubGlobal('window', {})
 vi.mock('../../ui/use-open-address.ts', () => ({ useOpenAddress: () => () => {} }))
@@ -8,7 +9,7 @@ const { stripThinkTags } = await import('./chat-model.ts')
 const { bodyBesideActionItems, extractActionItems, withoutChecklistLines } = await import('./checklist.ts')
 const { parseCitationTimestampMs, splitTextWithCitations } = await import('./citations.tsx')
 const { MarkdownRenderer } = await import('./markdown-renderer.tsx')
-const { minutesToMarkdown, readMinutes, selectSummarySource } = await import('./summary-source.ts')
+const { selectSummarySource } = await import('./summary-source.ts')
 
 test.each([
   ['[0:05]', 5000],

@@ -1,6 +1,7 @@
 import { Checkbox, Progress } from '@mantine/core'
 import { IconCopy, IconPencil, IconSparkles } from '@tabler/icons-react'
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
+import type { MeetingMinutes } from '../../../shared/meetings/minutes.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { EmptyStateCard } from '../../ui/empty-state-card.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
@@ -10,7 +11,7 @@ import { renderChildrenWithCitations } from './citations.tsx'
 import classes from './detail.module.css'
 import { MarkdownRenderer } from './markdown-renderer.tsx'
 import { SectionTitle } from './section-title.tsx'
-import type { MeetingMinutes, SummarySource } from './summary-source.ts'
+import type { SummarySource } from './summary-source.ts'
 
 interface MeetingSummaryTabProps {
   source: SummarySource
