@@ -1,6 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { app, BrowserWindow, Menu, screen } from 'electron'
+import { app, BrowserWindow, Menu, nativeTheme, screen } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
+import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
+import { RAW } from '../../shared/theme/tokens.ts'
 import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -131,7 +133,8 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
     // Elsewhere the executable's own.
     ...(process.platform === 'linux' && { icon: getAppIconPath() }),
     roundedCorners: true,
-    backgroundColor: '#0a0e1c',
+    // Until the page is there: it must not flash dark in a light theme.
+    backgroundColor: RAW[resolvePopupThemeKey(configGet('theme'), nativeTheme.shouldUseDarkColors)].bg.app,
     autoHideMenuBar: true,
     webPreferences: {
       preload: bridgeScriptPath('main-window'),
