@@ -1,7 +1,7 @@
 import { type CSSVariablesResolver, createTheme, type MantineThemeOverride, Menu, Modal, Tooltip } from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
-import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
+import { FONT_MONO, FONT_SANS, fontsOnLinux } from '../../shared/theme/scales.ts'
 
 export interface WindowTheme {
   /** The library knows light and dark; the palettes are all dark ones. */
@@ -15,10 +15,14 @@ const ACCENT_SHADES = Array.from({ length: 10 }, (_, shade) =>
   shade < 5 ? 'var(--vy-accent-light)' : 'var(--vy-accent-solid)',
 ) as unknown as [string, string, string, string, string, string, string, string, string, string]
 
+const ownFonts = window.desktopApi?.platform === 'linux' ? fontsOnLinux : (fonts: string) => fonts
+const sans = ownFonts(FONT_SANS)
+const mono = ownFonts(FONT_MONO)
+
 const theme = createTheme({
-  fontFamily: FONT_SANS,
-  fontFamilyMonospace: FONT_MONO,
-  headings: { fontFamily: FONT_SANS, fontWeight: '600' },
+  fontFamily: sans,
+  fontFamilyMonospace: mono,
+  headings: { fontFamily: sans, fontWeight: '600' },
   colors: { accent: ACCENT_SHADES },
   primaryColor: 'accent',
   primaryShade: 6,
@@ -63,7 +67,7 @@ export function getTheme(themeKey: ThemeKey): WindowTheme {
     scheme: themeKey === 'light' ? 'light' : 'dark',
     theme,
     variables: () => ({
-      variables: { ...buildCssVars(themeKey) },
+      variables: { ...buildCssVars(themeKey), '--vy-font-sans': sans, '--vy-font-mono': mono },
       dark: LIBRARY_COLOURS,
       light: LIBRARY_COLOURS,
     }),
