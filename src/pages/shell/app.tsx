@@ -1,24 +1,18 @@
-import { MantineProvider } from '@mantine/core'
-import { useEffect } from 'react'
+import { type MantineColorSchemeManager, MantineProvider } from '@mantine/core'
+import { useEffect, useLayoutEffect } from 'react'
 import { useSystemAudioCapture } from '../captions/use-system-audio-capture.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { followKeyboardLayout } from '../keys/keyboard-layout.ts'
 import { AppNavigationProvider } from '../navigation/navigation.tsx'
 import { SettingsText } from '../navigation/place-text.tsx'
-import { I18nProvider, type I18nStorage, isValidLocale, useI18n } from '../texts/i18n.tsx'
+import { I18nProvider, isValidLocale, type Language, useI18n } from '../texts/i18n.tsx'
 import { keepFocus } from '../ui/kept-focus.ts'
 import { NotifyProvider } from '../ui/notices.tsx'
 import { Shell } from './shell.tsx'
 import { useWindowTheme } from './use-window-theme.ts'
 
-const shellI18nStorage: I18nStorage = {
-  async load() {
-    const answer = await desktopApi.config.get({ key: 'language' })
-    return answer.success && typeof answer.data === 'string' && answer.data ? answer.data : null
-  },
-  save(locale) {
-    desktopApi.config.set({ key: 'language', value: locale }).catch(() => undefined)
-  },
+function saveLocale(locale: string) {
+  desktopApi.config.set({ key: 'language', value: locale }).catch(() => undefined)
 }
 
 /** Takes up a language that something other than this window chose, such as a sync. */
@@ -31,20 +25,36 @@ function SyncedLocale() {
       }),
     [showLocale],
   )
-  useEffect(() => {
+  // The fonts depend on it.
+  useLayoutEffect(() => {
     document.documentElement.lang = locale
   }, [locale])
   return null
 }
 
-export function App() {
-  const { scheme, theme, variables } = useWindowTheme()
+/** The library's own would have the first drawing wait for a store on the disk, though the scheme is given. */
+const NO_SCHEME_STORE: MantineColorSchemeManager = {
+  get: (scheme) => scheme,
+  set() {},
+  subscribe() {},
+  unsubscribe() {},
+  clear() {},
+}
+
+/** Begins with the stored theme and language, and follows their changes. */
+export function App(first: { theme: unknown; language: Language }) {
+  const { scheme, theme, variables } = useWindowTheme(first.theme)
   useSystemAudioCapture()
   useEffect(() => keepFocus(document), [])
   useEffect(followKeyboardLayout, [])
   return (
-    <MantineProvider theme={theme} forceColorScheme={scheme} cssVariablesResolver={variables}>
-      <I18nProvider storage={shellI18nStorage}>
+    <MantineProvider
+      theme={theme}
+      forceColorScheme={scheme}
+      colorSchemeManager={NO_SCHEME_STORE}
+      cssVariablesResolver={variables}
+    >
+      <I18nProvider first={first.language} save={saveLocale}>
         <SyncedLocale />
         <AppNavigationProvider>
           <NotifyProvider Text={SettingsText}>

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
+import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef, useState } from 'react'
 import en from '../../locales/en.json'
 import ko from '../../locales/ko.json'
 import {
@@ -13,11 +13,6 @@ import { relativeDateText } from './relative-date.ts'
 import { withOwnShortcuts } from './shortcut-names.ts'
 
 export { isValidLocale }
-
-export interface I18nStorage {
-  load: () => Promise<string | null>
-  save: (locale: LocaleCode) => void
-}
 
 export interface I18n {
   t: Translate
@@ -43,34 +38,34 @@ async function loadCatalog(locale: LocaleCode): Promise<LocaleCatalog> {
   return BUILT_IN[locale] ?? (await FETCHED[`../../locales/${locale}.json`]?.()) ?? en
 }
 
-interface Language {
+export interface Language {
   locale: LocaleCode
   catalog: LocaleCatalog
 }
 
-export function I18nProvider({ storage, children }: { storage: I18nStorage; children: ReactNode }) {
-  /** Nothing is drawn until the stored language is known, so that no text flashes in another one. */
-  const [language, setLanguage] = useState<Language | null>(null)
-  const wanted = useRef<LocaleCode | null>(null)
+/** Of a stored setting. */
+export async function languageOf(stored: unknown): Promise<Language> {
+  const locale = isValidLocale(stored) ? stored : DEFAULT_LOCALE
+  return { locale, catalog: await loadCatalog(locale).catch(() => en) }
+}
+
+interface Props {
+  first: Language
+  save: (locale: LocaleCode) => void
+  children: ReactNode
+}
+
+export function I18nProvider({ first, save, children }: Props) {
+  const [language, setLanguage] = useState(first)
+  const wanted = useRef(first.locale)
 
   const show = useCallback(async (locale: LocaleCode) => {
     wanted.current = locale
-    const catalog = await loadCatalog(locale).catch(() => en)
-    if (wanted.current !== locale) return
-    setLanguage((shown) => (shown?.locale === locale ? shown : { locale, catalog }))
+    const next = await languageOf(locale)
+    if (wanted.current === locale) setLanguage((shown) => (shown.locale === locale ? shown : next))
   }, [])
 
-  useEffect(() => {
-    storage
-      .load()
-      .catch(() => null)
-      .then((stored) => {
-        if (wanted.current === null) void show(isValidLocale(stored) ? stored : DEFAULT_LOCALE)
-      })
-  }, [storage, show])
-
-  const i18n = useMemo<I18n | null>(() => {
-    if (!language) return null
+  const i18n = useMemo<I18n>(() => {
     const { locale, catalog } = language
     const t: I18n['t'] = (key, params) =>
       withOwnShortcuts(resolveTranslationWithFallback(key, catalog, en, ko, params, locale))
@@ -78,16 +73,16 @@ export function I18nProvider({ storage, children }: { storage: I18nStorage; chil
       t,
       locale,
       setLocale: (next) => {
-        storage.save(next)
+        save(next)
         void show(next)
       },
       showLocale: (next) => void show(next),
       formatDate: (timestamp, options) => new Intl.DateTimeFormat(locale, options).format(timestamp),
       formatRelativeDate: (timestamp) => relativeDateText(timestamp, Date.now(), locale),
     }
-  }, [language, show, storage])
+  }, [language, show, save])
 
-  return i18n && <I18nContext.Provider value={i18n}>{children}</I18nContext.Provider>
+  return <I18nContext.Provider value={i18n}>{children}</I18nContext.Provider>
 }
 
 export function useI18n(): I18n {
