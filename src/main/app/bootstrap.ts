@@ -1,5 +1,6 @@
 import { app, dialog } from 'electron'
 import { errorText } from '../../shared/errors/explain-error.ts'
+import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
@@ -34,6 +35,8 @@ export async function runSteps(steps: readonly StartupStep[]): Promise<boolean> 
       log.error(`[bootstrap] ${name} failed:`, thrown)
       if (critical) {
         const t = getPopupTranslator()
+        // An empty one would cover the message.
+        getMainWindow()?.destroy()
         dialog.showErrorBox(t('shell.startFailed.title'), errorText(thrown, t))
         app.quit()
         return false

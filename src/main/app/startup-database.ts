@@ -1,4 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
+import { loadSessionRecord } from '../cloud/session-token-store.ts'
+import { openForUser, openLocal } from '../data/database.ts'
+import { getLogger } from '../system/logger.ts'
 
 interface OpenedDatabase {
   created: boolean
@@ -10,6 +13,17 @@ interface StartupDatabasePorts {
   openForUser(userId: string): OpenedDatabase
   openLocal(): OpenedDatabase
   warn(text: string): void
+}
+
+export function openDatabase(): void {
+  const log = getLogger('bootstrap')
+  const { created, dbPath, accountUserId } = openStartupDatabase({
+    storedAccountUserId: () => loadSessionRecord()?.userId ?? null,
+    openForUser,
+    openLocal,
+    warn: (text) => log.warn(`[bootstrap] ${text}`),
+  })
+  log.info(`[bootstrap] ${accountUserId ? 'account' : 'local'} database opened: ${dbPath} (created=${String(created)})`)
 }
 
 /**

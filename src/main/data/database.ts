@@ -64,7 +64,7 @@ export function announceStale(database: AccountDatabase): void {
 
 /**
  * For whoever tells the user that a fresh database has replaced a damaged one, whose new path it gets. The
- * first database is opened before there is a window to tell it in, so that what happened waits.
+ * first database is opened before there is a page to tell it in, so that what happened waits.
  */
 export function onDatabaseSetAside(tell: (path: string) => void): void {
   tellOfDamage = tell

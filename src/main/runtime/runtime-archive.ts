@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { extract } from 'tar'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getRuntimeFileHolders, type Reacquire } from './runtime-file-holders.ts'
@@ -33,6 +32,8 @@ export async function installArchive({
   const staging = `${targetDir}.staging`
   await rm(staging, { recursive: true, force: true })
   await mkdir(staging, { recursive: true })
+  // Only now: it takes longer to load than all else here.
+  const { extract } = await import('tar')
   try {
     await extract({ file: archivePath, cwd: staging, strict: true, filter: staysInside })
     if (!verify(staging)) throw failure(`런타임 아카이브를 풀었지만 필수 파일이 없습니다: ${archivePath}`)

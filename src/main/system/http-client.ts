@@ -1,12 +1,20 @@
 import { createRequire } from 'node:module'
+import type undici from 'undici'
 import type { Agent, FormData, RequestInit, Response } from 'undici'
 
 export type HttpClient = (url: string, init?: RequestInit) => Promise<Response>
 
-let loaded: typeof import('undici') | undefined
-/** Only when something is asked: loading it would hold up the main window. */
-function client(): typeof import('undici') {
-  loaded ??= createRequire(import.meta.url)('undici') as typeof import('undici')
+type Client = Pick<typeof undici, 'Agent' | 'fetch' | 'FormData'>
+
+let loaded: Client | undefined
+/** Only when something is asked, and only these parts: all of it would hold up the main window for twice as long. */
+function client(): Client {
+  const load = createRequire(import.meta.url)
+  loaded ??= {
+    Agent: load('undici/lib/dispatcher/agent.js'),
+    ...load('undici/lib/web/fetch/index.js'),
+    ...load('undici/lib/web/fetch/formdata.js'),
+  } as Client
   return loaded
 }
 

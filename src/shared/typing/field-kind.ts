@@ -1,10 +1,10 @@
 import type { FocusSnapshot } from './focus-snapshot.ts'
 import { wordsFor } from './private-words.ts'
 
-const CODE_LABEL = new RegExp(
-  wordsFor('code', 'password', 'cardCode', 'card', 'account', 'identity', 'telephone', 'signIn'),
-  'iu',
-)
+/** Made when it is first needed, as that takes a while. */
+let codeLabel: RegExp | undefined
+const makeCodeLabel = () =>
+  new RegExp(wordsFor('code', 'password', 'cardCode', 'card', 'account', 'identity', 'telephone', 'signIn'), 'iu')
 /** "userId", "login_email", "otp-1", "cardNumber", "cc-exp". */
 const CODE_ID =
   /(?<![a-z])(?:e?mail|user(?:name|id)?|login|account|acct|url|uri|link|address|otp|code|token|tel|(?:tele|cell)?phone|mobile|card|card(?:number|no|num)|cc(?:num)?|national id|cvc|cvv|iban|bic|ssn|passport|pin|jumin|rrn)(?:no)?\d*(?![a-z])/
@@ -23,5 +23,6 @@ export function isFieldForCodes({ controlName = '', controlId = '', textSource, 
   // Editors are named after their documents.
   if (textSource !== 'value' || text.includes('\n') || PROSE_LABEL.test(controlName)) return false
   const id = controlId.replace(/([a-z])(?=[A-Z])/g, '$1 ').toLowerCase()
-  return CODE_LABEL.test(controlName) || (CODE_ID.test(id) && !PROSE_ID.test(id))
+  codeLabel ??= makeCodeLabel()
+  return codeLabel.test(controlName) || (CODE_ID.test(id) && !PROSE_ID.test(id))
 }

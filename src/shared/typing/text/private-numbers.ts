@@ -65,7 +65,7 @@ const LINK = `\\p{L}{0,3}${GAP}(?:${SMALL}${GAP}){0,3}`
 const NEAR = '[^\\d\\n!?]{0,24}'
 
 /** The first rule that knows a number decides. */
-const RULES = [
+const makeRules = () => [
   // Known by themselves, most by their check digits
   hide(FROM + CARD, isCard),
   hide(`(?<![A-Z\\d])${IBAN}(?![A-Z\\d])`, isIban),
@@ -102,6 +102,9 @@ const RULES = [
   hide('\\d(?:[ -]?\\d){4,}[ -]*$|^\\s*\\d(?:[ -]?\\d){3,}\\s*$'),
 ]
 
+/** Made when they are first needed: that takes long enough to hold up the start. */
+let rules: Rule[] | undefined
+
 interface Rule {
   number: RegExp
   becomes: typeof PRIVATE | typeof ORDINARY
@@ -134,7 +137,8 @@ function beside(kinds: PrivateKind[], gap: string, number: string): string {
 export function hidePrivateNumbers(text: string): string {
   let undecided = plainDigits(text)
   if (!/\d/.test(undecided)) return text
-  for (const { number, becomes, isRight } of RULES) {
+  rules ??= makeRules()
+  for (const { number, becomes, isRight } of rules) {
     undecided = undecided.replace(number, (found) => (isRight(found) ? becomes.repeat(found.length) : found))
   }
   let shown = ''
