@@ -33,7 +33,7 @@ try {
       const program = await startProgram({
         display,
         dataFolder,
-        settings: {},
+        settings: round === 0 ? {} : undefined,
         program: isEmpty ? emptyProgram : undefined,
         undisturbedMs: PAINTED_MS,
       })
