@@ -246,8 +246,9 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
   }
 
   #fail(job: FileTranscriptionJob, thrown: unknown): VyraError {
-    const isCancellation = thrown instanceof VyraError && thrown.code === ErrorCode.FileTranscriptionCancelled
-    if (job.cancelled || isCancellation) return cancelled()
+    // Whoever waits for the sound may end the job as well, and has a reason.
+    if (thrown instanceof VyraError && thrown.code === ErrorCode.FileTranscriptionCancelled) return thrown
+    if (job.cancelled) return cancelled()
     const error = thrown instanceof VyraError ? thrown : errorFrom(thrown, ErrorCode.FileTranscriptionChunkFailed)
     this.#enter(job, 'error')
     safeSendToRenderer('fileTranscription:error', error.toJSON())

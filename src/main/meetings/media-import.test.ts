@@ -2,8 +2,10 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
+import { pcmToWav } from '../audio/wav.ts'
 import { openForUser } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { FileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { buildImportedMeetingTranscript } from './imported-recording.ts'
 import { type FileTranscriber, importRecording, removeUnfinishedImports } from './media-import.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
@@ -68,6 +70,14 @@ test.each([
 ])('when %s, neither a meeting nor its sound is left', async (_, failing, code) => {
   await expect(importRecording(failing, 'a')).rejects.toMatchObject({ code })
   expect([getSessions(1, 20).total, leftSound()]).toEqual([0, []])
+})
+
+test('who signs in while the file is being converted is told why it was not imported', async () => {
+  const converts = new FileTranscriptionService()
+  const file = data.path('talk.wav')
+  writeFileSync(file, pcmToWav(new Uint8Array(32_000)))
+  converts.on('state-changed', (state) => state === 'converting' && openForUser('someone'))
+  await expect(importRecording(converts, file)).rejects.toMatchObject({ reason: { key: 'meetings.failure.account' } })
 })
 
 test('the remains of an import that was killed are removed, recordings are not', async () => {
