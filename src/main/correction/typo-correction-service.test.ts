@@ -116,23 +116,29 @@ test('words written while the dictionaries are being read are mended at the next
   }
 })
 
-test('the last word is mended also when it was written while the one before was being looked at', async () => {
-  const { ask } = access
-  const busy = Promise.withResolvers<void>()
-  access.ask = async (...values) => {
-    await busy.promise
-    return ask(...values)
-  }
-  try {
-    expect(handle(reading('내일 '))).toBe('checking')
-    expect(handle(reading('내일 뵈요 ', { idleMs: 700 }))).toBe('checking')
-    busy.resolve()
-    await settle()
-    expect(typed).toEqual([[3, '봬요 ']])
-  } finally {
-    access.ask = ask
-  }
-})
+test.each([
+  ['내일 ', '뵈요 ', [3, '봬요 ']],
+  ['정말 괜찬아요 ', '내일 뵈요 ', [11, '괜찮아요 내일 봬요 ']],
+])(
+  'after "%s" the last word of "%s" is mended also when it came while the first were being looked at',
+  async (first, last, expected) => {
+    const { ask } = access
+    const busy = Promise.withResolvers<void>()
+    access.ask = async (...values) => {
+      await busy.promise
+      return ask(...values)
+    }
+    try {
+      expect(handle(reading(first))).toBe('checking')
+      expect(handle(reading(first + last, { idleMs: 700 }))).toBe('checking')
+      busy.resolve()
+      await settle()
+      expect(typed).toEqual([expected])
+    } finally {
+      access.ask = ask
+    }
+  },
+)
 
 test('a field that doesn’t take a correction is read again, but not for ever', async () => {
   ports.replaceBeforeCaret = async () => false

@@ -273,12 +273,15 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       if (!plan || abort.signal.aborted) return
       const { context, latestKeyAt } = check
       const rebased = rebaseTypoReplacementPlan(plan, prefix, context.prefix, selection.limit)
-      if (!rebased) {
+      const isLonger = context.prefix !== prefix
+      // Who has stopped meanwhile gets all words mended at once.
+      if (!rebased || (isLonger && context.idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS)) {
         this.#missed.note({ ...context, prefix }, plan.deleteCount)
         return
       }
       this.#check = null
       await this.#apply(rebased, context, latestKeyAt)
+      if (isLonger) this.#checked.forget()
     } catch (thrown) {
       if (!abort.signal.aborted) log.debug(`오타 검사 실패: ${causeOf(thrown)}`)
     } finally {
