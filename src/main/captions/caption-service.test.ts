@@ -135,6 +135,18 @@ test('what was said right before the stop is kept, as it was heard', async () =>
   expect(generate).not.toHaveBeenCalled()
 })
 
+test('whoever loses the record of their captions is told', async () => {
+  vi.mocked(ports.keep).mockImplementation(() => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  })
+  const told = vi.fn()
+  service.on('failure', (error) => told(service.getState(), error.reason?.key))
+  await service.start()
+  await say('lost words')
+  await service.stop()
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([['inactive', 'error.diskFull']]))
+})
+
 test('a meeting keeps its session to itself, without overlay and record', async () => {
   await service.start({ owner: 'meeting', showOverlay: false, persistHistory: false, audioSource: 'mic' })
   await expect(service.start()).rejects.toMatchObject({ code: ErrorCode.CaptionAlreadyActive })

@@ -41,7 +41,7 @@ export interface CaptionEvents {
   'segment-updated': [CaptionSegmentUpdate]
   /** What a recording of the same sound has to have written down later. */
   missed: [MissedSound]
-  /** A start that failed has made the captions inactive again; otherwise they go on and try again. */
+  /** What failed for good, a start or the record, is told when the captions are inactive; otherwise they try again. */
   failure: [error: VyraError, owner: CaptionOwner]
   'system-sound-missing': [VyraError]
   'session-saved': [CaptionSessionSummary]
@@ -270,7 +270,9 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
         const length = `${wordCount}단어, ${Math.round(totalDurationMs / 1000)}초`
         log.info(`캡션 세션 저장: ${segments.length}개 세그먼트, ${length}`)
       } catch (thrown) {
-        log.error(`캡션 세션 저장 실패: ${causeOf(thrown)}`)
+        const error = wrapError(thrown, ErrorCode.DBWriteFailed, '캡션 세션 저장 실패')
+        // Not before they have ended: what fails until then, captions get over by themselves.
+        void this.#stopping?.then(() => this.#report(error, 'user'))
       }
     }
     return { sessionId: id, historyId, segments: [...segments], startedAt, endedAt, totalDurationMs }
