@@ -17,6 +17,7 @@ test.each([
     '| a | b |\n|---|:--:|\n| x\\|y | 2 |\n| 3 | 4 | 5 |\n| 6 |',
     '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>x|y</td><td>2</td></tr><tr><td>3</td><td>4</td></tr><tr><td>6</td><td></td></tr></tbody></table>',
   ],
+  ['one<br/>two <b>', '<p>one<br>two &lt;b&gt;</p>'],
   ['![plan](https://elsewhere.example/x)', '<p><a href="https://elsewhere.example/x">plan</a></p>'],
   ['[x](javascript:alert(1))', '<p>x</p>'],
   ['<img src="https://elsewhere.example/x">', '<pre>&lt;img src=&quot;https://elsewhere.example/x&quot;&gt;</pre>'],

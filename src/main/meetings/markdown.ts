@@ -1,4 +1,5 @@
 import type { PhrasingContent, RootContent, Table } from 'mdast'
+import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
 
 /** A stretch of text in one look. */
 export interface TextRun {
@@ -17,7 +18,9 @@ export async function readMarkdown(markdown: string): Promise<RootContent[]> {
     import('mdast-util-gfm'),
     import('micromark-extension-gfm'),
   ])
-  return fromMarkdown(markdown, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] }).children
+  const document = fromMarkdown(markdown, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] })
+  readWrittenBreaks(document)
+  return document.children
 }
 
 /** A line break is a "\n" in the text. */

@@ -63,6 +63,12 @@ test.each([
   ['no </think> tag', 'no </think> tag'],
 ])('reasoning is left out of %j', (text, shown) => expect(stripThinkTags(text)).toBe(shown))
 
+test('a line break that a model writes in a table is one', () => {
+  const content = '| Time | What |\n|--|--|\n| 00:05 | price<br>date |'
+  const html = renderToStaticMarkup(createElement(MarkdownRenderer, { content, onCitationClick() {} }))
+  expect(html).toMatch(/<td>price<br\/>\s*date<\/td>/)
+})
+
 test('a picture that a model names is not fetched until the user asks for it', () => {
   const content = '![plan](https://elsewhere.example/?minutes=secret) <img src="https://elsewhere.example/x">'
   const html = renderToStaticMarkup(createElement(MarkdownRenderer, { content, onCitationClick() {} }))
