@@ -1,4 +1,5 @@
 import type { PhrasingContent, RootContent, Table } from 'mdast'
+import { GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
 import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
 
 /** A stretch of text in one look. */
@@ -18,7 +19,8 @@ export async function readMarkdown(markdown: string): Promise<RootContent[]> {
     import('mdast-util-gfm'),
     import('micromark-extension-gfm'),
   ])
-  const document = fromMarkdown(markdown, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] })
+  const extensions = [gfm(GFM), MARKDOWN_READING]
+  const document = fromMarkdown(markdown, { extensions, mdastExtensions: [gfmFromMarkdown()] })
   readWrittenBreaks(document)
   return document.children
 }

@@ -1,13 +1,20 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
-import Markdown, { type Components } from 'react-markdown'
+import Markdown, { type Components, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
+import { GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
 import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './markdown.module.css'
 import { useOpenAddress } from './use-open-address.ts'
 
 const MIDDLE_BUTTON = 1
-const PLUGINS = [remarkGfm, () => readWrittenBreaks]
+const PLUGINS: Options['remarkPlugins'] = [
+  function () {
+    Object.assign(this.data(), { micromarkExtensions: [MARKDOWN_READING] })
+  },
+  [remarkGfm, GFM],
+  () => readWrittenBreaks,
+]
 
 /** A page from elsewhere in this window would reach the bridge: links open in the system's browser. */
 function ExternalLink({ href, children }: { href?: string; children?: ReactNode }) {

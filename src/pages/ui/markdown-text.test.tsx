@@ -1,0 +1,17 @@
+import { renderToStaticMarkup } from 'react-dom/server'
+import { expect, test, vi } from 'vitest'
+
+vi.stubGlobal('window', { desktopApi: {} })
+const { MarkdownText } = await import('./markdown-text.tsx')
+
+test.each([
+  ['3~4월에 10~15%, ~~취소~~', '3~4월에 10~15%, <del>취소</del>'],
+  [
+    '**결정(안)**은 **10%**로, これは**「重要」**です',
+    '<strong>결정(안)</strong>은 <strong>10%</strong>로, これは<strong>「重要」</strong>です',
+  ],
+  ['[12:34]: Agreed\n\n[12:34]', '[12:34]: Agreed'],
+  ['단가*(수량+1)*2, f(*args, **options)', '단가*(수량+1)*2, f(*args, **options)'],
+])('%j is shown as its writer meant it', (markdown, html) => {
+  expect(renderToStaticMarkup(<MarkdownText content={markdown} />)).toContain(`<p>${html}</p>`)
+})
