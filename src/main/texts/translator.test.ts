@@ -39,3 +39,16 @@ test('values go in character for character, one after another', () => {
   })
   expect(text).toBe('$& \\$1 \\$1 $& \\$1')
 })
+
+test.each([
+  ['unifiedSearch.noResultsDescription', { query: '예산안' }, '‘예산안’과 일치하는'],
+  ['unifiedSearch.noResultsDescription', { query: '회의' }, '‘회의’와 일치하는'],
+  ['unifiedSearch.noResultsDescription', { query: 'KPI' }, '‘KPI’와 일치하는'],
+  ['update.status.available', { version: '1.0.2' }, 'v1.0.2가 있습니다'],
+  ['update.status.available', { version: '1.1.0' }, 'v1.1.0이 있습니다'],
+  ['tools.dictionary.deleted', { word: '김서울' }, "'김서울'을 삭제"],
+  ['input.exclusion.addButton', { app: 'notepad.exe' }, 'notepad.exe을(를) 제외'],
+  ['settings.llm.accountSignedIn', { email: '서울' }, '서울로 로그인됨'],
+] as const)('a Korean particle in %s fits %j', (key, params, text) => {
+  expect(getI18n('ko').t(key, params)).toContain(text)
+})

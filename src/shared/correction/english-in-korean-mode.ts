@@ -1,3 +1,4 @@
+import { finalSoundOfAcronym, finalSoundOfHangul, particleAgrees } from '../hangul/final-sound.ts'
 import { LOOSE_JAMO } from '../hangul/jamo.ts'
 import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
 import { findAdjacentTransposedEnglishWord, findFuzzyEnglishForLooseJamo } from './english-keys-repair.ts'
@@ -6,7 +7,6 @@ import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { isChatJamo, isDrawnOut } from './jamo-noise.ts'
 import { readParticle } from './key-reading.ts'
 import type { Certainty, LayoutReading } from './layout-reading.ts'
-import { finalSoundOfAcronym, finalSoundOfHangul, particleAgrees } from './particles.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 
 const CONSONANTS = /^[ㄱ-ㅎ]+$/

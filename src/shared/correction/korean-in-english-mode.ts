@@ -1,10 +1,11 @@
+import { finalSoundOfAcronym, particleAgrees } from '../hangul/final-sound.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { isCommonEnglishWord, looksUnpronounceableLatin } from './english-lexicon.ts'
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
 import type { LayoutReading } from './layout-reading.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
-import { finalSoundOfAcronym, KOREAN_COUNTER_KEYS, PARTICLE_KEYS, particleAgrees } from './particles.ts'
+import { KOREAN_COUNTER_KEYS, PARTICLE_KEYS } from './particles.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordList } from './word-list.ts'
 

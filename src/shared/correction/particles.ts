@@ -1,4 +1,3 @@
-import { splitSyllable } from '../hangul/jamo.ts'
 import { wordList } from './word-list.ts'
 
 /** The keys that type particles and endings; in a few of them Shift matters. */
@@ -31,36 +30,3 @@ export const KOREAN_COUNTER_KEYS: ReadonlyMap<string, string> = new Map([
   ['dnjs', '원'],
   ['gkf', '할'],
 ])
-
-/** How a word ends when it is spoken: it decides between two forms of a particle. */
-type FinalSound = 'vowel' | 'rieul' | 'consonant'
-
-const PAIRED_PARTICLES: ReadonlyMap<string, readonly FinalSound[]> = new Map(
-  (
-    [
-      ['을 은 이 과 이랑 이나 이야 이라 이라고 이라는 이란 이에요 과는', ['consonant', 'rieul']],
-      ['를 는 가 와 랑 나 야 라 라고 라는 란 예요 와는', ['vowel']],
-      ['으로 으로는 으로도 으로써 으로서', ['consonant']],
-      ['로 로는 로도 로써 로서', ['vowel', 'rieul']],
-    ] as const
-  ).flatMap(([particles, sounds]) => particles.split(' ').map((particle) => [particle, sounds] as const)),
-)
-
-export function finalSoundOfHangul(word: string): FinalSound | null {
-  const final = splitSyllable(word.slice(-1))?.[2]
-  if (final === undefined) return null
-  if (final === '') return 'vowel'
-  return final === 'ㄹ' ? 'rieul' : 'consonant'
-}
-
-/** Its letters are spoken one by one, by their Korean names. */
-export function finalSoundOfAcronym(acronym: string): FinalSound {
-  const last = acronym.slice(-1).toUpperCase()
-  if (last === 'L' || last === 'R') return 'rieul'
-  return last === 'M' || last === 'N' ? 'consonant' : 'vowel'
-}
-
-/** Null for a particle that is the same after every sound. */
-export function particleAgrees(particle: string, sound: FinalSound): boolean | null {
-  return PAIRED_PARTICLES.get(particle)?.includes(sound) ?? null
-}

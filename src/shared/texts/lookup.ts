@@ -1,3 +1,5 @@
+import { finalSoundOf, particleAgrees } from '../hangul/final-sound.ts'
+
 export const LOCALE_CODES = ['ko', 'en', 'ja', 'zh', 'zh-TW', 'es', 'fr', 'de', 'pt', 'ru', 'vi', 'th'] as const
 export type LocaleCode = (typeof LOCALE_CODES)[number]
 const LOCALE_CODE_SET: ReadonlySet<unknown> = new Set(LOCALE_CODES)
@@ -40,6 +42,24 @@ function formFor(catalog: LocaleCatalog, locale: string, key: string, { count }:
   return Object.hasOwn(catalog, form) ? form : key
 }
 
+/** The forms of a Korean particle, by what the catalogue has behind a slot. */
+const PARTICLES: Readonly<Record<string, readonly string[]>> = {
+  '을(를)': ['을', '를'],
+  '와(과)': ['과', '와'],
+  '(으)로': ['으로', '로'],
+  와: ['과', '와'],
+  이: ['이', '가'],
+}
+const PARTICLE_BEHIND_SLOT = /(\{\{(\w+)\}\}[’']?)(을\(를\)|와\(과\)|\(으\)로|와|이)(?= )/g
+
+function withFittingParticles(text: string, params: TextParameters): string {
+  return text.replace(PARTICLE_BEHIND_SLOT, (written, slot: string, name: string, particle: string) => {
+    const sound = finalSoundOf(String(params[name] ?? ''))
+    const fitting = sound && PARTICLES[particle]?.find((form) => particleAgrees(form, sound))
+    return fitting ? slot + fitting : written
+  })
+}
+
 /** The text of the first catalogue that holds the key, else the key itself, with its "{{name}}" slots filled. */
 export function resolveTranslationWithFallback(
   key: string,
@@ -55,6 +75,7 @@ export function resolveTranslationWithFallback(
     text = catalog[formFor(catalog, catalog === primary ? locale : 'en', key, params)] ?? key
     break
   }
+  text = withFittingParticles(text, params)
   for (const [name, value] of Object.entries(params)) text = text.replaceAll(`{{${name}}}`, () => String(value))
   return text
 }
