@@ -20,6 +20,10 @@ test.each([
   ['one<br/>two <b>', '<p>one<br>two &lt;b&gt;</p>'],
   ['![plan](https://elsewhere.example/x)', '<p><a href="https://elsewhere.example/x">plan</a></p>'],
   ['[x](javascript:alert(1))', '<p>x</p>'],
+  [
+    '(https://example.com/a)로, www.example.com은 https://ko.wikipedia.org/wiki/한국',
+    '<p>(<a href="https://example.com/a">https://example.com/a</a>)로, www.example.com은 <a href="https://ko.wikipedia.org/wiki/한국">https://ko.wikipedia.org/wiki/한국</a></p>',
+  ],
   ['[0:05]: 3~4월, **약 10%**로 2~3배', '<p>[0:05]: 3~4월, <strong>약 10%</strong>로 2~3배</p>'],
   ['<img src="https://elsewhere.example/x">', '<pre>&lt;img src=&quot;https://elsewhere.example/x&quot;&gt;</pre>'],
 ])('%j', async (markdown, html) => {

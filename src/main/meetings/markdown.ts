@@ -1,5 +1,5 @@
 import type { PhrasingContent, RootContent, Table } from 'mdast'
-import { GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
+import { endAddresses, GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
 import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
 
 /** A stretch of text in one look. */
@@ -22,6 +22,7 @@ export async function readMarkdown(markdown: string): Promise<RootContent[]> {
   const extensions = [gfm(GFM), MARKDOWN_READING]
   const document = fromMarkdown(markdown, { extensions, mdastExtensions: [gfmFromMarkdown()] })
   readWrittenBreaks(document)
+  endAddresses(document)
   return document.children
 }
 

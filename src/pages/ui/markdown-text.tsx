@@ -1,7 +1,7 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
+import { endAddresses, GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
 import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './markdown.module.css'
@@ -14,6 +14,7 @@ const PLUGINS: Options['remarkPlugins'] = [
   },
   [remarkGfm, GFM],
   () => readWrittenBreaks,
+  () => endAddresses,
 ]
 
 /** A page from elsewhere in this window would reach the bridge: links open in the system's browser. */

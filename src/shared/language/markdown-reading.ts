@@ -1,3 +1,5 @@
+import type { Nodes } from 'mdast'
+
 /**
  * How the pages and the files read the Markdown of language models, so that every word of it is shown. "3~4월, 10~15%"
  * strikes nothing out.
@@ -11,4 +13,23 @@ export const MARKDOWN_READING = {
   // "[12:34]: Agreed" would be the address of each "[12:34]", and shown nowhere.
   disable: { null: ['definition'] },
   attentionMarkers: { null: Array.from(BESIDE_BOLD, (character) => character.charCodeAt(0)) },
+}
+
+/** An address as it is written in a text, and a word that follows it without a blank. */
+const ADDRESS_AND_WORD = /^((?:https?:\/\/|www\.)[!-~]*?\w)([)\]*"'.,:;!?]*[^\0-~].*)$/is
+
+/** "https://example.com에서" leads to example.com. */
+export function endAddresses(node: Nodes): void {
+  if (!('children' in node)) return
+  const children: Nodes[] = node.children
+  for (const child of [...children]) {
+    endAddresses(child)
+    const [text] = child.type === 'link' ? child.children : []
+    if (child.type !== 'link' || text?.type !== 'text' || !child.url.endsWith(text.value)) continue
+    const [, address, word] = ADDRESS_AND_WORD.exec(text.value) ?? []
+    if (!address || !word) continue
+    text.value = address
+    child.url = child.url.slice(0, -word.length)
+    children.splice(children.indexOf(child) + 1, 0, { type: 'text', value: word })
+  }
 }
