@@ -43,7 +43,7 @@ type ServiceEvents = {
 export class KeyBindingService extends EventEmitter<ServiceEvents> {
   readonly #machine = new ChordStateMachine({
     clock: systemClock,
-    onTrigger: (event) => this.#publish(event),
+    onTrigger: (event) => void (this.#accelerators.isMadeUp(event) || this.#publish(event)),
     isHandsFree: () => this.#isHandsFree(),
     debug: (text) => log.debug(text),
   })

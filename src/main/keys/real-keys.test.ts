@@ -250,7 +250,12 @@ describe('on a display', () => {
     service.setSuggestionCaptureActive(true)
     expect(pressShortcut('Control+Alt+Return')).toBe(true)
     await heard(1)
-    expect(summary()).toEqual(['suggestion-accept pressed false'])
+    // On a busy machine the hook tells of it after all.
+    const late = { ctrlKey: true, altKey: true, shiftKey: false, metaKey: false, keycode: 28 }
+    for (const name of ['keydown', 'keyup'] as const) {
+      tellOfInput(name, { ...late, time: Number(process.hrtime.bigint() / 1_000_000n) - 500 })
+    }
+    expect(summary()).toEqual(['suggestion-accept pressed false', 'suggestion-accept released false'])
 
     events = []
     await keys('keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'Return')
