@@ -60,9 +60,12 @@ test('suggestions see a text only when correction has nothing to do with it', ()
   }
   expect(suggest).not.toHaveBeenCalled()
 
-  created.service.emit('settled', { context })
+  const settled = { ...context, inputRevision: observer.inputRevision }
+  created.service.emit('settled', { context: settled })
+  // The text has changed since.
+  created.service.emit('settled', { context: { ...settled, inputRevision: -1 } })
   observer.emit('typed-context', context)
-  expect(suggest.mock.calls).toEqual([[context], [context]])
+  expect(suggest.mock.calls).toEqual([[settled], [context]])
 })
 
 test('nothing is suggested to someone who dictates', () => {

@@ -61,7 +61,10 @@ export function initInputIntelligence(): void {
   const suggestOn = (context: TypedContext) => {
     if (!dictation.isActive) suggestions.handleTypingContext(context)
   }
-  typoCorrection.on('settled', ({ context }) => suggestOn(context))
+  typoCorrection.on('settled', ({ context }) => {
+    // An accepted suggestion may have changed the text since, and goes on by itself.
+    if (context.inputRevision === observer.inputRevision) suggestOn(context)
+  })
   // Typo correction sees every text first: what it is about to change is nothing to suggest on.
   observer.on('typed-context', (context) => {
     if (typoCorrection.handleTypingContext(context) === 'pass') suggestOn(context)
