@@ -20,11 +20,13 @@ export class MeetingListStore extends Observable<MeetingListState> {
     super({ sessions: [], total: 0, loadState: 'loading', loadingMore: false })
   }
 
+  /** The newest ones; at a reload as many as are shown. */
   async loadFirst(): Promise<void> {
     this.#generation += 1
     const generation = this.#generation
     if (this.getState().loadState === 'error') this.publish({ loadState: 'loading' })
-    const answer = await answerOf(desktopApi.meetingMode.getSessions({ page: 1, pageSize: PAGE_SIZE }))
+    const pageSize = Math.max(PAGE_SIZE, this.getState().sessions.length)
+    const answer = await answerOf(desktopApi.meetingMode.getSessions({ page: 1, pageSize }))
     if (generation !== this.#generation) return
     if (answer.success) {
       const { sessions, total } = answer.data
