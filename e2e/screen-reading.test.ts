@@ -186,6 +186,13 @@ test('the screen never stays covered', async () => {
   await display.press('Escape')
   await uncovered()
 
+  // A picker that is open has taken the key from everyone.
+  await display.press('ctrl+shift+c')
+  await display.findWindow('^Commands$')
+  await freeze()
+  await display.press('Escape')
+  await uncovered()
+
   await freeze()
   const session = await overlay.context().newCDPSession(overlay)
   session.send('Page.crash').catch(() => {})

@@ -65,6 +65,7 @@ export function initPopupWindows(): void {
   getKeyBindingService().on('triggered', ({ type, actionId }) => {
     // The frozen screen has uses of its own for the same keys.
     if (type !== 'pressed' || isScreenOcrOverlayVisible()) return
+    if (actionId === 'screen-ocr' && controller.owner) controller.dismiss(controller.owner)
     if (actionId === 'history-popup') controller.toggle('history')
     if (actionId === 'command-popup') controller.toggle('command')
   })
