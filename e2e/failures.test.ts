@@ -236,7 +236,7 @@ const FAILURES: [name: string, force: () => Promise<SerializedError>, tells: Tex
   [
     'a document without text',
     () => failureOf('rag.addDocument', { filePath: file('blank.txt', ' ') }),
-    'knowledge.error.noText',
+    'knowledge.error.tooShort',
   ],
   [
     'a document of another kind',
@@ -271,6 +271,7 @@ const FAILURES: [name: string, force: () => Promise<SerializedError>, tells: Tex
 /** One sentence is enough where it says what is possible, or where nothing is. */
 const SAYS_ALL: TextKey[] = [
   'knowledge.error.format',
+  'knowledge.error.tooShort',
   'mobile.commands.syncError.validation',
   'mobile.dictionary.error.duplicate',
 ]

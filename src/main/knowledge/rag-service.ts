@@ -386,7 +386,7 @@ const indexingFailure = (message: string) => new VyraError(ErrorCode.RAGIndexing
 
 function requireReadable(text: string): void {
   if (text.trim().length < MIN_TEXT_LENGTH) {
-    throw indexingFailure('No readable text content found in document').because('knowledge.error.noText')
+    throw indexingFailure('No readable text content found in document').because('knowledge.error.tooShort')
   }
 }
 
