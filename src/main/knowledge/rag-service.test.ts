@@ -94,7 +94,7 @@ test('a file without text leaves nothing behind', async () => {
   expect(service.getStateInfo()).toEqual({ state: 'idle', documentCount: 0, totalChunks: 0 })
 })
 
-test('a document waits for its model, and keeps what could be embedded', async () => {
+test('a document waits for its model, keeps what could be embedded, and gets the rest later', async () => {
   models.plan('/api/tags', { status: 500 })
   await add('long.txt', `${GARDEN}\n`.repeat(20))
   expect(notify.mock.calls.map(([channel]) => channel)).toEqual(['rag:indexFailed', 'rag:indexComplete'])
@@ -106,7 +106,10 @@ test('a document waits for its model, and keeps what could be embedded', async (
   await expect(service.query('garden')).rejects.toThrow('not reachable')
   expect(service.getDocuments()[0]).toMatchObject({ indexed: false, indexedAt: null })
   await vi.waitFor(() => expect(service.getDocuments()[0]).toMatchObject({ indexed: true, chunkCount: 4 }))
-  expect((await service.query('garden')).results).toHaveLength(3)
+  await vi.waitFor(async () => {
+    service.getDocuments()
+    expect((await service.query('garden')).results).toHaveLength(4)
+  })
 })
 
 test('a removed document never comes back', async () => {

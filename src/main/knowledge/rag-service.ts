@@ -75,7 +75,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
   readonly #indexRuns = new Map<string, number>()
   #lastRun = 0
   #isRenewing = false
-  /** Documents and the models for which this was tried: one that fails isn't tried without end. */
+  /** Models, documents and how far these were when it was tried: what doesn't get on isn't tried without end. */
   readonly #renewed = new Set<string>()
 
   constructor(deps: Partial<RAGServiceDeps> = {}) {
@@ -245,7 +245,11 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     try {
       const scope = currentAccountScope()
       const chunks = await this.#deps.store.listEmbeddedChunks()
-      const waiting = this.#deps.store.listDocuments().flatMap(({ id, indexed }) => (indexed ? [] : id))
+      const embedded = Map.groupBy(chunks, ({ documentId }) => documentId)
+      // A server that stopped in the middle of a document has left passages that no question finds.
+      const isWhole = ({ id, indexed, chunkCount }: RagDocument) =>
+        indexed && (embedded.get(id)?.length ?? 0) >= chunkCount
+      const waiting = this.#deps.store.listDocuments().flatMap((document) => (isWhole(document) ? [] : document.id))
       if (chunks.length + waiting.length === 0) return
       const isOutdated = ({ model }: EmbeddedChunk) => model !== EMBEDDING_MODELS[0]
       const needsModel = waiting.length > 0 || chunks.some(isOutdated)
@@ -253,7 +257,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       const outdated = chunks.filter((chunk) => chunk.model !== model).map(({ documentId }) => documentId)
       for (const id of new Set([...waiting, ...outdated])) {
         const document = currentAccountScope() === scope ? this.#deps.store.getDocument(id) : undefined
-        const attempt = `${model} ${id}`
+        const attempt = `${model} ${id} ${embedded.get(id)?.length}`
         if (!document || this.#renewed.has(attempt) || this.#indexRuns.has(id)) continue
         this.#renewed.add(attempt)
         await this.#embedStoredChunks(document, { isUnasked: true })
