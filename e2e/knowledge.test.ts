@@ -71,3 +71,12 @@ test('documents of the user answer a question, with the passage that says so', a
   await field.press('Enter')
   await until('the other source', async () => (await sources.allTextContents()).join().startsWith('rent.md'))
 })
+
+test('what all documents wait for is said once', async () => {
+  const page = program.main.getByRole('main')
+  for (const path of ['/api/version', '/api/tags']) models.planAlways(path, { status: 503 })
+  await addFile('late.txt', 'The gardener comes on Monday to cut the hedge.')
+  await page.getByText('TXT · 1 passage · Not indexed').waitFor()
+  await page.getByRole('button', { name: 'How to turn it on' }).waitFor()
+  expect(await page.getByText("Documents are searched with the local AI, which isn't running.").count()).toBe(1)
+})

@@ -2,9 +2,13 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import type { RagDocument, RagIndexProgress } from '../../shared/knowledge/knowledge-state.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useExclusive } from '../ui/use-exclusive.ts'
+
+/** The setup above the documents says these, and what to do. */
+const SAID_BY_SETUP: readonly (TextKey | undefined)[] = ['knowledge.error.serverOff', 'knowledge.error.modelMissing']
 
 /** The documents and their indexing, followed while the page is shown. */
 export function useDocuments() {
@@ -51,7 +55,9 @@ export function useDocuments() {
         const { isLatest } = await load()
         if (isLatest) setIsLoading(false)
       }),
-      desktopApi.rag.onIndexFailed((failure) => setError(errorText(failure, translate.current))),
+      desktopApi.rag.onIndexFailed((failure) => {
+        if (!SAID_BY_SETUP.includes(failure.reason?.key)) setError(errorText(failure, translate.current))
+      }),
       // Nothing else tells of one that was deleted there, or that belongs to the account that was left.
       desktopApi.app.onDataChanged((event) => {
         if (event.type === 'cloud-sync' && event.entities.includes('knowledge_documents')) void reload()
