@@ -132,7 +132,10 @@ test('a document that nobody can read says why', async () => {
 test('a file made to fill the memory is given up in time', async () => {
   const path = join(folder, 'bomb.pdf')
   writeFileSync(path, pdf(deflateSync(Buffer.alloc(2 ** 28), { level: 1 })))
-  expect(await failureOf(extractText(path, 'pdf', 2 ** 27))).toMatch('took too much memory')
+  await expect(extractText(path, 'pdf', 2 ** 27)).rejects.toMatchObject({
+    details: { cause: 'Reading the file took too much memory' },
+    reason: { key: 'error.fileTooLarge' },
+  })
 })
 
 test.each([

@@ -49,10 +49,10 @@ function extractInThread(order: ExtractionOrder, maxGrowth: number): Promise<str
     resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
   })
   return new Promise<string>((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('Reading the file took too long')), TIME_LIMIT_MS)
+    const timer = setTimeout(() => reject(tooLarge('Reading the file took too long')), TIME_LIMIT_MS)
     const most = process.memoryUsage.rss() + maxGrowth
     const memoryCheck = setInterval(() => {
-      if (process.memoryUsage.rss() > most) reject(new Error('Reading the file took too much memory'))
+      if (process.memoryUsage.rss() > most) reject(tooLarge('Reading the file took too much memory'))
     }, MEMORY_CHECK_MS)
     thread.once('message', (answer: ExtractionAnswer) =>
       'text' in answer
@@ -67,6 +67,8 @@ function extractInThread(order: ExtractionOrder, maxGrowth: number): Promise<str
     })
   }).finally(() => void thread.terminate())
 }
+
+const tooLarge = (message: string) => new VyraError(ErrorCode.RAGIndexingFailed, message).because('error.fileTooLarge')
 
 function documentParseError(kind: 'pdf' | 'docx', thrown: unknown): VyraError {
   const message = {
