@@ -120,7 +120,7 @@ test('whatever is interrupted leaves no open microphone and no voice, and dictat
   await dictate('Dictated after the talk.')
 })
 
-test('the newest words of a long reply are in sight while it still comes', async () => {
+test('the newest words of a long reply are in sight while it still comes, and stay when it is cancelled', async () => {
   models.plan('/api/chat', {
     reply: Array.from({ length: 300 }, (_, line) => `Line ${line}`).join('\n'),
     heldFrom: 200,
@@ -132,6 +132,7 @@ test('the newest words of a long reply are in sight while it still comes', async
   await until('the newest words', () => log.evaluate((it) => it.scrollTop > 0 && it.textContent?.endsWith('▋')))
   await button('Cancel response').click()
   await button('Start conversation').waitFor()
+  expect(await log.textContent()).toMatch(/Line \d+$/)
 })
 
 /** The machine has no microphone for pages; this one hums, and tells whether it is open. */

@@ -19,9 +19,9 @@ export class LocalConversation extends Observable<LocalConversationState> {
   connect(onKnown: () => void): () => void {
     const api = desktopApi.zaredConversation
     const take = (info: ConversationSessionInfo) => {
-      // A reply that was cancelled never says that it ended.
+      // A reply that was broken off never says that it ended. What came of it can be read until the next question.
       const isReplying = info.state === 'thinking' || info.state === 'speaking'
-      this.publish({ lacksMicrophone: false, hasHeard: false, ...info, ...(!isReplying && NOTHING_STREAMS) })
+      this.publish({ lacksMicrophone: false, hasHeard: false, ...info, ...(!isReplying && { streamingMsgId: null }) })
     }
     const append = (message: ConversationMessage) =>
       this.publish({ messages: [...this.getState().messages, message], ...NOTHING_STREAMS })
@@ -49,6 +49,6 @@ export class LocalConversation extends Observable<LocalConversationState> {
   }
 
   forgetMessages(): void {
-    this.publish({ messages: [] })
+    this.publish({ messages: [], ...NOTHING_STREAMS })
   }
 }

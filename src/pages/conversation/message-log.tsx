@@ -15,7 +15,7 @@ const SCROLL_DELAY_MS = 50
 export function MessageLog({ conversation, isBusy }: { conversation: Conversation; isBusy: boolean }) {
   const { t } = useI18n()
   const { messages, streamingText, streamingMsgId, state, replay } = conversation
-  const isThinking = state === 'thinking' && !streamingText
+  const isThinking = state === 'thinking' && !streamingMsgId
   const hasVoice = useHasVoice()
 
   const end = useRef<HTMLDivElement>(null)
@@ -72,18 +72,18 @@ export function MessageLog({ conversation, isBusy }: { conversation: Conversatio
           )
         ),
       )}
+      {streamingText && (
+        <AssistantLine>
+          {/* Read aloud once, when it is whole. */}
+          <div className={bubbles.bubble} data-markdown aria-live="off">
+            <MarkdownText content={streamingMsgId ? `${streamingText}▋` : streamingText} />
+          </div>
+        </AssistantLine>
+      )}
       {isThinking && (
         <AssistantLine>
           <div role="status" aria-label={t('conversation.thinking')} className={bubbles.bubble}>
             <TypingDots />
-          </div>
-        </AssistantLine>
-      )}
-      {streamingText && streamingMsgId && (
-        <AssistantLine>
-          {/* Read aloud once, when it is whole. */}
-          <div className={bubbles.bubble} data-markdown aria-live="off">
-            <MarkdownText content={`${streamingText}▋`} />
           </div>
         </AssistantLine>
       )}
