@@ -104,7 +104,10 @@ describe('reading precisely with the local vision model', () => {
   test('no picture goes to another machine', async () => {
     const ensureRunning = vi.fn()
     for (const address of ['http://192.168.0.9:11434', 'http://localhost.example.com', 'nonsense']) {
-      await expect(read(address, ensureRunning)).rejects.toMatchObject({ code: ErrorCode.ScreenOcrUnavailable })
+      await expect(read(address, ensureRunning)).rejects.toMatchObject({
+        code: ErrorCode.ScreenOcrUnavailable,
+        reason: { key: 'screenOcr.errorPrecisionElsewhere' },
+      })
     }
     server.plan('/api/generate', { status: 307, headers: { location: 'http://192.168.0.9/api/generate' } })
     await expect(read()).rejects.toMatchObject({ code: ErrorCode.ScreenOcrRecognitionFailed })

@@ -105,7 +105,7 @@ export function createOllamaPrecisionOcrEngine({
     async recognize({ imagePath, signal, maxOutputTokens }) {
       if (!isOnThisMachine(baseUrl)) {
         throw unavailable('Precision OCR requires a loopback Ollama server so screenshots stay on this PC').because(
-          'error.modelServerOff',
+          'screenOcr.errorPrecisionElsewhere',
         )
       }
       try {
