@@ -29,12 +29,17 @@ export function remoteToLocalPatch(
   if (isSharedLocale(local.language) && isSharedLocale(locale) && locale !== local.language) patch.language = locale
   const theme = remoteThemeToLocal(themeMode)
   if (theme && theme !== local.theme && isSharedTheme(local.theme)) patch.theme = theme
-  if (polishes === false && local.defaultLLMAction !== 'none') patch.defaultLLMAction = 'none'
-  if (polishes === true && local.defaultLLMAction === 'none') patch.defaultLLMAction = 'refine'
-  if (typeof active === 'string' && userInstructionIds.has(active) && active !== local.activeInstructionId) {
-    patch.activeInstructionId = active
-  }
-  if (active === null && userInstructionIds.has(local.activeInstructionId)) patch.activeInstructionId = ''
+  const isKnown = typeof active === 'string' && userInstructionIds.has(active)
+  const isNew = isKnown && active !== local.activeInstructionId
+  const isGone = active === null && userInstructionIds.has(local.activeInstructionId)
+  let action: string = local.defaultLLMAction
+  if (polishes === false) action = 'none'
+  // An instruction is followed only while the action says so.
+  else if (polishes === true && isKnown && (isNew || action === 'none')) action = 'custom'
+  else if (polishes === true && (action === 'none' || (isGone && action === 'custom'))) action = 'refine'
+  if (action !== local.defaultLLMAction) patch.defaultLLMAction = action
+  if (isNew) patch.activeInstructionId = active
+  if (isGone) patch.activeInstructionId = ''
   return patch
 }
 

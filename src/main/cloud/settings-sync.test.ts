@@ -34,6 +34,23 @@ test('the active instruction follows as soon as the server knows it', async () =
   expect(configGet('activeInstructionId')).toBe('')
 })
 
+test('a command that is chosen on one device is followed on the others, until another way of polishing is', async () => {
+  const { id } = getCustomInstructionService().create({ name: 'Poem', description: '', prompt: 'As a poem' })
+  await account.engine.runFullSync()
+  const followed = async (change: string) => {
+    await elsewhere(`update user_settings set ${change}, revision = revision + 1`)
+    await account.engine.pull()
+    return [configGet('defaultLLMAction'), configGet('activeInstructionId')]
+  }
+  expect(await followed(`active_instruction_id = '${id}'`)).toEqual(['custom', id])
+  expect(await followed('active_instruction_id = null')).toEqual(['refine', ''])
+  expect(await followed(`active_instruction_id = '${id}'`)).toEqual(['custom', id])
+  configSet('defaultLLMAction', 'summarize')
+  enqueueChange('user_settings', 'self', 'upsert')
+  await account.engine.flush()
+  expect(await elsewhere('select active_instruction_id as id from user_settings')).toEqual([{ id: null }])
+})
+
 test('of two devices that are new to an account, neither sends what nobody chose', async () => {
   await elsewhere('delete from user_settings')
   getDatabase().$client.exec("DELETE FROM sync_state WHERE key IN ('settings:agreed', 'backfill:v1')")

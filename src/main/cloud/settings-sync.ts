@@ -60,8 +60,14 @@ export async function pushSettings(context: SyncContext): Promise<SyncRemoteErro
     const remoteActive = await saveColumns(context, local, chosen)
     assertCurrent(context)
     const agreed: AgreedSettings = Object.fromEntries(chosen.map((key) => [key, local[key]]))
-    if (!chosen.includes('activeInstructionId')) rememberDeferred('')
-    else if (!(await pushActiveInstruction(context, local.activeInstructionId, remoteActive))) {
+    // Stored here for the next time, but another action has taken its place.
+    const isGivenUp =
+      chosen.includes('defaultLLMAction') &&
+      local.defaultLLMAction !== 'custom' &&
+      local.activeInstructionId === remoteActive
+    const active = isGivenUp ? '' : local.activeInstructionId
+    if (!isGivenUp && !chosen.includes('activeInstructionId')) rememberDeferred('')
+    else if (!(await pushActiveInstruction(context, active, remoteActive))) {
       agreed.activeInstructionId = remoteActive ?? ''
     }
     assertCurrent(context)

@@ -22,7 +22,7 @@ export function recordFailure({ status, errorCode, audioLocalPath }: HistoryEntr
     errorCode && dictationErrorText({ code: Number(errorCode) }, t),
     audioLocalPath && t('records.recordingKept'),
   ]
-  return parts.filter(Boolean).join(' ') || t('records.status.error')
+  return parts.filter(Boolean).join(' ') || t('zared.error.transcription')
 }
 
 /** More than a row can show. A lecture may be a single line, and takes long to lay out and to be read aloud. */
