@@ -15,7 +15,7 @@ interface ModelTypoPair {
 
 const MOST_HINTS = 6
 const HANGUL_ONLY = /^[가-힣\u3131-\u318e]+$/
-const LATIN_ONLY = /^[A-Za-z']+$/
+const LATIN_ONLY = /^[\p{Script=Latin}']+$/u
 
 /** How suspicious words read in the other keyboard layout, which a model can't work out by itself. */
 export function buildModelTypoHints(sentence: string, words: WordKnowledge): string[] {
@@ -78,6 +78,8 @@ export function isPlausibleTypoFix(from: string, to: string): boolean {
   if (HANGUL_SYLLABLE.test(from)) return isPlausibleKorean(from, to)
   const isLatin = LATIN_ONLY.test(from) && LATIN_ONLY.test(to)
   if (!isLatin || Math.abs(from.length - to.length) > 1 || from.length < 3) return false
+  // The Swiss write no ß.
+  if (from.replaceAll('ß', 'ss') === to.replaceAll('ß', 'ss')) return false
   return spellingDistance(from, to) <= (from.length >= 6 ? 2 : 1)
 }
 

@@ -32,7 +32,7 @@ const SHORTEST_LATIN_PART = 3
 /** 부장님, 부서별, 하나씩: they follow any noun, and the dictionary lists them after a few only. */
 const KOREAN_SUFFIX = /(?<=..)[님별용측팀씩쯤]$/
 /** The words of a name such as "QuickMask". */
-const CAPITALISED_PARTS = /[A-Z]+(?![a-z'])|[A-Z]?[a-z'\u2019]+/g
+const CAPITALISED_PARTS = /\p{Lu}+(?![\p{Ll}'])|\p{Lu}?[\p{Ll}'\u2019]+/gu
 
 export function createWordKnowledge({ english, korean, others }: Dictionaries): WordKnowledge {
   const isInKorean = (word: string) =>
