@@ -196,6 +196,7 @@ test.each([
   ['Tom brings the drinks, Ann the cake.\nDoes Tom bring the cake?', "No, Tom doesn't bring the cake.", []],
   ['Haustiere sind nicht erlaubt.', 'Nein, Haustiere sind nicht erlaubt.', []],
   ['Haustiere sind nicht erlaubt.', 'Haustiere sind erlaubt.', ['Haustiere sind erlaubt.']],
+  ['[00:32] We launch in May.', '| Time | What |\n|------|------|\n| 00:32 | Launch in May |', []],
   ['[00:10] [Speaker 1] We launch in May.', '- We do not launch in May [00:10]', ['We do not launch in May']],
 ])('what nobody said is found: %s / %s', (source, text, doubts) => {
   expect(doubtsIn(source, text)).toEqual(doubts)

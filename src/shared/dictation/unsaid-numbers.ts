@@ -5,8 +5,10 @@ import { foreignValueOf, numbersIn, numbersMissing } from './spoken-numbers.ts'
  * counts something as often as not: those are named only where the other text's are missing as well.
  */
 export function unsaidNumbers(source: string, text: string, mayReckon = true): string[] {
-  const unsaid = numbersWithoutReason(source, text, mayReckon)
-  const isReplaced = unsaid.length > 0 && numbersWithoutReason(text, source, mayReckon).length > 0
+  // The timeline in a meeting's minutes names the transcript's times without their brackets.
+  const told = text.replace(/\d+:\d\d/g, (time) => (source.includes(`[${time}]`) ? '' : time))
+  const unsaid = numbersWithoutReason(source, told, mayReckon)
+  const isReplaced = unsaid.length > 0 && numbersWithoutReason(told, source, mayReckon).length > 0
   return unsaid.filter((number) => isReplaced || number.length > 1)
 }
 
