@@ -1,7 +1,8 @@
 import { type CSSVariablesResolver, createTheme, type MantineThemeOverride, Menu, Modal, Tooltip } from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
-import { FONT_MONO, FONT_SANS, fontsOnLinux } from '../../shared/theme/scales.ts'
+import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
+import { installedFonts } from './installed-fonts.ts'
 
 export interface WindowTheme {
   /** The library knows light and dark; the palettes are all dark ones. */
@@ -15,13 +16,14 @@ const ACCENT_SHADES = Array.from({ length: 10 }, (_, shade) =>
   shade < 5 ? 'var(--vy-accent-light)' : 'var(--vy-accent-solid)',
 ) as unknown as [string, string, string, string, string, string, string, string, string, string]
 
-const ownFonts = window.desktopApi?.platform === 'linux' ? fontsOnLinux : (fonts: string) => fonts
-const sans = ownFonts(FONT_SANS)
-const mono = ownFonts(FONT_MONO)
+/** "Sans" is what Linux ends with anyway, and the Korean font what it finds for letters that such a one lacks. */
+const FONTS_ON_LINUX = ['Sans', '"Noto Sans CJK KR"', 'sans-serif']
+const sans =
+  window.desktopApi?.platform === 'linux' ? [...installedFonts(FONT_SANS), ...FONTS_ON_LINUX].join(',') : FONT_SANS
 
 const theme = createTheme({
   fontFamily: sans,
-  fontFamilyMonospace: mono,
+  fontFamilyMonospace: FONT_MONO,
   headings: { fontFamily: sans, fontWeight: '600' },
   colors: { accent: ACCENT_SHADES },
   primaryColor: 'accent',
@@ -67,7 +69,7 @@ export function getTheme(themeKey: ThemeKey): WindowTheme {
     scheme: themeKey === 'light' ? 'light' : 'dark',
     theme,
     variables: () => ({
-      variables: { ...buildCssVars(themeKey), '--vy-font-sans': sans, '--vy-font-mono': mono },
+      variables: { ...buildCssVars(themeKey), '--vy-font-sans': sans },
       dark: LIBRARY_COLOURS,
       light: LIBRARY_COLOURS,
     }),

@@ -60,26 +60,6 @@ function fontStack(...families: string[]): string {
   return families.map((family) => (family.includes(' ') ? `"${family}"` : family)).join(',')
 }
 
-/** Come with Windows or macOS. */
-const NOT_ON_LINUX = [
-  '-apple-system',
-  'BlinkMacSystemFont',
-  'Apple SD Gothic Neo',
-  'Segoe UI',
-  'Helvetica Neue',
-  'Malgun Gothic',
-]
-
-/**
- * Linux looks up each font that it lacks anew for each size and weight of text, which takes longer than all else in
- * drawing a page. "Sans" is what it ends with anyway where it knows none of them, and the Korean font what it looks up
- * for each letter that such a one lacks.
- */
-export function fontsOnLinux(stack: string): string {
-  const families = stack.split(',').filter((family) => !NOT_ON_LINUX.includes(family.replaceAll('"', '')))
-  return families.join(',').replace(/sans-serif$/, 'Sans,"Noto Sans CJK KR",$&')
-}
-
 export const FONT_SANS = fontStack(
   'Pretendard Variable',
   'Pretendard',
