@@ -7,7 +7,7 @@ export const settingsChannels = {
     'config:set': request<{ key: string; value: unknown }>(),
     'config:getAll': request<void, Record<string, unknown>>(),
     'config:reset': withoutPage(request<{ key?: string } | undefined>()),
-    'config:getTheme': request<void, string>(),
+    'config:getTheme': withoutPage(request<void, string>()),
     'config:setTheme': withoutPage(request<{ theme: string }>()),
     'config:getLanguage': withoutPage(request<void, string>()),
     'config:setLanguage': withoutPage(request<{ language: string }>()),
