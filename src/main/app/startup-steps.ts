@@ -72,13 +72,14 @@ const STEPS: readonly StartupStep[] = [
   step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),
   step('input-intelligence', initInputIntelligence),
   step('zared-mode', initZaredMode),
+  // While the page is being drawn, which then says at once whether there is a language model.
+  step('llm-polling', () => void startLocalLLMAvailability()),
   step('recording-removals', finishRemovals),
   step('meeting-removals', finishMeetingRemovals),
   step('document-removals', finishDocumentRemovals),
   step('interrupted-dictations', keepInterruptedDictations),
   step('stt-warmup', warmUpSpeechEngine),
   step('microphone', () => void firstWindowShown().then(() => getIsQuitting() || getAudioCaptureService().prepare())),
-  step('llm-polling', startLocalLLMAvailability),
   step('meeting-summary-wiring', summariseCaptionSessions),
   step('meeting-mode', () => {
     const meetings = getMeetingModeService()
