@@ -24,6 +24,8 @@ import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 /** The pages ask for the new record at once, and would keep the text waiting. */
 const INSERTION_MS = 100
+/** In a row: an engine that has died once comes back by itself. */
+const LASTING_FAILURES = 3
 
 type Failure = ZaredEvents['error'][0]
 
@@ -115,8 +117,15 @@ export function initZaredMode(): void {
   // Nothing else tells why the captions that were asked for don't come.
   const captions = getCaptionService()
   const showCaptionError = (error: VyraError) => showFailure({ error, session: null })
+  let failures = 0
+  const countAnew = () => {
+    failures = 0
+  }
+  captions.on('state-changed', countAnew).on('delta', countAnew).on('segment', countAnew)
   captions.on('failure', (error, owner) => {
-    if (owner === 'user' && captions.getState() === 'inactive') showCaptionError(error)
+    failures++
+    const isLasting = captions.getState() === 'inactive' || failures === LASTING_FAILURES
+    if (owner === 'user' && isLasting) showCaptionError(error)
   })
   captions.on('system-sound-missing', showCaptionError)
   getAudioCaptureService().on('error', ({ error }) => {
