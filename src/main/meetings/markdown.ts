@@ -1,5 +1,5 @@
 import type { PhrasingContent, RootContent, Table } from 'mdast'
-import { endAddresses, GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
+import { endAddresses, GFM, MARKDOWN_READING, withDates } from '../../shared/language/markdown-reading.ts'
 import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
 
 /** A stretch of text in one look. */
@@ -20,7 +20,7 @@ export async function readMarkdown(markdown: string): Promise<RootContent[]> {
     import('micromark-extension-gfm'),
   ])
   const extensions = [gfm(GFM), MARKDOWN_READING]
-  const document = fromMarkdown(markdown, { extensions, mdastExtensions: [gfmFromMarkdown()] })
+  const document = fromMarkdown(withDates(markdown), { extensions, mdastExtensions: [gfmFromMarkdown()] })
   readWrittenBreaks(document)
   endAddresses(document)
   return document.children

@@ -10,6 +10,7 @@ test.each([
     '**결정(안)**은 **10%**로, これは**「重要」**です',
     '<strong>결정(안)</strong>은 <strong>10%</strong>로, これは<strong>「重要」</strong>です',
   ],
+  ['2026. 12. 28. (월)\n회의실 3<br>\n끝', '2026. 12. 28. (월)<br/>\n회의실 3<br/>\n끝'],
   ['[12:34]: Agreed\n\n[12:34]', '[12:34]: Agreed'],
   ['단가*(수량+1)*2, f(*args, **options)', '단가*(수량+1)*2, f(*args, **options)'],
 ])('%j is shown as its writer meant it', (markdown, html) => {

@@ -1,7 +1,7 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { endAddresses, GFM, MARKDOWN_READING } from '../../shared/language/markdown-reading.ts'
+import { endAddresses, GFM, MARKDOWN_READING, withDates } from '../../shared/language/markdown-reading.ts'
 import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './markdown.module.css'
@@ -66,7 +66,7 @@ export const MarkdownText = memo(function MarkdownText({ content, components }: 
   return (
     <div className={classes.markdown}>
       <Markdown remarkPlugins={PLUGINS} components={{ ...ELEMENTS, ...components }}>
-        {content}
+        {withDates(content)}
       </Markdown>
     </div>
   )

@@ -15,6 +15,11 @@ export const MARKDOWN_READING = {
   attentionMarkers: { null: Array.from(BESIDE_BOLD, (character) => character.charCodeAt(0)) },
 }
 
+/** "2026. 1. 5." begins a date and no list, as does "- 12. 30." */
+export function withDates(markdown: string): string {
+  return markdown.replace(/^([ \t]*(?:\d{4}(?=\. \d)|[-*+] (?:\[[ x]\] )?\d+(?=\. )))/gim, '$1\\')
+}
+
 /** An address as it is written in a text, and a word that follows it without a blank. */
 const ADDRESS_AND_WORD = /^((?:https?:\/\/|www\.)[!-~]*?\w)([)\]*"'.,:;!?]*[^\0-~].*)$/is
 
