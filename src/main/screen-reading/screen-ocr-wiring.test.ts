@@ -75,7 +75,7 @@ test('frees the screen on Escape, when its display or its page is gone, and on a
   }
 })
 
-test('leaves Escape to a save dialog, also when that fails', async () => {
+test('leaves Escape to a save dialog, also when that fails, and opens nothing below one that is left', async () => {
   const { sessionId } = await open()
   const answer = Promise.withResolvers<never>()
   surroundings.saveDialogAnswer = answer.promise as never
@@ -86,6 +86,17 @@ test('leaves Escape to a save dialog, also when that fails', async () => {
   await vi.waitFor(() => expect(messagesTo(overlay()).at(-1)?.channel).toBe('screenOcr:response'))
   expect(pressShortcut('Escape')).toBe(true)
   expect(isFree()).toBe(true)
+
+  const again = await open()
+  surroundings.saveDialogAnswer = new Promise(() => {}) as never
+  tell('screenOcr:request', { ...again, requestId: 2, request: { type: 'save-image' } }, { window: overlay() })
+  await vi.waitFor(() => expect(callsOf('dialog.showSaveDialog')).toHaveLength(2))
+  const capture = vi.fn()
+  surroundings.captureArea = capture
+  press()
+  expect(isFree()).toBe(true)
+  press()
+  expect(capture).not.toHaveBeenCalled()
 })
 
 test('hears no other page, and nothing malformed', async () => {

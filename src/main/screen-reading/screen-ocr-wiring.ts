@@ -54,6 +54,8 @@ export function initScreenOcr(): () => Promise<void> {
   const onTriggered = ({ type, actionId }: KeyBindingTriggerEvent) => {
     // Where nothing can read, the settings offer no shortcut, and its keys do nothing.
     if (type !== 'pressed' || actionId !== 'screen-ocr' || !service.isSupported()) return
+    // A save dialog lives on without its overlay, and would take mouse and keyboard from the next one.
+    if (!service.isOpen && escapeKey.isLeftToDialog()) return
     service.toggle().catch(reportFailedStart)
   }
   getKeyBindingService().on('triggered', onTriggered)
@@ -155,6 +157,7 @@ function holdEscape(close: () => void) {
     sync()
   }
   return {
+    isLeftToDialog: () => dialogDepth > 0,
     overlayOpened: change(() => {
       isOverlayOpen = true
     }),
