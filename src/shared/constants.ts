@@ -17,6 +17,22 @@ export const AUDIO_FORMAT = {
   BYTES_PER_SAMPLE: 2,
 } as const
 
+/** Of the audio and video files that can be turned into text. */
+export const SUPPORTED_MEDIA_EXTENSIONS = [
+  'mp3',
+  'wav',
+  'm4a',
+  'ogg',
+  'flac',
+  'wma',
+  'aac',
+  'mp4',
+  'mkv',
+  'webm',
+  'avi',
+  'mov',
+]
+
 export const WINDOW_SIZE = {
   MAIN: { width: 1104, height: 816 },
   RECORDING_TIP: { width: 280, height: 80 },

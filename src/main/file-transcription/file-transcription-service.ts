@@ -6,6 +6,7 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
 import { app } from 'electron'
+import { SUPPORTED_MEDIA_EXTENSIONS } from '../../shared/constants.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type {
   FileTranscriptionProgress,
@@ -40,20 +41,6 @@ import {
 } from './ffmpeg-media.ts'
 import { AFCONVERT, buildMacConversion, readSound, straightenWav } from './mac-media.ts'
 
-export const SUPPORTED_MEDIA_EXTENSIONS = [
-  'mp3',
-  'wav',
-  'm4a',
-  'ogg',
-  'flac',
-  'wma',
-  'aac',
-  'mp4',
-  'mkv',
-  'webm',
-  'avi',
-  'mov',
-]
 const MAX_FILE_SIZE_BYTES = 2_147_483_648
 const LOGGED_DIAGNOSTICS = 500
 /** With less of it the file's sound has ended, whatever length it was said to have. */

@@ -1,7 +1,7 @@
+import { SUPPORTED_MEDIA_EXTENSIONS } from '../../shared/constants.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { askForFileToOpen } from '../windows/file-dialogs.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
-import { SUPPORTED_MEDIA_EXTENSIONS } from './file-transcription-service.ts'
 
 export async function askForMediaFile(): Promise<string> {
   const t = getPopupTranslator()

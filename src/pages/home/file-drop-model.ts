@@ -1,22 +1,8 @@
+import { SUPPORTED_MEDIA_EXTENSIONS } from '../../shared/constants.ts'
 import { ErrorCode } from '../../shared/error-codes.ts'
 
-const SUPPORTED_EXTENSIONS = [
-  '.mp3',
-  '.wav',
-  '.m4a',
-  '.ogg',
-  '.flac',
-  '.wma',
-  '.aac',
-  '.mp4',
-  '.mkv',
-  '.webm',
-  '.avi',
-  '.mov',
-]
-
 export function hasSupportedExtension(fileName: string): boolean {
-  return SUPPORTED_EXTENSIONS.includes(`.${fileName.split('.').at(-1)?.toLowerCase()}`)
+  return SUPPORTED_MEDIA_EXTENSIONS.includes(fileName.split('.').at(-1)?.toLowerCase() ?? '')
 }
 
 /**
