@@ -32,7 +32,7 @@ export function formatDurationLong(ms: number, locale: string): string {
 }
 
 export function formatClockTime(timestamp: number, locale: string): string {
-  return formatWith(timestamp, locale, { hour: 'numeric', minute: '2-digit' })
+  return formatWith(timestamp, locale, { timeStyle: 'short' })
 }
 
 export function formatDayLabel(timestamp: number, locale: string): string {
