@@ -1,7 +1,14 @@
 import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
-import { isForeignNumberWord, maySay, numbersIn, numbersMissing, withoutOrdinalEnding } from './spoken-numbers.ts'
+import {
+  foreignValueOf,
+  isForeignNumberWord,
+  maySay,
+  numbersIn,
+  numbersMissing,
+  withoutOrdinalEnding,
+} from './spoken-numbers.ts'
 
 /**
  * Whether a text that has the words of another one also says the same: its numbers, what it denies, who speaks to whom,
@@ -14,12 +21,26 @@ export function claimsTheSame(
   text: string,
 ): boolean {
   return (
-    hasSameNumbers(said, meant, text) &&
+    hasSameNumbers(withGermanTimes(said, text), withGermanTimes(meant, text), text) &&
     hasSameDays(said, meant, text) &&
     hasSameSides(said.toLowerCase(), meant.toLowerCase(), text.toLowerCase()) &&
     isSameClaim(said, denied, text) &&
     speaksAlike(said, text)
   )
+}
+
+const GERMAN_TIME = /(?<!\p{L})(halb|dreiviertel|viertel (?:vor|nach)) (\p{L}+|\d+)(?![\p{L}\d])/gu
+const MINUTES: Record<string, number> = { halb: 30, 'viertel nach': 15 }
+
+/** "Halb neun" is 8:30, or 20:30 if the text has that. */
+function withGermanTimes(said: string, text: string): string {
+  return said.replace(GERMAN_TIME, (words, part: string, named: string) => {
+    const hour = named === 'eins' ? 1 : (foreignValueOf(named.normalize('NFD').replace(/\p{M}/gu, '')) ?? Number(named))
+    if (!hour || text.includes(`${part} `)) return words
+    const begun = (hour + (part === 'viertel nach' ? 0 : 11)) % 12
+    const [morning, evening] = [begun, begun + 12].map((each) => `${each}:${MINUTES[part] ?? 45}`) as [string, string]
+    return text.includes(evening) ? evening : morning
+  })
 }
 
 const HALF_OF_DAY =
