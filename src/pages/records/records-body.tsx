@@ -115,10 +115,7 @@ const RecordRows = memo(
 
 function dayHeading(timestamp: number, t: I18n['t'], locale: string): string {
   const kind = recordDayKind(timestamp, Date.now())
-  if (kind === 'today' || kind === 'yesterday') return t(`date.${kind}`)
-  if (kind === 'thisYear') return formatDayLabel(timestamp, locale)
-  const options = { year: 'numeric', month: 'long', day: 'numeric', weekday: 'short' } as const
-  return new Date(timestamp).toLocaleDateString(locale, options)
+  return kind === 'earlier' ? formatDayLabel(timestamp, locale) : t(`date.${kind}`)
 }
 
 const SmallButton = (props: { busy?: boolean; onClick: () => void; children: ReactNode }) => (

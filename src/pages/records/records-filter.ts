@@ -76,12 +76,11 @@ export function groupRecordsByDay(entries: readonly HistoryEntry[], dayKey: (tim
   return groups
 }
 
-export function recordDayKind(timestamp: number, now: number): 'today' | 'yesterday' | 'thisYear' | 'older' {
+export function recordDayKind(timestamp: number, now: number): 'today' | 'yesterday' | 'earlier' {
   const day = new Date(new Date(timestamp).setHours(0, 0, 0, 0))
   const today = new Date(new Date(now).setHours(0, 0, 0, 0))
   // Rounded, because a day may have 23 or 25 hours.
   const age = Math.round((today.getTime() - day.getTime()) / 86_400_000)
   if (age === 0) return 'today'
-  if (age === 1) return 'yesterday'
-  return day.getFullYear() === today.getFullYear() ? 'thisYear' : 'older'
+  return age === 1 ? 'yesterday' : 'earlier'
 }

@@ -101,8 +101,7 @@ test('a failed reload keeps the list; a failed first page says so', async () => 
 test.each([
   ['2026-03-10T23:30', '2026-03-11T00:20', 'yesterday'],
   ['2026-03-11T00:10', '2026-03-11T00:20', 'today'],
-  ['2025-12-31T12:00', '2026-01-02T12:00', 'older'],
-  ['2026-01-31T12:00', '2026-03-02T12:00', 'thisYear'],
+  ['2025-12-31T12:00', '2026-01-02T12:00', 'earlier'],
 ])('%s seen at %s is %s', (time, now, kind) => {
   expect(recordDayKind(Date.parse(time), Date.parse(now))).toBe(kind)
 })

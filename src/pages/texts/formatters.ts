@@ -35,8 +35,11 @@ export function formatClockTime(timestamp: number, locale: string): string {
   return formatWith(timestamp, locale, { timeStyle: 'short' })
 }
 
+/** With the year where it isn't this one. */
 export function formatDayLabel(timestamp: number, locale: string): string {
-  return formatWith(timestamp, locale, { month: 'long', day: 'numeric', weekday: 'short' })
+  const isThisYear = dateOf(timestamp)?.getFullYear() === new Date().getFullYear()
+  const year = isThisYear ? undefined : 'numeric'
+  return formatWith(timestamp, locale, { year, month: 'long', day: 'numeric', weekday: 'short' })
 }
 
 /** The local calendar day as "YYYY-MM-DD", by which lists are grouped. */
