@@ -19,6 +19,7 @@ test.each<[string, string, string | undefined, string, string?]>([
   ['English', 'de', 'Pizza Margherita', 'English', 'portuguese'],
   ['English', 'de', 'Good morning, how are you?', 'German', 'auto'],
   ['Chinese (Traditional)', 'en', 'OK', 'English', 'chinese'],
+  ['Chinese (Traditional)', 'en', 'OK', 'English', 'zh'],
   ['Chinese (Simplified)', 'ko', '火车几点开？', 'Korean'],
 ])('into %s, in a program that speaks %s: "%s" becomes %s', (targetLanguage, language, text = '', expected, heard?) => {
   initInMemoryConfig({ targetLanguage, language })

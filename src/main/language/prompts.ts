@@ -44,7 +44,6 @@ export function resolveTargetLanguage(explicit: string | null | undefined, text:
   const wanted = (typeof stored === 'string' && stored.trim()) || DEFAULT_TARGET_LANGUAGE
   const known = knownLanguageOf(text)
   const written = nameAsHeard(heard) ?? (known && languageName(known))
-  // Who hears "chinese" doesn't tell which.
   if (!written || !wanted.startsWith(written)) return wanted
   const ofProgram = languageName(String(settings?.get('language') || 'ko'))
   return [ofProgram, 'English', 'Korean'].find((name) => name !== wanted) ?? wanted
@@ -54,7 +53,9 @@ export function resolveTargetLanguage(explicit: string | null | undefined, text:
 function nameAsHeard(heard = 'auto'): string | undefined {
   const word = heard.toLowerCase().match(/^[a-z]+/)?.[0]
   if (!word || word === 'auto') return undefined
-  return word.length <= 3 ? languageName(word) : word.charAt(0).toUpperCase() + word.slice(1)
+  const name = word.length <= 3 ? languageName(word) : word.charAt(0).toUpperCase() + word.slice(1)
+  // Who speaks Chinese says nothing of how it is written.
+  return name.split(' ')[0]
 }
 
 /** What a model is asked to do with a text. An action that is not known polishes it. */
