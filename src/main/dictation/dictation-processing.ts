@@ -1,3 +1,4 @@
+import { withoutNewBold } from '../../shared/dictation/requested-text.ts'
 import { isSameWording } from '../../shared/dictation/same-words.ts'
 import type { ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
@@ -65,7 +66,6 @@ export function hasNoWords(thrown: unknown): boolean {
 interface Words {
   /** Without slips of the tongue. */
   cleaned: string
-  clean(said: string): string
   /** As it is set, or as the recogniser heard it. */
   language: string | undefined
 }
@@ -93,13 +93,12 @@ async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: Dictat
   task.onTranscript(text)
 
   const heard = language ?? result.language
-  const clean = (said: string) => ports.text.clean(said, heard)
-  return { cleaned: clean(text), clean, language: heard }
+  return { cleaned: ports.text.clean(text, heard), language: heard }
 }
 
 /** What a spoken command asks for, or the settings. */
 async function routeOf(
-  { cleaned, clean }: Words,
+  { cleaned }: Words,
   { run, isCurrent }: ProcessingTask,
   ports: DictationPorts,
 ): Promise<{ text: string; route: ZaredLlmRoute }> {
@@ -109,7 +108,7 @@ async function routeOf(
   if (!command) return { text: cleaned, route }
   log.info(`Zared command matched: instruction=${command.instructionId}`)
   // Where no model carries it out, its words are inserted with the others.
-  return { text: routeUsesLlm(route) ? clean(command.cleanedText) : cleaned, route }
+  return { text: routeUsesLlm(route) ? command.cleanedText : cleaned, route }
 }
 
 /** `said` has the text with its spoken command, for when no model answers. */
@@ -127,7 +126,7 @@ async function runModel(
   try {
     const answer = await ports.language.process(route, context + text, run.controller.signal, said.language, text)
     ensureCurrent(task)
-    session.processedText = await ports.text.correct(withoutBold(text, answer))
+    session.processedText = await ports.text.correct(withoutNewBold(text, answer))
     ensureCurrent(task)
     return session.processedText
   } catch (thrown) {
@@ -167,7 +166,7 @@ async function workOnSelection(
   try {
     const wanted: ModelRoute = isKeywordAlone ? route : { kind: 'request', request }
     const answer = await ports.language.process(wanted, selection, run.controller.signal)
-    const output = withoutBold(selection, answer)
+    const output = withoutNewBold(selection, answer)
     ensureCurrent(task)
     if (isSameWording(output, request)) {
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model did not do what it was asked')
@@ -178,11 +177,6 @@ async function workOnSelection(
     if (thrown instanceof RunEnded || !task.isCurrent()) throw new RunEnded()
     throw wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
   }
-}
-
-/** Fields show no bold type. */
-function withoutBold(source: string, answer: string): string {
-  return source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1')
 }
 
 function mergeContext(

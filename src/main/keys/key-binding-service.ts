@@ -43,7 +43,9 @@ type ServiceEvents = {
 export class KeyBindingService extends EventEmitter<ServiceEvents> {
   readonly #machine = new ChordStateMachine({
     clock: systemClock,
-    onTrigger: (event) => void (this.#accelerators.isMadeUp(event) || this.#publish(event)),
+    onTrigger: (event) => {
+      if (!this.#accelerators.isMadeUp(event)) this.#publish(event)
+    },
     isHandsFree: () => this.#isHandsFree(),
     debug: (text) => log.debug(text),
   })

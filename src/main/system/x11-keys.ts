@@ -91,7 +91,7 @@ interface KoreanModePress {
   ignoreNextPress: () => void
 }
 
-/** Changes between Korean and English once more if the right Alt key does so in the layout in use; false if nothing was pressed. */
+/** Changes between Korean and English once more if the right Alt key does so in the layout in use; else false. */
 export function pressKoreanModeKeyOnX11(press: KoreanModePress): boolean {
   keyboard ??= open()
   return keyboard?.pressKoreanModeKey(press) ?? false

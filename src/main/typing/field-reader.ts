@@ -214,6 +214,7 @@ export class FieldReader {
     learner.expectedInserts.dropExpired(now)
     const isOwnEdit = announcedKeys.isWaiting(now) || learner.expectedInserts.isIn(text)
     const key = [windowHandle, controlType, controlName].map((part) => part ?? '').join('|')
+    // Of a text that was sent, `follow` forgets it.
     const { lastTypedAt } = hands
     const { isEdited, isEditedAtEnd } = this.field.follow({ key, text, hwnd: windowHandle, isOwnEdit, now })
     const isTerminal = isTerminalApp(appName) || controlType === 'terminal'

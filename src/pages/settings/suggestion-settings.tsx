@@ -95,7 +95,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
               value: name,
               label: name || t('input.suggestion.modelDefault'),
             }))}
-            onChange={(modelId) => configure({ modelId: modelId || null })}
+            onChange={(name) => configure({ modelId: name || null })}
           />
         )}
       />

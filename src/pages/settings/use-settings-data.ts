@@ -5,7 +5,7 @@ import type { AudioDeviceInfo } from '../../shared/speech/types.ts'
 import { desktopApi, follow, whenAnswered } from '../desktop-api.ts'
 import { useTellFailure } from '../ui/use-tell-failure.ts'
 
-/** What the guide that opens over this page, the command picker, the program itself and other devices change meanwhile. */
+/** What a guide over this page, the command picker, the program itself and other devices change meanwhile. */
 const FOLLOWED: readonly string[] = [
   'llmModelId',
   'sttModelId',

@@ -12,8 +12,6 @@ import type { Translate } from '../../shared/texts/text-key.ts'
 import { relativeDateText } from './relative-date.ts'
 import { withOwnShortcuts } from './shortcut-names.ts'
 
-export { isValidLocale }
-
 export interface I18n {
   t: Translate
   locale: LocaleCode
@@ -43,8 +41,8 @@ export interface Language {
   catalog: LocaleCatalog
 }
 
-/** Of a stored setting. */
-export async function languageOf(stored: unknown): Promise<Language> {
+/** That of a stored setting. */
+export async function loadLanguage(stored: unknown): Promise<Language> {
   const locale = isValidLocale(stored) ? stored : DEFAULT_LOCALE
   return { locale, catalog: await loadCatalog(locale).catch(() => en) }
 }
@@ -61,7 +59,7 @@ export function I18nProvider({ first, save, children }: Props) {
 
   const show = useCallback(async (locale: LocaleCode) => {
     wanted.current = locale
-    const next = await languageOf(locale)
+    const next = await loadLanguage(locale)
     if (wanted.current === locale) setLanguage((shown) => (shown.locale === locale ? shown : next))
   }, [])
 

@@ -8,7 +8,7 @@ interface ComposingKeyEvent {
   nativeEvent?: { isComposing?: boolean; keyCode?: number }
 }
 
-/** Enter ends a Hangul syllable before it submits anything, and arrows choose among kanji: handlers leave such keys alone. */
+/** Enter ends a Hangul syllable first, and arrows choose among kanji: handlers leave such keys alone. */
 export function isImeComposingEvent(event: ComposingKeyEvent): boolean {
   return event.nativeEvent?.isComposing === true || (event.keyCode ?? event.nativeEvent?.keyCode) === 229
 }

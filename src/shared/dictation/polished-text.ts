@@ -1,5 +1,5 @@
 import { splitSpokenSentences } from '../speech/sentences.ts'
-import { unquoted } from './requested-text.ts'
+import { unquoted, withoutNewBold } from './requested-text.ts'
 import { claimsTheSame } from './same-claim.ts'
 import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
 
@@ -85,7 +85,7 @@ const TAKEN_BACK =
 
 /** The answer without all that seems to be put around it, and with more and more of that. */
 function unwrapped(said: string, answer: string): string[] {
-  const plain = said.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1')
+  const plain = withoutNewBold(said, answer)
   const own = keysOf(unitsOf(said))
   const isForeign = (text: string) => compareUnits(unitsOf(text), own).share < 0.5
   const paragraphs = plain.trim().split(/\n\s*\n/)

@@ -140,3 +140,8 @@ export function unquoted(said: string, text: string): string {
   const inner = QUOTED.exec(trimmed)?.slice(1).find(Boolean)
   return inner && !QUOTED.test(said.trim()) ? inner.trim() : trimmed
 }
+
+/** Fields show no bold type. */
+export function withoutNewBold(source: string, answer: string): string {
+  return source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1')
+}

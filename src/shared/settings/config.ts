@@ -67,6 +67,7 @@ export interface ConfigValues {
   screenOcrLanguage: string
   captionAudioSource: 'mic' | 'system' | 'both'
   captionRefineEnabled: boolean
+  /** These two have no effect: the backend is set in `service-addresses.ts`. */
   supabaseUrl: string
   supabaseAnonKey: string
   cloudSyncLastAt: number | null
