@@ -1,6 +1,5 @@
 import type { PhrasingContent, RootContent, Table } from 'mdast'
-import { endAddresses, GFM, MARKDOWN_READING, withDates } from '../../shared/language/markdown-reading.ts'
-import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
+import { GFM, MARKDOWN_READING, readAsMeant, withDates } from '../../shared/language/markdown-reading.ts'
 
 /** A stretch of text in one look. */
 export interface TextRun {
@@ -21,8 +20,7 @@ export async function readMarkdown(markdown: string): Promise<RootContent[]> {
   ])
   const extensions = [gfm(GFM), MARKDOWN_READING]
   const document = fromMarkdown(withDates(markdown), { extensions, mdastExtensions: [gfmFromMarkdown()] })
-  readWrittenBreaks(document)
-  endAddresses(document)
+  readAsMeant(document)
   return document.children
 }
 

@@ -1,8 +1,7 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { endAddresses, GFM, MARKDOWN_READING, withDates } from '../../shared/language/markdown-reading.ts'
-import { readWrittenBreaks } from '../../shared/language/written-breaks.ts'
+import { GFM, MARKDOWN_READING, readAsMeant, withDates } from '../../shared/language/markdown-reading.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './markdown.module.css'
 import { useOpenAddress } from './use-open-address.ts'
@@ -13,8 +12,7 @@ const PLUGINS: Options['remarkPlugins'] = [
     Object.assign(this.data(), { micromarkExtensions: [MARKDOWN_READING] })
   },
   [remarkGfm, GFM],
-  () => readWrittenBreaks,
-  () => endAddresses,
+  () => readAsMeant,
 ]
 
 /** A page from elsewhere in this window would reach the bridge: links open in the system's browser. */

@@ -20,11 +20,34 @@ export function withDates(markdown: string): string {
   return markdown.replace(/^([ \t]*(?:\d{4}(?=\. \d)|[-*+] (?:\[[ x]\] )?\d+(?=\. )))/gim, '$1\\')
 }
 
+/** Changes what was read to what its writer meant. */
+export function readAsMeant(document: Nodes): void {
+  readWrittenBreaks(document)
+  endAddresses(document)
+}
+
+const BREAKS = /^(?:<br\s*\/?>\s*)+$/i
+
+/** Models end a line where they mean it to end, and write "<br>" where Markdown has no line break, as in a table's cells. */
+function readWrittenBreaks(node: Nodes): void {
+  if (node.type === 'html' && BREAKS.test(node.value)) Object.assign(node, { type: 'break' })
+  if (!('children' in node)) return
+  const children: Nodes[] = node.children
+  for (const child of [...children]) {
+    readWrittenBreaks(child)
+    if (child.type !== 'text') continue
+    const place = children.indexOf(child)
+    const text = children[place - 1]?.type === 'break' ? child.value.replace(/^\n/, '') : child.value
+    const lines = text.split('\n').flatMap((value): Nodes[] => [{ type: 'break' }, { type: 'text', value }])
+    children.splice(place, 1, ...lines.slice(1))
+  }
+}
+
 /** An address as it is written in a text, and a word that follows it without a blank. */
 const ADDRESS_AND_WORD = /^((?:https?:\/\/|www\.)[!-~]*?\w)([)\]*"'.,:;!?]*[^\0-~].*)$/is
 
 /** "https://example.com에서" leads to example.com. */
-export function endAddresses(node: Nodes): void {
+function endAddresses(node: Nodes): void {
   if (!('children' in node)) return
   const children: Nodes[] = node.children
   for (const child of [...children]) {
