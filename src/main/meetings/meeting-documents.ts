@@ -36,6 +36,9 @@ const FRAMES = {
 /** Of a document with sections: these join better than a summary of summaries, which loses what was decided. */
 const SECTIONS = /^## /m
 
+/** Some models talk around the document, and mark it off as code. */
+const FENCED_DOCUMENT = /^[^#`]{0,200}```\w*\s*?\n(\s*#{1,6} [\s\S]+)\n```/
+
 const log = getLogger('MeetingModeService')
 
 /** Lets the language model write a document of a saved meeting, and keeps it with the meeting. */
@@ -77,6 +80,7 @@ export async function generateDocument(
     halves: 'document',
     ...(template.isBuiltin && !customPrompt && documentOf(transcript, text)),
   })
+  const written = FENCED_DOCUMENT.exec(answer.text)?.[1] ?? answer.text
   const now = Date.now()
   sendProgress(85)
 
@@ -87,7 +91,7 @@ export async function generateDocument(
     sessionId,
     templateType: template.templateType,
     title: numbered(title, getDocuments(sessionId)),
-    content: withDoubts(transcript + memos, answer.text),
+    content: withDoubts(transcript + memos, written),
     promptUsed: systemPrompt,
     llmModel: answer.model ?? null,
     llmLatencyMs: now - beganAt,

@@ -177,6 +177,14 @@ test('minutes say which of their numbers nobody said', async () => {
   expect(await write('- 35 chairs for 14 guests')).toMatch(/\n\n> .*: 35$/)
 })
 
+test('what a model says around a document is no part of it', async () => {
+  store('[00:01] Good morning')
+  const document = '## Result\n```\n# a part of it\n```\nGood morning'
+  generate.mockResolvedValueOnce({ text: `I wrote it.\n\n\`\`\`markdown\n${document}\n\`\`\`\n\nAnything else?` })
+  const request = { sessionId: id, templateId: 'builtin-minutes', customPrompt: 'Write minutes' }
+  expect((await generateDocument(request, model)).content).toBe(document)
+})
+
 test('a document is written in the language of the program', async () => {
   store('[00:01] Good morning')
   const rules = async (language: string) => {
