@@ -1,5 +1,6 @@
 import { cutText } from '../../shared/cut-text.ts'
 import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
+import { ErrorCode } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import type { I18n } from '../texts/i18n.tsx'
 
@@ -18,8 +19,10 @@ export function recordOriginalText({ polishedText, originalText }: HistoryEntry)
 /** What went wrong, and whether the words can still be heard; nothing for a record that succeeded. */
 export function recordFailure({ status, errorCode, audioLocalPath }: HistoryEntry, t: I18n['t']): string | null {
   if (status !== 'error') return null
+  // Who cancels a dictation gets no record: the program ended in the middle of this one, or its account changed.
+  const isInterrupted = Number(errorCode) === ErrorCode.STTTranscriptionCancelled
   const parts = [
-    errorCode && dictationErrorText({ code: Number(errorCode) }, t),
+    isInterrupted ? t('records.interrupted') : errorCode && dictationErrorText({ code: Number(errorCode) }, t),
     audioLocalPath && t('records.recordingKept'),
   ]
   return parts.filter(Boolean).join(' ') || t('zared.error.transcription')
