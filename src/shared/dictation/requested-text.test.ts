@@ -194,6 +194,7 @@ test.each([
   ['전기 요금이 십이만 원에서 구만 원이 됐어', '전기 요금이 12만 원에서 9만 원으로 3만 원 줄었습니다.', []],
   ['The caterer does not come before noon.\nWhen does he come?', 'He comes before noon.', ['He comes before noon.']],
   ['Tom brings the drinks, Ann the cake.\nDoes Tom bring the cake?', "No, Tom doesn't bring the cake.", []],
+  ['Um zehn kommen dreieinhalb Tonnen Stahl.', 'Um 9:05 Uhr kommen 3,5 Tonnen Stahl.', ['9:05']],
   ['Haustiere sind nicht erlaubt.', 'Nein, Haustiere sind nicht erlaubt.', []],
   ['Haustiere sind nicht erlaubt.', 'Haustiere sind erlaubt.', ['Haustiere sind erlaubt.']],
   ['[00:32] We launch in May.', '| Time | What |\n|------|------|\n| 00:32 | Launch in May |', []],

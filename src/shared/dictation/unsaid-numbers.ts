@@ -28,7 +28,7 @@ function numbersWithoutReason(source: string, text: string, mayReckon = true): s
   const numbers = numbersMissing(numbersIn(inDigits(text)), known)
     .filter(({ readings, pieces }) => !readings.some(hasReason) && !pieces.every(hasReason))
     .map(({ readings, pieces }) =>
-      pieces.length === 2 ? pieces.join(isTime(pieces) ? ':' : ' ') : (readings[0] ?? ''),
+      pieces.length === 2 ? pieces.join(isTime(pieces) ? ':' : ' ').replace(/:(?=\d$)/, ':0') : (readings[0] ?? ''),
     )
   return [...new Set(numbers)]
 }
@@ -52,6 +52,8 @@ function inDigits(text: string): string {
     .replace(/quinient[oa]s/g, '500')
     .replace(/(?<=\p{L})cient[oa]s/gu, ' hundred ')
     .replace(/정오|자정|正午|真夜中/g, ' 12 ')
+    .replace(/anderthalb/g, 'eins komma fünf')
+    .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
     .replace(/eins?(?= komma)/g, '1')
     .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
     .replace(/(?<=\d)이(?![십백천만억])/g, ' ')
