@@ -50,6 +50,8 @@ test('writes the user’s terms as the user does', () => {
     ['US$&', '유에스달러/dollar'],
     ['C++', 'sea plus plus'],
     ['리액트', '리액트 제이에스, 액트'],
+    ['Weiß', 'Weiss'],
+    ['Ömer', null],
   ] as const
   for (const [word, pronunciation] of terms) service.add({ word, pronunciation })
   // From before words were checked: it must not swallow what was said.
@@ -61,6 +63,7 @@ test('writes the user’s terms as the user does', () => {
     'sea plus plus and c++11': 'C++ and C++11',
     '\u212Aapi 값': '\u212AAPI 값',
     '리액트 제이에스와 리액트': '리액트와 리액트',
+    'Frau Weiss, du weißt, ich weiß von keinem Römer': 'Frau Weiß, du weißt, ich weiß von keinem Römer',
   }
   for (const [heard, written] of Object.entries(cases)) {
     expect(service.applyDictionaryCorrections(heard).text).toBe(written)

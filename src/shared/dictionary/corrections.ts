@@ -19,11 +19,17 @@ export function correctTerms(text: string, terms: readonly CorrectionTerm[]): Co
     const canonical = word.trim()
     return { id, word: canonical, variants: variantsOf(pronunciation ?? '', canonical) }
   })
-  const corrected = replaceTerms(text, heard, (_found, { id, word }) => {
+  const corrected = replaceTerms(text, heard, (found, { id, word }) => {
+    if (isOtherWord(found, word)) return found
     matchedIds.add(id)
     return word
   })
   return { text: corrected, matchedIds: [...matchedIds] }
+}
+
+/** Who is called Weiß or Will still says "ich weiß" and "I will"; a recogniser begins names with a capital itself. */
+function isOtherWord(found: string, word: string): boolean {
+  return /^\p{Lu}\p{Ll}+$/u.test(word) && found === word.toLowerCase()
 }
 
 function variantsOf(pronunciation: string, canonical: string): string[] {

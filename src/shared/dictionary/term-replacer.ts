@@ -48,12 +48,16 @@ function buildTokenRegex(token: string): RegExp {
   return new RegExp(sourceOf(token), 'gi')
 }
 
+/** Latin with its accents, Greek and Cyrillic. */
+const LETTERS = 'a-z\\d\\u00c0-\\u024f\\u0370-\\u052f\\u1e00-\\u1fff'
+const BEGINS_WITH_LETTER = new RegExp(`^[${LETTERS}]`, 'i')
+const ENDS_WITH_LETTER = new RegExp(`[${LETTERS}]$`, 'i')
+
 /** A word never matches inside another. No `u` flag: with it, foreign letters such as the Kelvin sign would match ASCII ones. */
 function sourceOf(token: string): string {
-  const letters = 'a-z\\d\\u00c0-\\u024f'
-  const start = /^[a-z\d]/i.test(token) ? `(?<![${letters}])` : /^[가-힣]/.test(token) ? '(?<![가-힣])' : ''
-  const end = /[a-z\d]$/i.test(token)
-    ? `(?![${letters}])`
+  const start = BEGINS_WITH_LETTER.test(token) ? `(?<![${LETTERS}])` : /^[가-힣]/.test(token) ? '(?<![가-힣])' : ''
+  const end = ENDS_WITH_LETTER.test(token)
+    ? `(?![${LETTERS}])`
     : /[가-힣]$/.test(token)
       ? `(?=${koreanEndingAfter(token)}(?![가-힣]))`
       : ''
