@@ -38,7 +38,7 @@ const NEVER_FACTS: readonly string[] = ['OK', 'PM', 'AM', 'I', 'ASAP']
 const OPENING_QUOTE = /^["'“‘「『]/
 const CLOSING_QUOTE = /["'”’」』]$/
 /** "I" and "A" are English words. */
-const NUMBER_OR_CODE = /\d+(?:[.,]\d+)*|(?<![A-Za-z])(?:[B-HJ-Z]|[A-Z]\d{1,3})(?![A-Za-z])/g
+const NUMBER_OR_CODE = /\d+(?:[.,]\d+)*|(?<!\p{Script=Latin})(?:[B-HJ-Z]|[A-Z]\d{1,3})(?!\p{Script=Latin})/gu
 
 const FACTS_READ = 6000
 const OPENING_READ = 400

@@ -41,6 +41,7 @@ describe('facts', () => {
     ['20,000원을 보냈어요', '돈을 보냈어요', ['20,000원']],
     ['참석자: 김민수', '회의록', []],
     ['plan B works', 'the plan', ['B']],
+    ['im Büro in Köln', 'Wir treffen uns', []],
     ['I will', 'Thanks for yesterday', []],
   ])('"%s" after "%s" invents %j', (candidate, source, invented) => {
     expect(findUnsupportedFacts(candidate, source)).toEqual(invented)
