@@ -80,6 +80,10 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await main.getByText('Every change is uploaded').waitFor()
   const words = () => backend.database.query<{ word: string }>('select word from dictionary')
   await until('the term', async () => (await words()).length > 0)
+  backend.fault = () => ({ status: 503 })
+  await button('Sync now').click()
+  await main.getByText(/^Syncing couldn't be finished/).waitFor()
+  backend.fault = undefined
 
   await main.getByRole('tab', { name: 'Speech' }).click()
   await main.getByRole('combobox', { name: 'Engine' }).click()

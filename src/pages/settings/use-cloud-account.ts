@@ -103,7 +103,9 @@ export function useCloudAccount() {
         if (failure && !failure.success) setError(errorText(failure.error, t))
         const count = runs.reduce((sum, run) => sum + (run.success ? run.data.pushed : 0), 0)
         const errors = runs.reduce((sum, run) => sum + (run.success ? run.data.errors.length : 1), 0)
-        setInfo(errors > 0 ? t('cloudSync.doneWithErrors', { count, errors }) : t('cloudSync.done', { count }))
+        if (errors === 0) setInfo(t('cloudSync.done', { count }))
+        else if (count > 0) setInfo(t('cloudSync.doneWithErrors', { count, errors }))
+        else if (!failure) setError(errorText({ reason: { key: 'cloudSync.error.run' } }, t))
       }),
     setSyncsAudio(value: boolean) {
       setSyncsAudio(value)
