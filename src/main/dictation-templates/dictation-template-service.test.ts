@@ -58,7 +58,7 @@ test('dictations fill the fields in order, and the form is inserted in their pla
   templates.startSession('builtin-email')
   expect(dictate('  ')).toBe(false)
   for (const text of [' Ann ', '{{body}} $&', 'Hello']) expect(dictate(text)).toBe(true)
-  expect(deliver).toHaveBeenCalledExactlyOnceWith('To: Ann\nSubject: {{body}} $&\n\nHello')
+  expect(deliver).toHaveBeenCalledExactlyOnceWith('받는 사람: Ann\n제목: {{body}} $&\n\nHello')
   expect(templates.getSessionState()).toBeNull()
   expect(dictate('after')).toBe(false)
   expect(page.map(({ channel }) => channel.replace('dictationTemplate:', ''))).toEqual([

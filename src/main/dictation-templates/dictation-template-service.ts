@@ -21,6 +21,7 @@ import { insertOrOffer } from '../insertion/insert-or-offer.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
+import { getI18n } from '../texts/translator.ts'
 import { builtinTemplates } from './builtin-templates.ts'
 import { registerZaredTextSink } from './voice-text-routing.ts'
 
@@ -211,7 +212,8 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     session.state = { ...session.state, state: 'completing' }
     this.#publishState()
     const spoken = [...session.values.values()]
-    const filled = renderTemplateOutput(template.outputFormat, session.values)
+    const { outputFormat } = inUserLanguage(template, getI18n(configGet('language')).t)
+    const filled = renderTemplateOutput(outputFormat, session.values)
     // A format that names none of its fields must not lose what was said.
     const outputText = spoken.some((text) => filled.includes(text)) ? filled : spoken.join('\n')
     const completed = { templateId: template.id, outputText, fieldValues: Object.fromEntries(session.values) }

@@ -6,6 +6,10 @@ export function inUserLanguage(template: DictationTemplate, t: Translate): Dicta
   const { id, isBuiltin, createdAt, updatedAt } = template
   if (!isBuiltin || updatedAt !== createdAt) return template
   const text = (name: string) => t(`template.${id}${name}` as TextKey)
+  const outputFormat = template.fields.reduce((format, field) => {
+    const label = text(`.${field.id}`)
+    return label === field.label ? format : withHeading(format, field.id, label)
+  }, template.outputFormat)
   return {
     ...template,
     name: text(''),
@@ -15,5 +19,12 @@ export function inUserLanguage(template: DictationTemplate, t: Translate): Dicta
       label: text(`.${field.id}`),
       promptText: text(`.${field.id}.prompt`),
     })),
+    outputFormat,
   }
+}
+
+/** Exchanges the words before a field's slot, on its line or as the heading above. */
+function withHeading(format: string, fieldId: string, label: string): string {
+  const heading = new RegExp(`^(#* ?)[^#{\\n]+(: |\\n)(?=\\{\\{${fieldId}\\}\\})`, 'm')
+  return format.replace(heading, (_words, marks: string, end: string) => marks + label + end)
 }
