@@ -52,6 +52,7 @@ test('writes the user’s terms as the user does', () => {
     ['리액트', '리액트 제이에스, 액트'],
     ['Weiß', 'Weiss'],
     ['Ömer', null],
+    ['Figma', null],
   ] as const
   for (const [word, pronunciation] of terms) service.add({ word, pronunciation })
   // From before words were checked: it must not swallow what was said.
@@ -63,6 +64,7 @@ test('writes the user’s terms as the user does', () => {
     'sea plus plus and c++11': 'C++ and C++11',
     '\u212Aapi 값': '\u212AAPI 값',
     '리액트 제이에스와 리액트': '리액트와 리액트',
+    'open it in figma': 'open it in Figma',
     'Frau Weiss, du weißt, ich weiß von keinem Römer': 'Frau Weiß, du weißt, ich weiß von keinem Römer',
   }
   for (const [heard, written] of Object.entries(cases)) {
