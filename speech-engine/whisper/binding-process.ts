@@ -11,6 +11,7 @@ import {
   type Heard,
   type Job,
   listen,
+  promptFor,
   type StartOptions,
   WhisperEnded,
   type WhisperProcess,
@@ -97,7 +98,7 @@ export const startBinding =
         if (hasEnded) throw new WhisperEnded('Whisper has ended')
         const id = ++last
         waiting.set(id, { resolve, reject })
-        child.send({ ...job, id })
+        child.send({ ...job, prompt: promptFor(job, job.language), id })
       })
     const languageOf = async (job: Job) => {
       const { language: likeliest = 'en' } = await send(job)

@@ -43,6 +43,13 @@ test('whoever changes the language between two sentences loses neither', async (
   expect(text).toMatch(/museum.*fountain.*금요일까지/i)
 }, 120_000)
 
+test('Chinese is written in the characters that the person uses', async () => {
+  const recording = join(import.meta.dirname, '../../bench/recordings/sentences/zh.ogg')
+  const move = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '10.56', '=14.23'])
+  expect((await hear(move)).text).toMatch(/我们在帮她/)
+  expect((await hear(move, 'auto', ['zh-Hant', 'en'])).text).toMatch(/我們在幫她/)
+}, 120_000)
+
 test('no recording leaves anything behind for the next ones', async () => {
   const short = read('ko-thanks.flac')
   const certaintyOf = async () => (await hear(short, 'ko')).segments.map(({ avg_logprob }) => avg_logprob)

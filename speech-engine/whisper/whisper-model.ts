@@ -141,14 +141,17 @@ export class WhisperModel implements Recogniser {
   }
 
   async #transcribe(pcm: Buffer, options: HearingOptions, isPreview: boolean): Promise<Heard> {
-    const { languages, prompt, listensLonger, isPartial, caller } = options
+    const { prompt, listensLonger, isPartial, caller } = options
     // Whisper knows no regions.
-    const language = options.language.split('-')[0] ?? 'auto'
+    const [language = 'auto', ...languages] = [options.language, ...options.languages].map((code) =>
+      code.replace(/-.*/, ''),
+    )
+    const isTraditional = options.languages.find((code) => code.startsWith('zh')) === 'zh-Hant'
     for (let isRepeated = false; ; isRepeated = true) {
       const whisper = await this.#process(isPreview)
       const free = Math.min(THREADS, this.#processors.count())
       const threads = isPreview ? Math.ceil(free / 2) : free
-      const job = { pcm, language, languages, prompt, threads, listensLonger, isPartial }
+      const job = { pcm, language, languages, prompt, isTraditional, threads, listensLonger, isPartial }
       try {
         return await this.#processors.during(whisper, () => whisper.transcribe(job, caller))
       } catch (thrown) {

@@ -9,6 +9,8 @@ export interface Job {
   /** For "auto": those that the person speaks, the likeliest first. */
   languages: string[]
   prompt: string
+  /** Whether the person writes Chinese in traditional characters. */
+  isTraditional?: boolean
   threads: number
   /** Listens as far as Whisper can, which takes longer and loses less. */
   listensLonger: boolean
@@ -36,6 +38,12 @@ export interface Heard {
   /** How likely it is that nobody spoke, as far as Whisper can tell. */
   noSpeech?: number | null
   segments: HeardSegment[]
+}
+
+/** Whisper goes on in the characters that it has read before, and mixes both kinds where there are none. */
+export function promptFor({ prompt, isTraditional }: Job, language: string): string {
+  if (language !== 'zh') return prompt
+  return `${isTraditional ? '以下是國語的句子。' : '以下是普通话的句子。'}${prompt}`
 }
 
 /** What was heard in a part of a recording, with the times of the whole. */

@@ -12,6 +12,7 @@ import {
   joined,
   later,
   listen,
+  promptFor,
   type StartOptions,
   UnreadableModel,
   WhisperEnded,
@@ -98,9 +99,10 @@ export async function startWorker(
   const loadMs = performance.now() - startedAt
   let last: Promise<unknown> = Promise.resolve()
 
-  async function send({ pcm, prompt, threads }: Job, language: string, window: number): Promise<unknown> {
+  async function send(job: Job, language: string, window: number): Promise<unknown> {
     if (hasEnded) throw new WhisperEnded('Whisper has ended')
-    const texts = [Buffer.from(language), Buffer.from(prompt)]
+    const { pcm, threads } = job
+    const texts = [language, promptFor(job, language)].map((text) => Buffer.from(text))
     const sizes = [...texts, pcm].map(({ length }) => length)
     child.stdin.write(Buffer.concat([integers(threads, window, ...sizes), ...texts, pcm]))
     // Whisper writes letters in pieces, and sometimes only a part of one.
