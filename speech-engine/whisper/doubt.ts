@@ -24,6 +24,15 @@ export const sureness = ({ segments }: Heard) =>
     ? Number.NEGATIVE_INFINITY
     : segments.reduce((sum, { logprob, words }) => sum + (logprob ?? 0) * (words ?? 0), 0)
 
+const countWords = ({ segments }: Heard) => segments.reduce((sum, { words }) => sum + (words ?? 0), 0)
+
+/** On average, of a word that was written in the language that it was said in. */
+const LEAST_FITTING = -0.35
+
+/** Whether the words don't fit the sound well, as those of another language. */
+export const isForeign = (heard: Heard) =>
+  heard.segments.length > 0 && sureness(heard) < LEAST_FITTING * countWords(heard)
+
 const bytesOf = (segments: HeardSegment[]) => Buffer.from(segments.map(({ text }) => text).join(''))
 
 const repetitionIn = (text: Buffer) => text.length / deflateSync(text).length
@@ -51,8 +60,7 @@ export function isMadeUp(heard: Heard, pcm: Buffer): boolean {
   if ((noSpeech ?? 0) <= MOST_NO_SPEECH) return false
   const text = bytesOf(segments)
   // A single word may well be unclear.
-  const count = segments.reduce((sum, { words }) => sum + (words ?? 0), 0)
-  if (repetitionIn(text) > MOST_REPETITIVE || sureness(heard) < LEAST_LOGPROB * count) return true
+  if (repetitionIn(text) > MOST_REPETITIVE || sureness(heard) < LEAST_LOGPROB * countWords(heard)) return true
   const seconds = pcm.length / BYTES_PER_SECOND
   const isSentence = seconds >= LEAST_SENTENCE_SECONDS && !isSlow(segments, seconds) && prominence(pcm) >= MURMUR
   return text.length < FEW_BYTES && !isSentence

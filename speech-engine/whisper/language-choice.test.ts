@@ -18,6 +18,8 @@ test('a language wins that is likely both by its sound and for the person', () =
     ['en', { en: 0.775, cy: 0.046, es: 0.001 }, 0.4, ['es', 'en'], 'en'],
     ['ja', { ja: 0.978, en: 0.005, ko: 0.005 }, 1, ['ko', 'en']],
     ['ko', { ja: 0.99, ko: 0.004 }, 3, ['en'], 'ko'],
+    // "Ja, gerne" with an accent: who has set the program to German speaks it from the first word.
+    ['de', { en: 0.33, ja: 0.16, de: 0.002 }, 1.1, ['de', 'en']],
     // Those who speak two languages.
     ['ko', { ja: 0.5, ko: 0.35, en: 0.02 }, 0.6, ['ko', 'en'], 'en'],
     ['en', { en: 0.98, ko: 0.002 }, 2, ['ko', 'en'], 'ko'],
@@ -29,8 +31,12 @@ test('a language wins that is likely both by its sound and for the person', () =
 })
 
 test('of two that nobody expected, the words must tell; English ones would always do', () => {
-  const rivalOf = (likelihoods: Likelihoods, own: string[]) =>
-    chooseLanguage({ likelihoods, seconds: 2 }, own).rival?.language
+  const closestTo = (likelihoods: Likelihoods, own: string[], latest?: string) =>
+    chooseLanguage({ likelihoods, seconds: 2 }, own, latest).rival
+  const rivalOf = (likelihoods: Likelihoods, own: string[]) => {
+    const rival = closestTo(likelihoods, own)
+    return rival?.isClose ? rival.language : undefined
+  }
   expect(rivalOf({ uk: 0.99, ru: 0.003 }, ['en'])).toBe('ru')
   expect(rivalOf({ ja: 0.97, ko: 0.02 }, ['en'])).toBe('ko')
   expect(rivalOf({ ja: 0.997, ko: 0.001 }, ['en'])).toBeUndefined()
@@ -39,6 +45,9 @@ test('of two that nobody expected, the words must tell; English ones would alway
   // "Ich komme heute etwas später ins Büro", and English with an accent.
   expect(rivalOf({ de: 0.4, en: 0.14, ko: 0.001 }, ['ko', 'en'])).toBe('de')
   expect(rivalOf({ en: 0.3, de: 0.4 }, ['en'])).toBeUndefined()
+  // Nothing but words that don't fit tells of a strong accent.
+  expect(closestTo({ en: 0.9, yi: 0.05, de: 0.004 }, ['en'])).toMatchObject({ language: 'de', isClose: false })
+  expect(closestTo({ ar: 0.9, de: 0.0002 }, ['en'], 'de')?.language).toBe('de')
 })
 
 test('unclear words are in the language of the rest, and of what was said before', () => {

@@ -9,8 +9,8 @@ export interface Sound {
 export interface LanguageFound {
   language: string
   certainty: number
-  /** The next one, where nobody expected the first and it may as well be that: then the words themselves tell which makes more sense. */
-  rival?: { language: string; odds: number }
+  /** The next likely one. The words themselves tell which makes more sense: where both are close, and else where the first's don't fit. */
+  rival?: { language: string; odds: number; isClose: boolean }
 }
 
 /** What Whisper learnt most of. It takes unclear speech for any of the others. */
@@ -38,8 +38,14 @@ const CLEARLY_MORE = 2.5
 
 type Ranking = [language: string, weight: number][]
 
+/**
+ * What somebody speaks who hasn't spoken yet. English is the program's for people of any language, and Korean the one
+ * that it begins with: only another one was chosen by who speaks it.
+ */
+const firstLanguage = ([program]: string[]) => (program === 'en' || program === HOME ? undefined : program)
+
 /** The languages of sounds that are all in one, the likeliest first, for a person whose own begin with the program's. */
-function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking {
+function rankLanguages(sounds: Sound[], own: string[], latest = firstLanguage(own)): Ranking {
   const isExpected = (language: string) => language === latest || own.includes(language)
   // In words of less than a second, Whisper hears more English and Korean than there is.
   const length = Math.min(
@@ -67,26 +73,27 @@ function rankLanguages(sounds: Sound[], own: string[], latest?: string): Ranking
   return [...candidates].map((language): Ranking[0] => [language, weigh(language)]).sort(([, a], [, b]) => b - a)
 }
 
-export function chooseLanguage(sound: Sound, own: string[], latest?: string): LanguageFound {
+export function chooseLanguage(sound: Sound, own: string[], latest = firstLanguage(own)): LanguageFound {
   const [[language, weight] = ['en', 1], ...others] = rankLanguages([sound], own, latest)
-  const certainty = sound.likelihoods[language] ?? 0
+  const shareOf = (other: string) => sound.likelihoods[other] ?? 0
+  const certainty = shareOf(language)
   // Whisper finds likely words for any speech in English, as it translates, and in languages that it hardly knows.
   const mayBe = (other: string) =>
-    other !== 'en' && [...own, ...COMMON].includes(other) && (sound.likelihoods[other] ?? 0) > LEAST_HEARD
+    other !== 'en' && (other === latest || ([...own, ...COMMON].includes(other) && shareOf(other) > LEAST_HEARD))
   if (language === 'en') {
     // Its words for another language are rarely fluent, while Korean or Japanese ones are for any.
-    const { likelihoods } = sound
-    const [heard] = Object.keys(likelihoods)
+    const [heard] = Object.keys(sound.likelihoods)
       .filter(mayBe)
-      .sort((one, other) => (likelihoods[other] ?? 0) - (likelihoods[one] ?? 0))
-    const share = (heard && likelihoods[heard]) || 0
-    if (heard && share > LEAST_CERTAINTY && share > CLEARLY_MORE * certainty)
-      return { language, certainty, rival: { language: heard, odds: 1 } }
+      .sort((one, other) => shareOf(other) - shareOf(one))
+    if (!heard) return { language, certainty }
+    const isClose = shareOf(heard) > Math.max(LEAST_CERTAINTY, CLEARLY_MORE * certainty)
+    return { language, certainty, rival: { language: heard, odds: 1, isClose } }
   }
   const [rival, next = 0] = others.find(([other]) => mayBe(other)) ?? []
-  const isExpected = [latest, HOME, ...own].includes(language)
-  const isClose = rival && !isExpected && next / weight > LEAST_ODDS
-  return { language, certainty, ...(isClose && { rival: { language: rival, odds: next / weight } }) }
+  const isClose = next / weight > LEAST_ODDS
+  if (!rival || [latest, HOME, ...own].includes(language) || !(isClose || rival === latest))
+    return { language, certainty }
+  return { language, certainty, rival: { language: rival, odds: next / weight, isClose } }
 }
 
 let latest: string | undefined

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { utterancesOf } from '../utterances.ts'
-import { isDoubtful, sureness } from './doubt.ts'
+import { isDoubtful, isForeign, sureness } from './doubt.ts'
 import { findLanguages, type LanguageFound, type Likelihoods, rememberLanguage } from './language-choice.ts'
 import {
   giveWay,
@@ -144,7 +144,7 @@ export async function startWorker(
   /** Where the sound alone doesn't tell, the language whose words fit it better. */
   async function hearPart(job: Job, { language, certainty, rival }: Part, caller: AbortSignal): Promise<Heard> {
     const heard = { ...(await hear(job, language, caller)), language, certainty }
-    if (!rival) return heard
+    if (!rival || !(rival.isClose || isForeign(heard))) return heard
     // The words of a preview are heard again.
     if (job.isPartial) return { ...heard, certainty: 0 }
     const other = await hear(job, rival.language, caller)
