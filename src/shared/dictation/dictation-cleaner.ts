@@ -70,13 +70,13 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
 
 /** "I, um, think": without the filler its commas mean nothing. */
 const ENGLISH_ASIDES =
-  /(?<!\S)(I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]he|[Aa]n?|[Mm]y|[Yy]our|[Oo]ur|[Tt]heir|[Tt]o|[Aa]nd|[Bb]ut|(?:[Ii]t|I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]hat)['’](?:s|m|re|ll|ve|d))(?:,\s+(?:uh+|um+|erm+))+,?\s+(?=[a-z]|I\b)/g
+  /(?<!\S)(I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]he|[Aa]n?|[Mm]y|[Yy]our|[Oo]ur|[Tt]heir|[Tt]o|[Aa]nd|[Bb]ut|(?:[Ii]t|I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]hat)['’](?:s|m|re|ll|ve|d))(?:,\s+(?:uh+m*|um+|erm+))+,?\s+(?=\w)/g
 /**
  * Not "UM" and "ERM", which are names, nor the parts of "uh-huh", "uh oh" and "5 um", nor Um Jung-hwa and Dr. Um.
  * With the letter to write large.
  */
 const ENGLISH_FILLERS =
-  /(?<!\S)(?<!\d\s)(?:(?=[a-z])|(?<=^|[.?!…]["'”’]?\s)(?<!\b(?:Dr|Mrs?|Ms|Prof|St)\.\s)(?![A-Z][a-z]+\s(?!I\b)[A-Z]))(?:(?:[Uu]h+|[Uu]m+|[Ee]rm+)(?:[,…]|\.+)?\s+){1,4}(?!(?:[Uu]h|oh|huh|um|and|or|is|are)(?![a-z]))([a-z](?=[a-z]*(?![A-Za-z])))?/g
+  /(?<!\S)(?<!\d\s)(?:(?=[a-z])|(?<=^|[.?!…]["'”’]?\s)(?<!\b(?:Dr|Mrs?|Ms|Prof|St)\.\s)(?![A-Z][a-z]+\s(?!I\b)[A-Z]))(?:(?:[Uu]h+m*|[Uu]m+|[Ee]rm+)(?:[,…]|\.+)?\s+){1,4}(?!(?:[Uu]h|oh|huh|um|and|or|is|are)(?![a-z]))([a-z](?=[a-z]*(?![A-Za-z])))?/g
 /** Of these fillers, maybe. */
 const SPEAKS_OF_WORDS =
   /\b(?:say(?:s|ing)?|said|words?|fillers?|sounds?|syllables?|letters?|suffix|ending|spell\w*|writ\w+|wrote|typ\w+|call\w*|avoid\w*|without|ums|uhs)\b/i

@@ -81,7 +81,7 @@ function isHesitation(part: string, before: string, rest: string): boolean {
 }
 
 /** German, French, Spanish, Russian, Vietnamese and Thai ones, which are no words in any language. */
-const SPACED = '(?:ä+h+m*|ö+h+m*|e+u+h+|e+h+m+|э+(?:-э+)+м*|ээ+м*|эм+|ờ+m+|เอ่อ+)'
+const SPACED = '(?:ä+h+m*|ö+h+m*|e+u+h+|h+eu+h*|e+h+m+|э+(?:-э+)+м*|ээ+м*|эм+|ờ+m+|เอ่อ+)'
 const SPEAKS_OF_WORDS = /wort|wörter|\bmots?\b|palabra|palavra|слов|звук|言葉|口癖|口头禅|口頭禪|คำ|\btừ\b/i
 /** "Ich, äh, denke": the commas were for the sound alone, unless a clause begins behind it. */
 const ASIDE = new RegExp(
@@ -89,6 +89,6 @@ const ASIDE = new RegExp(
   'giu',
 )
 const FILLER = new RegExp(
-  `(?<!\\S)(?:${SPACED}[,.…]*\\s+)+(?!(?:und|oder|et|ou|y|e|и|или)(?!\\p{L}))(\\p{L})?|(?:え[ーえ]*っ?と[ーぉお]*|あの[ーぉ]+|呃+)[、，,…]*\\s*`,
+  `(?<!\\S)(?:${SPACED}[,.…]*\\s+)+(?!(?:und|oder|et|ou|y|e|и|или)(?!\\p{L}))(\\p{L})?|(?:(?:え[ーえ]*っ?と[ーぉお]*|あの[ーぉ]+)(?:ですね(?=[、，,]))?|呃+)[、，,…]*\\s*`,
   'giu',
 )

@@ -11,8 +11,8 @@ const PARTICLE = oneOf(`
 const VERB = '(?:이|인|일|임|입니|였|예요|여서|하|해|했|한|할|합|함|되|돼|됐|된|될|됩)[가-힣]*'
 /** "To be" behind a vowel, where nothing but its ending is left. */
 const BARE_ENDING = `${oneOf(`
-  다고 다는 다면 다 라고 라는 라며 라면서 라면 라서 라니까 라니 라든지 라든가 라던데 라 란 랍니다 래 래요 니까 니 냐고 냐 면서 면 며
-  고 거든 거나 거니와 게 구나 구만 군 네 는데 더니 더라고 더라 던데 던 든가 자마자 자 잖아 죠 지만 지 나`)}요?`
+  다고 다는 다면 다 라고 라는데 라는 라며 라면서 라면 라서 라니까 라니 라든지 라든가 라던데 라 란 랍니다 래 래요 니까 니 냐고 냐 면서 면 며
+  고 거든 거나 거니와 게 구나 구만 군 네 는데 더니 더라고 더라 던데 던 든가 자마자 자 잖아 죠 시죠 겠죠 겠네 지만 지 나`)}요?`
 /** With these an open last syllable may be a verb's: 손이 시리면, 키가 자라고. Names from abroad end otherwise. */
 const ENDS_LIKE_VERB = /[가기꾸나내누대되두라르루리매메배보비새서세쉬시쓰오우이주지추치캐켜크키트펴피프쁘하해]$/
 /** What is had, used or held by somebody or something whose name stands before it. */
