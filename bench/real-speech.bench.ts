@@ -10,10 +10,11 @@ import { RECORDINGS } from './support/recordings.ts'
 
 /**
  * How right and how fast the model that comes with the program is with single sentences: with their language set, and
- * found out by itself while somebody speaks them one after the other, with the program in English and in Korean.
+ * found out by itself while somebody speaks them one after the other, with the program in English, in Korean and in
+ * that language.
  */
 const folder = process.env.SPOKEN_SENTENCES ?? join(RECORDINGS, 'sentences')
-const WAYS = ['set', 'en', 'ko'] as const
+const WAYS = ['set', 'en', 'ko', 'own'] as const
 /** How much more may be wrong where the language isn't set. */
 const LIMIT = 1.1
 
@@ -46,7 +47,8 @@ for (const texts of globSync(join(folder, '*.tsv')).sort()) {
     rememberLanguage(undefined)
     for (const { text, pcm } of sentences) {
       const startedAt = performance.now()
-      const heard = await hear(pcm, isSet ? spoken : 'auto', isSet ? spoken : sum.way)
+      const program = sum.way === 'en' || sum.way === 'ko' ? sum.way : spoken
+      const heard = await hear(pcm, isSet ? spoken : 'auto', program)
       const seconds = pcm.length / 32_000
       if (seconds > 4 && seconds < 6) {
         durations[isSet ? 'language set' : 'language found']?.push(performance.now() - startedAt)

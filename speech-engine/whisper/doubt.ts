@@ -29,9 +29,11 @@ const countWords = ({ segments }: Heard) => segments.reduce((sum, { words }) => 
 /** On average, of a word that was written in the language that it was said in. */
 const LEAST_FITTING = -0.35
 
-/** Whether the words don't fit the sound well, as those of another language. */
+/** Whether somebody spoke, but in words that don't fit the sound well, as those of another language. */
 export const isForeign = (heard: Heard) =>
-  heard.segments.length > 0 && sureness(heard) < LEAST_FITTING * countWords(heard)
+  heard.segments.length > 0 &&
+  (heard.noSpeech ?? 0) <= MOST_NO_SPEECH_IN_SENTENCES &&
+  sureness(heard) < LEAST_FITTING * countWords(heard)
 
 const bytesOf = (segments: HeardSegment[]) => Buffer.from(segments.map(({ text }) => text).join(''))
 
