@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isMadeUp, isMurmur } from './doubt.ts'
+import { isMadeUp, isMurmur, isSpoken } from './doubt.ts'
 import type { Heard } from './whisper-process.ts'
 
 const heard = (noSpeech: number, text: string): Heard => ({ noSpeech, segments: [{ text, t0: 0, t1: 10_000 }] })
@@ -43,4 +43,26 @@ test('who speaks near the microphone is no murmur in the background', () => {
   const speech = heard(0.3, ' Thank you. I got the pictures from last night.')
   expect(isMurmur(speech, sound(2000))).toBe(true)
   expect(isMurmur(speech, sound(50))).toBe(false)
+  // Of half a minute, Whisper doesn't tell whether somebody spoke.
+  const notes = Array(14).fill({ text: ' [음악]', t0: 0, t1: 2000 })
+  const madeUp = { segments: [...notes, { text: ' 너는 왜 그래?', t0: 28_000, t1: 30_000 }] }
+  expect(isMurmur(madeUp, sound(2000, 30))).toBe(true)
+  expect(isMurmur({ segments: madeUp.segments.slice(-1) }, sound(2000, 30))).toBe(false)
+})
+
+test('notes about sounds and endless repetitions are no words', () => {
+  const heard = [
+    ' [BLANK_AUDIO]',
+    ' (웃음)',
+    ' [돌린다시] [돌린다시] [돌린다시]',
+    ` ${'아'.repeat(40)}`,
+    ' Thank you.'.repeat(12),
+    ' ♪ ♪',
+    ' ',
+    ' (I think) so (too)',
+    ' 배열 [0]을 봐 주세요.',
+    ' ♪ Let it be ♪',
+    ' 하하하하하, 네 네 네',
+  ]
+  expect(heard.filter((text) => isSpoken({ text }))).toEqual(heard.slice(7))
 })

@@ -39,8 +39,11 @@ const bytesOf = (segments: HeardSegment[]) => Buffer.from(segments.map(({ text }
 
 const repetitionIn = (text: Buffer) => text.length / deflateSync(text).length
 
-/** Of a segment: a row of the same letters or words. */
-export const isLoop = ({ text }: { text: string }) => repetitionIn(Buffer.from(text)) > LOOP
+/** Whisper also writes down what isn't speech, such as "[BLANK_AUDIO]", "(music)" or "♪", in segments of their own. */
+const NOTES = /^(?:\s|\[[^\]]*\]|\([^)]*\)|[♪♫])*$/
+
+/** Of a segment, which may also be a row of the same letters or words. */
+export const isSpoken = ({ text }: { text: string }) => !NOTES.test(text) && repetitionIn(Buffer.from(text)) <= LOOP
 
 /** Whether Whisper may have lost words or its way. */
 export function isDoubtful({ segments }: Heard): boolean {
@@ -68,11 +71,13 @@ export function isMadeUp(heard: Heard, pcm: Buffer): boolean {
   return text.length < FEW_BYTES && !isSentence
 }
 
+/** Whisper doesn't tell it of long recordings: then most of them must be notes. */
+const isSpeechUnlikely = ({ noSpeech, segments }: Heard) =>
+  noSpeech == null ? segments.filter(isSpoken).length < segments.length / 2 : noSpeech > MOST_NO_SPEECH_IN_SENTENCES
+
 /** Whether only other people were heard, who talk in the background. */
-export const isMurmur = ({ noSpeech }: Heard, pcm: Buffer) =>
-  (noSpeech ?? 0) > MOST_NO_SPEECH_IN_SENTENCES &&
-  pcm.length / BYTES_PER_SECOND >= LEAST_SECONDS &&
-  prominence(pcm) < MURMUR
+export const isMurmur = (heard: Heard, pcm: Buffer) =>
+  isSpeechUnlikely(heard) && pcm.length / BYTES_PER_SECOND >= LEAST_SECONDS && prominence(pcm) < MURMUR
 
 /** Letters in a second, of the slowest who speak without a break; syllables stand for several. */
 const LEAST_LETTERS = 6.5

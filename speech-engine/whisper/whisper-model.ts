@@ -3,7 +3,7 @@ import { availableParallelism, freemem } from 'node:os'
 import { amplified, BYTES_PER_SECOND, prominence } from '../loudness.ts'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
 import { findPause, withoutLongSilences } from '../silence.ts'
-import { hasFewWords, isLoop, isMadeUp, isMurmur, lettersOf } from './doubt.ts'
+import { hasFewWords, isMadeUp, isMurmur, isSpoken, lettersOf } from './doubt.ts'
 import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
 import { rememberLanguage } from './language-choice.ts'
@@ -15,9 +15,6 @@ const THREADS = Math.max(1, Math.min(8, availableParallelism()))
 const WORKSPACE = 1.3
 /** Where the build doesn't tell how sure it is. */
 const USUAL_LOGPROB = -0.2
-/** Whisper also writes down what isn't speech, such as "[BLANK_AUDIO]", "(music)" or "♪", in segments of their own. */
-const NOTES = /^(?:\s|\[[^\]]*\]|\([^)]*\)|[♪♫])*$/
-
 /** Hardly more letters are the same words, written otherwise. */
 const MORE = 1.2
 const richer = (one: Heard, other: Heard, pcm: Buffer) =>
@@ -25,10 +22,6 @@ const richer = (one: Heard, other: Heard, pcm: Buffer) =>
 
 /** In decibels: steadier than any voice. */
 const STEADY = 3
-
-export function isSpoken(segment: { text: string }): boolean {
-  return !NOTES.test(segment.text) && !isLoop(segment)
-}
 
 /**
  * A loaded model. Previews run in a second process with the model, as long as there is memory for it:
