@@ -3,6 +3,7 @@ import { IconChevronDown, IconPlus } from '@tabler/icons-react'
 import { useEffect, useState } from 'react'
 import type { DictionaryEntry, DictionaryFormat } from '../../shared/dictionary/types.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
+import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import { answerOf, desktopApi, isDeleted } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { ItemButtons } from '../tools/item-buttons.tsx'
@@ -182,7 +183,7 @@ function useDictionaryFiles(reload: () => Promise<void>) {
     void exclusively(async () => {
       const answer = await answerOf(desktopApi.dictionary.import({ filePath: '', format }))
       if (!answer.success) {
-        notify({ message: `${t('dictionary.importFailed')} ${errorText(answer.error, t)}`, severity: 'error' })
+        notify({ message: joinSentences(t('dictionary.importFailed'), errorText(answer.error, t)), severity: 'error' })
         return
       }
       const { imported, skipped, errors } = answer.data
@@ -202,7 +203,7 @@ function useDictionaryFiles(reload: () => Promise<void>) {
       notify(
         answer.success
           ? { message: t('dictionary.exported'), severity: 'success' }
-          : { message: `${t('dictionary.exportFailed')} ${errorText(answer.error, t)}`, severity: 'error' },
+          : { message: joinSentences(t('dictionary.exportFailed'), errorText(answer.error, t)), severity: 'error' },
       )
     })
   return { isBusy, importFile, exportFile }

@@ -2,6 +2,7 @@ import { cutText } from '../../shared/cut-text.ts'
 import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
+import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import type { I18n } from '../texts/i18n.tsx'
 
 const filled = (text: string | null | undefined): text is string => Boolean(text?.trim())
@@ -21,11 +22,10 @@ export function recordFailure({ status, errorCode, audioLocalPath }: HistoryEntr
   if (status !== 'error') return null
   // Who cancels a dictation gets no record: the program ended in the middle of this one, or its account changed.
   const isInterrupted = Number(errorCode) === ErrorCode.STTTranscriptionCancelled
-  const parts = [
-    isInterrupted ? t('records.interrupted') : errorCode && dictationErrorText({ code: Number(errorCode) }, t),
-    audioLocalPath && t('records.recordingKept'),
-  ]
-  return parts.filter(Boolean).join(' ') || t('zared.error.transcription')
+  const reason = isInterrupted
+    ? t('records.interrupted')
+    : errorCode && dictationErrorText({ code: Number(errorCode) }, t)
+  return joinSentences(reason, audioLocalPath && t('records.recordingKept')) || t('zared.error.transcription')
 }
 
 /** More than a row can show. A lecture may be a single line, and takes long to lay out and to be read aloud. */

@@ -1,3 +1,4 @@
+import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import type { InputPrivacyReceipt, InputTelemetryState } from '../../shared/typing/input-telemetry.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -29,8 +30,10 @@ export function PrivacyReceipt({ receipt, isUnavailable }: PrivacyReceiptProps) 
         {t('input.privacy.title')}
       </PhosphorText>
       <PhosphorText variant="small" component="p">
-        {t(receipt?.localOnly === false ? 'input.privacy.remoteModel' : 'input.privacy.localOnly')}{' '}
-        {t('input.privacy.rawKeys')}
+        {joinSentences(
+          t(receipt?.localOnly === false ? 'input.privacy.remoteModel' : 'input.privacy.localOnly'),
+          t('input.privacy.rawKeys'),
+        )}
       </PhosphorText>
       {rows && (
         <dl>

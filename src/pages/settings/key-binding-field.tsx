@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { IPCResult } from '../../shared/errors.ts'
 import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { bindingKey, bindingsEqual, type KeyBinding, kb, VK } from '../../shared/keys/binding.ts'
+import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useBindingLabel } from '../keys/binding-text.ts'
 import { BindingKeycaps } from '../keys/keycaps.tsx'
@@ -53,8 +54,10 @@ export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
             </span>
           </PhosphorText>
           <PhosphorText variant="small" component="div">
-            {t(spec.descriptionKey)}
-            {spec.doublePress && shown.some(isForTypingSomewhere) && ` ${t('keybinding.ui.holdSecondPress')}`}
+            {joinSentences(
+              t(spec.descriptionKey),
+              spec.doublePress && shown.some(isForTypingSomewhere) && t('keybinding.ui.holdSecondPress'),
+            )}
           </PhosphorText>
           {hasFailed && (
             <PhosphorText variant="small" component="div" role="alert" style={{ color: 'var(--vy-status-danger)' }}>

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import type { STTConnectionTestResult, WhisperModelInfo } from '../../shared/speech/types.ts'
+import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -340,6 +341,8 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
 function TestAnswer({ result: { success, latencyMs, reason } }: { result: STTConnectionTestResult }) {
   const { t } = useI18n()
   if (success) return <SettingNote tone="success">{t('settings.stt.testPassed', { ms: latencyMs })}</SettingNote>
-  const text = reason ? `${t('settings.stt.testFailed')} ${errorText({ reason }, t)}` : t('settings.stt.testIncomplete')
+  const text = reason
+    ? joinSentences(t('settings.stt.testFailed'), errorText({ reason }, t))
+    : t('settings.stt.testIncomplete')
   return <SettingNote tone="danger">{text}</SettingNote>
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { dictationErrorText } from '../../shared/errors/dictation-error.ts'
 import { presentError, settingsTabOf } from '../../shared/errors/error-presentation.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
+import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import { desktopApi } from '../desktop-api.ts'
 import type { SettingsTabId } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -43,7 +44,7 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
     () =>
       desktopApi.llm.premium.onFallback(({ reason }) => {
         const cause = reason ? errorText({ reason }, translate.current) : ''
-        const text = `${translate.current('zared.warning.cloudFallback')} ${cause}`.trim()
+        const text = joinSentences(translate.current('zared.warning.cloudFallback'), cause)
         setAlert({ text, severity: 'warning', settingsTab: 'llm' })
       }),
     [],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import english from '../../locales/en.json'
+import japanese from '../../locales/ja.json'
 import { ErrorCode, errorFrom, ipcError, VyraError, wrapError } from '../errors.ts'
 import { resolveTranslationWithFallback } from '../texts/lookup.ts'
 import type { Translate } from '../texts/text-key.ts'
@@ -56,4 +57,10 @@ test.each<[string, Parameters<typeof dictationErrorText>[0], string]>([
   ['what any error tells', { code: 762 }, t('error.command')],
 ])('a failed dictation tells %s', (_, error, text) => {
   expect(dictationErrorText(error, t)).toBe(text)
+})
+
+test('its sentences have no blank between them in Japanese', () => {
+  const inJapanese: Translate = (key) => resolveTranslationWithFallback(key, japanese)
+  const text = dictationErrorText({ code: 320, reason: { key: 'error.diskFull' } }, inJapanese)
+  expect(text).toBe(japanese['zared.error.llmFailed'] + japanese['error.diskFull'] + japanese['error.diskFull.next'])
 })

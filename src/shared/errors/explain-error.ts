@@ -1,4 +1,5 @@
 import { type Failure, reasonOf } from '../errors.ts'
+import { joinSentences } from '../texts/join-sentences.ts'
 import type { TextKey, Translate } from '../texts/text-key.ts'
 
 interface Explanation {
@@ -18,8 +19,7 @@ export function explainError(error: unknown, t: Translate): Explanation {
 /** The same in one line, also for the end of "Couldn't export: …". */
 export function errorText(error: unknown, t: Translate): string {
   const { whatHappened, whatNext } = explainError(error, t)
-  const isWithoutBlanks = whatHappened.endsWith('。')
-  return [whatHappened, whatNext].filter(Boolean).join(isWithoutBlanks ? '' : ' ')
+  return joinSentences(whatHappened, whatNext)
 }
 
 /** For texts that advise to try again, which is of no use on a full disk: the reason instead, where there is one. */

@@ -4,6 +4,7 @@ import type {
   ScreenOcrErrorKind,
 } from '../../../shared/screen-reading/overlay-messages.ts'
 import { allWords, detectLinks } from '../../../shared/screen-reading/text-selection.ts'
+import { joinSentences } from '../../../shared/texts/join-sentences.ts'
 import { send } from '../page.ts'
 import { capture, exportRegion, selectedText } from './capture.ts'
 import { selectAll as select } from './pointer.ts'
@@ -79,7 +80,7 @@ export async function readPrecisely(): Promise<void> {
   capture.isReadingPrecisely = false
   render()
   if (answer.ok && answer.text) fill(answer.text, false)
-  else fill([textOf('errorPrecision'), answer.text].filter(Boolean).join(' '), true)
+  else fill(joinSentences(textOf('errorPrecision'), answer.text), true)
 }
 
 export function endSpeaking(): void {
