@@ -10,6 +10,7 @@ import {
 } from '../../shared/suggestions/policy.ts'
 import { isTerminalApp } from '../../shared/typing/applications.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
+import { openWord } from '../../shared/typing/text/typed-delta.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { endOfLine, getFieldEditor } from '../insertion/field-editor.ts'
@@ -205,7 +206,9 @@ export class SuggestionAcceptance {
       })
     } else {
       const { appName, windowTitle } = place
-      getInputTelemetryService().recordExternalText(candidate.text, { appName, windowTitle, source: 'suggestion' })
+      const begun = /^\s/.test(whole) ? '' : openWord(base)
+      const source = 'suggestion'
+      getInputTelemetryService().recordExternalText(begun + candidate.text, { appName, windowTitle, source })
     }
     return answer
   }

@@ -294,6 +294,15 @@ test.each<[string, string, Partial<TypedContext>, string[], string?]>([
   expect([await accepting, inserted]).toEqual([reason ? { ok: false, reason } : { ok: true }, expected])
 })
 
+test('the word that a suggestion ends is learned whole', async () => {
+  answers = ['er today']
+  read('Tomorrow we need fresh wat')
+  await pass(1500)
+  await suggestions.accept()
+  const learned = getDatabase().$client.prepare('SELECT phrase FROM personal_phrases').pluck().all()
+  expect([inserted, learned]).toEqual([['er today'], ['water today']])
+})
+
 test('a blank that was on its way while the text was read isn’t written again', async () => {
   answers = [' fresh water today']
   read('Tomorrow we need', { isBehind: true })

@@ -291,18 +291,19 @@ test('typing is read on after the computer’s clock was set back', async () => 
   expect(contexts.at(-1)?.prefix).toBe('Hello again')
 })
 
-test('what the program writes is neither counted nor taken for typing', async () => {
-  await type('I will ')
+test.each([
+  ['', 'I will ', 'send the numbers soon'],
+  [', nor half of the word that it ends', 'I will se', 'nd the numbers soon'],
+])('what the program writes is neither counted nor taken for typing%s', async (_case, typed, suggested) => {
+  await type(typed)
   await rest(500)
-  observer.expectProgrammaticInsert('send the numbers soon')
+  observer.expectProgrammaticInsert(suggested)
   observer.expectProgrammaticKeys(2)
   press(BACKSPACE)
   press(BACKSPACE)
-  field = { text: 'I will send the numbers soon' }
-  await rest()
-  observer.recordExternalText('send the numbers soon', { source: 'suggestion', appName: 'Mousepad' })
+  field = { text: typed + suggested }
   await rest(5000)
-  expect(samples()).toEqual(['I will', 'send the numbers soon'])
+  expect(samples()).toEqual(['I will'])
   expect(column('SELECT backspaces FROM input_activity')).toEqual([0])
 })
 

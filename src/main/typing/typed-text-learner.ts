@@ -2,7 +2,12 @@ import { withoutLastKeys } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import type { InputActivityBucket } from '../../shared/typing/input-telemetry.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
-import { computeTypedDelta, diffInsertionSpan } from '../../shared/typing/text/typed-delta.ts'
+import {
+  computeTypedDelta,
+  diffInsertionSpan,
+  type InsertionSpan,
+  openWord,
+} from '../../shared/typing/text/typed-delta.ts'
 import { ExpectedInserts } from './expected-inserts.ts'
 import type { Foreground } from './foreground-watch.ts'
 import { learnText } from './learned-texts.ts'
@@ -100,7 +105,7 @@ export class TypedTextLearner {
     const surface = { appName: this.#foreground().appName, windowTitle }
     if (own !== span.text) {
       // What the program has just mended no longer stands there.
-      if (text.includes(previous.trim())) this.flush(previous)
+      if (text.includes(previous.trim())) this.flush(withoutWordGoneOn(previous, span))
       else this.discard()
       if (own) this.#learn(own, surface)
       return
@@ -121,6 +126,12 @@ export class TypedTextLearner {
   #learn(text: string, { appName, windowTitle }: Pick<TypedRun, 'appName' | 'windowTitle'>, isCut = false): void {
     learnText(text, { appName, windowTitle, source: 'typed' }, { isCut })
   }
+}
+
+/** A word that a suggestion ends is learned with the suggestion. */
+function withoutWordGoneOn(previous: string, { start, text }: InsertionSpan): string {
+  const begun = /^[\p{L}\p{M}\p{N}]/u.test(text) ? openWord(previous.slice(0, start)) : ''
+  return previous.slice(0, start - begun.length) + previous.slice(start)
 }
 
 /** It may go on after a look at the card or calendar. Half of a private number doesn't look like one. */

@@ -52,6 +52,9 @@ export function diffInsertionSpan(previous: string, next: string): InsertionSpan
   return { start, end, text: next.slice(start, end) }
 }
 
+/** The word that a text breaks off in or ends with. */
+export const openWord = (text: string): string => /[\p{L}\p{M}\p{N}]*$/u.exec(text)?.[0] ?? ''
+
 export function computeTypedDelta(previous: string, next: string, { keepText = false } = {}): TypedDelta {
   if (next === '' || next === previous) return NOTHING
   const { text } = diffInsertionSpan(previous, next)
