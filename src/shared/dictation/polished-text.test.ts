@@ -123,7 +123,8 @@ test.each([
 
 test('a long text is judged at once', () => {
   const sentence = 'we went to the station number 12 and nobody was there so we did not wait for the train. '
-  const startedAt = performance.now()
+  const before = process.threadCpuUsage()
   expect(acceptPolished(`so ${sentence.repeat(500)}`, sentence.repeat(500))).not.toBeNull()
-  expect(performance.now() - startedAt).toBeLessThan(1500)
+  // In microseconds, whatever else the machine does.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(1_000_000)
 })
