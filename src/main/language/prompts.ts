@@ -1,4 +1,4 @@
-import type { ResultKind } from '../../shared/dictation/requested-text.ts'
+import type { ResultKind } from '../../shared/dictation/model-talk.ts'
 import { builtinPrompt, isPolishing, promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { renderInstruction } from '../../shared/instructions/instruction-template.ts'

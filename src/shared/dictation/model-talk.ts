@@ -4,8 +4,10 @@
  */
 
 import { splitSpokenSentences } from '../speech/sentences.ts'
-import type { ResultKind } from './requested-text.ts'
 import { denies } from './same-claim.ts'
+
+/** What a model makes of a text. Anything else may say what it likes. */
+export type ResultKind = 'translation' | 'summary' | 'rewriting' | 'document'
 
 const anyOf = (...languages: readonly string[]) => `(?:${languages.join('|')})`
 

@@ -1,12 +1,9 @@
 import { isInOtherLanguage, knownLanguageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { oppositeSentences } from './denials.ts'
-import { isRefusal, withoutModelTalk } from './model-talk.ts'
+import { isRefusal, type ResultKind, withoutModelTalk } from './model-talk.ts'
 import { compareUnits, keysOf, lettersOf, unitsOf } from './same-words.ts'
 import { unsaidNumbers } from './unsaid-numbers.ts'
-
-/** What a model makes of a text. Anything else may say what it likes. */
-export type ResultKind = 'translation' | 'summary' | 'rewriting' | 'document'
 
 export interface Expected {
   result?: ResultKind
