@@ -14,14 +14,14 @@ export function dailySeries(summary: Summary, counter: 'keystrokes' | 'words'): 
   return (summary?.daily ?? []).map((day) => ({
     label: monthAndDay(day.date),
     value: day[counter],
-    hint: `${day.date} · ${grouped(day[counter])}`,
+    hint: `${monthAndDay(day.date)} · ${grouped(day[counter])}`,
   }))
 }
 
 export function dailyTravelSeries(summary: Summary): ChartBar[] {
   return (summary?.daily ?? []).map(({ date, mouseDistancePx }) => {
     const value = Math.round(pixelsToMeters(mouseDistancePx) * 10) / 10
-    return { label: monthAndDay(date), value, hint: `${date} · ${grouped(value)} m` }
+    return { label: monthAndDay(date), value, hint: `${monthAndDay(date)} · ${grouped(value)} m` }
   })
 }
 
@@ -39,9 +39,10 @@ export function dailyLabelSpacing(days: number): number {
 }
 
 export function monthAndDay(date: string): string {
-  return date.slice(5)
+  const { lang } = document.documentElement
+  return new Date(`${date}T00:00`).toLocaleDateString(lang, { month: 'numeric', day: 'numeric' })
 }
 
 export function grouped(value: number): string {
-  return value.toLocaleString()
+  return value.toLocaleString(document.documentElement.lang)
 }

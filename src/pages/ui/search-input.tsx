@@ -62,7 +62,7 @@ export function SearchInput({ value, onChange, placeholder, shortcut = '/', auto
         ) : (
           shortcut && (
             <span aria-hidden="true" className={classes.keyHint}>
-              {withOwnShortcuts(shortcut)}
+              {withOwnShortcuts(shortcut.replace('Ctrl', t('keybinding.key.ctrl')))}
             </span>
           )
         )
