@@ -58,5 +58,5 @@ test('what was learned from typing goes to no server elsewhere', () => {
     expect(text).toContain('VSCode')
     expect(text).not.toMatch(/miyoung|noon/i)
   }
-  expect(glossary.sttHint('', true)).toContain('miyoung')
+  expect(glossary.sttHint('', true)).toContain('Miyoung')
 })

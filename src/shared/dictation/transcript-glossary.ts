@@ -96,8 +96,9 @@ export function buildTranscriptGlossary(sources: {
     if (!vocabulary.has(key) && isLearnableToken(key)) vocabulary.set(key, count)
   }
   if (vocabulary.size === 0 && examples.length === 0) return EMPTY_GLOSSARY
-  const learnedKeys = ranked.slice(0, limits.promptTerms).map(([key]) => key)
-  return { terms, dictionary, vocabulary, canonical, examples, promptHint: buildHint([...terms, ...learnedKeys]) }
+  // Whisper writes German nouns as small as the hint does.
+  const learned = ranked.slice(0, limits.promptTerms).map(([key]) => canonical.get(key) ?? key)
+  return { terms, dictionary, vocabulary, canonical, examples, promptHint: buildHint([...terms, ...learned]) }
 }
 
 export function isGlossaryEmpty({ dictionary, examples, vocabulary }: TranscriptGlossary): boolean {
