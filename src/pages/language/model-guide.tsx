@@ -4,6 +4,7 @@ import { errorText } from '../../shared/errors/explain-error.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
+import { unitText } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { CopyLine } from '../ui/copy-line.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
@@ -71,7 +72,7 @@ function Step({ title, aside, children }: { title: string; aside?: string; child
 }
 
 function Models({ server }: { server: ModelServer }) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const { isConnected, models, activeModel, refresh } = server
   const { pullingModelId, progress, error, pull, select } = useOllamaModelPull({
     models: RECOMMENDED_MODELS.map(({ id }) => id),
@@ -112,12 +113,12 @@ function Models({ server }: { server: ModelServer }) {
         </p>
       )}
       <ul className={classes.models}>
-        {RECOMMENDED_MODELS.map(({ id, name, size, description }, index) => (
+        {RECOMMENDED_MODELS.map(({ id, name, gigabytes, description }, index) => (
           <li key={id}>
             <div className={classes.model}>
               <div className={classes.modelText}>
                 <strong>{name}</strong>
-                <span className={classes.footnote}>{size}</span>
+                <span className={classes.footnote}>{unitText(gigabytes, 'gigabyte', locale)}</span>
                 {index === 0 && <TactileBadge tone="accent">{t('ollamaGuide.model.recommended')}</TactileBadge>}
                 <small>{t(description)}</small>
               </div>

@@ -5,16 +5,16 @@ interface RecommendedModel {
   id: string
   name: string
   /** As the server's own library states it. */
-  size: string
+  gigabytes: number
   description: TextKey
 }
 
 /** The first one is what the program is set to use. */
 export const RECOMMENDED_MODELS: readonly RecommendedModel[] = [
-  { id: 'gemma4:e4b', name: 'Gemma 4 (E4B)', size: '9.6 GB', description: 'ollamaGuide.model.gemma4e4b' },
-  { id: 'llama3.2:3b', name: 'Llama 3.2 (3B)', size: '2.0 GB', description: 'ollamaGuide.model.llama32' },
-  { id: 'qwen2.5:3b', name: 'Qwen 2.5 (3B)', size: '1.9 GB', description: 'ollamaGuide.model.qwen25' },
-  { id: 'phi4', name: 'Phi 4', size: '9.1 GB', description: 'ollamaGuide.model.phi4' },
+  { id: 'gemma4:e4b', name: 'Gemma 4 (E4B)', gigabytes: 9.6, description: 'ollamaGuide.model.gemma4e4b' },
+  { id: 'llama3.2:3b', name: 'Llama 3.2 (3B)', gigabytes: 2, description: 'ollamaGuide.model.llama32' },
+  { id: 'qwen2.5:3b', name: 'Qwen 2.5 (3B)', gigabytes: 1.9, description: 'ollamaGuide.model.qwen25' },
+  { id: 'phi4', name: 'Phi 4', gigabytes: 9.1, description: 'ollamaGuide.model.phi4' },
 ]
 
 const familyOf = (modelName: string) => modelName.split(':')[0]

@@ -6,6 +6,7 @@ import { desktopApi } from '../desktop-api.ts'
 import type { ModelServer } from '../language/use-model-server.ts'
 import { PlaceText, placeNamed } from '../navigation/place-text.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
+import { unitText } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -71,7 +72,7 @@ function listUninstalledModels(active: string, installed: readonly Pick<LlmModel
   return [...new Set([active, ...offered])].filter((model) => !installed.some(({ name }) => name === model))
 }
 
-function formatModelSizeGb(bytes: number): number {
+function gigabytesOf(bytes: number): number {
   return Number.isFinite(bytes) && bytes > 0 ? Math.round((bytes / 1_073_741_824) * 10) / 10 : 0
 }
 
@@ -118,7 +119,7 @@ export function LlmSettingsTab({ config, server, onUpdateConfig }: LlmSettingsTa
 }
 
 function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const { status, models, startResult } = server
   const summary = resolveOllamaStatusSummary(status, models.length)
   const isConnected = 'count' in summary
@@ -178,7 +179,7 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
             data={[
               ...models.filter(isChoice).map(({ name, sizeBytes }) => ({
                 value: name,
-                label: `${name} · ${formatModelSizeGb(sizeBytes)} GB`,
+                label: `${name} · ${unitText(gigabytesOf(sizeBytes), 'gigabyte', locale)}`,
               })),
               ...listUninstalledModels(activeModel, models).map((name) => ({
                 value: name,
@@ -202,6 +203,7 @@ function LocalRows({ config, server, onUpdateConfig }: LlmSettingsTabProps) {
             labelId={labelId}
             value={config.ollamaServerUrl}
             onChange={(value) => onUpdateConfig('ollamaServerUrl', value)}
+            onBlur={server.refresh}
           />
         )}
       />

@@ -20,7 +20,7 @@ function formatWith(timestamp: number, locale: string, options: Intl.DateTimeFor
   return format.format(date)
 }
 
-const unitText = (value: number, unit: 'hour' | 'minute', locale: string) =>
+export const unitText = (value: number, unit: 'hour' | 'minute' | 'gigabyte', locale: string): string =>
   new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value)
 
 /** Whole minutes, or hours and minutes from an hour on, with the locale's own short units. */
