@@ -159,7 +159,7 @@ export class SuggestionBoard extends EventEmitter<BoardEvents> {
 
   dismiss(reason: SuggestionSkipReason): void {
     const { place } = this
-    const wasShown = this.isPresenting || this.#isPending
+    const wasShown = this.isPresenting || this.#isPending || this.notice !== null
     this.#clearNotice()
     this.clearPending(false)
     if (reason === 'dismissed') {

@@ -163,6 +163,15 @@ test('who types on is not disturbed by an answer to the old text, and pays nothi
   expect(shown()).toEqual(['at once.'])
 })
 
+test('that nothing came is off the screen when a dictation begins', async () => {
+  answers = ['hang']
+  read('Please send it')
+  await pass(8100)
+  expect(suggestions.getState().notice).toBe('no-suggestion')
+  suggestions.dismiss('stale')
+  expect(cleared).toEqual(['stale'])
+})
+
 test('a model that hangs, fails or invents shows nothing, and the next suggestion works', async () => {
   const reason = () => suggestions.getState().lastSkipReason
   answers = ['hang']
