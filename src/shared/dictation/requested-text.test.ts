@@ -147,6 +147,11 @@ test.each([
   ['another time', { ...translate('German'), source: '회의는 오후 세 시예요.' }, 'Die Besprechung ist um 16 Uhr.'],
   ['another amount', { ...translate('English'), source: 'Es kostet 1.250 Euro.' }, 'It costs 1,350 euros.'],
   ['a denial too many', { ...translate('Korean'), source: 'We accept the offer.' }, '제안을 수락하지 않습니다.'],
+  [
+    'a German half hour',
+    { ...translate('English'), source: 'Wir treffen uns um halb neun.' },
+    'We are meeting at half past nine.',
+  ],
   ['a lost denial', { ...translate('German'), source: 'Please do not call today.' }, 'Bitte ruf heute an.'],
   ['a lost Japanese denial', { ...translate('English'), source: '荷物は届いていません。' }, 'The package has arrived.'],
   [
@@ -177,6 +182,7 @@ test.each([
   ['We have to leave at a quarter to eight.', 'Nous devons partir à 7 h 45.', 'French'],
   ['회의는 오후 세 시 반으로 옮겼어요.', 'Die Besprechung ist jetzt um 15:30 Uhr.', 'German'],
   ['Es kostet eins Komma fünf Millionen Euro.', 'It costs 1.5 million euros.', 'English'],
+  ['Wir treffen uns um halb 9.', 'We are meeting at 8:30.', 'English'],
   ['Der Termin am dritten Oktober fällt aus.', '10월 3일 약속은 취소됐어요.', 'Korean'],
   ['The fence is six feet high.', 'Der Zaun ist etwa 1,80 m hoch.', 'German'],
   ['The restaurant is closed on Mondays.', '그 식당은 월요일에 문을 안 열어요.', 'Korean'],

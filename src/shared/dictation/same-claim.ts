@@ -2,11 +2,11 @@ import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
 import {
-  foreignValueOf,
   isForeignNumberWord,
   maySay,
   numbersIn,
   numbersMissing,
+  replaceGermanTimes,
   withoutOrdinalEnding,
 } from './spoken-numbers.ts'
 
@@ -29,17 +29,11 @@ export function claimsTheSame(
   )
 }
 
-const GERMAN_TIME = /(?<!\p{L})(halb|dreiviertel|viertel (?:vor|nach)) (\p{L}+|\d+)(?![\p{L}\d])/gu
-const MINUTES: Record<string, number> = { halb: 30, 'viertel nach': 15 }
-
-/** "Halb neun" is 8:30, or 20:30 if the text has that. */
+/** "Halb neun" as the text has it: 8:30, 20:30, or the same words. */
 function withGermanTimes(said: string, text: string): string {
-  return said.replace(GERMAN_TIME, (words, part: string, named: string) => {
-    const hour = named === 'eins' ? 1 : (foreignValueOf(named.normalize('NFD').replace(/\p{M}/gu, '')) ?? Number(named))
-    if (!hour || text.includes(`${part} `)) return words
-    const begun = (hour + (part === 'viertel nach' ? 0 : 11)) % 12
-    const [morning, evening] = [begun, begun + 12].map((each) => `${each}:${MINUTES[part] ?? 45}`) as [string, string]
-    return text.includes(evening) ? evening : morning
+  return replaceGermanTimes(said, (morning, evening, words) => {
+    const [, part = ''] = /^(.+ )/.exec(words) ?? []
+    return text.toLowerCase().includes(part.toLowerCase()) ? words : text.includes(evening) ? evening : morning
   })
 }
 

@@ -220,6 +220,24 @@ export function foreignValueOf(given: string): number | undefined {
   return unit && ten ? ten + unit : FOREIGN.get(word)
 }
 
+const GERMAN_TIME = /(?<!\p{L})(halb|dreiviertel|viertel (?:vor|nach)) (\p{L}+|\d+)(?![\p{L}\d])/giu
+const GERMAN_MINUTES: Record<string, number> = { halb: 30, 'viertel nach': 15 }
+
+/** "Halb neun" is 8:30, or 20:30. */
+export function replaceGermanTimes(
+  text: string,
+  write: (morning: string, evening: string, words: string) => string,
+): string {
+  return text.replace(GERMAN_TIME, (words: string, given: string, named: string) => {
+    const [part, name] = [given, named].map((each) => each.toLowerCase()) as [string, string]
+    const hour = name === 'eins' ? 1 : (foreignValueOf(name.normalize('NFD').replace(/\p{M}/gu, '')) ?? Number(name))
+    if (!hour) return words
+    const begun = (hour + (part === 'viertel nach' ? 0 : 11)) % 12
+    const minutes = GERMAN_MINUTES[part] ?? 45
+    return write(`${begun}:${minutes}`, `${begun + 12}:${minutes}`, words)
+  })
+}
+
 /** Whether a number may be what these words say: 25 for "vingt, cinq", and 15 for "drei". */
 export function maySay(words: readonly string[], number: number): boolean {
   const values = words.map(foreignValueOf)

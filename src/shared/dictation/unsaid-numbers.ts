@@ -1,10 +1,11 @@
-import { foreignValueOf, numbersIn, numbersMissing } from './spoken-numbers.ts'
+import { foreignValueOf, numbersIn, numbersMissing, replaceGermanTimes } from './spoken-numbers.ts'
 
 /**
  * The numbers of a text, in digits or words, that another one gives no reason for, whatever their languages. One digit
  * counts something as often as not: those are named only where the other text's are missing as well.
  */
-export function unsaidNumbers(source: string, text: string, mayReckon = true): string[] {
+export function unsaidNumbers(given: string, written: string, mayReckon = true): string[] {
+  const [source, text] = [given, written].map((each) => replaceGermanTimes(each, (time) => time)) as [string, string]
   // The timeline in a meeting's minutes names the transcript's times without their brackets.
   const told = text.replace(/\d+:\d\d/g, (time) => (source.includes(`[${time}]`) ? '' : time))
   const unsaid = numbersWithoutReason(source, told, mayReckon)
