@@ -33,6 +33,8 @@ const LEAST_ODDS = 1 / 7
 /** Less, or what is less certain, says nothing about the next words. */
 const LEAST_SECONDS = 1
 const LEAST_CERTAINTY = 0.25
+/** Single English words rarely fit well, whoever says them. */
+const SENTENCE_SECONDS = 2
 /** How much more another language must be heard than English, where English was chosen because it is expected. */
 const CLEARLY_MORE = 2.5
 
@@ -87,7 +89,9 @@ export function chooseLanguage(sound: Sound, own: string[], latest = firstLangua
       .sort((one, other) => shareOf(other) - shareOf(one))
     if (!heard) return { language, certainty }
     const isClose = shareOf(heard) > Math.max(LEAST_CERTAINTY, CLEARLY_MORE * certainty)
-    return { language, certainty, rival: { language: heard, odds: 1, isClose } }
+    if (!isClose && sound.seconds < SENTENCE_SECONDS) return { language, certainty }
+    const odds = isClose ? 1 : (others.find(([other]) => other === heard)?.[1] ?? 0) / weight
+    return { language, certainty, rival: { language: heard, odds, isClose } }
   }
   const [rival, next = 0] = others.find(([other]) => mayBe(other)) ?? []
   const isClose = next / weight > LEAST_ODDS
