@@ -78,6 +78,7 @@ test.each([
   'The UM and an ERM tool, 5 um thick',
   'People say um too often',
   'My name is Um Jung-hwa',
+  '答えと考えを教えといて。それでええと思います',
   'Um Jung-hwa and Dr. Um will come',
 ])('%j stays', (dictated) => {
   expect(cleanDictatedText(dictated, 'ko')).toBe(dictated)
