@@ -6,12 +6,16 @@ export function withoutHesitation(text: string): string {
   const korean = SPEAKS_OF_SOUNDS.test(text) ? text : text.replace(SENTENCE, withoutKoreanSounds)
   if (SPEAKS_OF_WORDS.test(korean)) return korean
   const aside = korean.replace(ASIDE, ' ')
-  return aside.replace(FILLER, (filler, next = '') => (/^\p{Lu}/u.test(filler) ? next.toUpperCase() : next))
+  return aside.replace(FILLER, (filler, next = '', at) => {
+    if (!/^\p{Lu}/u.test(filler)) return next
+    return STARTS_SENTENCE.test(aside.slice(Math.max(0, at - 3), at)) ? next.toUpperCase() : filler
+  })
 }
 
 /** Dots behind one of the sounds don't end it. */
 const SENTENCE = /(?:(?<!\S)(?:[음흠어아]+|으+음+)[,.…]+(?!\S)|[^.?!]|[.?!](?=\S))+[.?!]*/g
-const SOUND = /^(?:(?<hum>으*음+|흠+)|(?<vowel>어+|아))[,.…]*$/
+/** 흠 alone may be a flaw: "흠 잡을 데가 없어요". */
+const SOUND = /^(?:(?<hum>으*음+|흠{2,}|흠(?=[,.…]))|(?<vowel>어+|아))[,.…]*$/
 const DRAWN_OUT = /^(?:어{3,}|음{2,}|으+음+)/
 
 const SPEAKS_OF_SOUNDS =
@@ -82,6 +86,8 @@ function isHesitation(part: string, before: string, rest: string): boolean {
 
 /** German, French, Spanish, Russian, Vietnamese and Thai ones, which are no words in any language. */
 const SPACED = '(?:ä+h+m*|ö+h+m*|e+u+h+|h+eu+h*|e+h+m+|э+(?:-э+)+м*|ээ+м*|эм+|ờ+m+|เอ่อ+)'
+/** Elsewhere a capital begins a name: "Frau Öhm". */
+const STARTS_SENTENCE = /(?:^|[.?!…]["'”’»]?\s)$/
 const SPEAKS_OF_WORDS = /wort|wörter|\bmots?\b|palabra|palavra|слов|звук|言葉|口癖|口头禅|口頭禪|คำ|\btừ\b/i
 /** "Ich, äh, denke": the commas were for the sound alone, unless a clause begins behind it. */
 const ASIDE = new RegExp(
