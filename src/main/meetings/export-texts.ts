@@ -42,8 +42,7 @@ export function titleForFile(title: string): string {
 export function minutesOf({ minutesMarkdown, minutes }: MeetingSessionDetail, t: Translate): string {
   if (minutesMarkdown?.trim()) return minutesMarkdown
   const parts = readMinutes(minutes)
-  const titles = { decisions: t('meetings.summary.decisions'), actionItems: t('meetings.summary.actionItems') }
-  return parts ? minutesToMarkdown(parts, titles) : ''
+  return parts ? minutesToMarkdown(parts, t) : ''
 }
 
 export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate): string {

@@ -1,14 +1,10 @@
 import { isRecord } from '../is-record.ts'
+import type { Translate } from '../texts/text-key.ts'
 
 export interface MeetingMinutes {
   summary: string
   decisions: string[]
   actionItems: { task: string; assignee?: string; deadline?: string }[]
-}
-
-export interface SectionTitles {
-  decisions: string
-  actionItems: string
 }
 
 /** Minutes come from other devices too, in whatever state they stored them. */
@@ -29,7 +25,7 @@ export function readMinutes(value: unknown): MeetingMinutes | null {
   }
 }
 
-export function minutesToMarkdown({ summary, decisions, actionItems }: MeetingMinutes, titles: SectionTitles): string {
+export function minutesToMarkdown({ summary, decisions, actionItems }: MeetingMinutes, t: Translate): string {
   const tasks = actionItems.map(({ task, assignee, deadline }) => {
     const details = [assignee, deadline].filter((part) => part?.trim())
     return `- [ ] ${task}${details.length > 0 ? ` (${details.join(', ')})` : ''}`
@@ -38,10 +34,10 @@ export function minutesToMarkdown({ summary, decisions, actionItems }: MeetingMi
   return [
     summary.trim(),
     section(
-      titles.decisions,
+      t('meetings.summary.decisions'),
       decisions.map((decision) => `- ${decision}`),
     ),
-    section(titles.actionItems, tasks),
+    section(t('meetings.summary.actionItems'), tasks),
   ]
     .filter(Boolean)
     .join('\n\n')

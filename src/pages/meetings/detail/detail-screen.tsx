@@ -82,10 +82,7 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
   const isRecording = current.status === 'recording'
   const hasTranscript = transcript.selectedText.trim() !== ''
   const exports = useMeetingExports({ sessionId, source, hasTranscript, flush: (id) => store.flush(id) })
-  const summaryText = summaryCopyText(source, {
-    decisions: t('meetings.summary.decisions'),
-    actionItems: t('meetings.summary.actionItems'),
-  })
+  const summaryText = summaryCopyText(source, t)
 
   const addDocument = useCallback(
     (document: MeetingDocument) => {

@@ -51,8 +51,8 @@ test('a heading goes with the to-dos only when it stood over nothing else', () =
 
 test('minutes of another device are read whatever is missing in them', () => {
   const minutes = readMinutes({ summary: ' S ', actionItems: [{ task: 'call', assignee: ' ', deadline: 'Friday' }, 7] })
-  expect(minutes && minutesToMarkdown(minutes, { decisions: 'D', actionItems: 'T' })).toBe(
-    'S\n\n## T\n- [ ] call (Friday)',
+  expect(minutes && minutesToMarkdown(minutes, (key) => key)).toBe(
+    'S\n\n## meetings.summary.actionItems\n- [ ] call (Friday)',
   )
   expect(selectSummarySource([], '  ', readMinutes({ summary: ' ' })).kind).toBe('none')
 })

@@ -1,5 +1,6 @@
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
-import { type MeetingMinutes, minutesToMarkdown, type SectionTitles } from '../../../shared/meetings/minutes.ts'
+import { type MeetingMinutes, minutesToMarkdown } from '../../../shared/meetings/minutes.ts'
+import type { Translate } from '../../../shared/texts/text-key.ts'
 
 export type SummarySource =
   | { kind: 'document'; document: MeetingDocument }
@@ -19,8 +20,8 @@ export function selectSummarySource(
   return hasMinutes ? { kind: 'minutes', minutes } : { kind: 'none' }
 }
 
-export function summaryCopyText(source: SummarySource, titles: SectionTitles): string {
+export function summaryCopyText(source: SummarySource, t: Translate): string {
   if (source.kind === 'document') return source.document.content.trim()
   if (source.kind === 'markdown') return source.markdown.trim()
-  return source.kind === 'minutes' ? minutesToMarkdown(source.minutes, titles) : ''
+  return source.kind === 'minutes' ? minutesToMarkdown(source.minutes, t) : ''
 }
