@@ -34,6 +34,7 @@ test.each([
   ['Ähm, ich weiß, äh, dass du, öh, kommst', 'Ich weiß, dass du kommst'],
   ['Euh, je pense que, heu, oui', 'Je pense que oui'],
   ['Я, э-э, думаю', 'Я думаю'],
+  ['Nein, äh, morgen', 'Nein, morgen'],
   ['えーと、明日は雨です。', '明日は雨です。'],
   ['えーっとですね、会議は三時です。', '会議は三時です。'],
   ['那个呃我觉得可以', '那个我觉得可以'],

@@ -89,9 +89,12 @@ const SPACED = '(?:ä+h+m*|ö+h+m*|e+u+h+|h+eu+h*|e+h+m+|э+(?:-э+)+м*|ээ+м
 /** Elsewhere a capital begins a name: "Frau Öhm". */
 const STARTS_SENTENCE = /(?:^|[.?!…]["'”’»]?\s)$/
 const SPEAKS_OF_WORDS = /wort|wörter|\bmots?\b|palabra|palavra|слов|звук|言葉|口癖|口头禅|口頭禪|คำ|\btừ\b/i
+/** At the beginning of a sentence they have a comma of their own. */
+const CALLS =
+  'ja|nein|doch|hallo|hi|hey|danke|okay|ok|oui|non|si|bonjour|salut|merci|sí|no|hola|gracias|sim|não|olá|да|нет|привет|спасибо'
 /** "Ich, äh, denke": the commas were for the sound alone, unless a clause begins behind it. */
 const ASIDE = new RegExp(
-  `,\\s+(?:${SPACED}[,.…]*\\s+)+(?!(?:dass|weil|ob|wenn|aber|sondern|mais|pero|mas|что|чтобы|если|но|а)(?!\\p{L}))(?=\\p{L})`,
+  `(?<!(?:^|[.?!…]\\s)(?:${CALLS})),\\s+(?:${SPACED}[,.…]*\\s+)+(?!(?:dass|weil|ob|wenn|aber|sondern|mais|pero|mas|что|чтобы|если|но|а)(?!\\p{L}))(?=\\p{L})`,
   'giu',
 )
 const FILLER = new RegExp(
