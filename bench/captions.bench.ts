@@ -98,6 +98,7 @@ async function memoryOfAnHour() {
     overlay: { show() {}, hide() {}, send() {} },
     tellMainWindow() {},
     play() {},
+    note: () => {},
     keep: () => '',
   }
   const captions = new CaptionService(ports)

@@ -2,6 +2,7 @@ import { setImmediate as immediately } from 'node:timers/promises'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { askForMicrophone } from '../audio/microphone-access.ts'
 import { disposeAudioHandlers } from '../audio/requests.ts'
+import { keepInterruptedCaptions } from '../captions/caption-records.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { emptyWriteAheadLog, isDatabaseOpen, onDatabaseSetAside } from '../data/database.ts'
@@ -78,6 +79,7 @@ const STEPS: readonly StartupStep[] = [
   step('meeting-removals', finishMeetingRemovals),
   step('document-removals', finishDocumentRemovals),
   step('interrupted-dictations', keepInterruptedDictations),
+  step('interrupted-captions', keepInterruptedCaptions),
   step('stt-warmup', warmUpSpeechEngine),
   step('microphone', () => void firstWindowShown().then(() => getIsQuitting() || getAudioCaptureService().prepare())),
   step('meeting-summary-wiring', summariseCaptionSessions),

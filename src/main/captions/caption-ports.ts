@@ -1,4 +1,3 @@
-import { app } from 'electron'
 import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
 import {
   getTranscriptGlossaryService,
@@ -6,12 +5,11 @@ import {
 } from '../dictionary/transcript-glossary-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLocalLLMService, type LocalLLMService } from '../language/local-llm-service.ts'
-import { getHistoryService } from '../records/history-service.ts'
-import { configGet } from '../settings/config-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { hideCaptionOverlay, sendToCaptionOverlay, showCaptionOverlay } from '../windows/caption-overlay.ts'
 import type { CaptionMicrophone } from './caption-audio-sources.ts'
+import { keepCaptions, noteCaptions } from './caption-records.ts'
 import { shareMicrophone } from './shared-microphone.ts'
 
 /** The other subsystems, as far as live captions need them. */
@@ -23,8 +21,10 @@ export interface CaptionPorts {
   overlay: { show(): void; hide(): void; send: typeof sendToCaptionOverlay }
   tellMainWindow: typeof safeSendToRenderer
   play(sound: 'recording-start' | 'recording-stop'): void
-  /** Keeps a session in the records; answers the record's id. */
-  keep(said: { text: string; wordCount: number; durationSec: number }): string
+  /** What a session has said so far, */
+  note: typeof noteCaptions
+  /** and all of it, for the records. */
+  keep: typeof keepCaptions
 }
 
 export type HeardByBoth = HeardByPopup & Parameters<typeof safeSendToRenderer>[0]
@@ -41,18 +41,7 @@ export function createCaptionPorts(): CaptionPorts {
     overlay: { show: showCaptionOverlay, hide: hideCaptionOverlay, send: sendToCaptionOverlay },
     tellMainWindow: safeSendToRenderer,
     play: (sound) => getSoundEffectService().play(sound),
-    keep: keepCaptionSession,
+    note: noteCaptions,
+    keep: keepCaptions,
   }
-}
-
-function keepCaptionSession({ text, wordCount, durationSec }: Parameters<CaptionPorts['keep']>[0]): string {
-  return getHistoryService().create({
-    originalText: text,
-    mode: 'caption',
-    status: 'completed',
-    duration: durationSec,
-    wordCount,
-    sttModel: configGet('sttModelId'),
-    appVersion: app.getVersion(),
-  }).id
 }

@@ -54,6 +54,7 @@ beforeEach(() => {
     overlay: { show: vi.fn(), hide: vi.fn(), send: (channel, payload) => void told.push([channel, payload]) },
     tellMainWindow: (channel, ...payload) => void told.push([`main ${channel}`, payload[0]]),
     play: vi.fn(),
+    note: vi.fn(),
     keep: vi.fn(() => 'record'),
   }
   service = new CaptionService(ports)
@@ -243,7 +244,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(100)
   expect(transcribe).not.toHaveBeenCalled()
   expect(failures).not.toHaveBeenCalled()
-  expect(vi.mocked(ports.keep).mock.calls[0]?.[0].text).toBe('safe!')
+  expect(vi.mocked(ports.keep).mock.calls[0]?.[1].text).toBe('safe!')
 })
 
 test('after the quit no captions start any more', async () => {

@@ -20,6 +20,7 @@ import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { CaptionAudioSources } from './caption-audio-sources.ts'
 import { type CaptionPorts, createCaptionPorts, type HeardByBoth } from './caption-ports.ts'
+import type { CaptionedWords } from './caption-records.ts'
 import { CaptionRefiner } from './caption-refiner.ts'
 import { CaptionSession, type CaptionTrackName } from './caption-session.ts'
 import { isDesktopSoundAllowed } from './desktop-sound.ts'
@@ -257,17 +258,17 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     return summary
   }
 
-  #summarise({ id, startedAt, segments }: CaptionSession, persistHistory: boolean): CaptionSessionSummary | null {
+  #summarise(session: CaptionSession, persistHistory: boolean): CaptionSessionSummary | null {
+    const { id, startedAt, segments } = session
     if (segments.length === 0) return null
     const endedAt = steadyNow()
     const totalDurationMs = endedAt - startedAt
     let historyId: string | null = null
     if (persistHistory) {
       try {
-        const text = joinTexts(segments.map((segment) => segment.text))
-        const wordCount = countWords(text)
-        historyId = this.#ports.keep({ text, wordCount, durationSec: totalDurationMs / 1000 })
-        const length = `${wordCount}단어, ${Math.round(totalDurationMs / 1000)}초`
+        const said = wordsOf(session)
+        historyId = this.#ports.keep(session.id, said)
+        const length = `${said.wordCount}단어, ${Math.round(totalDurationMs / 1000)}초`
         log.info(`캡션 세션 저장: ${segments.length}개 세그먼트, ${length}`)
       } catch (thrown) {
         const error = wrapError(thrown, ErrorCode.DBWriteFailed, '캡션 세션 저장 실패')
@@ -336,6 +337,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     const timestamp = Math.min(steadyNow(), beganAt)
     const segment: CaptionSegment = { id: randomUUID(), text: text.trim(), timestamp, isFinal: true }
     session.segments.push(segment)
+    if (this.#options.persistHistory) this.#ports.note(session.id, wordsOf(session))
     this.emit('segment', segment)
     this.#tell('caption:segment', segment)
     log.debug(`자막 확정(${track}): ${segment.text.length} characters`)
@@ -387,6 +389,11 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     this.#ports.overlay.send(channel, payload)
     this.#ports.tellMainWindow(channel, ...([payload] as never))
   }
+}
+
+function wordsOf({ startedAt, segments }: CaptionSession): CaptionedWords {
+  const text = joinTexts(segments.map((segment) => segment.text))
+  return { text, wordCount: countWords(text), durationSec: (steadyNow() - startedAt) / 1000 }
 }
 
 const cancelled = () => new VyraError(ErrorCode.CaptionStartFailed, '캡션 시작이 취소되었습니다')

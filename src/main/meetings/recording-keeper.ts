@@ -1,12 +1,15 @@
 import { causeOf } from '../../shared/errors.ts'
 import { isDiskFull } from '../data/damage.ts'
 import { getDatabase } from '../data/database.ts'
+import { RefusedWrites } from '../data/refused-writes.ts'
 import { syncQueue } from '../data/sync-queue.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
 import type { LocalRecordingLedger } from './local-recording-ledger.ts'
 import { reservedRoomPath } from './meeting-audio.ts'
 import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
+import { findMeeting } from './meeting-records.ts'
 import {
   checkpointRecording,
   insertRecordingMeeting,
@@ -17,14 +20,13 @@ import {
   wordsOf,
 } from './recording-rows.ts'
 import { freeRoom, freeSomeRoom, reserveRoom } from './reserved-room.ts'
-import { UnsavedRecordings } from './unsaved-recordings.ts'
 
 const log = getLogger('MeetingModeService')
 
 /** Keeps a recording in the database from its first second on, so that nothing that ends the program loses it. */
 export class RecordingKeeper {
   readonly #ledger: LocalRecordingLedger
-  readonly #unsaved = new UnsavedRecordings()
+  readonly #refused = new RefusedWrites()
   /** As the database has them. */
   #saved: MeetingChanges = {}
 
@@ -84,11 +86,17 @@ export class RecordingKeeper {
 
   /** As soon as the database takes it, which just refused it. */
   saveLater(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
-    this.#unsaved.add(snapshot.id, () => this.save(snapshot, outcome))
+    const { id } = snapshot
+    this.#refused.add(id, () => {
+      if (!findMeeting(id)) return false
+      this.save(snapshot, outcome)
+      safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId: id })
+      return true
+    })
   }
 
   retryUnsaved(): void {
-    this.#unsaved.retry()
+    this.#refused.retry()
   }
 
   /** Answers whether the database took it. */

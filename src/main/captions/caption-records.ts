@@ -1,0 +1,77 @@
+import { like } from 'drizzle-orm'
+import { app } from 'electron'
+import { causeOf } from '../../shared/errors.ts'
+import { currentAccountScope } from '../data/account-scope.ts'
+import { getDatabase } from '../data/database.ts'
+import { RefusedWrites } from '../data/refused-writes.ts'
+import { deleteSyncState, setSyncState } from '../data/sync-state.ts'
+import { syncState } from '../data/tables.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getHistoryService } from '../records/history-service.ts'
+import { configGet } from '../settings/config-service.ts'
+import { getLogger } from '../system/logger.ts'
+
+/** Keys of the rows with the words of captions whose record isn't written yet. */
+const WITHOUT_RECORD = 'captionWords:'
+
+const log = getLogger('CaptionService')
+
+export interface CaptionedWords {
+  text: string
+  wordCount: number
+  durationSec: number
+}
+
+let refused: RefusedWrites | undefined
+
+/** Holds what was said so far for the next start, should the program not live to write the record. */
+export function noteCaptions(sessionId: string, said: CaptionedWords): void {
+  try {
+    setSyncState(WITHOUT_RECORD + sessionId, JSON.stringify(said))
+  } catch (thrown) {
+    log.warn(`Captions are not noted: ${causeOf(thrown)}`)
+  }
+}
+
+/** Answers the record's id. What the database refuses is kept once it takes it. */
+export function keepCaptions(sessionId: string, said: CaptionedWords): string {
+  const key = WITHOUT_RECORD + sessionId
+  try {
+    return record(key, said)
+  } catch (thrown) {
+    const scope = currentAccountScope()
+    refused ??= new RefusedWrites()
+    refused.add(sessionId, () => {
+      if (currentAccountScope() !== scope) return false
+      record(key, said)
+      safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
+      return true
+    })
+    throw thrown
+  }
+}
+
+/** Makes records of the captions that an earlier run of the program could not keep. */
+export function keepInterruptedCaptions(): void {
+  const noted = getDatabase()
+    .select()
+    .from(syncState)
+    .where(like(syncState.key, `${WITHOUT_RECORD}%`))
+    .all()
+  for (const { key, value } of noted) record(key, JSON.parse(value))
+}
+
+function record(key: string, { text, wordCount, durationSec }: CaptionedWords): string {
+  return getDatabase().transaction(() => {
+    deleteSyncState(key)
+    return getHistoryService().create({
+      originalText: text,
+      mode: 'caption',
+      status: 'completed',
+      duration: durationSec,
+      wordCount,
+      sttModel: configGet('sttModelId'),
+      appVersion: app.getVersion(),
+    }).id
+  })
+}
