@@ -124,6 +124,17 @@ test('what is said while the speech model loads is recorded, and written down af
   expect(getSession(sessionId).gaps).toEqual({ words: [[0, 9500]] })
 })
 
+test('what is said before the speech model fails to load is kept, to be written down later', async () => {
+  captions.start.mockImplementationOnce(async () => {
+    hearFor(2000, 7)
+    throw new VyraError(ErrorCode.STTModelLoadFailed, 'no model')
+  })
+  await expect(meetings.startRecording()).rejects.toMatchObject({ code: ErrorCode.STTModelLoadFailed })
+  const [meeting] = getDatabase().select().from(meetingSessions).all()
+  expect(meeting).toMatchObject({ status: 'completed', gaps: { words: [[0, 2000]] } })
+  expect(soundOf(meetingAudioFilePathSync(meeting?.id ?? ''))).toHaveLength(2 * 32_000)
+})
+
 test('after a microphone that went away comes back, its sound stands where it was heard', async () => {
   const { sessionId } = await meetings.startRecording()
   hear(1)

@@ -289,11 +289,16 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
   }
 
   #failStart(session: MeetingRecordingSession, thrown: unknown): void {
+    // What somebody has said already is written down once the recogniser works.
+    if (session.hadVoiceBefore) {
+      this.#rescue(session.checkpoint(), true, (message) => log.warn(`시작 실패한 회의 저장 실패: ${message}`))
+    } else {
+      this.#keeper.end()
+      this.#keeper.saveFailure(session.id, errorText(thrown, getPopupTranslator()))
+    }
     session.detach()
     this.#current = undefined
     this.#isActive = false
-    this.#keeper.end()
-    this.#keeper.saveFailure(session.id, errorText(thrown, getPopupTranslator()))
     this.#setState('idle')
     // A page that was opened while the speech model loaded shows a recording, and none knows of the failed one.
     this.#sendState()

@@ -93,6 +93,11 @@ export class MeetingRecordingSession {
     return this.#memos
   }
 
+  /** Whether somebody spoke while the speech model loaded. */
+  get hadVoiceBefore(): boolean {
+    return this.#hadVoiceBefore
+  }
+
   get elapsedMs(): number {
     return (this.#final?.endedAt ?? this.#now()) - this.startedAt
   }
