@@ -277,6 +277,23 @@ test('a shortcut is the letter that its key writes on a German keyboard', async 
   await button('Recent dictation — Reset to default').click()
 })
 
+test('whoever can’t change a shortcut reads which other one is in the way', async () => {
+  await button('Settings').click()
+  await main.evaluate(async () => {
+    const { desktopApi } = globalThis as unknown as {
+      desktopApi: typeof import('../src/pages/desktop-api.ts').desktopApi
+    }
+    const modifiers = { ctrl: true, alt: false, shift: true, meta: false }
+    const keys = [86, 120].map((code) => ({ device: 'keyboard' as const, code, ...modifiers }))
+    await desktopApi.keybinding.setBindings({ actionId: 'history-popup', bindings: [] })
+    await desktopApi.keybinding.setBindings({ actionId: 'caption', bindings: keys })
+    await desktopApi.keybinding.resetAction({ actionId: 'history-popup' })
+  })
+  await button('Remove Ctrl + Shift + F9').click()
+  await main.getByRole('alert').getByText('Conflicts with Recent dictation').waitFor()
+  await button('Live captions — Reset to default').click()
+})
+
 test('a key goes to its own provider only', async () => {
   const received: Record<string, string[]> = { openai: [], groq: [] }
   const servers = Object.values(received).map((keys) =>

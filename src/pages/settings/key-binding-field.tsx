@@ -1,7 +1,7 @@
 import { IconPlus, IconRestore, IconX } from '@tabler/icons-react'
 import { useState } from 'react'
 import type { IPCResult } from '../../shared/errors.ts'
-import { findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
+import { actionLabelKey, findActionSpec, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { bindingKey, bindingsEqual, type KeyBinding, kb, VK } from '../../shared/keys/binding.ts'
 import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import { desktopApi } from '../desktop-api.ts'
@@ -28,7 +28,8 @@ const isForTypingSomewhere = (binding: KeyBinding) => bindingsEqual(binding, kb(
 export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
   const { t } = useI18n()
   const labelOf = useBindingLabel()
-  const [hasFailed, setHasFailed] = useState(false)
+  /** The actions that were in the way of the last change; null when nothing was. */
+  const [failure, setFailure] = useState<{ conflicts?: KeyBindingActionId[] } | null>(null)
   const [isPicking, setIsPicking] = useState(false)
   const spec = findActionSpec(actionId)
   if (!spec) return null
@@ -37,8 +38,8 @@ export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
 
   const send = (request: Promise<IPCResult<unknown>>) =>
     request.then(
-      (answer) => setHasFailed(!answer.success),
-      () => setHasFailed(true),
+      (answer) => setFailure(answer.success ? null : { ...answer.error.details }),
+      () => setFailure({}),
     )
   const store = (next: KeyBinding[]) => void send(desktopApi.keybinding.setBindings({ actionId, bindings: next }))
 
@@ -59,9 +60,12 @@ export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
               spec.doublePress && shown.some(isForTypingSomewhere) && t('keybinding.ui.holdSecondPress'),
             )}
           </PhosphorText>
-          {hasFailed && (
+          {failure && (
             <PhosphorText variant="small" component="div" role="alert" style={{ color: 'var(--vy-status-danger)' }}>
               {t('keybinding.ui.saveFailed')}
+              {failure.conflicts?.map((other) => (
+                <div key={other}>{t('keybinding.ui.conflictWith', { action: t(actionLabelKey(other)) })}</div>
+              ))}
             </PhosphorText>
           )}
         </div>
