@@ -10,6 +10,7 @@ import {
   type TemplateFieldCompleted,
   type TemplateSessionCompleted,
   type TemplateSessionState,
+  withoutFullStop,
 } from '../../shared/dictation/templates.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
@@ -171,7 +172,9 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
   consumeDictatedText(text: string): boolean {
     const value = text.trim()
     if (this.#session?.state.state !== 'field-prompting' || !value) return false
-    this.setFieldValue(this.#session.state.currentField.id, value)
+    const { templateId, currentField } = this.#session.state
+    const outputFormat = this.#templates.find(templateId)?.outputFormat ?? ''
+    this.setFieldValue(currentField.id, withoutFullStop(value, currentField.id, outputFormat))
     return true
   }
 
