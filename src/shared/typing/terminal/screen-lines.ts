@@ -1,8 +1,8 @@
 import { NON_PROSE_GLYPH_PATTERN } from '../text/learnable-text.ts'
 
-/** A prompt as the common shells draw it, and what was typed after it. */
+/** A prompt as the common shells draw it, with the Python environment in front, and what was typed after it. */
 const TERMINAL_PROMPT_PATTERN =
-  /^(?:PS [^>\n]{1,260}>|[A-Za-z]:\\[^>\n]{0,260}>|(?:[^\s@:~/\\]*[@:~/\\]\S*)?[$#%]|[>›❯»])[ \u00a0]?(.*)$/s
+  /^(?:\([^\s()]{1,60}\) )?(?:PS [^>\n]{1,260}>|[A-Za-z]:\\[^>\n]{0,260}>|(?:[^\s@:~/\\]*[@:~/\\]\S*|\[[^\s@]{1,60}@[^\]\n]{1,260}\])?[$#%]|[>›❯»])[ \u00a0]?(.*)$/s
 const TERMINAL_BORDER_PATTERN = /^[\s─━═┄┈╌╍╭╮╰╯┌┐└┘├┤┬┴┼│┃║▔▁▏▕-]*$/
 const EDGE = /[\s│┃║]/
 

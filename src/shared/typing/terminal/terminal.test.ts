@@ -10,6 +10,8 @@ describe('the line after the prompt', () => {
     ['C:\\>', ''],
     ['host:~/src$ ls -la', 'ls -la'],
     ['/srv# apt', 'apt'],
+    ['[anna@host my work]$ ls', 'ls'],
+    ['(venv) anna@host:~$ ls', 'ls'],
     ['% make', 'make'],
     ['100% complete', null],
     ['│ > please fix the │\n│ failing test     │\n╰──────────────────╯', 'please fix the failing test'],
