@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import type { TypedAround } from '../system/typing-gap.ts'
 import { noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 
 const service = vi.hoisted(() => ({ isRunning: true, inputRevision: 1, readField: vi.fn<() => Promise<unknown>>() }))
 vi.mock('../typing/input-telemetry-service.ts', () => ({ getInputTelemetryService: () => service }))
 
-const before = async (isAfterBlank = false) => (await textAroundCaret({ isAfterBlank })).before
+const before = async (typedLast: TypedAround['typedLast'] = null) => (await textAroundCaret({ typedLast })).before
 
 test('a slow field is known from the time of the recognition, unless its user went on', async () => {
   const text = { caretOffset: 6, prefix: 'Hello.', fullText: 'Hello. Bye.' }
@@ -13,7 +14,7 @@ test('a slow field is known from the time of the recognition, unless its user we
   service.readField.mockResolvedValueOnce(field)
   await readTextAhead()
   service.readField.mockReturnValue(new Promise(() => {}))
-  expect(await textAroundCaret({ isAfterBlank: false })).toEqual({ before: 'Hello.', after: ' Bye.' })
+  expect(await textAroundCaret({ typedLast: null })).toEqual({ before: 'Hello.', after: ' Bye.' })
   service.inputRevision += 1
   expect(await before()).toBe('')
 })
@@ -33,10 +34,12 @@ test('a field that nobody can read holds what was dictated last, until its user 
   expect(await before()).toBe('')
 })
 
-test('a blank that was typed last stands there, also where a busy program doesn’t show it yet', async () => {
+test('a blank or a new line that was typed last stands there, also where a busy program doesn’t show it yet', async () => {
   const field: Partial<TypedContext> = { isEditable: true, caretOffset: 4, prefix: 'Next', fullText: 'Next' }
   service.readField.mockResolvedValue(field)
-  expect([await before(), await before(true)]).toEqual(['Next', 'Next '])
+  expect([await before(), await before(' '), await before('\n')]).toEqual(['Next', 'Next ', 'Next'])
   service.readField.mockResolvedValue({ ...field, caretOffset: 5, prefix: 'Next ', fullText: 'Next ' })
-  expect(await before(true)).toBe('Next ')
+  expect(await before(' ')).toBe('Next ')
+  service.readField.mockResolvedValue({ ...field, caretOffset: 9, prefix: 'Hi,\nnext.', fullText: 'Hi,\nnext.' })
+  expect(await before('\n')).toBe('Hi,\nnext.\n')
 })

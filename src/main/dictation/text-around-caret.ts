@@ -33,9 +33,11 @@ export function noteWritten(text: string): void {
 }
 
 /** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
-export async function textAroundCaret({ isAfterBlank }: Pick<TypedAround, 'isAfterBlank'>): Promise<TextAround> {
+export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLast'>): Promise<TextAround> {
   const { before, after } = await readAround()
-  return { before: isAfterBlank && /\S$/.test(before) ? `${before} ` : before, after }
+  // In a field without lines, Enter does something else.
+  const isLate = /\S$/.test(before) && (typedLast === ' ' || before.includes('\n'))
+  return { before: isLate && typedLast ? before + typedLast : before, after }
 }
 
 async function readAround(): Promise<TextAround> {

@@ -23,11 +23,12 @@ beforeEach(async () => {
 })
 
 test.each<[typed: string, afterMs: number, around: TypedAround]>([
-  ['so ', 0, { isAfterBlank: true, isFollowed: true }],
-  ['so th', 1000, { isAfterBlank: false, isFollowed: false }],
-  ['', 0, { isAfterBlank: false, isFollowed: false }],
+  ['so ', 0, { typedLast: ' ', isFollowed: true }],
+  ['so th', 1000, { typedLast: null, isFollowed: false }],
+  ['', 0, { typedLast: null, isFollowed: false }],
+  ['so\r', 1000, { typedLast: '\n', isFollowed: false }],
   // Only the text itself tells whether a sentence ends there.
-  ['so. ', 1000, { isAfterBlank: true, isFollowed: false }],
+  ['so. ', 1000, { typedLast: ' ', isFollowed: false }],
 ])('after "%s" the gap comes in %i ms', async (typed, afterMs, around) => {
   await write(typed)
   const found = vi.fn()
@@ -41,7 +42,7 @@ test.each<[typed: string, afterMs: number, around: TypedAround]>([
 test('the blank before a dictation says nothing of a next word', async () => {
   await write('so ')
   restTyping()
-  expect(await openTypingGap().wait()).toEqual({ isAfterBlank: true, isFollowed: false })
+  expect(await openTypingGap().wait()).toEqual({ typedLast: ' ', isFollowed: false })
 })
 
 test('it is over with the next key, but nobody waits for ever', async () => {

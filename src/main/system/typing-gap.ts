@@ -13,7 +13,7 @@ const PARTS_OF_WORDS: ReadonlySet<KeyKind> = new Set(['letter', 'digit', 'ime'] 
 
 /** What the hook knows of the text around a gap. A busy program shows its text some time after the keys. */
 export interface TypedAround {
-  isAfterBlank: boolean
+  typedLast: ' ' | '\n' | null
   /** The next word follows at once, behind a blank that has been typed already. */
   isFollowed: boolean
 }
@@ -30,7 +30,7 @@ let typedAt = Number.NEGATIVE_INFINITY
 let strokes = 0
 /** Behind a sign another sentence may begin, and only the text itself tells. */
 let lastTyped: 'word' | 'blank' | 'other' = 'other'
-let isAfterBlank = false
+let blank: TypedAround['typedLast'] = null
 
 export function followTyping(): void {
   if (isFollowing) return
@@ -44,14 +44,15 @@ export function followTyping(): void {
     const kind = vk === null ? 'ime' : classifyKeyStroke(vk, held)
     if (kind === 'modifier') return
     // With Shift it changes the typing mode of some input methods.
-    isAfterBlank = kind === 'space' && !held.shift
-    const isBehindWord = isAfterBlank && lastTyped !== 'other'
+    const isBlank = kind === 'space' && !held.shift
+    blank = isBlank ? ' ' : kind === 'enter' ? '\n' : null
+    const isBehindWord = isBlank && lastTyped !== 'other'
     lastTyped = PARTS_OF_WORDS.has(kind) && !altKey ? 'word' : isBehindWord ? 'blank' : 'other'
     strokes += 1
     typedAt = isTypingKind(kind) || kind === 'enter' ? steadyNow() : Number.NEGATIVE_INFINITY
   })
   onGlobalInput('mousedown', () => {
-    isAfterBlank = false
+    blank = null
     lastTyped = 'other'
     typedAt = Number.NEGATIVE_INFINITY
   })
@@ -73,7 +74,7 @@ export function openTypingGap(): TypingGap {
         await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
       }
       strokesBefore = strokes
-      return { isAfterBlank, isFollowed: !isResting() }
+      return { typedLast: blank, isFollowed: !isResting() }
     },
     pressOptions() {
       if (steadyNow() >= deadline) return {}
