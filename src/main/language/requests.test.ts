@@ -25,6 +25,9 @@ test('signs in only when the server hands out a token', async () => {
   expect(await ask('onlineAuth:login', account)).toEqual(refused)
   server.plan('/api/auth/login', { status: 503, reply: '{}' })
   expect(await ask('onlineAuth:login', account)).toMatchObject({ error: { reason: { key: 'error.serverFailed' } } })
+  server.plan('/api/auth/register', { status: 400, reply: '{}' })
+  const reasonOfRefusal = { reason: { key: 'onboarding.auth.refused' } }
+  expect(await ask('onlineAuth:register', account)).toMatchObject({ error: reasonOfRefusal })
   server.plan('/api/auth/login', { status: 201, reply: '{"email":"me@example.com"}' })
   expect(await ask('onlineAuth:login', account)).toEqual(refused)
   expect(configGet('llmBackend')).toBe('local')

@@ -92,7 +92,9 @@ async function signIn(
   if (!response.ok || typeof token !== 'string' || !token.trim()) {
     const message = reply?.message
     const words = typeof message === 'string' && message ? message : refusal
-    return ipcError(ErrorCode.LLMProcessingFailed, words, undefined, { key: reasonOfSignIn(response.status) })
+    return ipcError(ErrorCode.LLMProcessingFailed, words, undefined, {
+      key: reasonOfSignIn(endpoint, response.status),
+    })
   }
   configSet('authToken', token)
   configSet('userEmail', email)
@@ -101,7 +103,8 @@ async function signIn(
   return { ...reply, token, email }
 }
 
-function reasonOfSignIn(status: number): TextKey {
+function reasonOfSignIn(endpoint: string, status: number): TextKey {
   if (status >= 500) return 'error.serverFailed'
-  return status === 409 ? 'onboarding.auth.taken' : 'onboarding.auth.failed'
+  if (status === 409) return 'onboarding.auth.taken'
+  return endpoint.endsWith('/register') ? 'onboarding.auth.refused' : 'onboarding.auth.failed'
 }
