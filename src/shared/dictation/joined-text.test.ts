@@ -28,6 +28,9 @@ test.each([
   ['See you.', 'a new one is here.', ' A new one is here.'],
   ['Liebe Anna,\n\n', 'vielen Dank.', 'vielen Dank.'],
   ['Bring the', 'blue folder.', ' blue folder.'],
+  ['Ich glaube,', 'Dass wir fahren.', ' dass wir fahren.'],
+  ['Ich glaube,\n', 'Dass wir fahren.', 'Dass wir fahren.'],
+  ['I wrote to', 'Anna and him.', ' Anna and him.'],
   ['', 'iPhone is charged.', 'iPhone is charged.'],
 ])('after "%s" a dictated "%s" is written "%s"', (before, text, written) => {
   expect(joinedTo({ before, after: '' }, text)).toBe(written)

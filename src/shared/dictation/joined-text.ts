@@ -1,3 +1,4 @@
+import { wordList } from '../correction/word-list.ts'
 import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 
 const ENDS_WORD = /(?:[\p{L}\p{N}%)\]”’]|\d\s?[\p{Sc}°]|\p{Extended_Pictographic}\uFE0F?)$/u
@@ -16,6 +17,21 @@ const MAY_BEGIN_SENTENCE = /(?:^|[.!?…]["”’)]?|[^\s,]\s*\n)\s*$/u
 /** Recognisers begin short ones small now and then: "agenda for Thursday." Names such as "iPhone" stay. */
 const SMALL_SENTENCE = /^[\p{sc=Latin}\p{sc=Cyrillic}](?=\p{Ll}*[\s,].*[.!?…]$)/su
 
+const AMID_SENTENCE = /[\p{L}\p{N},;][^\S\n]*$/u
+/** Recognisers begin everything with a capital. These are neither names nor nouns, nor "Sie" or "Вы" to somebody. */
+const ALWAYS_SMALL = wordList(
+  `and but or because that which who when while where if than then to of from with for about until we you he she they
+  it this these those there their our your my is are was were have has had can could should would not
+  und aber oder denn dass weil wenn ob als wie wo wer was wann warum damit obwohl bevor nachdem mit von zu für auf aus
+  bei nach ohne wir ich du er es mich mir uns sich der die das den dem ein eine einen einem einer nicht auch noch schon
+  nur ist sind hat haben wird werden kann können soll muss
+  y pero porque que cuando donde si con sin para por en yo nosotros se me te lo es son está están también ya
+  et mais ou où donc car qui quand comme pour avec sans dans sur chez nous vous il ils elles on je tu ce cette ces est
+  sont pas aussi e mas quando onde com sem em não eu você ele nós eles elas é são estão também já
+  и а но или что чтобы потому если когда где как кто с без для от до на в по к у я ты он она мы они это не уже тоже
+  và nhưng hoặc vì nếu khi là thì mà để với của cho từ trong tôi bạn họ nó này đó không đã đang sẽ cũng rất`,
+)
+
 /** The rest of a sentence. Names such as "iPhone" may begin one. */
 const GOES_ON = /^[^\S\n]*(?:\p{Ll}+(?!\p{L})|[,;:.!?…)])/u
 const FULL_STOP = /(?<!\.)\.$/
@@ -32,8 +48,16 @@ export const BETWEEN_WORDS: TextAround = { before: 'a ', after: 'A' }
 export function joinedTo({ before, after }: TextAround, dictated: string): string {
   let text = dictated
   if (MAY_BEGIN_SENTENCE.test(before)) text = text.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
-  else if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
+  else {
+    if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
+    if (AMID_SENTENCE.test(before)) text = text.replace(/^\p{Lu}\p{Ll}*(?![\p{L}\p{N}-])/u, asAmidSentence)
+  }
   return `${blankBetween(before, text)}${text}${blankBetween(before + text, after)}`
+}
+
+function asAmidSentence(word: string): string {
+  const small = word.toLowerCase()
+  return ALWAYS_SMALL.has(small) ? small : word
 }
 
 function blankBetween(left: string, right: string): string {
