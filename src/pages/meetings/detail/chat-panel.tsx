@@ -6,7 +6,6 @@ import { useSnapshot } from '../../observable.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import bubbles from '../../ui/chat.module.css'
 import { IconButton } from '../../ui/icon-button.tsx'
-import { MarkdownText } from '../../ui/markdown-text.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { TypingDots } from '../../ui/typing-dots.tsx'
@@ -15,14 +14,17 @@ import { fieldStorageKey } from '../drafts.ts'
 import { useDraft } from '../use-draft.ts'
 import classes from './chat.module.css'
 import { MeetingChatModel, stripThinkTags } from './chat-model.ts'
+import type { CitationHandler } from './citations.tsx'
+import { MarkdownRenderer } from './markdown-renderer.tsx'
 
 interface MeetingChatPanelProps {
   sessionId: string
   hidden: boolean
   onClose: () => void
+  onJumpToTimestamp: CitationHandler
 }
 
-export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPanelProps) {
+export function MeetingChatPanel({ sessionId, hidden, onClose, onJumpToTimestamp }: MeetingChatPanelProps) {
   const { t } = useI18n()
   const [chat] = useState(() => new MeetingChatModel(sessionId))
   useEffect(() => chat.connect(), [chat])
@@ -75,7 +77,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
                 data-role={role}
                 data-markdown={role === 'assistant' || undefined}
               >
-                {role === 'assistant' ? <MarkdownText content={text} /> : text}
+                {role === 'assistant' ? <MarkdownRenderer content={text} onCitationClick={onJumpToTimestamp} /> : text}
               </div>
             )
           )
@@ -88,7 +90,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPane
         {waiting && (
           // Read aloud once, when it is whole.
           <div className={bubbles.bubble} data-role="assistant" data-markdown aria-live="off">
-            {answer ? <MarkdownText content={answer} /> : <TypingDots />}
+            {answer ? <MarkdownRenderer content={answer} onCitationClick={onJumpToTimestamp} /> : <TypingDots />}
             {!answer && streamed && <span className={classes.reasoning}>{t('meeting.chatReasoning')}</span>}
           </div>
         )}

@@ -234,7 +234,12 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
         )}
       </div>
       {chat !== 'none' && (
-        <MeetingChatPanel sessionId={sessionId} hidden={chat === 'hidden'} onClose={() => setChat('hidden')} />
+        <MeetingChatPanel
+          sessionId={sessionId}
+          hidden={chat === 'hidden'}
+          onClose={() => setChat('hidden')}
+          onJumpToTimestamp={jumpTo}
+        />
       )}
       <AddDocumentDialog
         sessionId={sessionId}
