@@ -14,6 +14,7 @@ export default defineConfig({
     outDir: '../../dist/renderer',
     emptyOutDir: true,
     license: true,
+    modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {
       input: globSync(['index.html', 'popups/*/index.html'], { cwd: pages }).map((page) => `${pages}/${page}`),

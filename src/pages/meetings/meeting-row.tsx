@@ -1,11 +1,10 @@
 import { Menu, Progress } from '@mantine/core'
 import { IconDots, IconPencil, IconTrash } from '@tabler/icons-react'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
-import { formatClockTime, formatDayLabel, formatDurationLong } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
-import { meetingStatusLabelKey, meetingStatusTone, shouldShowStatusBadge } from './labels.ts'
+import { MeetingFacts, MeetingStatusBadge } from './meeting-facts.tsx'
 import classes from './meetings.module.css'
 
 interface MeetingRowProps {
@@ -53,25 +52,5 @@ export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: M
         </Menu.Dropdown>
       </Menu>
     </li>
-  )
-}
-
-export function MeetingFacts({ startedAt, durationMs, memoCount }: MeetingSessionListItem) {
-  const { t, locale } = useI18n()
-  const facts = [
-    `${formatDayLabel(startedAt, locale)} ${formatClockTime(startedAt, locale)}`,
-    durationMs !== null && formatDurationLong(durationMs, locale),
-    memoCount > 0 && t('meetings.memoCount', { count: memoCount }),
-  ]
-  return <span className={classes.facts}>{facts.filter(Boolean).join(' · ')}</span>
-}
-
-export function MeetingStatusBadge({ status }: Pick<MeetingSessionListItem, 'status'>) {
-  const { t } = useI18n()
-  if (!shouldShowStatusBadge(status)) return null
-  return (
-    <TactileBadge tone={meetingStatusTone(status)} {...(status === 'recording' && { ledColor: 'red', ledPulse: true })}>
-      {t(meetingStatusLabelKey(status))}
-    </TactileBadge>
   )
 }

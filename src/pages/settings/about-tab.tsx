@@ -7,7 +7,8 @@ import {
   progressPercent,
   useAppUpdateStatus,
 } from '../updates/update-status.ts'
-import { SettingNote, SettingRow, SettingsSection } from './setting-rows.tsx'
+import { SettingNote } from './setting-note.tsx'
+import { SettingRow, SettingsSection } from './setting-rows.tsx'
 
 interface AboutSettingsTabProps {
   appVersion: string | null

@@ -2,7 +2,8 @@ import type { CloudSyncState } from '../../shared/cloud/cloud-account.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { KeyringNote } from './keyring-note.tsx'
-import { SettingNote, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
+import { SettingNote } from './setting-note.tsx'
+import { SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import { useCloudAccount } from './use-cloud-account.ts'
 
 export function CloudSettingsTab() {

@@ -2,7 +2,7 @@ import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import type { InputPrivacyReceipt, InputTelemetryState } from '../../shared/typing/input-telemetry.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
-import { SettingNote } from './setting-rows.tsx'
+import { SettingNote } from './setting-note.tsx'
 import classes from './settings.module.css'
 
 interface PrivacyReceiptProps {

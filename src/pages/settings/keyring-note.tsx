@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { SettingNote } from './setting-rows.tsx'
+import { SettingNote } from './setting-note.tsx'
 
 /** Shown where nothing can lock secrets in, so that they end with the program, as on a Linux desktop without a keyring. */
 export function KeyringNote() {

@@ -4,7 +4,7 @@ import type { WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton, type PhysicalButtonProps } from '../ui/physical-button.tsx'
-import { SettingNote } from './setting-rows.tsx'
+import { SettingNote } from './setting-note.tsx'
 import { isImprovement } from './use-missing-speech-model.ts'
 import type { useSpeechEngine } from './use-speech-engine.ts'
 

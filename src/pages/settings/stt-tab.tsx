@@ -14,15 +14,8 @@ import { useTellFailure } from '../ui/use-tell-failure.ts'
 import { CaptionModelSelect } from './caption-settings.tsx'
 import { CodexOAuthGuideModal } from './key-guide.tsx'
 import { KeyringNote } from './keyring-note.tsx'
-import {
-  RowSelect,
-  RowSuggestions,
-  RowText,
-  SettingNote,
-  SettingRow,
-  SettingsSection,
-  SwitchRow,
-} from './setting-rows.tsx'
+import { SettingNote } from './setting-note.tsx'
+import { RowSelect, RowSuggestions, RowText, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
 import { isImprovement } from './use-missing-speech-model.ts'
 import type { UpdateConfig } from './use-settings-data.ts'

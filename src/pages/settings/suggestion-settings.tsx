@@ -9,7 +9,8 @@ import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
-import { RowSelect, SettingNote, SettingRow, SwitchRow } from './setting-rows.tsx'
+import { SettingNote } from './setting-note.tsx'
+import { RowSelect, SettingRow, SwitchRow } from './setting-rows.tsx'
 import classes from './settings.module.css'
 
 const NUMBER_FIELDS = {

@@ -1,4 +1,11 @@
-import { type CSSVariablesResolver, createTheme, type MantineThemeOverride, Menu, Modal, Tooltip } from '@mantine/core'
+import {
+  type CSSVariablesResolver,
+  createTheme,
+  type MantineThemeOverride,
+  type MenuProps,
+  type ModalProps,
+  type TooltipProps,
+} from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
 import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
@@ -32,13 +39,18 @@ const theme = createTheme({
   cursorType: 'pointer',
   respectReducedMotion: true,
   fontSizes: { xs: '12px', sm: '13.5px', md: '14px', lg: '15px', xl: '18px' },
+  // Not by their own `extend`: the first page would have to load all of them.
   components: {
     // Opened with the keyboard, it begins at its first entry and not before it.
-    Menu: Menu.extend({ defaultProps: { withInitialFocusPlaceholder: false } }),
-    Modal: Modal.extend({
-      defaultProps: { centered: true, overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' }, radius: 12 },
-    }),
-    Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: false, position: 'bottom' } }),
+    Menu: { defaultProps: { withInitialFocusPlaceholder: false } satisfies MenuProps },
+    Modal: {
+      defaultProps: {
+        centered: true,
+        overlayProps: { backgroundOpacity: 1, color: 'var(--vy-scrim)' },
+        radius: 12,
+      } satisfies Partial<ModalProps>,
+    },
+    Tooltip: { defaultProps: { openDelay: 400, withArrow: false, position: 'bottom' } satisfies Partial<TooltipProps> },
   },
 })
 

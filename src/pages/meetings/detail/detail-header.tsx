@@ -10,7 +10,7 @@ import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
 import { defaultDraftStorage, fieldStorageKey, loadDraft } from '../drafts.ts'
-import { MeetingFacts, MeetingStatusBadge } from '../meeting-row.tsx'
+import { MeetingFacts, MeetingStatusBadge } from '../meeting-facts.tsx'
 import { useTitleDraft } from '../use-title-draft.ts'
 import classes from './detail.module.css'
 
