@@ -1,3 +1,4 @@
+import { setImmediate as immediately } from 'node:timers/promises'
 import { app, dialog } from 'electron'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
@@ -13,6 +14,10 @@ export async function bootstrap(): Promise<void> {
   setupLifecycle()
   const services: StartupStep[] = []
   const loading = criticalStep('services', async () => {
+    // In two parts: the page's bridge asks the shell something meanwhile, and waits for the answer.
+    await immediately()
+    await import('../cloud/cloud-sync-service.ts')
+    await immediately()
     const { registerCoreShutdownSteps, SERVICE_STEPS } = await import('./startup-steps.ts')
     registerCoreShutdownSteps()
     services.push(...SERVICE_STEPS)
