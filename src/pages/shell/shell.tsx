@@ -23,7 +23,7 @@ import { TitleBar } from './title-bar.tsx'
 import { VoiceAlert } from './voice-alert.tsx'
 
 /** The start needs the machine for itself. */
-const PAGES_FETCHED_AFTER_MS = 2000
+const PAGES_FETCHED_AFTER_MS = 500
 
 /** The scrollbar measures the page when it grows: once in a while is enough, and its text never changes direction. */
 const SCROLLING: PartialOptions = {
