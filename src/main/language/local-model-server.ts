@@ -61,6 +61,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
   #serverVersion: string | null = null
   #disposed = false
   #pollInterval: NodeJS.Timeout | undefined
+  readonly #firstCheck = Promise.withResolvers<void>()
   #ensureRunningPromise: Promise<LlmServerStartResult> | undefined
   readonly #startCheckTimers = new Set<NodeJS.Timeout>()
   readonly #pullInFlight = new Map<string, Promise<void>>()
@@ -88,6 +89,12 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
     }
   }
 
+  /** Once it is known: a server that nobody has asked yet isn't off. */
+  async getCheckedStatus(): Promise<LlmServerStatus> {
+    await this.#firstCheck.promise
+    return this.getStatus()
+  }
+
   /** Starts the server when it is installed and not running. Its readiness is found by the availability checks. */
   ensureRunning(): Promise<LlmServerStartResult> {
     this.#ensureRunningPromise ??= this.#ensureRunning().finally(() => {
@@ -106,7 +113,7 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
 
   startPolling(): void {
     if (this.#pollInterval || this.#disposed) return
-    void this.checkAvailability()
+    void this.checkAvailability().finally(this.#firstCheck.resolve)
     this.#pollInterval = setInterval(() => {
       // A busy server answers late; that must not make it look gone.
       if (this.#state !== 'generating') void this.checkAvailability()

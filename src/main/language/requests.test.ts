@@ -5,6 +5,7 @@ import { type ModelServer, startModelServer } from '../../../outside/model-serve
 import { ErrorCode } from '../../shared/errors.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { getLlmGateway } from './llm-gateway.ts'
+import { getLocalLLMService } from './local-llm-service.ts'
 import { getOnlineLLMService } from './online-llm-service.ts'
 import { registerLLMHandlers } from './requests.ts'
 
@@ -17,6 +18,13 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 const account = { email: 'me@example.com', password: 'secret' }
+
+test('the model server counts as off only once it was asked', async () => {
+  const status = ask('llm:getStatus')
+  getLocalLLMService().startPolling()
+  expect(await status).toMatchObject({ data: { connectionState: 'connected' } })
+  getLocalLLMService().stopPolling()
+})
 
 test('signs in only when the server hands out a token', async () => {
   server.plan('/api/auth/login', { status: 403, reply: '{}' })

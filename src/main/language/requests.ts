@@ -23,7 +23,7 @@ export function registerLLMHandlers(): void {
   local.on('pull-progress', (progress) => safeSendToRenderer('llm:pullProgress', progress))
 
   const unreachable = (message: string) => ({ code: ErrorCode.LLMServerUnreachable, message })
-  handle('llm:getStatus', () => local.getStatus())
+  handle('llm:getStatus', () => local.getCheckedStatus())
   handle('llm:getModels', () => local.getModels(), unreachable('Failed to get models'))
   handle('llm:getActiveModel', () => configGet('llmModelId'))
   handle('llm:setModel', ({ modelId }) => configSet('llmModelId', modelId))
