@@ -129,7 +129,7 @@ test('a form is made, filled by voice and inserted', async () => {
   // The chosen command translates.
   models.planAlways('/api/generate', { reply: '좋은 아침입니다.' })
   await dictation.speak()
-  await until('the filled form', async () => (await dictation.window.text()).includes('<좋은 아침입니다.>'))
+  await until('the filled form', async () => (await dictation.window.text()).includes('<좋은 아침입니다>'))
   await main.getByText('Last result').waitFor()
 })
 
