@@ -51,6 +51,15 @@ export function isDoubtful({ segments }: Heard): boolean {
   return text.length === 0 || repetitionIn(text) > MOST_REPETITIVE || segments.some(isUnsure)
 }
 
+const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? []
+
+/** Over a short noise, Whisper may write down the words that it was told to expect. */
+export function isReadOut({ segments }: Heard, prompt: string): boolean {
+  const words = segments.flatMap(({ text }) => wordsIn(text))
+  const expected = wordsIn(prompt)
+  return words.length >= 4 && words.every((word) => expected.includes(word))
+}
+
 /** Shorter recordings are in one language, and may well be a slow word. */
 const LEAST_SECONDS = 4
 /** A few knocks have words as quick as a sentence's. */

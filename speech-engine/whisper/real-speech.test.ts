@@ -14,11 +14,11 @@ beforeAll(async () => {
 }, 60_000)
 afterAll(() => model.close())
 
-const hear = (pcm: Buffer, language = 'auto', languages = ['ko', 'en']) =>
+const hear = (pcm: Buffer, language = 'auto', languages = ['ko', 'en'], prompt = '') =>
   model.hear(pcm, {
     language,
     languages,
-    prompt: '',
+    prompt,
     leavesOutSilence: true,
     isPartial: false,
     listensLonger: false,
@@ -48,6 +48,14 @@ test('Chinese is written in the characters that the person uses', async () => {
   const move = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '10.56', '=14.23'])
   expect((await hear(move)).text).toMatch(/我们在帮她/)
   expect((await hear(move, 'auto', ['zh-Hant', 'en'])).text).toMatch(/我們在幫她/)
+}, 120_000)
+
+test('learned words are never written down for a noise', async () => {
+  const recording = join(import.meta.dirname, '../../bench/recordings/noises/keys.ogg')
+  const keys = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '0', '1.2'])
+  const learned =
+    '용어: 보고서 회의 김민수 팀장님 GitHub 고객 청구서 부산 예산 서버 계약서 견적서 디자인 금요일 배포 프로젝트 대시보드 일정 내일 박지훈.'
+  expect((await hear(keys, 'ko', ['ko'], learned)).text).not.toMatch(/고객|청구서/)
 }, 120_000)
 
 test('no recording leaves anything behind for the next ones', async () => {

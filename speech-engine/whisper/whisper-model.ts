@@ -3,7 +3,7 @@ import { availableParallelism, freemem } from 'node:os'
 import { amplified, BYTES_PER_SECOND, prominence } from '../loudness.ts'
 import type { HearingOptions, Recogniser, Transcript } from '../recogniser.ts'
 import { findPause, withoutLongSilences } from '../silence.ts'
-import { hasFewWords, isMadeUp, isMurmur, isSpoken, lettersOf } from './doubt.ts'
+import { hasFewWords, isMadeUp, isMurmur, isReadOut, isSpoken, lettersOf } from './doubt.ts'
 import { FreeProcessors } from './free-processors.ts'
 import { HeardLanguages } from './heard-languages.ts'
 import { rememberLanguage } from './language-choice.ts'
@@ -99,9 +99,10 @@ export class WhisperModel implements Recogniser {
    */
   async #hearAll(pcm: Buffer, options: HearingOptions, language = options.language): Promise<Heard> {
     const heard = await this.#transcribe(pcm, { ...options, language }, false)
-    if (!hasFewWords(heard, pcm.length / BYTES_PER_SECOND)) return heard
     // Hints may be what has led it astray.
     const alone = { ...options, prompt: '' }
+    if (isReadOut(heard, options.prompt)) return this.#transcribe(pcm, { ...alone, language }, false)
+    if (!hasFewWords(heard, pcm.length / BYTES_PER_SECOND)) return heard
     const cut = findPause(pcm)
     if (cut === undefined) return options.prompt ? richer(heard, await this.#transcribe(pcm, alone, false), pcm) : heard
     const segments: HeardSegment[] = []
