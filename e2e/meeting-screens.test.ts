@@ -85,12 +85,12 @@ test('a meeting from its first word to its deletion', async () => {
   await until('the sound of the line', async () => (await main.title()) === 'Playing true')
   await main.getByText('half a note').waitFor()
 
-  models.planAlways('/api/chat', { reply: '<think>Hm.</think>More money [00:01].' })
+  models.planAlways('/api/chat', { reply: '<think>Hm.</think>More money [00:00].' })
   await button('Ask').click()
   await main.keyboard.type('What was decided?')
   await main.keyboard.press('Enter')
   await tab('Summary').click()
-  await main.getByRole('region', { name: 'Ask' }).getByRole('button', { name: '[00:01]' }).click()
+  await main.getByRole('region', { name: 'Ask' }).getByRole('button', { name: '[00:00]' }).click()
   await line.waitFor()
   await button('Close questions').click()
 
