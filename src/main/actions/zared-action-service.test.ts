@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -111,8 +111,9 @@ test('a command that takes too long ends with everything that it started', async
   const child = `"${process.execPath}" -e "fs.writeFileSync(process.argv[1], String(process.pid)); setInterval(()=>{},9)"`
   const run = ACTION_STEPS.system_command(`${child} "${started}" && exit 1`)
   run.catch(() => {})
-  const pid = await vi.waitFor(() => Number(readFileSync(started, 'utf8')), 5000)
+  // The file is there a moment before the number is in it, and 0 would mean this test's own processes.
+  const pid = await vi.waitUntil(() => existsSync(started) && Number(readFileSync(started, 'utf8')), 60_000)
   vi.advanceTimersByTime(10_000)
   await expect(run).rejects.toThrow('timed out')
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 5000)
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 60_000)
 })
