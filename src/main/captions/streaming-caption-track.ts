@@ -5,7 +5,7 @@ import {
   splitCaptionWords,
 } from '../../shared/captions/caption-streaming.ts'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { joinSentences } from '../../shared/speech/sentences.ts'
+import { endAtSentences } from '../../shared/speech/sentences.ts'
 import { findCut } from '../audio/speech-pauses.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import { steadyNow } from '../system/steady-clock.ts'
@@ -286,7 +286,7 @@ export class StreamingCaptionTrack {
     const wasShown = this.#previousWords.length > 0
     this.#previousWords = []
     if (wasShown && !text.trim()) this.#deps.onNothing()
-    const lines = joinSentences(segments, this.#lastLine)
+    const lines = endAtSentences(segments, this.#lastLine)
     this.#lastLine = lines.at(-1)?.text ?? text
     if (lines.length === 0 && text.trim()) this.#deps.onFinal(text.trim(), lineBeganAt)
     for (const { text, start } of lines) this.#deps.onFinal(text.trim(), audioBeganAt + start * 1000)

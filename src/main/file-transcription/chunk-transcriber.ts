@@ -1,6 +1,6 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
-import { joinSentences, withoutDialogueSigns } from '../../shared/speech/sentences.ts'
+import { endAtSentences, withoutDialogueSigns } from '../../shared/speech/sentences.ts'
 import type { TranscriptionResult } from '../../shared/speech/types.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import {
@@ -43,7 +43,7 @@ export class ChunkTranscriber {
   /** With times for all that was said, or for nothing. */
   get segments(): Segments {
     if (this.#segments.length === 0) return []
-    return joinSentences([...this.#segments, ...this.#whole].sort((one, other) => one.start - other.start))
+    return endAtSentences([...this.#segments, ...this.#whole].sort((one, other) => one.start - other.start))
   }
 
   /** Answers the chunk's text; empty when nobody spoke. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { joinSentences } from './sentences.ts'
+import { endAtSentences } from './sentences.ts'
 
 test('parts of a sentence are one, and a new sentence or a long pause begins another', () => {
   const parts = [
@@ -10,7 +10,7 @@ test('parts of a sentence are one, and a new sentence or a long pause begins ano
     { text: 'it cost -5 points.', start: 10, end: 12 },
     { text: '"Hello." "Are you there?" He said "yes."', start: 12, end: 15 },
   ]
-  expect(joinSentences(parts)).toEqual([
+  expect(endAtSentences(parts)).toEqual([
     { text: 'We finished the page, and the form.', start: 0, end: 3 },
     { text: 'Great. And then', start: 3.2, end: 4 },
     { text: 'nobody knew.', start: 9, end: 10 },

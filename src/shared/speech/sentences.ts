@@ -41,7 +41,7 @@ export const withoutDialogueSigns = (text: string) => text.replace(DASH, '$1').r
  * Recognisers part their text where they like: makes each part one that ends where a sentence does. One that follows a
  * whole sentence, as `before` tells of the first, begins with a capital.
  */
-export function joinSentences<Segment extends Timed>(segments: readonly Segment[], before = ''): Segment[] {
+export function endAtSentences<Segment extends Timed>(segments: readonly Segment[], before = ''): Segment[] {
   const joined: Segment[] = []
   for (const part of segments) {
     const segment = { ...part, text: withoutDialogueSigns(part.text.trim()) }
