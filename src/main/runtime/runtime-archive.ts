@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
+import { runtimeFailure } from './runtime-failure.ts'
 import { getRuntimeFileHolders, type Reacquire } from './runtime-file-holders.ts'
 
 interface InstallArchiveOptions {
@@ -36,7 +37,7 @@ export async function installArchive({
   const { extract } = await import('tar')
   try {
     await extract({ file: archivePath, cwd: staging, strict: true, filter: staysInside })
-    if (!verify(staging)) throw failure(`런타임 아카이브를 풀었지만 필수 파일이 없습니다: ${archivePath}`)
+    if (!verify(staging)) throw runtimeFailure(`런타임 아카이브를 풀었지만 필수 파일이 없습니다: ${archivePath}`)
     if (marker) await writeFile(join(staging, marker.fileName), marker.content)
     const reacquire = await release(targetDir).catch((thrown) => {
       throw errorFrom(thrown, ErrorCode.STTSidecarSpawnFailed, '실행 중인 런타임을 멈출 수 없어 교체하지 못했습니다')
@@ -88,8 +89,4 @@ async function renameWhenFree(from: string, to: string, { attempts, delayMs }: {
 
 function staysInside(path: string): boolean {
   return !path.replaceAll('\\', '/').split('/').includes('..')
-}
-
-function failure(message: string): VyraError {
-  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message).because('error.download')
 }

@@ -4,8 +4,9 @@ import { rm, stat } from 'node:fs/promises'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Response } from 'undici'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, type VyraError } from '../../shared/errors.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
+import { runtimeFailure } from './runtime-failure.ts'
 import type { RuntimePart } from './runtime-index.ts'
 
 interface PartDownloadOptions {
@@ -48,7 +49,7 @@ async function verifiedSize(part: RuntimePart, path: string): Promise<number> {
   if (size !== part.size) throw wrongSize(part, size)
   if ((await sha256File(path)) !== part.sha256) {
     await rm(path, { force: true })
-    throw failure(`런타임 부품 해시 불일치 (${part.name})`)
+    throw runtimeFailure(`런타임 부품 해시 불일치 (${part.name})`)
   }
   return size
 }
@@ -63,7 +64,7 @@ async function transfer(part: RuntimePart, path: string, fetchImpl: HttpClient, 
   const stall = new AbortController()
   const timer = setTimeout(() => {
     const seconds = Math.round(stallTimeoutMs / 1000)
-    stall.abort(failure(`런타임 부품 전송이 ${seconds}초 동안 멈췄습니다 (${part.name})`))
+    stall.abort(runtimeFailure(`런타임 부품 전송이 ${seconds}초 동안 멈췄습니다 (${part.name})`))
   }, stallTimeoutMs)
   try {
     const response = await fetchImpl(part.url, {
@@ -74,13 +75,13 @@ async function transfer(part: RuntimePart, path: string, fetchImpl: HttpClient, 
     if (!response.ok || !body) {
       if (offset > 0) await rm(path, { force: true })
       await body?.cancel()
-      throw failure(`런타임 부품을 받을 수 없습니다 (HTTP ${response.status}): ${part.name}`)
+      throw runtimeFailure(`런타임 부품을 받을 수 없습니다 (HTTP ${response.status}): ${part.name}`)
     }
     const resumes = offset > 0 && response.status === 206
     if (resumes && rangeStart(response) !== offset) {
       await rm(path, { force: true })
       await body.cancel()
-      throw failure(`런타임 부품 이어 받기 범위가 맞지 않습니다 (${part.name})`)
+      throw runtimeFailure(`런타임 부품 이어 받기 범위가 맞지 않습니다 (${part.name})`)
     }
     size = resumes ? offset : 0
     const guard = new Transform({
@@ -104,7 +105,7 @@ async function transfer(part: RuntimePart, path: string, fetchImpl: HttpClient, 
 }
 
 function wrongSize(part: RuntimePart, size: number): VyraError {
-  return failure(`런타임 부품 크기 불일치 (${part.name}: ${size} != ${part.size})`)
+  return runtimeFailure(`런타임 부품 크기 불일치 (${part.name}: ${size} != ${part.size})`)
 }
 
 function rangeStart(response: Response): number | undefined {
@@ -117,8 +118,4 @@ async function fileSize(path: string): Promise<number> {
     ({ size }) => size,
     () => 0,
   )
-}
-
-function failure(message: string): VyraError {
-  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message).because('error.download')
 }

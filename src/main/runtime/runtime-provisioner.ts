@@ -15,6 +15,7 @@ import { RUNTIME_FEED_URL, RUNTIME_INDEX_FILENAME } from '../../shared/updates/u
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { installArchive } from './runtime-archive.ts'
+import { runtimeFailure } from './runtime-failure.ts'
 import {
   isRuntimeIndexRejected,
   isRuntimeVersionSatisfied,
@@ -192,10 +193,10 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     }
     const { size } = await stat(archivePath)
     if (size !== expected) {
-      throw failure(`런타임 아카이브 크기 불일치 (${component}: ${size} != ${expected})`)
+      throw runtimeFailure(`런타임 아카이브 크기 불일치 (${component}: ${size} != ${expected})`)
     }
     const actual = await sha256File(archivePath)
-    if (actual !== sha256) throw failure(`런타임 아카이브 해시 불일치 (${component}: ${actual} != ${sha256})`)
+    if (actual !== sha256) throw runtimeFailure(`런타임 아카이브 해시 불일치 (${component}: ${actual} != ${sha256})`)
     return archivePath
   }
 
@@ -229,8 +230,4 @@ let provisioner: RuntimeProvisioner | undefined
 export function getRuntimeProvisioner(): RuntimeProvisioner {
   provisioner ??= new RuntimeProvisioner()
   return provisioner
-}
-
-function failure(message: string): VyraError {
-  return new VyraError(ErrorCode.STTSidecarSpawnFailed, message).because('error.download')
 }
