@@ -2,12 +2,14 @@ import { readFile } from 'node:fs/promises'
 import type { RequestInit, Response } from 'undici'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
+import { isOnThisMachine } from '../../shared/loopback.ts'
 import type { ByteReader } from '../language/byte-lines.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
 import { readNdjsonLines } from '../language/ollama-stream.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
+import { recognitionFailure } from './recognition-failure.ts'
 import type { PrecisionOcrPort } from './screen-ocr-ports.ts'
 
 const log = getLogger('OllamaPrecisionOcr')
@@ -19,7 +21,6 @@ const DOWNLOAD_TIMEOUT_MS = 900_000
 const MIN_OUTPUT_TOKENS = 256
 const MAX_OUTPUT_TOKENS = 4096
 const MAX_STATUS_LINE_LENGTH = 65_536
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]']
 
 interface PrecisionEngineOptions {
   serverUrl?: string
@@ -54,7 +55,7 @@ export function createOllamaPrecisionOcrEngine({
       return await fetchFn(`${baseUrl}${path}`, init)
     } catch (thrown) {
       const isLate = thrown instanceof Error && thrown.name === 'TimeoutError'
-      throw recognitionFailure(`Local precision OCR request failed: ${causeOf(thrown)}`).because(
+      throw modelFailure(`Local precision OCR request failed: ${causeOf(thrown)}`).because(
         isLate ? 'error.modelSlow' : 'error.modelServerOff',
       )
     }
@@ -90,14 +91,14 @@ export function createOllamaPrecisionOcrEngine({
         num_predict: Math.min(MAX_OUTPUT_TOKENS, Math.max(MIN_OUTPUT_TOKENS, Math.trunc(maxOutputTokens))),
       },
     })
-    if (!response.ok) throw recognitionFailure(`GLM-OCR returned HTTP ${response.status}`)
+    if (!response.ok) throw modelFailure(`GLM-OCR returned HTTP ${response.status}`)
     const answer: unknown = await response.json()
     // Stopped by its output limit, a reading misses its end without saying so.
     const isWhole = isRecord(answer) && answer.done === true && answer.done_reason === 'stop'
     if (!isWhole || typeof answer.response !== 'string') {
-      throw recognitionFailure('GLM-OCR returned an incomplete or truncated result')
+      throw modelFailure('GLM-OCR returned an incomplete or truncated result')
     }
-    if (!answer.response.trim()) throw recognitionFailure('GLM-OCR returned empty text')
+    if (!answer.response.trim()) throw modelFailure('GLM-OCR returned empty text')
     return answer.response
   }
 
@@ -114,27 +115,22 @@ export function createOllamaPrecisionOcrEngine({
         return await read(await readImage(imagePath), maxOutputTokens, signal)
       } catch (thrown) {
         if (thrown instanceof VyraError) throw thrown
-        throw recognitionFailure(`Precision OCR failed: ${causeOf(thrown)}`)
+        throw modelFailure(`Precision OCR failed: ${causeOf(thrown)}`)
       }
     },
   }
 }
 
-const recognitionFailure = (message: string) =>
-  new VyraError(ErrorCode.ScreenOcrRecognitionFailed, message).because('error.modelFailed')
+const modelFailure = (message: string) => recognitionFailure(message).because('error.modelFailed')
 const unavailable = (message: string) =>
   new VyraError(ErrorCode.ScreenOcrUnavailable, message).because('error.download')
-
-function isOnThisMachine(address: string): boolean {
-  return URL.canParse(address) && LOOPBACK_HOSTS.includes(new URL(address).hostname)
-}
 
 async function endsInSuccess(reader: ByteReader): Promise<boolean> {
   let hasSucceeded = false
   try {
     for await (const line of readNdjsonLines(reader)) {
       if (line.length > MAX_STATUS_LINE_LENGTH) {
-        throw recognitionFailure('GLM-OCR download returned an oversized status line')
+        throw modelFailure('GLM-OCR download returned an oversized status line')
       }
       const report: unknown = JSON.parse(line)
       if (!isRecord(report)) continue

@@ -7,6 +7,7 @@ import { clampRect, wordsRelativeTo } from '../../shared/screen-reading/recognis
 import { buildSearchablePdfHtml } from '../../shared/screen-reading/searchable-pdf.ts'
 import { getLogger } from '../system/logger.ts'
 import { isPrecisionOutputWithinBounds, unwrapOcrCodeFence } from './precision-output.ts'
+import { recognitionFailure } from './recognition-failure.ts'
 import type { SavedKind, ScreenOcrDeps } from './screen-ocr-ports.ts'
 import type { ScreenOcrSession } from './screen-ocr-session.ts'
 import type { TemporaryFiles } from './temporary-files.ts'
@@ -19,8 +20,6 @@ const SCREEN_OCR_SEARCH_URL = 'https://duckduckgo.com/?q='
 const MAX_QUERY_LENGTH = 300
 /** Models like to write Markdown, which the overlay and most programs that it is pasted into show as it is. */
 const MARKUP = /\*\*|`+|^#{1,6} +/gm
-const MIN_OUTPUT_TOKENS = 256
-const MAX_OUTPUT_TOKENS = 4096
 
 /** As it comes from the page: only the type has been looked at. */
 export type OverlayRequest = { type: string } & Record<string, unknown>
@@ -124,7 +123,7 @@ export class ScreenOcrActions {
           ? this.#deps.precision.recognize({
               imagePath,
               signal: session.abort.signal,
-              maxOutputTokens: Math.min(MAX_OUTPUT_TOKENS, Math.max(MIN_OUTPUT_TOKENS, 2 * source.length)),
+              maxOutputTokens: 2 * source.length,
             })
           : '',
       )
@@ -217,10 +216,6 @@ function imageOf({ shot }: ScreenOcrSession, area: Rectangle | undefined): Uint8
 function modelAnswer(answer: string): ScreenOcrAnswer {
   const text = answer.trim()
   return text ? { ok: true, text } : { ok: false, error: 'llm' }
-}
-
-function recognitionFailure(message: string): VyraError {
-  return new VyraError(ErrorCode.ScreenOcrRecognitionFailed, message)
 }
 
 function cleanPrecisionOutput(raw: string, source: string): string {

@@ -5,6 +5,7 @@ import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { parseOcrEngineOutput } from '../../shared/screen-reading/recognised-text.ts'
 import { asPowershellInput, POWERSHELL_FROM_INPUT, powershellPath } from '../system/powershell.ts'
 import { OCR_SCRIPT } from './ocr-script.ts'
+import { recognitionFailure } from './recognition-failure.ts'
 import type { OcrEnginePort } from './screen-ocr-ports.ts'
 
 /** What the recogniser of Windows takes. */
@@ -101,10 +102,6 @@ async function ask(run: OcrRunner, variables: Record<string, string>, signal?: A
     throw recognitionFailure(`OCR engine error: ${typeof message === 'string' ? message : error}`)
   }
   return output
-}
-
-function recognitionFailure(message: string): VyraError {
-  return new VyraError(ErrorCode.ScreenOcrRecognitionFailed, message)
 }
 
 /** PowerShell may print warnings around the object. */
