@@ -16,7 +16,7 @@ import {
   refusal,
   type STTDriver,
   transcribeWithKey,
-  tryTranscribing,
+  tryWithKey,
 } from './driver.ts'
 
 const UPLOAD_TIMEOUT_MS = 20_000
@@ -68,9 +68,8 @@ export class AssemblyAIDriver implements STTDriver {
     })
   }
 
-  async testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
-    if (!config.apiKey?.trim()) return { success: false, latencyMs: 0, message: 'AssemblyAI API Key를 입력해주세요.' }
-    return tryTranscribing(this, config, options)
+  testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
+    return tryWithKey('AssemblyAI', this, config, options)
   }
 }
 

@@ -14,7 +14,7 @@ import {
   refusal,
   type STTDriver,
   transcribeWithKey,
-  tryTranscribing,
+  tryWithKey,
 } from './driver.ts'
 
 const TIMEOUT_MS = 25_000
@@ -79,9 +79,8 @@ export class DeepgramDriver implements STTDriver {
     })
   }
 
-  async testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
-    if (!config.apiKey?.trim()) return { success: false, latencyMs: 0, message: 'Deepgram API Key를 입력해주세요.' }
-    return tryTranscribing(this, config, options)
+  testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
+    return tryWithKey('Deepgram', this, config, options)
   }
 
   listModels(config: Partial<STTProviderConfig>) {

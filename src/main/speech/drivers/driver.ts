@@ -199,6 +199,16 @@ export function transcribeWithKey<Result>(
   })
 }
 
+export async function tryWithKey(
+  provider: string,
+  driver: STTDriver,
+  config: Partial<STTProviderConfig>,
+  options?: STTTranscribeOptions,
+): Promise<STTConnectionTestResult> {
+  if (config.apiKey?.trim()) return tryTranscribing(driver, config, options)
+  return { success: false, latencyMs: 0, message: `${provider} API Key를 입력해주세요.` }
+}
+
 /** One second of sound goes the whole way: what a dictation would be refused, this is refused too. */
 export async function tryTranscribing(
   driver: STTDriver,

@@ -15,7 +15,7 @@ import {
   refusal,
   type STTDriver,
   transcribeWithKey,
-  tryTranscribing,
+  tryWithKey,
 } from './driver.ts'
 
 const TIMEOUT_MS = 25_000
@@ -57,9 +57,8 @@ export class GoogleDriver implements STTDriver {
     })
   }
 
-  async testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
-    if (!config.apiKey?.trim()) return { success: false, latencyMs: 0, message: 'Google API Key를 입력해주세요.' }
-    return tryTranscribing(this, config, options)
+  testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
+    return tryWithKey('Google', this, config, options)
   }
 
   /** Of what it lists, the models that take sound and answer in writing. */

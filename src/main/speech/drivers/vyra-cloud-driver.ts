@@ -12,7 +12,7 @@ import { pcmToWav } from '../../audio/wav.ts'
 import { type CloudSyncCredentials, cloudSyncCredentials } from '../../data/cloud-access.ts'
 import { makeForm, patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
-import { chosenLanguage, reasonOfStatus, type STTDriver, TEST_TIMEOUT_MS } from './driver.ts'
+import { chosenLanguage, failed, reasonOfStatus, type STTDriver, TEST_TIMEOUT_MS } from './driver.ts'
 
 const TIMEOUT_MS = 120_000
 const TRANSCRIPT_LIMIT = 1_000_000
@@ -163,8 +163,4 @@ function post({ endpoint, token, publishableKey }: Access, body: FormData, timeo
 /** It knows the account, and no key. */
 function reasonOfAccount(status: number): TextKey {
   return status === 401 ? 'error.signIn' : reasonOfStatus(status)
-}
-
-function failed(message: string): VyraError {
-  return new VyraError(ErrorCode.STTTranscriptionFailed, message)
 }
