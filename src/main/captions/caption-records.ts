@@ -1,11 +1,9 @@
-import { like } from 'drizzle-orm'
 import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { getDatabase } from '../data/database.ts'
 import { RefusedWrites } from '../data/refused-writes.ts'
-import { deleteSyncState, setSyncState } from '../data/sync-state.ts'
-import { syncState } from '../data/tables.ts'
+import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-state.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -53,12 +51,7 @@ export function keepCaptions(sessionId: string, said: CaptionedWords): string {
 
 /** Makes records of the captions that an earlier run of the program could not keep. */
 export function keepInterruptedCaptions(): void {
-  const noted = getDatabase()
-    .select()
-    .from(syncState)
-    .where(like(syncState.key, `${WITHOUT_RECORD}%`))
-    .all()
-  for (const { key, value } of noted) record(key, JSON.parse(value))
+  for (const { key, value } of listSyncStates(WITHOUT_RECORD)) record(key, JSON.parse(value))
 }
 
 function record(key: string, { text, wordCount, durationSec }: CaptionedWords): string {

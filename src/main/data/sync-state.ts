@@ -1,10 +1,19 @@
-import { eq } from 'drizzle-orm'
+import { eq, like } from 'drizzle-orm'
 import { getDatabase } from './database.ts'
 import { syncState } from './tables.ts'
 
 /** Marks that belong to the open account's database and to no single row of it. */
 export function getSyncState(key: string): string | null {
   return getDatabase().select().from(syncState).where(eq(syncState.key, key)).get()?.value ?? null
+}
+
+/** Those whose keys begin so. */
+export function listSyncStates(beginning: string): { key: string; value: string }[] {
+  return getDatabase()
+    .select()
+    .from(syncState)
+    .where(like(syncState.key, `${beginning}%`))
+    .all()
 }
 
 export function setSyncState(key: string, value: string, now = Date.now()): void {

@@ -1,11 +1,11 @@
 import { existsSync, statSync } from 'node:fs'
-import { eq, like } from 'drizzle-orm'
+import { eq } from 'drizzle-orm'
 import { causeOf, ErrorCode } from '../../shared/errors.ts'
 import { type RecordingStore, recordingPath } from '../audio/recording-store.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { getDatabase } from '../data/database.ts'
-import { deleteSyncState, setSyncState } from '../data/sync-state.ts'
-import { history, syncState } from '../data/tables.ts'
+import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-state.ts'
+import { history } from '../data/tables.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getLogger } from '../system/logger.ts'
 
@@ -34,12 +34,7 @@ export function forgetRecording(sessionId: string): void {
 
 /** Makes failed records of the dictations that an earlier run of the program was killed in. */
 export function keepInterruptedDictations(): void {
-  const noted = getDatabase()
-    .select()
-    .from(syncState)
-    .where(like(syncState.key, `${WITHOUT_RECORD}%`))
-    .all()
-  for (const { key, value: path } of noted) {
+  for (const { key, value: path } of listSyncStates(WITHOUT_RECORD)) {
     const isRecorded = getDatabase()
       .select({ id: history.id })
       .from(history)

@@ -1,11 +1,11 @@
-import { eq, like } from 'drizzle-orm'
+import { eq } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { getDatabase } from '../data/database.ts'
 import { deleteTogether } from '../data/deletion.ts'
 import { askSharingDatabases } from '../data/sharing-databases.ts'
-import { deleteSyncState, setSyncState } from '../data/sync-state.ts'
-import { meetingDocuments, meetingMemos, meetingSessions, syncState } from '../data/tables.ts'
+import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-state.ts'
+import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { deleteMeetingAudio } from './meeting-audio.ts'
 
@@ -41,13 +41,7 @@ export function removeMeeting(id: string, alongside?: () => void): boolean {
 /** Removes the sound that a deletion left behind, because it was held or the program ended, now and for each account to come. */
 export function finishMeetingRemovals(): void {
   const finish = () => {
-    const { key } = syncState
-    const noted = getDatabase()
-      .select({ key })
-      .from(syncState)
-      .where(like(key, `${REMOVAL}%`))
-      .all()
-    for (const row of noted) removeSound(row.key.slice(REMOVAL.length))
+    for (const { key } of listSyncStates(REMOVAL)) removeSound(key.slice(REMOVAL.length))
   }
   onAccountScopeChanged(finish)
   finish()

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { inArray, like, type SQL, sql } from 'drizzle-orm'
+import { inArray, type SQL, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
@@ -10,6 +10,7 @@ import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { deleteTogether } from '../data/deletion.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
 import { askSharingDatabases } from '../data/sharing-databases.ts'
+import { listSyncStates } from '../data/sync-state.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 
@@ -108,11 +109,7 @@ function noteRemovals(found: readonly FoundEntry[]): void {
 }
 
 function notedRemovals(): FoundEntry[] {
-  return getDatabase()
-    .select({ id: sql<string>`substr(${syncState.key}, ${REMOVAL.length + 1})`, path: syncState.value })
-    .from(syncState)
-    .where(like(syncState.key, `${REMOVAL}%`))
-    .all()
+  return listSyncStates(REMOVAL).map(({ key, value }) => ({ id: key.slice(REMOVAL.length), path: value }))
 }
 
 function startRemoval(found: readonly FoundEntry[]): void {
