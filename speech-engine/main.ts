@@ -10,14 +10,13 @@ import { readFocusedField } from './focus/focused-field.ts'
 import { editLinuxField, listenToLinuxDesktop } from './focus/linux-field.ts'
 import { startWindowsReader } from './focus/windows-field.ts'
 import { readForm } from './form.ts'
+import { BYTES_PER_SECOND } from './loudness.ts'
 import { isModelBuiltIn } from './models/model-files.ts'
 import { ModelRefusal, ModelSlots, type Slot } from './models/model-slots.ts'
 import { tellSpeakersApart } from './speakers/diarization.ts'
 import { isScripted, readScript, scriptedTurns, takeFault } from './steering.ts'
 import { latestLanguage, rememberLanguage } from './whisper/language-choice.ts'
 import { adviseModel } from './whisper/model-advice.ts'
-
-const BYTES_PER_SECOND = 32_000
 
 const { values: options } = parseArgs({
   options: { port: { type: 'string', default: '18765' }, 'models-dir': { type: 'string', default: 'models' } },

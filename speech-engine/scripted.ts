@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { BYTES_PER_SECOND } from './loudness.ts'
 import type { Transfer } from './models/model-downloads.ts'
 import type { Recogniser } from './recogniser.ts'
 import { readScript } from './script.ts'
@@ -18,7 +19,7 @@ export function scriptedRecogniser(): Recogniser {
     usesGraphicsCard: false,
     async hear(pcm, options) {
       const script = readScript()
-      const duration = pcm.length / 32_000
+      const duration = pcm.length / BYTES_PER_SECOND
       if (script.hearsNumbers) {
         const segments = hearNumbers(pcm)
         return { text: segments.map((segment) => segment.text).join(' '), segments, language: script.language }
@@ -35,7 +36,7 @@ export function scriptedRecogniser(): Recogniser {
 
 /** One speaker for each ten seconds, in turn. */
 export function scriptedTurns(wav: Buffer, speakers: number): Turn[] {
-  const duration = (wav.length - 44) / 32_000
+  const duration = (wav.length - 44) / BYTES_PER_SECOND
   return Array.from({ length: Math.ceil(duration / 10) }, (_, turn) => ({
     start: turn * 10,
     end: Math.min(duration, turn * 10 + 10),

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module'
 import { devNull } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { BYTES_PER_SECOND } from '../loudness.ts'
 import type { Report } from './binding-worker.ts'
 import { findLanguages } from './language-choice.ts'
 import {
@@ -20,7 +21,6 @@ import {
 const WORKER = join(import.meta.dirname, 'binding-worker.ts')
 const NAME = `@fugood/node-whisper-${process.platform}-${process.arch}`
 
-const BYTES_PER_SECOND = 32_000
 /** These builds tell how sure they are of a language only there. */
 const LANGUAGE = /auto-detected language: (\w+) \(p = ([\d.]+)\)/g
 

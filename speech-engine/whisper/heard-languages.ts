@@ -1,13 +1,15 @@
+import { BYTES_PER_SECOND } from '../loudness.ts'
+
 /** Half a second of sound is like no other. */
 const MARK_BYTES = 16_000
 const REMEMBERED = 8
 /** With less sound or less certainty Whisper takes one language for another too often. */
-const LEAST_BYTES = 3 * 32_000
+const LEAST_BYTES = 3 * BYTES_PER_SECOND
 const LEAST_CERTAINTY = 0.8
 /** One alone may be wrong. */
 const LEAST_WITNESSES = 2
 /** Behind the last of them may be a sentence in another language, but not in less. */
-const SENTENCE_BYTES = 2 * 32_000
+const SENTENCE_BYTES = 2 * BYTES_PER_SECOND
 
 /**
  * The languages that previews of a recording were in. To find the language takes Whisper as long as to write

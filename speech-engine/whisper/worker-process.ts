@@ -2,6 +2,7 @@ import { execFile, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { BYTES_PER_SECOND } from '../loudness.ts'
 import { utterancesOf } from '../utterances.ts'
 import { isDoubtful, isForeign, sureness } from './doubt.ts'
 import { findLanguages, type LanguageFound, type Likelihoods, rememberLanguage } from './language-choice.ts'
@@ -31,7 +32,6 @@ const LEAST_WINDOW = 1000
 const ROOM = 250
 const LEAST_WINDOW_FOR_LANGUAGE = 300
 const ROOM_FOR_LANGUAGE = 50
-const SAMPLE_BYTES_PER_SECOND = 32_000
 
 export const isWorkerBuilt = () => existsSync(PROGRAM)
 /** `scripts/build-whisper.mjs` makes it there. */
@@ -46,7 +46,7 @@ export async function measureProcessor(threads: number): Promise<number | undefi
   return Number.parseFloat(await promise) || undefined
 }
 
-const framesOf = (pcm: Uint8Array) => Math.ceil((pcm.length / SAMPLE_BYTES_PER_SECOND) * FRAMES_PER_SECOND)
+const framesOf = (pcm: Uint8Array) => Math.ceil((pcm.length / BYTES_PER_SECOND) * FRAMES_PER_SECOND)
 
 /** Whisper listens to 30 s however short the recording is, unless told otherwise; 0 stands for all of it. */
 function windowFor(pcm: Uint8Array): number {
@@ -122,7 +122,7 @@ export async function startWorker(
     for (const pcm of utterancesOf(Buffer.from(job.pcm.buffer, job.pcm.byteOffset, job.pcm.length))) {
       const likelihoods = await likelihoodsIn({ ...job, pcm })
       caller.throwIfAborted()
-      utterances.push({ pcm, likelihoods, seconds: pcm.length / SAMPLE_BYTES_PER_SECOND })
+      utterances.push({ pcm, likelihoods, seconds: pcm.length / BYTES_PER_SECOND })
     }
     const parts: Part[] = []
     for (const { pcm, language, certainty, rival } of findLanguages(utterances, job.languages, job.isPartial)) {
@@ -171,7 +171,7 @@ export async function startWorker(
         const words = await hearPart({ ...job, pcm }, part, caller)
         caller.throwIfAborted()
         heard.push(later(words, startMs))
-        startMs += (pcm.length / SAMPLE_BYTES_PER_SECOND) * 1000
+        startMs += (pcm.length / BYTES_PER_SECOND) * 1000
       }
       return joined(heard)
     } finally {
