@@ -1,3 +1,4 @@
+import { LONGEST_ADDITION } from '../../shared/correction/replacement-plan.ts'
 import type { TypoCorrection } from '../../shared/correction/typo-correction.ts'
 
 const BOUNDARY = '[ \\t.,!?;:~\\u2026\\uff1f\\uff01\\u3002]'
@@ -15,7 +16,6 @@ const MAX_INPLACE_DELETE_CHARS = 32
 const MAX_SETTLED_DELETE_CHARS = 120
 export const LAYOUT_TRAILING_MIN_IDLE_MS = 650
 export const SETTLED_MIN_IDLE_MS = 600
-const LONGEST_ADDITION = 6
 
 export interface CorrectionSelection {
   corrections: TypoCorrection[]

@@ -58,7 +58,8 @@ type InsertEvents = {
 const log = getLogger('TextInsertService')
 
 const AFTER_COMMIT_MS = 15
-const PASTE_KEYS = 2
+/** That a paste presses. */
+export const PASTE_KEYS = 2
 /** The display holds the user's keys for a second, of which the rest is for the change itself. */
 const LONGEST_PREPARATION_MS = 500
 

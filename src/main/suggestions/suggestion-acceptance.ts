@@ -14,7 +14,12 @@ import { openWord } from '../../shared/typing/text/typed-delta.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { endOfLine, getFieldEditor } from '../insertion/field-editor.ts'
-import { getTextInsertService, type InsertMethod, type InsertResult } from '../insertion/text-insert-service.ts'
+import {
+  getTextInsertService,
+  type InsertMethod,
+  type InsertResult,
+  PASTE_KEYS,
+} from '../insertion/text-insert-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { prepareModifiersForPaste } from '../system/key-state.ts'
@@ -38,7 +43,6 @@ const READING_PATIENCE_MS = 1000
 const READ_EVERY_MS = 50
 /** The click that accepts arrives here and at the observer within this time. */
 const SAME_MOMENT_MS = 300
-const PASTE_KEYS = 2
 const COMMIT_KEYS = 2
 
 const log = getLogger('SuggestionService')

@@ -1,3 +1,4 @@
+import { COMPOSING_IDLE_MULTIPLIER } from '../../shared/suggestions/policy.ts'
 import { isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import { isTypingKind, type KeyKind } from '../../shared/typing/key-kinds.ts'
 import type { TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
@@ -12,8 +13,6 @@ const VIM_COMMAND_MS = 160
 const DEBOUNCE_MS = 380
 const CORRECTION_SETTLE_MS = 700
 const MOUSE_UP_MS = 120
-/** A composition takes this much more patience. */
-const COMPOSING_IDLE_MULTIPLIER = 1.2
 const DEFAULT_TRIGGER_DELAY_MS = 600
 const DEFAULT_MIN_PREFIX_CHARS = 8
 /** What the typo correction can find in a terminal's line at once: keys typed in the wrong layout. */

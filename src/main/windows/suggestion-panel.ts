@@ -1,6 +1,7 @@
 import type { KeyBindingActionId, KeyBindingMap } from '../../shared/keys/actions.ts'
 import { type BindingPlatform, formatBindingSegments, joinBindingSegments } from '../../shared/keys/display.ts'
 import type { SuggestionKeyHints, SuggestionOverlayContent } from '../../shared/popups/payloads.ts'
+import { SUGGESTIONS_SHOWN } from '../../shared/popups/placement.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 
 export const SUGGESTION_PANEL_SIZE = { width: 460, height: 238 }
@@ -12,7 +13,6 @@ const ITEM_HEIGHT = 44
 const ITEM_GAP = 2
 const CORRECTION_HEIGHT = 30
 const FOOTER_HEIGHT = 50
-const PAGE_SIZE = 3
 
 function suggestionPanelHeight(
   candidateCount: number,
@@ -36,7 +36,7 @@ function suggestionPanelHeight(
 
 function rowsOnActivePage(count: number, activeIndex: number): number {
   const index = Math.min(Math.max(Math.floor(activeIndex) || 0, 0), count - 1)
-  return Math.min(PAGE_SIZE, count - Math.floor(index / PAGE_SIZE) * PAGE_SIZE)
+  return Math.min(SUGGESTIONS_SHOWN, count - Math.floor(index / SUGGESTIONS_SHOWN) * SUGGESTIONS_SHOWN)
 }
 
 export function heightOfContent(content: SuggestionOverlayContent): number {

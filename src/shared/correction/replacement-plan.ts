@@ -10,7 +10,8 @@ export interface TypoReplacementPlan {
 }
 
 const LONGEST_PLAN = 120
-const LONGEST_ADDITION = 6
+/** What may be typed while a text is being looked at, without spoiling the answer. */
+export const LONGEST_ADDITION = 6
 
 export function planTypoReplacement(
   prefix: string,

@@ -8,6 +8,9 @@ export interface Size {
 }
 export type Rectangle = Point & Size
 
+/** How many suggestions are shown at once; their window is as high as they are. */
+export const SUGGESTIONS_SHOWN = 3
+
 /**
  * Positions in device-independent pixels. Other programs report carets and fields in physical pixels;
  * the mark keeps the compiler from letting one through as the other.

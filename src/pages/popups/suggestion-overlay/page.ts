@@ -4,10 +4,10 @@ import type {
   SuggestionOverlayPayload,
   SuggestionUpdatePayload,
 } from '../../../shared/popups/payloads.ts'
+import { SUGGESTIONS_SHOWN } from '../../../shared/popups/placement.ts'
 import type { PopupI18nStrings } from '../../../shared/popups/texts.ts'
 import { element, hear, hearAll, make, send } from '../page.ts'
 
-const PAGE_SIZE = 3
 const TICK_MS = 500
 const LEAD_CHARS = 18
 
@@ -87,8 +87,8 @@ function drawCandidates() {
   const { candidates, correction } = content
   const count = candidates.length
   const active = Math.min(Math.max(Math.floor(content.activeIndex) || 0, 0), count - 1)
-  const start = active - (active % PAGE_SIZE)
-  const shown = candidates.slice(start, start + PAGE_SIZE)
+  const start = active - (active % SUGGESTIONS_SHOWN)
+  const shown = candidates.slice(start, start + SUGGESTIONS_SHOWN)
   const rows = shown.map(({ text }, offset) => candidateRow(text, start + offset, start + offset === active))
   candidateArea.replaceChildren(...(correction ? [correctionRow(correction)] : []), ...rows)
   candidateArea.querySelector('.active')?.scrollIntoView({ block: 'nearest' })
