@@ -1,6 +1,6 @@
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { unquoted, withoutNewBold } from './requested-text.ts'
-import { claimsTheSame } from './same-claim.ts'
+import { claimsTheSame, hasSameFractions } from './same-claim.ts'
 import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
 
 /** Of the answer; the rest may be what its grammar needed. */
@@ -26,6 +26,7 @@ export function acceptPolished(said: string, answer: string): string | null {
 
 function isSameText(said: string, text: string): boolean {
   if (!/[\p{L}\p{N}]/u.test(text)) return false
+  if (!hasSameFractions(said, text)) return false
   if (isSameWording(said, text)) return !isShouted(said, text)
   const [before, after] = [unitsOf(said), unitsOf(text)]
   if (after.length > before.length * 1.4 + 4) return false

@@ -9,6 +9,7 @@ import {
   replaceGermanTimes,
   withoutOrdinalEnding,
 } from './spoken-numbers.ts'
+import { monthsIn } from './unsaid-numbers.ts'
 
 /**
  * Whether a text that has the words of another one also says the same: its numbers, what it denies, who speaks to whom,
@@ -23,6 +24,7 @@ export function claimsTheSame(
   return (
     hasSameNumbers(withGermanTimes(said, text), withGermanTimes(meant, text), text) &&
     hasSameDays(said, meant, text) &&
+    hasSameMonths(said, text) &&
     hasSameSides(said.toLowerCase(), meant.toLowerCase(), text.toLowerCase()) &&
     isSameClaim(said, denied, text) &&
     speaksAlike(said, text)
@@ -56,8 +58,26 @@ function hasSameNumbers(said: string, meant: string, text: string): boolean {
   if (isReadable && saidWords.length === 0) return added.length === 0
   // Not all number words of other languages are known here, and a digit may stand for one of them.
   const lost = saidWords.filter((word) => !words.includes(word))
-  const isOther = lost.length > 0 && added.every(({ readings }) => !maySay(lost, Number(readings[0])))
+  const isOther =
+    lost.length > 0 && added.some(({ readings }) => !readings.some((reading) => maySay(lost, Number(reading))))
   return added.length <= before.length + 2 && (added.length === 0 || !isOther)
+}
+
+const WITH_COMMA_IN_THOUSANDS = ['en', 'ko', 'ja', 'zh', 'zh-TW', 'th']
+
+/** "5,5" is no 55, and in German "12.450" no "12,450". */
+export function hasSameFractions(said: string, text: string): boolean {
+  const thousands = WITH_COMMA_IN_THOUSANDS.includes(textLanguageOf(said)) ? /,(?=\d{3}(?!\d))/g : /\.(?=\d{3}(?!\d))/g
+  const valuesIn = (of: string) =>
+    Array.from(of.matchAll(/\d+(?:[.,]\d+)*/g), ([written]) => ({
+      digits: written.replace(/\D/g, ''),
+      value: Number(written.replace(thousands, '').replace(',', '.')),
+    })).filter(({ value }) => !Number.isNaN(value))
+  const before = Map.groupBy(valuesIn(said), ({ digits }) => digits)
+  return valuesIn(text).every(({ digits, value }) => {
+    const same = before.get(digits)
+    return !same || same.some((number) => number.value === value)
+  })
 }
 
 /** "Eight at six" for "six at eight". */
@@ -91,6 +111,12 @@ function hasSameDays(said: string, meant: string, text: string): boolean {
   ]
   const [before, least, after] = [said, meant, text].map((each) => each.toLowerCase()) as [string, string, string]
   return days.every((day) => (after.includes(day) ? before.includes(day) : !least.includes(day)))
+}
+
+/** Where the text names months at all: "10.3." is the tenth of March. */
+function hasSameMonths(said: string, text: string): boolean {
+  const [before, after] = [monthsIn(said), monthsIn(text)]
+  return before.length === 0 || after.every((month) => before.includes(month))
 }
 
 const CURRENCIES = [/\$|dollar|bucks|달러/, /€|\beuros?\b|유로/, /£|\bpounds?\b|파운드/, /¥|\byen\b|円|엔화/]

@@ -212,8 +212,27 @@ export function isForeignNumberWord(word: string): boolean {
   return WITHOUT_KNOWN_VALUE.test(word) || foreignValueOf(word) !== undefined
 }
 
+/** "Zwölftausendvierhundert" */
+const GERMAN_SCALES = [
+  { parts: /^(\p{L}*?)tausend(?:und)?(\p{L}*)$/u, scale: 1000 },
+  { parts: /^(\p{L}*?)hundert(?:und)?(\p{L}*)$/u, scale: 100 },
+]
+
+function germanScaleValue(word: string): number | undefined {
+  for (const { parts, scale } of GERMAN_SCALES) {
+    const [, times, rest] = parts.exec(word) ?? []
+    if (times === undefined || rest === undefined) continue
+    const [factor, more] = [times ? valueOfPart(times) : 1, rest ? valueOfPart(rest) : 0]
+    return factor === undefined || more === undefined ? undefined : factor * scale + more
+  }
+}
+
+const valueOfPart = (word: string) => (/^eins?$/.test(word) ? 1 : foreignValueOf(word))
+
 export function foreignValueOf(given: string): number | undefined {
   const word = withoutOrdinalEnding(given)
+  const large = germanScaleValue(word)
+  if (large !== undefined) return large
   const [, ones = '', tens = '', twenty, more = ''] = FOREIGN_COMPOUND.exec(word) ?? []
   const unit = FOREIGN.get(ones || more) ?? (/^(?:ein|un[oa]?)$/.test(ones || more) ? 1 : undefined)
   const ten = twenty ? 20 : FOREIGN.get(tens)

@@ -62,7 +62,8 @@ function inDigits(text: string): string {
     .replace(/(hundert|tausend)(?:und)?/g, ' $1 ')
     .replace(/\p{L}+/gu, (word) => {
       const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
-      const value = foreignValueOf(plain) ?? foreignValueOf(plain.replace(/ieme$/, '')) ?? months?.get(word)
+      const value =
+        foreignValueOf(plain) ?? foreignValueOf(plain.replace(/ieme$/, '')) ?? months?.get(word) ?? WORDS.get(word)
       return value ? ` ${value} ` : (SCALES.find(([names]) => names.test(plain))?.[1] ?? word)
     })
     .replace(/ +/g, ' ')
@@ -79,9 +80,12 @@ const SCALES: readonly (readonly [RegExp, string])[] = [
   [/^(?:komma|virgule|coma|virgula)$/, 'point'],
 ]
 
-const WORDS = 'mittag mitternacht midi minuit mediodía medianoche mezzogiorno mezzanotte полдень полночь'
-  .split(' ')
-  .map((word) => [word, 12] as const)
+const WORDS = new Map([
+  ...'mittag mitternacht midi minuit mediodía medianoche mezzogiorno mezzanotte полдень полночь'
+    .split(' ')
+    .map((word) => [word, 12] as const),
+  ['fortnight', 14],
+])
 
 let months: Map<string, number> | undefined
 function monthNames(): Map<string, number> {
@@ -92,10 +96,17 @@ function monthNames(): Map<string, number> {
       return [month?.value.toLowerCase() ?? '', index + 1] as const
     }),
   )
-  const known = new Map([...names, ['oct', 10], ['nov', 11], ['dec', 12], ['fortnight', 14], ...WORDS])
+  const known = new Map([...names, ['oct', 10], ['nov', 11], ['dec', 12]])
   // Most often no month.
   known.delete('may')
   return known
+}
+
+/** By their numbers. */
+export function monthsIn(text: string): number[] {
+  months ??= monthNames()
+  const known = months
+  return (text.toLowerCase().match(/\p{L}+/gu) ?? []).flatMap((word) => known.get(word) ?? [])
 }
 
 const PART =
