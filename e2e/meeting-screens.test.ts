@@ -90,7 +90,10 @@ test('a meeting from its first word to its deletion', async () => {
   await main.keyboard.type('What was decided?')
   await main.keyboard.press('Enter')
   await tab('Summary').click()
-  await main.getByRole('region', { name: 'Ask' }).getByRole('button', { name: '[00:00]' }).click()
+  const questions = main.getByRole('region', { name: 'Ask' })
+  // It takes the next question when the answer is whole, and is drawn for the last time.
+  await questions.getByRole('textbox').click()
+  await questions.getByRole('button', { name: '[00:00]' }).click()
   await line.waitFor()
   await button('Close questions').click()
 
