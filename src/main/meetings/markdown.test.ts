@@ -25,6 +25,7 @@ test.each([
     '<p>(<a href="https://example.com/a">https://example.com/a</a>)로, www.example.com은 <a href="https://ko.wikipedia.org/wiki/한국">https://ko.wikipedia.org/wiki/한국</a></p>',
   ],
   ['- 12. 30. 회의\n- [ ] 2026. 1. 5.까지', '<ul>\n<li>12. 30. 회의</li>\n<li>☐ 2026. 1. 5.까지</li>\n</ul>'],
+  ['```\n2026. 1. 5.\n```\n2026. 1. 5.', '<pre>2026. 1. 5.</pre>\n<p>2026. 1. 5.</p>'],
   ['[0:05]: 3~4월, **약 10%**로 2~3배', '<p>[0:05]: 3~4월, <strong>약 10%</strong>로 2~3배</p>'],
   ['<img src="https://elsewhere.example/x">', '<pre>&lt;img src=&quot;https://elsewhere.example/x&quot;&gt;</pre>'],
 ])('%j', async (markdown, html) => {

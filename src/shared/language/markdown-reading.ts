@@ -16,8 +16,13 @@ export const MARKDOWN_READING = {
 }
 
 /** "2026. 1. 5." begins a date and no list, as does "- 12. 30." */
+const DATE = /[ \t]*(?:\d{4}(?=\. \d)|[-*+] (?:\[[ x]\] )?\d+(?=\. ))/
+/** Up to its end, or that of an answer which is still being written. */
+const CODE = /[ \t]*(`{3,}|~{3,})[\s\S]*?(?:^[ \t]*\1|(?![\s\S]))/
+const CODE_OR_DATE = new RegExp(`^${CODE.source}|^${DATE.source}`, 'gim')
+
 export function withDates(markdown: string): string {
-  return markdown.replace(/^([ \t]*(?:\d{4}(?=\. \d)|[-*+] (?:\[[ x]\] )?\d+(?=\. )))/gim, '$1\\')
+  return markdown.replace(CODE_OR_DATE, (found, fence?: string) => (fence ? found : `${found}\\`))
 }
 
 /** Changes what was read to what its writer meant. */
