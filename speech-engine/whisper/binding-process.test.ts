@@ -16,4 +16,4 @@ test('ready builds too hear a recording in the language of the person', async ()
     const heard = await whisper.transcribe({ ...job, languages: [language] }, new AbortController().signal)
     expect(heard.language).toBe(language)
   }
-}, 60_000)
+})

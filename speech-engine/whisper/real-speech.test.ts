@@ -11,7 +11,7 @@ const read = (name: string) =>
 let model: WhisperModel
 beforeAll(async () => {
   model = await WhisperModel.load('built-in', modelFile('', 'built-in'), false)
-}, 60_000)
+})
 afterAll(() => model.close())
 
 const hear = (pcm: Buffer, language = 'auto', languages = ['ko', 'en'], prompt = '') =>
@@ -35,20 +35,20 @@ test('sentences are understood in the language that they are spoken in, short on
     const { language, text } = await hear(read(name))
     expect([language, text]).toEqual(['ko', expect.stringMatching(/^[가-힣 ,.!?]+$/)])
   }
-}, 120_000)
+})
 
 test('whoever changes the language between two sentences loses neither', async () => {
   const pause = Buffer.alloc(20_000)
   const { text } = await hear(Buffer.concat([read('meeting-point.wav'), pause, read('ko-report.flac')]))
   expect(text).toMatch(/museum.*fountain.*금요일까지/i)
-}, 120_000)
+})
 
 test('Chinese is written in the characters that the person uses', async () => {
   const recording = join(import.meta.dirname, '../../bench/recordings/sentences/zh.ogg')
   const move = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '10.56', '=14.23'])
   expect((await hear(move)).text).toMatch(/我们在帮她/)
   expect((await hear(move, 'auto', ['zh-Hant', 'en'])).text).toMatch(/我們在幫她/)
-}, 120_000)
+})
 
 test('learned words are never written down for a noise', async () => {
   const recording = join(import.meta.dirname, '../../bench/recordings/noises/keys.ogg')
@@ -56,7 +56,7 @@ test('learned words are never written down for a noise', async () => {
   const learned =
     '용어: 보고서 회의 김민수 팀장님 GitHub 고객 청구서 부산 예산 서버 계약서 견적서 디자인 금요일 배포 프로젝트 대시보드 일정 내일 박지훈.'
   expect((await hear(keys, 'ko', ['ko'], learned)).text).not.toMatch(/고객|청구서/)
-}, 120_000)
+})
 
 test('no recording leaves anything behind for the next ones', async () => {
   const short = read('ko-thanks.flac')
@@ -66,4 +66,4 @@ test('no recording leaves anything behind for the next ones', async () => {
   const long = Buffer.concat(Array(8).fill(read('meeting-point.wav')))
   expect((await hear(long, 'en')).text).toMatch(/museum/)
   expect(await certaintyOf()).toEqual([expect.closeTo(before, 2)])
-}, 120_000)
+})

@@ -101,7 +101,7 @@ test('a file is imported whole or refused', async () => {
   expect(total()).toBe(2)
   getDatabase().$client.exec('DROP TRIGGER full')
   expect(await importFile(['word', ...rows].join('\n'))).toMatchObject({ imported: 100_000 })
-}, 30_000)
+})
 
 test.each([
   ['its own', '\ufeffWord,Pronunciation\r\n회의,모임\r\n'],
