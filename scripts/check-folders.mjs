@@ -1,4 +1,5 @@
-// Fails when folders import each other, directly or round a ring: none of them could be changed or tested alone.
+// Fails when folders import each other, directly or round a ring: none of them could be changed or tested alone. Those
+// of `main` also keep the order that src/README.md gives them.
 import { globSync, readFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
 
@@ -19,8 +20,26 @@ for (const realm of ['src/main', 'src/pages', 'src/shared']) {
     console.log(`  closed by ${thinnest.name} in ${thinnest.files.join(', ')}`)
   }
 }
+const order = readOrder()
+for (const [from, targets] of importsBetweenFolders('src/main')) {
+  if (!order.has(from)) {
+    isFree = false
+    console.log(`src/main/${from} has no place in the list of src/README.md`)
+  }
+  for (const [to, files] of targets) {
+    if (order.get(to) >= order.get(from)) continue
+    isFree = false
+    console.log(`src/main: ${from} → ${to} runs up the list of src/README.md, in ${[...files].join(', ')}`)
+  }
+}
 if (!isFree) console.log('Move what both need to the lower folder, or let start-up (src/main/app) hand it in.')
 process.exit(isFree ? 0 : 1)
+
+/** The place of each folder in the numbered list. */
+function readOrder() {
+  const lines = readFileSync(join(root, 'src/README.md'), 'utf8').matchAll(/^(\d+)\. ([^:]+):/gm)
+  return new Map([...lines].flatMap(([, place, names]) => names.match(/[\w-]+/g).map((name) => [name, Number(place)])))
+}
 
 /** For each folder the folders that it imports, with the files that do. Tests may look where they need to. */
 function importsBetweenFolders(realm) {
