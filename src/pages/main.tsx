@@ -1,11 +1,10 @@
-import './shell/first-settings.ts'
+import { firstSettings } from './shell/first-settings.ts'
 import './ui/library-parts.css'
 import 'overlayscrollbars/overlayscrollbars.css'
 import './ui/global.css'
 import './ui/library.css'
 import { createRoot } from 'react-dom/client'
 import { App } from './shell/app.tsx'
-import { firstSettings } from './shell/first-settings.ts'
 import { loadLanguage } from './texts/i18n.tsx'
 
 const root = document.getElementById('root')

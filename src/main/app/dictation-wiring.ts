@@ -113,10 +113,13 @@ export function initZaredMode(): void {
     tip.onSessionEnded()
   })
   dictation.on('error', showFailure)
+  showOtherFailures((error) => showFailure({ error, session: null }))
+}
 
+/** Of captions, meetings and sound files. */
+function showOtherFailures(show: (error: VyraError) => void): void {
   // Nothing else tells why the captions that were asked for don't come.
   const captions = getCaptionService()
-  const showCaptionError = (error: VyraError) => showFailure({ error, session: null })
   let failures = 0
   const countAnew = () => {
     failures = 0
@@ -125,21 +128,21 @@ export function initZaredMode(): void {
   captions.on('failure', (error, owner) => {
     failures++
     const isLasting = captions.getState() === 'inactive' || failures === LASTING_FAILURES
-    if (owner === 'user' && isLasting) showCaptionError(error)
+    if (owner === 'user' && isLasting) show(error)
   })
-  captions.on('system-sound-missing', showCaptionError)
+  captions.on('system-sound-missing', show)
   getAudioCaptureService().on('error', ({ error }) => {
     const isListening = captions.getState() === 'active' && captions.getConfig().audioSource !== 'system'
-    if (isListening && captions.getOwner() === 'user') showCaptionError(error)
+    if (isListening && captions.getOwner() === 'user') show(error)
   })
   // The file's own page says what went wrong; this brings the offer to download the model.
   getFileTranscriptionService().on('failure', (error) => {
     if (error.code === ErrorCode.STTModelNotFound) tellMainWindow({ error, session: null })
   })
   const meetings = getMeetingModeService()
-  meetings.on('sound-lost', showCaptionError)
+  meetings.on('sound-lost', show)
   // The page says it too, but whoever has gone to the meeting's own window believes that it is being recorded, or saved.
   for (const failure of ['start-failed', 'error'] as const) {
-    meetings.on(failure, (error) => BrowserWindow.getFocusedWindow() || showCaptionError(error))
+    meetings.on(failure, (error) => BrowserWindow.getFocusedWindow() || show(error))
   }
 }
