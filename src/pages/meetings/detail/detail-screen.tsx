@@ -1,11 +1,10 @@
-import { IconCopy, IconMessageCircleQuestion, IconTrash } from '@tabler/icons-react'
+import { IconMessageCircleQuestion } from '@tabler/icons-react'
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/explain-error.ts'
 import type { Failure } from '../../../shared/errors.ts'
 import type { DocumentRequest, MeetingDocument } from '../../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { readMinutes } from '../../../shared/meetings/minutes.ts'
-import { withShownSpeakers } from '../../../shared/meetings/transcript-lines.ts'
 import { answerOf, desktopApi } from '../../desktop-api.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { useNotify } from '../../ui/notices.tsx'
@@ -20,8 +19,8 @@ import { MeetingChatPanel } from './chat-panel.tsx'
 import { formatActionItemsForCopy, selectPrimaryActionItems } from './checklist.ts'
 import classes from './detail.module.css'
 import { DetailHeader } from './detail-header.tsx'
+import { DetailToolbar } from './detail-toolbar.tsx'
 import { DocumentsPanel } from './documents-panel.tsx'
-import { ExportMenu } from './export-menu.tsx'
 import { MissingParts } from './missing-parts.tsx'
 import { buildNotesEnhanceRequest, pickNotesEnhanceTemplateId } from './notes-minutes.ts'
 import { MeetingNotesTab } from './notes-tab.tsx'
@@ -82,7 +81,6 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
   const isRecording = current.status === 'recording'
   const hasTranscript = transcript.selectedText.trim() !== ''
   const exports = useMeetingExports({ sessionId, source, hasTranscript, flush: (id) => store.flush(id) })
-  const summaryText = summaryCopyText(source, t)
 
   const addDocument = useCallback(
     (document: MeetingDocument) => {
@@ -120,36 +118,12 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
         onRenamed={(title) => setCurrent((before) => ({ ...before, title }))}
       />
       {current.gaps && <MissingParts gaps={current.gaps} />}
-      <div role="toolbar" aria-label={t('meetings.export.label')} className={classes.toolbar}>
-        <PhysicalButton
-          size="sm"
-          leftSection={<IconCopy size={15} />}
-          disabled={!summaryText}
-          onClick={() => exports.copy(summaryText, 'meetings.detail.summaryCopied')}
-        >
-          {t('meetings.detail.copySummary')}
-        </PhysicalButton>
-        <PhysicalButton
-          size="sm"
-          leftSection={<IconCopy size={15} />}
-          disabled={!hasTranscript}
-          onClick={() =>
-            exports.copy(withShownSpeakers(transcript.selectedText, t), 'meetings.detail.transcriptCopied')
-          }
-        >
-          {t('meetings.detail.copyTranscript')}
-        </PhysicalButton>
-        <ExportMenu groups={exports.groups} />
-        <PhysicalButton
-          size="sm"
-          tone="danger"
-          className={classes.barEnd}
-          leftSection={<IconTrash size={15} />}
-          onClick={() => setIsDeleting(true)}
-        >
-          {t('common.delete')}
-        </PhysicalButton>
-      </div>
+      <DetailToolbar
+        exports={exports}
+        summary={summaryCopyText(source, t)}
+        transcript={transcript.selectedText}
+        onDelete={() => setIsDeleting(true)}
+      />
       <div className={classes.tabs}>
         <SegmentControl
           ariaLabel={t('meetings.tabs.label')}
