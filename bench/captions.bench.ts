@@ -13,6 +13,7 @@ import { CaptionService } from '../src/main/captions/caption-service.ts'
 import { initInMemoryConfig } from '../src/main/settings/config-service.ts'
 import type { CaptionSessionSummary } from '../src/shared/captions/captions.ts'
 import { report } from './support/figures.ts'
+import { timeOfLine } from './support/log-times.ts'
 
 const ROUNDS = 10
 const folder = mkdtempSync(join(tmpdir(), 'vyra-bench-'))
@@ -64,9 +65,8 @@ async function delayOfLines() {
       new MutationObserver(() => document.querySelector('.line:not(.is-status)') &&
         requestAnimationFrame(() => requestAnimationFrame(() => resolve(Date.now())))
       ).observe(document.querySelector('#lines'), { childList: true }))`)
-    const [, hours, minutes, seconds] = await logged(/\[(\d+):(\d+):([\d.]+)\] \[warn\].*The recording has been played/)
-    const ended = new Date().setHours(Number(hours), Number(minutes), 0, 0) + Number(seconds) * 1000
-    delays.push(((await overlay.evaluate('window.painted')) as number) - ended)
+    const [line] = await logged(/^.*The recording has been played/m)
+    delays.push(((await overlay.evaluate('window.painted')) as number) - timeOfLine(line))
     await program.main.evaluate('desktopApi.caption.stop()')
   }
   await stop()

@@ -10,6 +10,7 @@ import { SPEECH } from '../e2e/support/stand-ins.ts'
 import { TAIL_WAIT_MS } from '../src/main/audio/audio-capture-service.ts'
 import { BEFORE_PASTE_MS } from '../src/main/insertion/clipboard-paste.ts'
 import { report } from './support/figures.ts'
+import { timeOfLine } from './support/log-times.ts'
 
 /**
  * What a speaker waits for: from the release of the key to the text in another program's window,
@@ -56,7 +57,7 @@ try {
     let last = released
     let recogniser = 0
     for (const [name, line] of STEPS) {
-      const at = timeOf(log.find((text) => line.test(text)) ?? '', released)
+      const at = timeOfLine(log.find((text) => line.test(text)) ?? '', released)
       if (name.startsWith('(')) recogniser = at - last
       note(name, at - last)
       last = at
@@ -74,10 +75,3 @@ try {
   rmSync(folder, { recursive: true, force: true })
 }
 for (const [name, list] of durations) report(name, list)
-
-/** A line begins with its time of day. */
-function timeOf(line: string, near: number): number {
-  const [, hours, minutes, seconds] = /^\[(\d+):(\d+):([\d.]+)\]/.exec(line) ?? []
-  const date = new Date(near)
-  return date.setHours(Number(hours), Number(minutes), 0, 0) + Number(seconds) * 1000
-}

@@ -7,6 +7,7 @@ import { openDisplay, until } from '../e2e/support/display.ts'
 import { startProgram } from '../e2e/support/program.ts'
 import { electron, programFor } from '../scripts/real-electron/places.ts'
 import { median, report } from './support/figures.ts'
+import { timeOfLine } from './support/log-times.ts'
 import { processTree } from './support/processes.ts'
 
 const ROUNDS = 10
@@ -42,7 +43,14 @@ try {
         if (round === 0) continue
         toPaint.push(paintedAt - startedAt)
         if (isEmpty) continue
-        const whenLogged = (text: string) => until(text, () => timeOfLine(program.output(), text))
+        const whenLogged = (text: string) =>
+          until(text, () => {
+            const line = program
+              .output()
+              .split('\n')
+              .find((candidate) => candidate.includes(text))
+            return line && timeOfLine(line)
+          })
         toKeys.push((await whenLogged('uiohook started')) - startedAt)
         toReady.push((await whenLogged('auto-update initialized')) - startedAt)
         if (round > ROUNDS - 3) {
@@ -96,14 +104,4 @@ function writeEmptyProgram(): string {
 function firstPaint(): number | undefined {
   const paint = performance.getEntriesByName('first-contentful-paint')[0]
   return paint && performance.timeOrigin + paint.startTime
-}
-
-function timeOfLine(log: string, text: string): number | undefined {
-  const line = log.split('\n').find((candidate) => candidate.includes(text))
-  const [hours, minutes, seconds] =
-    /^\[(\d+):(\d+):([\d.]+)\]/
-      .exec(line ?? '')
-      ?.slice(1)
-      .map(Number) ?? []
-  return hours === undefined ? undefined : new Date().setHours(hours, minutes, 0, (seconds ?? 0) * 1000)
 }
