@@ -49,7 +49,7 @@ try {
               .output()
               .split('\n')
               .find((candidate) => candidate.includes(text))
-            return line && timeOfLine(line)
+            return line ? timeOfLine(line) : undefined
           })
         toKeys.push((await whenLogged('uiohook started')) - startedAt)
         toReady.push((await whenLogged('auto-update initialized')) - startedAt)

@@ -116,7 +116,7 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     const began = Date.now()
     const downloadDir = join(this.#runtimeRoot(), `.download-${component}`)
     log.info(`런타임 설치 시작: ${component}`)
-    this.#report(component, 'index', 0, 0, 0)
+    this.#report(component, 'index')
     try {
       const { platform, arch } = this.#dependencies
       const index = parseRuntimeIndex(await this.#fetchIndex(component), component, undefined, { platform, arch })
@@ -124,14 +124,15 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
       await mkdir(downloadDir, { recursive: true })
       const archivePath = await this.#downloadArchive(component, index.entry, downloadDir)
       const { totalSize } = index.entry
-      this.#report(component, 'extracting', 100, totalSize, totalSize)
+      const whole = { percent: 100, downloadedBytes: totalSize, totalBytes: totalSize }
+      this.#report(component, 'extracting', whole)
       await installArchive({
         archivePath,
         targetDir: this.componentDir(component),
         verify: (folder) => this.#holdsRequiredFiles(component, folder),
         marker: { fileName: VERSION_MARKER, content: index.version },
       })
-      this.#report(component, 'done', 100, totalSize, totalSize)
+      this.#report(component, 'done', whole)
       const mebibytes = (totalSize / 1_048_576).toFixed(1)
       log.info(`런타임 설치 완료: ${component} (${mebibytes}MiB, ${Date.now() - began}ms)`)
       return this.binaryPath(component)
@@ -181,8 +182,13 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
           log.warn(`런타임 부품 다운로드 실패 (${part.name}, ${attempt}/${of}): ${message}`),
       })
       const percent = total === 0 ? 0 : Math.min(100, Math.round((downloaded * 100) / total))
-      const speed = Math.round(downloaded / Math.max(0.001, (Date.now() - began) / 1000))
-      this.#report(component, 'downloading', percent, downloaded, total, speed)
+      const bytesPerSecond = Math.round(downloaded / Math.max(0.001, (Date.now() - began) / 1000))
+      this.#report(component, 'downloading', {
+        percent,
+        downloadedBytes: downloaded,
+        totalBytes: total,
+        bytesPerSecond,
+      })
     }
 
     const archivePath = join(folder, archive)
@@ -203,12 +209,10 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
   #report(
     component: RuntimeComponent,
     phase: RuntimeProgressEvent['phase'],
-    percent: number,
-    downloadedBytes: number,
-    totalBytes: number,
-    bytesPerSecond = 0,
+    progress: Partial<RuntimeProgressEvent> = {},
   ): void {
-    this.emit('progress', { component, phase, percent, downloadedBytes, totalBytes, bytesPerSecond })
+    const begun = { percent: 0, downloadedBytes: 0, totalBytes: 0, bytesPerSecond: 0 }
+    this.emit('progress', { component, phase, ...begun, ...progress })
   }
 
   #holdsRequiredFiles(component: RuntimeComponent, folder: string): boolean {
