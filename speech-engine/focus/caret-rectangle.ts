@@ -9,7 +9,7 @@ export interface Rectangle {
 }
 
 /** How a program is asked for positions, and what is added to its answers. */
-export interface Positions {
+interface Positions {
   relativeTo: typeof ON_SCREEN | typeof IN_WINDOW
   x: number
   y: number
