@@ -35,8 +35,7 @@ test('an editor gets the Korean that was meant, a terminal keeps what was typed'
   await display.type('dkssud ')
   await until('the correction', () => corrections() === 1)
   await display.press('ctrl+a', 'ctrl+c')
-  const copied = () => display.run('xclip', '-o', '-selection', 'clipboard').catch(() => '')
-  await until('the copied text', async () => (await copied()) === '안녕')
+  await until('the copied text', async () => (await display.copied()) === '안녕')
 
   await desktop.open('Shell', 'xterm', '-T', 'Shell', '-e', 'cat')
   await display.type('dkssud ')

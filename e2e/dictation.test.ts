@@ -63,7 +63,7 @@ test('speech becomes text where the cursor is, and a record with its recording',
   expect(record).toMatchObject({ originalText: text, status: 'completed', mode: 'dictation' })
   expect(existsSync(record?.audioLocalPath ?? '')).toBe(true)
   await dictation.logged(/Text inserted/)
-  expect(await display.run('xclip', '-selection', 'clipboard', '-o')).toBe('mine')
+  expect(await display.copied()).toBe('mine')
 })
 
 test('a double press records without a held key, until the next press', async () => {

@@ -60,7 +60,6 @@ async function logs(line: RegExp, work: () => Promise<unknown>): Promise<void> {
   await until(`${line}`, () => line.test(typing.program.output().slice(before)))
 }
 
-const copied = () => typing.display.run('xclip', '-selection', 'clipboard', '-o').catch(() => '')
 const dictate = (text: string) => {
   writeScript(scriptFile, { text })
   return logs(/Text inserted/, speak)
@@ -89,7 +88,7 @@ async function writeAll({ correctsItself = false } = {}): Promise<string> {
   const typo = () => display.type(' This is teh ')
   await (correctsItself ? typo() : logs(/오타 교정 1건/, typo))
   await logs(/오타 교정 1건/, () => display.type('dkssudgktpdy '))
-  expect(await copied()).toBe('mine')
+  expect(await display.copied()).toBe('mine')
 
   await display.type('Please send the report')
   await isSuggested(program, 'to the whole team.')
@@ -97,9 +96,9 @@ async function writeAll({ correctsItself = false } = {}): Promise<string> {
   await display.type(' End')
   await until('the copied text', async () => {
     await display.press('ctrl+a', 'ctrl+c')
-    return (await copied()) !== 'mine'
+    return (await display.copied()) !== 'mine'
   })
-  return copied()
+  return display.copied()
 }
 
 const WRITTEN =
@@ -151,7 +150,7 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   writeScript(scriptFile, { text: 'Make this shorter.' })
   await logs(/Text inserted/, command)
   await display.press('ctrl+a', 'ctrl+c')
-  expect(await copied()).toBe('Some numbers')
+  expect(await display.copied()).toBe('Some numbers')
   await desktop.open('LibreOffice Calc', OFFICE, '--calc', '--norestore', '--nologo')
   await display.type('1')
   await display.press('Return')

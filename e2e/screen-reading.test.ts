@@ -77,7 +77,6 @@ async function freezeAndRead() {
   if (!(await isCovered())) await freeze()
   await until('the text', async () => (await overlay.textContent('#status'))?.includes(' words'))
 }
-const clipboard = () => display.run('xclip', '-selection', 'clipboard', '-o')
 
 interface Box {
   x: number
@@ -115,14 +114,14 @@ test('dragging over the frozen text copies what was on the screen, and frees the
   await selectLines(0, 1)
   await display.press('ctrl+c')
   await uncovered()
-  expect(await clipboard()).toBe(LETTER.slice(0, 2).join('\n'))
+  expect(await display.copied()).toBe(LETTER.slice(0, 2).join('\n'))
 
   // Elsewhere, these keys open the list of commands.
   await freezeAndRead()
   await selectLines(0, 1)
   await display.press('ctrl+shift+c')
   await uncovered()
-  expect(await clipboard()).toBe(LETTER.slice(0, 2).join(' '))
+  expect(await display.copied()).toBe(LETTER.slice(0, 2).join(' '))
   expect(await display.run('xdotool', 'search', '--onlyvisible', '--name', '^Commands$').catch(() => '')).toBe('')
 })
 

@@ -207,8 +207,7 @@ test('a day with everything at once', async () => {
   const screen = await program.popup('screen-ocr')
   await until('the text', async () => (await screen.textContent('#status'))?.includes(' words'))
   await display.press('ctrl+a', 'ctrl+c')
-  const copied = () => display.run('xclip', '-selection', 'clipboard', '-o').catch(() => '')
-  await until('the copied text', async () => (await copied()).includes('Thank you for your kind answer.'))
+  await until('the copied text', async () => (await display.copied()).includes('Thank you for your kind answer.'))
   rmSync(breath)
   // After a typed question nobody is listened to.
   await microphoneIsClosed()

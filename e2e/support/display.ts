@@ -13,6 +13,8 @@ export interface Display {
   /** Real key strokes to whichever window has the focus: `press('ctrl+a', 'Delete')`. */
   press(...keys: string[]): Promise<void>
   type(text: string): Promise<void>
+  /** What can be pasted, or nothing. */
+  copied(): Promise<string>
   screenshot(path: string): Promise<void>
   /** Waits for a visible window with this title, a regular expression, and answers its number. */
   findWindow(title: string): Promise<string>
@@ -38,7 +40,7 @@ export async function openDisplay(size = '1400x900'): Promise<Display> {
     stdio: 'ignore',
   })
   const answer = async (program: string, ...values: string[]) =>
-    (await run(program, values, { env: environment })).stdout.trim()
+    (await run(program, values, { env: environment, timeout: PATIENCE_MS })).stdout.trim()
   const stop = async () => {
     await end(manager)
     await end(server)
@@ -59,6 +61,8 @@ export async function openDisplay(size = '1400x900'): Promise<Display> {
     run: answer,
     press: async (...keys) => void (await answer('xdotool', 'key', '--delay', '30', ...keys)),
     type: async (text) => void (await answer('xdotool', 'type', '--delay', '10', text)),
+    // A program that is asked just as another one copies may never answer.
+    copied: () => answer('timeout', '10', 'xclip', '-selection', 'clipboard', '-o').catch(() => ''),
     screenshot: async (path) => void (await answer('import', '-window', 'root', path)),
     findWindow,
     activate: async (title) => void (await answer('xdotool', 'windowactivate', '--sync', await findWindow(title))),
