@@ -15,7 +15,10 @@ function correct(text: string, options: ExaminationOptions = {}, by = rules): st
 }
 
 test.each([
-  ['words that are only half written', ['im', 'enviro', 'dev', 'repo', '사람ㄷ', 'Liniensp', 'displaye', 'Colorsp']],
+  [
+    'words that are only half written',
+    ['im', 'enviro', 'dev', 'repo', '사람ㄷ', 'ㅏㅆㅌ', 'Liniensp', 'displaye', 'Colorsp'],
+  ],
   [
     'other languages',
     [
@@ -71,7 +74,7 @@ test.each([
       'ㄱ은 ',
     ],
   ],
-  ['Korean that is wrong in another way', ['밥를 ', '여러분들게 ']],
+  ['Korean that is wrong in another way', ['밥를 ', '여러분들게 ', '있ㅓ ', 'ㅏ까 ', 'ㅣㅇㅆ어 ', 'ㅆㄹ로 ']],
   [
     'technical words and names',
     ['gitlab ', 'smtp ', 'wifi ', 'gkstkd', 'gkstkd ', 'Fontwork ', 'QuickMask ', 'arr[ 0 '],
@@ -143,6 +146,8 @@ test.each([
   ['눈를 ', 'SNS를 '],
   ['네갸ㅜㅎ에서 ', 'spring에서 '],
   ['회의ㅅㄷㄴㅅ ', '회의test '],
+  ['ㅏㅆㅌ로 ㅑㄸㄸㄸ를 혜ㅕ 혰에서 ㅖㅊㅁ ㅒㅒㅡ으로 ', 'KTX로 IEEE를 GPU GPT에서 PCA OOM으로 '],
+  ['크기는 A0fh 값은 0.05fh ', '크기는 A0로 값은 0.05로 '],
   ['갈께 할께요 ', '갈게 할게요 '],
   ['제가 연락드릴께요 ', '제가 연락드릴게요 '],
   ['안되요 되서 뵈요 ', '안돼요 돼서 봬요 '],

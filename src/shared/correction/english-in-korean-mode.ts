@@ -1,6 +1,7 @@
 import { finalSoundOfAcronym, finalSoundOfHangul, particleAgrees } from '../hangul/final-sound.ts'
-import { LOOSE_JAMO } from '../hangul/jamo.ts'
+import { isAllValidSyllables, LOOSE_JAMO } from '../hangul/jamo.ts'
 import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
+import { isCommonHangulSyllable } from './common-syllables.ts'
 import { findAdjacentTransposedEnglishWord, findFuzzyEnglishForLooseJamo } from './english-keys-repair.ts'
 import { isCommonEnglishWord, looksPronounceableLatin } from './english-lexicon.ts'
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
@@ -8,10 +9,18 @@ import { isChatJamo, isDrawnOut } from './jamo-noise.ts'
 import { readParticle } from './key-reading.ts'
 import type { Certainty, LayoutReading } from './layout-reading.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
+import { wordList } from './word-list.ts'
 
 const CONSONANTS = /^[ㄱ-ㅎ]+$/
-/** Of two letters; longer ones are written small. */
-const ACRONYMS = 'AI UI UX DB PC TV ID IP OS PR CI VM PM PO HR IR DM MD PD VP BM'.split(' ')
+/** Always written in capitals, as GPU and its like are not. Those of a trade or a country are in no dictionary. */
+const ACRONYMS = wordList(`
+  AI UI UX DB PC TV ID IP OS PR CI VM PM PO HR IR DM MD PD VP BM
+  KTX SRT GTX SUV CCTV OTT LED LCD OLED GPS DNA RNA PCR MRI EEG ECG CEO CTO CFO COO NDA MOU ESG IPO GDP FTA OECD
+  KBS MBC SBS JTBC EBS KAIST ETRI KIST GIST UNIST IEEE ACM SCI SCIE KCI IRB RFP SLA SOP FAQ PPT
+  CNN RNN LSTM GPT BERT GAN VAE MLP SVM PCA RMSE MAE MSE PSNR SSIM ROC AUC SNR FFT ADC DAC FPGA MCU PCB IMU UAV SLAM
+  OOM SOTA
+`)
+const isAlwaysCapital = (keys: string) => ACRONYMS.has(keys.toUpperCase())
 
 /** What a word typed in Korean mode writes in English mode; null when that is nothing. */
 export function detectHangulTypedLatin(word: string, words: WordKnowledge): LayoutReading | null {
@@ -24,7 +33,7 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   const keys = withUsualCapitals(hangulToLatin(word).replaceAll('\u2019', "'"))
   if (!/^[A-Za-z']+$/.test(keys)) return null
   if (keys.length === 1) return { text: keys === 'i' ? 'I' : keys, certainty: 'among-slips' }
-  const isAcronym = ACRONYMS.includes(keys.toUpperCase())
+  const isAcronym = isAlwaysCapital(keys)
   if (isAcronym || words.isLatin(keys)) {
     const text = isAcronym ? keys.toUpperCase() : (splitCommonWords(keys, words) ?? keys)
     return { text, certainty: certaintyOf(word, keys, words) }
@@ -54,7 +63,8 @@ function splitCommonWords(keys: string, { isEnglish }: WordKnowledge): string | 
 
 /** Consonants alone are mostly the initials of a phrase, such as ㅈㅅ and ㅁㅊㄷ. */
 function certaintyOf(word: string, keys: string, { isKorean }: WordKnowledge): Certainty {
-  const isCommon = isCommonEnglishWord(keys)
+  const isRare = !isAllValidSyllables(word, isCommonHangulSyllable)
+  const isCommon = isCommonEnglishWord(keys) || (isRare && isAlwaysCapital(keys))
   if (isKorean(word) || (isDrawnOut(word) && !isCommon)) return 'among-slips'
   if (CONSONANTS.test(word))
     return word.length < 3 ? 'among-slips' : word.length > 3 && isCommon ? 'certain' : 'beside-slip'
@@ -65,8 +75,9 @@ function certaintyOf(word: string, keys: string, { isKorean }: WordKnowledge): C
 
 /** Korean mode keeps Shift only for some letters: when all of those had it, the word was written in capitals. */
 function withUsualCapitals(keys: string): string {
-  const telling = keys.match(/[qwertop]/gi) ?? []
-  if (telling.length > 1 && telling.every((key) => key < 'a')) return keys.toUpperCase()
+  // The first may have it alone, as in "Thanks", but not in "PDF".
+  const isCapital = /^(?:.+[QWERTOP]|[QWRTP][bcdfgjkmnpqtvxz])/.test(keys) && !/[qwertop]/.test(keys)
+  if (isCapital) return keys.toUpperCase()
   return keys.charAt(0).replace(/^i$/, /^i'/.test(keys) ? 'I' : 'i') + keys.slice(1).toLowerCase()
 }
 
@@ -95,12 +106,12 @@ function splitAtKorean(word: string, words: WordKnowledge): string | null {
 
 function readEnglishBefore(typed: string, korean: string, { isLatin, isKorean }: WordKnowledge): string | null {
   const keys = hangulToLatin(typed)
-  const isAcronym = COMMON_TECH_ACRONYMS.has(keys.toLowerCase()) || ACRONYMS.includes(keys.toUpperCase())
+  const isAcronym = COMMON_TECH_ACRONYMS.has(keys.toLowerCase()) || isAlwaysCapital(keys)
   if (!isAcronym && (keys.length < 3 || !isLatin(keys))) return null
   const particle = readParticle(hangulToLatin(korean))
   if (!particle && !(korean.length > 1 && isKorean(korean))) return null
   if (CONSONANTS.test(typed) && typed.length < 3) return null
-  if (!LOOSE_JAMO.test(typed)) {
+  if (isAllValidSyllables(typed, isCommonHangulSyllable)) {
     // 눈를 is no Korean, for it would be 눈을.
     const sound = finalSoundOfHangul(typed)
     const isWrong = particle && sound && particleAgrees(particle, sound) === false

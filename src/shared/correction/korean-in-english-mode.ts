@@ -37,6 +37,8 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   if (CHAT_INITIALS.has(word)) return { text: latinToHangul(word).text, certainty: 'among-slips' }
   const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
   if (digits) return readAfterNumber(digits, letters, words)
+  const [, size = '', particle = ''] = /^([A-Z][A-Za-z]*\d+)(dp|dptj|dms|sms|dmf|fmf|fh|dmfh|eh)$/.exec(word) ?? []
+  if (size) return { text: size + latinToHangul(particle).text, certainty: 'among-korean' }
   const [, begun = '', latin = ''] = /^([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
   if (begun) return continueHangul(begun, latin, words)
   if (!/^[A-Za-z]{2,}$/.test(word) || word === word.toUpperCase()) return null

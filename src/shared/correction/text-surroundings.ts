@@ -35,7 +35,8 @@ export function isUrlOrPathRun(prefix: string, start: number, end: number): bool
   if (head.endsWith('.')) {
     const isAfterAbbreviation = /(?:[A-Z]\.){2,}$/.test(head) && PARTICLE_KEYS.has(word)
     const isAfterTrailingDots = /[가-힣\u3131-\u318e][!?~]*\.{2,}$/.test(head)
-    if (!isAfterAbbreviation && !isAfterTrailingDots) return true
+    const isDecimal = /^\d[\d.,]*$/.test(head) && /^\d/.test(word)
+    if (!isAfterAbbreviation && !isAfterTrailingDots && !isDecimal) return true
   }
   return (head.endsWith(':') || tail.startsWith(':')) && !/^\d+:\d*$/.test(head)
 }

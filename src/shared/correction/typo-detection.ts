@@ -91,9 +91,9 @@ class TypoReader {
     return /^[가-힣]+[ㄱ-ㅎ]?$/.test(text) || this.#words.begins(text)
   }
 
-  /** What is English and Korean in one may still become a single word. */
+  /** What is English and Korean in one may still become a single word, and an acronym a longer one. */
   #isHalfWritten({ end }: WordToken, meant: string): boolean {
-    return end === this.#prefix.length && /[A-Za-z].*[가-힣]|[가-힣].*[A-Za-z]/.test(meant)
+    return end === this.#prefix.length && /[A-Za-z].*[가-힣]|[가-힣].*[A-Za-z]|^[A-Z]{2,}$/.test(meant)
   }
 
   #isAddress({ start, end }: WordToken): boolean {
