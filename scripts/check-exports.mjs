@@ -1,5 +1,5 @@
 // Fails when a file exports what no other one names: that only hides what is used, and what nobody uses any more.
-import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 const root = join(import.meta.dirname, '..')
@@ -25,12 +25,5 @@ const alone = [...texts].flatMap(([file, text]) =>
     ? []
     : [...text.matchAll(EXPORT)].map(([, name]) => ({ file, name })).filter(({ name }) => users.get(name).size === 1),
 )
-if (process.argv.includes('--mend')) {
-  for (const { file, name } of alone) {
-    const text = readFileSync(join(root, file), 'utf8')
-    const line = new RegExp(`^export (?=[\\w* ]* ${name.replace('$', '\\$')}\\b)`, 'm')
-    writeFileSync(join(root, file), text.replace(line, ''))
-  }
-}
 for (const { file, name } of alone) console.log(`${file}: ${name} is used nowhere else`)
 process.exit(alone.length > 0 ? 1 : 0)
