@@ -1,6 +1,6 @@
 import { availableParallelism, totalmem } from 'node:os'
 import { bindings, findsGraphicsCard } from './binding-process.ts'
-import { isWorkerBeingBuilt, measureProcessor } from './worker-process.ts'
+import { isWorkerBeingBuilt, measureProcessor } from './worker-connection.ts'
 
 /** Nobody waits longer for a sentence of five seconds. */
 const PATIENCE_SECONDS = 2

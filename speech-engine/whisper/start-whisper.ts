@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs'
 import { bindings, findsGraphicsCard, startBinding } from './binding-process.ts'
 import { type StartOptions, UnreadableModel, type WhisperProcess } from './whisper-process.ts'
-import { isWorkerBuilt, startWorker } from './worker-process.ts'
+import { isWorkerBuilt } from './worker-connection.ts'
+import { startWorker } from './worker-process.ts'
 
 const LEAST_PATIENCE_MS = 20_000
 /** Slower than any disk that a model is of use on; the largest one still has its end before its caller gives up. */

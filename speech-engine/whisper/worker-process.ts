@@ -1,29 +1,9 @@
-import { execFile, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { BYTES_PER_SECOND } from '../loudness.ts'
 import { utterancesOf } from '../utterances.ts'
 import { isDoubtful, isForeign, sureness } from './doubt.ts'
 import { findLanguages, type LanguageFound, type Likelihoods, rememberLanguage } from './language-choice.ts'
-import {
-  giveWay,
-  type Heard,
-  type Job,
-  joined,
-  later,
-  listen,
-  promptFor,
-  type StartOptions,
-  UnreadableModel,
-  WhisperEnded,
-  type WhisperProcess,
-} from './whisper-process.ts'
-
-const FOLDER = join(import.meta.dirname, `../../dist/whisper/${process.platform}-${process.arch}`)
-const PROGRAM = join(FOLDER, process.platform === 'win32' ? 'whisper-worker.exe' : 'whisper-worker')
-/** How `worker/main.cpp` ends when it can't read the model. */
-const UNREADABLE = 3
+import { type Heard, type Job, joined, later, type StartOptions, type WhisperProcess } from './whisper-process.ts'
+import { openWorker } from './worker-connection.ts'
 
 const FRAMES_PER_SECOND = 50
 const WHOLE_WINDOW = 1500
@@ -32,19 +12,6 @@ const LEAST_WINDOW = 1000
 const ROOM = 250
 const LEAST_WINDOW_FOR_LANGUAGE = 300
 const ROOM_FOR_LANGUAGE = 50
-
-export const isWorkerBuilt = () => existsSync(PROGRAM)
-/** `scripts/build-whisper.mjs` makes it there. */
-export const isWorkerBeingBuilt = () => existsSync(`${FOLDER}.new`)
-
-/** Seconds for a piece of work as Whisper does it, or undefined without our own build. */
-export async function measureProcessor(threads: number): Promise<number | undefined> {
-  const { promise, resolve } = Promise.withResolvers<string>()
-  execFile(PROGRAM, ['measure', String(threads)], { cwd: FOLDER, timeout: 3_000, windowsHide: true }, (_, output) =>
-    resolve(output),
-  )
-  return Number.parseFloat(await promise) || undefined
-}
 
 const framesOf = (pcm: Uint8Array) => Math.ceil((pcm.length / BYTES_PER_SECOND) * FRAMES_PER_SECOND)
 
@@ -63,57 +30,12 @@ interface Part extends LanguageFound {
 }
 
 /** Whisper as our own build runs it: fast without a graphics card. */
-export async function startWorker(
-  file: string,
-  { givesWay, signal }: StartOptions,
-  [program = PROGRAM, ...values]: string[] = [],
-): Promise<WhisperProcess> {
-  // It loads the libraries that lie in its folder. Its threads soon stop spinning when other programs need the processor.
-  const env = { ...process.env, GOMP_SPINCOUNT: '10000' }
-  const child = spawn(program, values, { cwd: FOLDER, env, windowsHide: true, signal, killSignal: 'SIGKILL' })
-  if (givesWay) giveWay(child)
-  const said = listen(child)
-  let hasEnded = false
-  let processorMs = 0
-  let waiting: PromiseWithResolvers<string> | null = null
-  const answer = () => {
-    waiting = Promise.withResolvers()
-    return waiting.promise
-  }
-  const onEnd = (failure: Error) => {
-    hasEnded = true
-    waiting?.reject(failure)
-  }
-  child.on('error', ({ message }) => onEnd(new WhisperEnded(message)))
-  child.on('close', (code, signal) => {
-    const cause = `Whisper ended (${signal ?? code}): ${said.lastFault()}`
-    onEnd(code === UNREADABLE ? new UnreadableModel(cause) : new WhisperEnded(cause))
-  })
-  child.stdin.on('error', () => {})
-  createInterface({ input: child.stdout }).on('line', (line) => waiting?.resolve(line))
-
-  const startedAt = performance.now()
-  const path = Buffer.from(file)
-  child.stdin.write(Buffer.concat([integers(path.length), path]))
-  const { usesGraphicsCard } = JSON.parse(await answer())
-  const loadMs = performance.now() - startedAt
+export async function startWorker(file: string, options: StartOptions, command?: string[]): Promise<WhisperProcess> {
+  const worker = await openWorker(file, options, command)
   let last: Promise<unknown> = Promise.resolve()
 
-  async function send(job: Job, language: string, window: number): Promise<unknown> {
-    if (hasEnded) throw new WhisperEnded('Whisper has ended')
-    const { pcm, threads } = job
-    const texts = [language, promptFor(job, language)].map((text) => Buffer.from(text))
-    const sizes = [...texts, pcm].map(({ length }) => length)
-    child.stdin.write(Buffer.concat([integers(threads, window, ...sizes), ...texts, pcm]))
-    // Whisper writes letters in pieces, and sometimes only a part of one.
-    const { processorMs: total, ...heard } = JSON.parse((await answer()).replaceAll('\ufffd', ''))
-    processorMs = total ?? processorMs
-    if (!heard.segments && !heard.languages) throw new Error('Whisper could not transcribe this recording')
-    return heard
-  }
-
   async function likelihoodsIn(job: Job): Promise<Likelihoods> {
-    return ((await send(job, 'auto', windowToFindLanguage(job.pcm))) as { languages: Likelihoods }).languages
+    return ((await worker.ask(job, 'auto', windowToFindLanguage(job.pcm))) as { languages: Likelihoods }).languages
   }
 
   /** The language may change from one sentence to the next, and Whisper writes down only one at a time. */
@@ -135,10 +57,10 @@ export async function startWorker(
 
   async function hear(job: Job, language: string, caller: AbortSignal): Promise<Heard> {
     const window = job.listensLonger ? 0 : windowFor(job.pcm)
-    const heard = (await send(job, language, window)) as Heard
+    const heard = (await worker.ask(job, language, window)) as Heard
     caller.throwIfAborted()
-    const mayBeBetter = window !== 0 && !givesWay && isDoubtful(heard)
-    return mayBeBetter ? ((await send(job, language, 0)) as Heard) : heard
+    const mayBeBetter = window !== 0 && !options.givesWay && isDoubtful(heard)
+    return mayBeBetter ? ((await worker.ask(job, language, 0)) as Heard) : heard
   }
 
   /** Where the sound alone doesn't tell, the language whose words fit it better. */
@@ -155,11 +77,9 @@ export async function startWorker(
 
   async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
     caller.throwIfAborted()
-    let patience: NodeJS.Timeout | undefined
+    let patience = () => {}
     const callOff = () => {
-      child.stdin.write(integers(0, 0, 0, 0, 0))
-      // It stops only between its larger steps. When that takes longer than a new start, the new start is quicker.
-      patience = setTimeout(end, loadMs)
+      patience = worker.callOff()
     }
     caller.addEventListener('abort', callOff)
     try {
@@ -175,24 +95,19 @@ export async function startWorker(
       }
       return joined(heard)
     } finally {
-      clearTimeout(patience)
+      patience()
       caller.removeEventListener('abort', callOff)
     }
   }
 
-  const end = () => {
-    hasEnded = true
-    child.kill('SIGKILL')
-  }
-
   return {
     get hasEnded() {
-      return hasEnded
+      return worker.hasEnded()
     },
     isOutdated: false,
-    usesGraphicsCard,
+    usesGraphicsCard: worker.usesGraphicsCard,
     get processorMs() {
-      return processorMs
+      return worker.processorMs()
     },
     transcribe(job, caller) {
       // One recording after the other.
@@ -200,8 +115,6 @@ export async function startWorker(
       last = heard.catch(() => {})
       return heard
     },
-    end,
+    end: worker.end,
   }
 }
-
-const integers = (...values: number[]) => Buffer.from(Int32Array.from(values).buffer)
