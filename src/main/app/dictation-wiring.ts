@@ -81,21 +81,17 @@ export function initZaredMode(): void {
     if (question) tip.onPartialTranscript(question)
     sounds.play('recording-start')
   })
-  dictation.on('session-completed', async ({ session, finalText, audioPath, willInsert }) => {
+  dictation.on('session-completed', async (completed) => {
+    const { session, finalText, willInsert } = completed
     tip.onSessionCompleted(willInsert)
     sounds.play('recording-stop')
-    const kept = persistCompletedZaredSessionSafe(
-      (error) => {
-        showFailure({ error, session })
-        // Neither in the records nor on its way into a window, the text would be gone.
-        if (!finalText || willInsert || isZaredSessionClaimed(session.id)) return
-        tip.onSessionEnded()
-        tip.onInsertFailed(finalText)
-      },
-      session,
-      finalText,
-      audioPath,
-    )
+    const kept = persistCompletedZaredSessionSafe((error) => {
+      showFailure({ error, session })
+      // Neither in the records nor on its way into a window, the text would be gone.
+      if (!finalText || willInsert || isZaredSessionClaimed(session.id)) return
+      tip.onSessionEnded()
+      tip.onInsertFailed(finalText)
+    }, completed)
     // A form has taken the text: the tip would wait for an insertion that never comes.
     if (isZaredSessionClaimed(session.id)) tip.onSessionEnded()
     await kept

@@ -63,6 +63,8 @@ interface DictationScreen {
 
 interface DictationOutput {
   isAutomatic(): boolean
+  /** Whether the text will come into a password field. */
+  isSecret(): Promise<boolean>
   insert(text: string): Promise<unknown>
   isClaimed(sessionId: string): boolean
 }

@@ -43,7 +43,11 @@ export async function processRecording(
   if (selection) return workOnSelection(task, ports, words.cleaned, selection)
 
   const { text, route } = await routeOf(words, task, ports)
-  if (routeUsesLlm(route)) return runModel(task, ports, route, text, words)
+  if (routeUsesLlm(route)) {
+    const isSecret = await ports.output.isSecret()
+    ensureCurrent(task)
+    return isSecret ? words.cleaned : runModel(task, ports, route, text, words)
+  }
   if (route.reason === 'llm-unavailable') {
     task.onModelUnavailable(
       new VyraError(

@@ -18,7 +18,7 @@ import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
-import { isTextSelected, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
+import { isPasswordFocused, isTextSelected, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
 const dictationText: DictationText = {
@@ -52,6 +52,7 @@ function createPorts(): DictationPorts {
     },
     output: {
       isAutomatic: () => configGet('autoInsert'),
+      isSecret: async () => configGet('autoInsert') && (await isPasswordFocused()),
       async insert(text) {
         let joined = text
         await getTextInsertService().insertText(text, configGet('insertMethod'), {

@@ -1,15 +1,18 @@
+import { rm } from 'node:fs/promises'
 import { setImmediate as immediately } from 'node:timers/promises'
 import { app } from 'electron'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { countWords } from '../../shared/records/word-count.ts'
-import { routeCompletedZaredText } from '../dictation-templates/voice-text-routing.ts'
+import { isZaredSessionClaimed, routeCompletedZaredText } from '../dictation-templates/voice-text-routing.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { FailedDictation } from './dictation-ports.ts'
 import { forgetRecording } from './interrupted-dictations.ts'
+import { isPasswordFocused } from './text-around-caret.ts'
+import type { ZaredEvents } from './zared-events.ts'
 
 const log = getLogger('zared-persist')
 
@@ -22,17 +25,24 @@ async function persistCompletedZaredSession(
   return keep(session, { status: 'completed', originalText, wordCount: countWords(finalText), audioPath })
 }
 
-/** Offers the text to those who wait for one, then writes the record; a failure is reported, never thrown. */
+/**
+ * Offers the text to those who wait for one, then writes the record, unless it is a password; a failure is reported,
+ * never thrown.
+ */
 export async function persistCompletedZaredSessionSafe(
   report: (error: VyraError, session: ZaredSession) => void,
-  session: ZaredSession,
-  finalText: string,
-  audioPath: string | null,
+  { session, finalText, audioPath, willInsert }: ZaredEvents['session-completed'][0],
 ): Promise<HistoryEntry | null> {
   try {
     routeCompletedZaredText(session.id, finalText)
+    const isSecret = willInsert && !isZaredSessionClaimed(session.id) && isPasswordFocused()
     // Its insertion begins first, and has to wait for a while in which there is time for this.
     await immediately()
+    if (await isSecret) {
+      if (audioPath) await rm(audioPath, { force: true })
+      forgetRecording(session.id)
+      return null
+    }
     return await persistCompletedZaredSession(session, finalText, audioPath)
   } catch (thrown) {
     const error = wrapError(thrown, ErrorCode.DBWriteFailed, 'Failed to save history')

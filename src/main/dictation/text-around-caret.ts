@@ -50,6 +50,12 @@ async function readAround(): Promise<TextAround> {
   return { before: field.prefix, after: field.fullText.slice(field.prefix.length) }
 }
 
+/** Whether a text that is ready now comes into a password field, and nobody may keep it or show it to a model. */
+export async function isPasswordFocused(): Promise<boolean> {
+  const field = textReadAhead() ?? (await withTimeLimit(readField(), PATIENCE_MS, () => null))
+  return field?.isPassword === true
+}
+
 /** Null where the field can't tell: code editors keep their text from others, and show them an empty field. */
 export async function isTextSelected(): Promise<boolean | null> {
   if (BrowserWindow.getFocusedWindow()) return null

@@ -86,6 +86,7 @@ beforeEach(() => {
     },
     output: {
       isAutomatic: () => true,
+      isSecret: async () => false,
       insert: vi.fn(async () => undefined),
       isClaimed: () => false,
     },
@@ -255,6 +256,14 @@ test.each([
     audioPath: expect.stringMatching(/\.wav$/),
   })
   expect(ports.output.insert).not.toHaveBeenCalled()
+})
+
+test('no model sees what is spoken into a password field', async () => {
+  ports.language.resolveRoute = () => ({ kind: 'action', action: 'refine' })
+  ports.output.isSecret = async () => true
+  await dictate()
+  expect(ports.output.insert).toHaveBeenCalledWith('hello there')
+  expect(ports.language.process).not.toHaveBeenCalled()
 })
 
 test.each([
