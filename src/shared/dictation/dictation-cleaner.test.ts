@@ -29,6 +29,8 @@ test.each([
   ["I think it's, um, fine", "I think it's fine"],
   ["It's, uh, Monday, uhm maybe", "It's Monday, maybe"],
   ['Um, uh, the meeting is uh moved. Uh, sorry', 'The meeting is moved. Sorry'],
+  ["The 'uh' the contract needs 'um' needs a change", 'The contract needs a change'],
+  ['Ring four two uh two one', 'Ring four two two one'],
   ['The the report, I mean your your report', 'The report, I mean your report'],
   ['I I think so', 'I think so'],
   ['Ähm, ich weiß, äh, dass du, öh, kommst', 'Ich weiß, dass du kommst'],

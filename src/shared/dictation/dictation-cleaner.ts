@@ -16,6 +16,7 @@ export function cleanDictatedText(text: string, language = 'auto'): string {
   // In other languages these are words: "quero um café", "um 8 Uhr".
   if (KOREAN_OR_ENGLISH.test(language === 'auto' ? (knownLanguageOf(input) ?? '') : language)) {
     if (!SPEAKS_OF_WORDS.test(cleaned)) {
+      cleaned = cleaned.replace(QUOTED_FILLERS, '$1').replace(ENGLISH_RESTARTS, '$1')
       cleaned = cleaned.replace(ENGLISH_ASIDES, '$1 ')
       cleaned = cleaned.replace(ENGLISH_FILLERS, (fillers, next = '') =>
         /^[A-Z]/.test(fillers) ? next.toUpperCase() : next,
@@ -68,6 +69,11 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
   ],
 ]
 
+/** As recognisers write what doesn't fit the sentence: "the 'uh' the contract". */
+const QUOTED_FILLERS = /(?<!\S)['"‘“]([Uu]h+m*|[Uu]m+|[Ee]rm+)[,.…]*['"’”](?=\s)/g
+/** "It needs um needs to change". Figures are often the same, as in "two uh two one", and so are answers. */
+const ENGLISH_RESTARTS =
+  /(?<!\S)(?!(?:oh|zero|one|two|three|four|five|six|seven|eight|nine|ten|no|yes|yeah|bye)\b)([a-z]{2,}),?(?:\s(?:uh+m*|um+|erm+)[,…]*)+\s\1(?![^\s,.?!])/g
 /** "I, um, think": without the filler its commas mean nothing. */
 const ENGLISH_ASIDES =
   /(?<!\S)(I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]he|[Aa]n?|[Mm]y|[Yy]our|[Oo]ur|[Tt]heir|[Tt]o|[Aa]nd|[Bb]ut|(?:[Ii]t|I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]hat)['’](?:s|m|re|ll|ve|d))(?:,\s+(?:uh+m*|um+|erm+))+,?\s+(?=\w)/g
