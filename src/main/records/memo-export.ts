@@ -4,6 +4,7 @@ import { app } from 'electron'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
 import type { HistoryEntry, MemoExportRequest } from '../../shared/records/types.ts'
+import { regionalLocale } from '../../shared/texts/regional-locale.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, memoTags } from '../data/tables.ts'
@@ -105,7 +106,10 @@ function entryLine({ createdAt, duration, title, polishedText, originalText }: H
 
 function timeOfDay(date: Date): string {
   const language = configGet('language')
-  if (language !== 'ko') return date.toLocaleTimeString(language, { timeStyle: 'short' })
+  if (language !== 'ko') {
+    const locale = regionalLocale(language, app.getPreferredSystemLanguages())
+    return date.toLocaleTimeString(locale, { timeStyle: 'short' })
+  }
   // By hand: newer language data writes "AM" for the Korean word.
   const hour = String(date.getHours() % 12 || 12).padStart(2, '0')
   return `${date.getHours() < 12 ? '오전' : '오후'} ${hour}:${String(date.getMinutes()).padStart(2, '0')}`

@@ -12,6 +12,7 @@ import { withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
+import { formatWith } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useDeferredHidden, withoutHidden } from '../tools/use-deferred-delete.ts'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
@@ -201,7 +202,7 @@ function SearchDate({ timestamp, locale }: { timestamp: number; locale: string }
   if (!Number.isFinite(timestamp) || Number.isNaN(date.getTime())) return <time />
   return (
     <time dateTime={date.toISOString()} className={classes.date}>
-      {date.toLocaleDateString(locale, { year: 'numeric', month: 'short', day: 'numeric' })}
+      {formatWith(timestamp, locale, { year: 'numeric', month: 'short', day: 'numeric' })}
     </time>
   )
 }

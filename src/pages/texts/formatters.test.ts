@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
-import { formatDayLabel } from './formatters.ts'
+import { afterEach, expect, test, vi } from 'vitest'
+import { formatClockTime, formatDayLabel } from './formatters.ts'
+
+afterEach(() => vi.unstubAllGlobals())
 
 test('a day of another year is told from the same day of this one', () => {
   const now = new Date()
@@ -7,4 +9,13 @@ test('a day of another year is told from the same day of this one', () => {
   expect(formatDayLabel(yearAgo.getTime(), 'ko')).toContain(`${yearAgo.getFullYear()}년`)
   expect(formatDayLabel(now.getTime(), 'ko')).not.toContain('년')
   expect(formatDayLabel(Number.NaN, 'ko')).toBe('')
+})
+
+test('a date is written as where the user lives, but in the language of the program', () => {
+  vi.stubGlobal('navigator', { languages: ['en-GB', 'en', 'zh-TW'] })
+  const evening = new Date(new Date().getFullYear(), 11, 28, 17, 5).getTime()
+  expect(formatDayLabel(evening, 'en')).toMatch(/28 December$/)
+  expect(formatClockTime(evening, 'en')).toBe('17:05')
+  expect(formatClockTime(evening, 'zh')).toBe('17:05')
+  expect(formatDayLabel(evening, 'de')).toMatch(/28\. Dezember$/)
 })

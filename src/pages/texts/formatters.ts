@@ -1,3 +1,4 @@
+import { regionalLocale } from '../../shared/texts/regional-locale.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { formatDurationClockFromSeconds } from '../../shared/time/duration-clock.ts'
@@ -10,12 +11,12 @@ function dateOf(timestamp: number): Date | null {
 /** Making a formatter takes longer than a hundred uses of it, and lists need thousands. */
 const formats = new Map<string, Intl.DateTimeFormat>()
 
-function formatWith(timestamp: number, locale: string, options: Intl.DateTimeFormatOptions): string {
+export function formatWith(timestamp: number, locale: string, options: Intl.DateTimeFormatOptions = {}): string {
   const date = dateOf(timestamp)
   if (!date) return ''
   // A format keeps to the time zone that it was made in, while a laptop travels.
   const name = `${locale} ${Object.values(options)} ${date.getTimezoneOffset()}`
-  const format = formats.get(name) ?? new Intl.DateTimeFormat(locale, options)
+  const format = formats.get(name) ?? new Intl.DateTimeFormat(regionalLocale(locale, navigator.languages), options)
   formats.set(name, format)
   return format.format(date)
 }

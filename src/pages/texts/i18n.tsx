@@ -9,6 +9,7 @@ import {
   resolveTranslationWithFallback,
 } from '../../shared/texts/lookup.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
+import { formatWith } from './formatters.ts'
 import { relativeDateText } from './relative-date.ts'
 import { withOwnShortcuts } from './shortcut-names.ts'
 
@@ -75,7 +76,7 @@ export function I18nProvider({ first, save, children }: Props) {
         void show(next)
       },
       showLocale: (next) => void show(next),
-      formatDate: (timestamp, options) => new Intl.DateTimeFormat(locale, options).format(timestamp),
+      formatDate: (timestamp, options) => formatWith(timestamp, locale, options),
       formatRelativeDate: (timestamp) => relativeDateText(timestamp, Date.now(), locale),
     }
   }, [language, show, save])

@@ -1,3 +1,5 @@
+import { formatWith } from './formatters.ts'
+
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
@@ -15,7 +17,7 @@ export function relativeDateText(timestamp: number, now: number, locale: string)
   if (days === 0) return relative.format(-Math.floor(age / HOUR), 'hour')
   if (days < 7) return relative.format(-days, 'day')
   const sameYear = date.getFullYear() === new Date(now).getFullYear()
-  return date.toLocaleDateString(locale, { year: sameYear ? undefined : 'numeric', month: 'short', day: 'numeric' })
+  return formatWith(timestamp, locale, { year: sameYear ? undefined : 'numeric', month: 'short', day: 'numeric' })
 }
 
 function startOfDay(timestamp: number): number {

@@ -1,5 +1,6 @@
 import type { InputInsightsSummary } from '../../shared/typing/input-telemetry.ts'
 import { pixelsToMeters } from '../../shared/typing/insights.ts'
+import { formatWith } from '../texts/formatters.ts'
 
 export interface ChartBar {
   label: string
@@ -40,7 +41,7 @@ export function dailyLabelSpacing(days: number): number {
 
 export function monthAndDay(date: string): string {
   const { lang } = document.documentElement
-  return new Date(`${date}T00:00`).toLocaleDateString(lang, { month: 'numeric', day: 'numeric' })
+  return formatWith(Date.parse(`${date}T00:00`), lang, { month: 'numeric', day: 'numeric' })
 }
 
 export function grouped(value: number): string {
