@@ -8,6 +8,7 @@ import type {
   ReplayTarget,
 } from '../../shared/conversation/conversation.ts'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
+import { dayInWords } from '../../shared/language/day-in-words.ts'
 import type { RoleMessage } from '../../shared/language/types.ts'
 import { type AudioCaptureService, getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -248,7 +249,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   async #streamReply(signal: AbortSignal): Promise<string[]> {
     const history = this.#messages.map(({ role, content }): RoleMessage => ({ role, content }))
     const { generator, backend } = await this.#deps.models.openChatStream(
-      [{ role: 'system', content: SYSTEM_PROMPT }, ...history],
+      [{ role: 'system', content: `${SYSTEM_PROMPT} Today is ${dayInWords('en')}.` }, ...history],
       { signal, local: LOCAL_REPLY_LIMITS },
     )
     log.info(`Conversation LLM backend: ${backend}`)

@@ -82,6 +82,7 @@ test('a question is answered from the passages that have to do with it', async (
     expect(new Set(results.map(({ fileName }) => fileName))).toEqual(new Set([source]))
     expect(answer).toBe('Done.')
     expect(generate.mock.lastCall?.[1]?.systemPrompt).toContain(`Documents:\n[1] (${source})\n${results[0]?.content}`)
+    expect(generate.mock.lastCall?.[1]?.systemPrompt).toMatch(/Today is \w+day, /)
   }
 })
 

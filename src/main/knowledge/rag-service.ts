@@ -12,6 +12,7 @@ import {
   type RagQueryResult,
   type RagStateInfo,
 } from '../../shared/knowledge/knowledge-state.ts'
+import { dayInWords } from '../../shared/language/day-in-words.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -188,7 +189,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       const results = await findPassages({ question: query, chunks, topK, store, embedder, scales, requireSameAccount })
       // A model would answer from what it knows itself.
       if (results.length === 0) return { query, results, answer: '' }
-      const source = [...results.map(({ content }) => content), query].join('\n')
+      const source = [...results.map(({ content }) => content), query, dayInWords('en')].join('\n')
       const { text } = await this.#deps.answerer().generate(query, {
         systemPrompt: buildAnswerSystemPrompt(results),
         ownWords: source,

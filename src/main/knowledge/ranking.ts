@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
+import { dayInWords } from '../../shared/language/day-in-words.ts'
 import type { EmbeddedChunk } from './chunk-store.ts'
 
 /** Comparing the vectors of a large collection in one go would hold up the hotkeys. */
@@ -47,7 +48,7 @@ export function isAboutWholeDocuments(question: string): boolean {
 
 export function buildAnswerSystemPrompt(results: readonly RagSearchResult[]): string {
   const passages = results.map(({ fileName, content }, index) => `[${index + 1}] (${fileName})\n${content}`)
-  return `You are a helpful assistant. Answer the user's question only from the documents below, which a search has found and which may have nothing to do with it. If they don't hold the answer, say just that and add nothing from your own knowledge. Answer in the language of the question.
+  return `You are a helpful assistant. Answer the user's question only from the documents below, which a search has found and which may have nothing to do with it. If they don't hold the answer, say just that and add nothing from your own knowledge. Answer in the language of the question. Today is ${dayInWords('en')}.
 
 Documents:
 ${passages.join('\n\n')}`

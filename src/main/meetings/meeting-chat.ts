@@ -1,6 +1,7 @@
 import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { answeredIn, type Instruction } from '../../shared/language/answer-language.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
+import { dayInWords } from '../../shared/language/day-in-words.ts'
 import type { MeetingChatTurn } from '../../shared/meetings/chat.ts'
 import { insertTranscriptLines, withShownSpeakers } from '../../shared/meetings/transcript-lines.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -36,10 +37,11 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
     log.info(`회의 채팅: 전사 ${totalChunks}개 구간 중 ${includedChunks}개만 발췌해 보냈다 (sessionId=${sessionId})`)
   }
   const asked: MeetingChatTurn = { role: 'user', content: question }
-  const system = answeredIn(configGet('language'), systemPrompt(excerpts))
+  const days = daysOf(meeting)
+  const system = answeredIn(configGet('language'), systemPrompt(excerpts, days))
   const turns = [...getMeetingChatHistory(sessionId), asked]
   const questions = turns.filter(({ role }) => role === 'user').map(({ content }) => content)
-  const source = [excerpts.text, ...questions].join('\n')
+  const source = [excerpts.text, days.en, ...questions].join('\n')
   running.get(sessionId)?.abort()
   const chat = new AbortController()
   running.set(sessionId, chat)
@@ -102,10 +104,21 @@ export function getMeetingChatHistory(sessionId: string): MeetingChatTurn[] {
   return histories.get(sessionId)?.map((turn) => ({ ...turn })) ?? []
 }
 
-function systemPrompt({ text, complete, includedChunks, totalChunks }: TranscriptExcerpts): Instruction {
-  const task = '당신은 회의 내용을 분석하는 AI 어시스턴트입니다.'
+/** What was said to be done "by Friday" depends on it. */
+function daysOf({ startedAt }: MeetingRow): Instruction {
+  return {
+    ko: `회의는 ${dayInWords('ko', startedAt)}에 있었고, 오늘은 ${dayInWords('ko')}입니다.`,
+    en: `The meeting was on ${dayInWords('en', startedAt)}, and today is ${dayInWords('en')}.`,
+  }
+}
+
+function systemPrompt(
+  { text, complete, includedChunks, totalChunks }: TranscriptExcerpts,
+  days: Instruction,
+): Instruction {
+  const task = `당신은 회의 내용을 분석하는 AI 어시스턴트입니다. ${days.ko}`
   const extent = complete ? 'transcript' : `transcript, of which you have ${includedChunks} of ${totalChunks} parts`
-  const en = `Answer the user's questions about a meeting from its ${extent}. If it doesn't say, tell the user so.\n\n${text}`
+  const en = `Answer the user's questions about a meeting from its ${extent}. If it doesn't say, tell the user so. ${days.en}\n\n${text}`
   if (complete) {
     const ko = `${task}
 아래 회의 전사 내용을 참고하여 사용자의 질문에 정확하게 답변하세요.
