@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { app } from 'electron'
+import { DEFAULT_LOCALE, isValidLocale, type LocaleCode } from '../../shared/texts/lookup.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { readStoredDocument } from '../system/stored-document.ts'
 import { type ConfigDocument, defaultDocument } from './config-store.ts'
@@ -13,7 +14,10 @@ export function openConfigDocument(): { document: ConfigDocument; save: (documen
   let onDisk = stored?.text
 
   return {
-    document: { ...defaultDocument(), ...credentials.open(stored?.document ?? {}) },
+    document: {
+      ...defaultDocument(),
+      ...(stored ? credentials.open(stored.document) : { language: systemLanguage() }),
+    },
     save(document) {
       const text = JSON.stringify(credentials.seal(document), null, 2)
       if (text === onDisk) return
@@ -21,4 +25,11 @@ export function openConfigDocument(): { document: ConfigDocument; save: (documen
       onDisk = text
     },
   }
+}
+
+/** At the first start: of the languages that the system is set to, the first that the program speaks. */
+function systemLanguage(): LocaleCode {
+  const locales = app.getPreferredSystemLanguages().map((tag) => new Intl.Locale(tag).maximize())
+  const codes = locales.map(({ language, script }) => (script === 'Hant' ? 'zh-TW' : language))
+  return codes.find(isValidLocale) ?? DEFAULT_LOCALE
 }

@@ -45,6 +45,19 @@ test('settings survive a restart, and what a newer version added has its default
   expect(loadKeyBindings()).toEqual({ ...createDefaultBindingMap(), caption: [] })
 })
 
+test.each([
+  [['de-DE'], 'de'],
+  [['sv-SE', 'zh-HK', 'en-US'], 'zh-TW'],
+  [['sv-SE'], 'ko'],
+])('the first start on a system that speaks %j is in "%s"', async (spoken, language) => {
+  const system = vi.spyOn(app, 'getPreferredSystemLanguages').mockReturnValue(spoken)
+  await initConfigService()
+  system.mockReturnValue(['fr'])
+  await initConfigService()
+  expect(configGet('language')).toBe(language)
+  system.mockRestore()
+})
+
 test('a file saved by an editor that adds a byte-order mark is read', async () => {
   writeFileSync(file, `\uFEFF${JSON.stringify({ theme: 'dark' })}`)
   await initConfigService()
