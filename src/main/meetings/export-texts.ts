@@ -10,6 +10,7 @@ import {
 } from '../../shared/meetings/transcript-lines.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
+import { configGet } from '../settings/config-service.ts'
 
 const MAX_TITLE_LENGTH = 50
 
@@ -24,13 +25,19 @@ export function formatDateFile(time: number): string {
 export function formatDateRange(startedAt: number, endedAt: number | null): string {
   const start = new Date(startedAt)
   if (!isTime(start)) return ''
+  const language = configGet('language')
+  if (language !== 'ko') {
+    const format = new Intl.DateTimeFormat(language, { dateStyle: 'long', timeStyle: 'short' })
+    return format.formatRange(start, endedAt ?? startedAt)
+  }
   const from = `${localDayKey(start)} ${two(start.getHours())}:${two(start.getMinutes())}`
   const end = new Date(endedAt ?? Number.NaN)
   return isTime(end) ? `${from} ~ ${end.getHours()}:${two(end.getMinutes())}` : from
 }
 
+/** A short one is no meeting of no length. */
 export function durationInMinutes(durationMs: number | null): number {
-  return Math.round((durationMs ?? 0) / 60_000)
+  return Math.max(Math.round((durationMs ?? 0) / 60_000), durationMs ? 1 : 0)
 }
 
 /** A title as a part of a file name. */

@@ -139,8 +139,8 @@ function CaptionToggle({ captionState, meetingRecording }: HomeData) {
   )
 }
 
-/** Less would read as no minute at all. */
-const LEAST_RECORDED_MS = 30_000
+/** Less would read as no time at all. */
+const LEAST_RECORDED_MS = 1000
 
 function TodaySummary({ stats }: Pick<HomeData, 'stats'>) {
   const { t, locale } = useI18n()

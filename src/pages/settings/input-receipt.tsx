@@ -12,17 +12,17 @@ interface PrivacyReceiptProps {
 
 /** What is kept now, and for how long. */
 export function PrivacyReceipt({ receipt, isUnavailable }: PrivacyReceiptProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const days = (count: number) => t('input.privacy.days', { days: count })
   const rows = receipt && {
     activityRetention: days(receipt.retention.activityDays),
     typingSamplesRetention: days(receipt.retention.typingSamplesDays),
     suggestionRetention: days(receipt.retention.suggestionDays),
     learnedRetention: t('input.privacy.untilDeleted'),
-    activityBuckets: receipt.counts.activityBuckets.toLocaleString(),
-    typingSamples: receipt.counts.typingSamples.toLocaleString(),
-    personalPhrases: receipt.counts.personalPhrases.toLocaleString(),
-    suggestions: receipt.counts.suggestions.toLocaleString(),
+    activityBuckets: receipt.counts.activityBuckets.toLocaleString(locale),
+    typingSamples: receipt.counts.typingSamples.toLocaleString(locale),
+    personalPhrases: receipt.counts.personalPhrases.toLocaleString(locale),
+    suggestions: receipt.counts.suggestions.toLocaleString(locale),
   }
   return (
     <div className={classes.receipt}>

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { formatClockTime, formatDayLabel } from './formatters.ts'
+import { formatClockTime, formatDayLabel, formatDurationLong } from './formatters.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -18,4 +18,12 @@ test('a date is written as where the user lives, but in the language of the prog
   expect(formatClockTime(evening, 'en')).toBe('17:05')
   expect(formatClockTime(evening, 'zh')).toBe('17:05')
   expect(formatDayLabel(evening, 'de')).toMatch(/28\. Dezember$/)
+})
+
+test.each([
+  [25_000, '25 Sek.'],
+  [45_000, '1 Min.'],
+  [5_400_000, '1 Std. 30 Min.'],
+])('%i ms last %s', (duration, text) => {
+  expect(formatDurationLong(duration, 'de')).toBe(text)
 })

@@ -21,12 +21,14 @@ export function formatWith(timestamp: number, locale: string, options: Intl.Date
   return format.format(date)
 }
 
-export const unitText = (value: number, unit: 'hour' | 'minute' | 'gigabyte', locale: string): string =>
+export const unitText = (value: number, unit: 'hour' | 'minute' | 'second' | 'gigabyte', locale: string): string =>
   new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value)
 
-/** Whole minutes, or hours and minutes from an hour on, with the locale's own short units. */
+/** Whole minutes, or hours and minutes from an hour on, with the locale's own short units; seconds where it is no minute. */
 export function formatDurationLong(ms: number, locale: string): string {
-  const total = Number.isFinite(ms) && ms > 0 ? Math.round(ms / 60_000) : 0
+  const seconds = Number.isFinite(ms) && ms > 0 ? ms / 1000 : 0
+  const total = Math.round(seconds / 60)
+  if (total === 0 && seconds >= 1) return unitText(Math.floor(seconds), 'second', locale)
   if (total < 60) return unitText(total, 'minute', locale)
   const hours = unitText(Math.floor(total / 60), 'hour', locale)
   return total % 60 === 0 ? hours : `${hours} ${unitText(total % 60, 'minute', locale)}`

@@ -109,7 +109,7 @@ export function KeyboardTab({ summary, days }: TabProps) {
         <TileRow>
           <StatTile
             label={t('input.friction.title')}
-            value={t('input.friction.value', { count: summary?.friction.editsPer100Chars ?? 0 })}
+            value={t('input.friction.value', { count: grouped(summary?.friction.editsPer100Chars ?? 0) })}
             unit={t(`input.friction.band.${summary?.friction.band ?? 'steady'}`)}
           />
         </TileRow>
@@ -145,7 +145,7 @@ export function MouseTab({ summary, days }: TabProps) {
         <TotalTiles summary={summary} of={['clicks', 'doubleClicks', 'scrollTicks']} />
         <StatTile
           label={t('input.insights.mouseDistanceTotal')}
-          value={pixelsToMeters(summary?.totals.mouseDistancePx ?? 0).toFixed(1)}
+          value={grouped(Math.round(pixelsToMeters(summary?.totals.mouseDistancePx ?? 0) * 10) / 10)}
           unit={t('input.unit.meters')}
         />
       </TileRow>
