@@ -265,11 +265,18 @@ test('a shortcut is the letter that its key writes on a German keyboard', async 
   await button('Settings').click()
   await display.activate('^Vyra Zared$')
   await display.run('setxkbmap', 'de')
-  await button('Recent dictation — Add').click()
-  await main.getByText('Press the key or mouse button you want').waitFor()
-  await display.press('ctrl+alt+z')
-  await button('Save').click()
-  await button('Remove Ctrl + Alt + Z').waitFor()
+  for (const [key, printed] of [
+    ['odiaeresis', 'Ö'],
+    ['minus', '-'],
+    ['ssharp', 'ß'],
+    ['z', 'Z'],
+  ]) {
+    await button('Recent dictation — Add').click()
+    await main.getByText('Press the key or mouse button you want').waitFor()
+    await display.press(`ctrl+alt+${key}`)
+    await button('Save').click()
+    await button(`Remove Ctrl + Alt + ${printed}`).waitFor()
+  }
   await display.press('ctrl+alt+z')
   const picker = await program.popup('history-popup')
   await picker.locator('#picker.is-shown').waitFor()

@@ -17,6 +17,7 @@ import { handle } from '../ipc/handle.ts'
 import { configGet, configSet, loadKeyBindings, saveKeyBindings } from '../settings/config-service.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { getKeyBindingService } from './key-binding-service.ts'
+import { readKeySigns, setKeySigns } from './key-signs.ts'
 
 export function registerKeyBindingHandlers(): void {
   const code = ErrorCode.HotkeyRegistrationFailed
@@ -43,7 +44,15 @@ export function registerKeyBindingHandlers(): void {
     code,
   })
   handle('keybinding:setEnabled', (request) => setEnabled(request?.enabled === true), { code, keepsCode: true })
-  handle('keybinding:setLayout', ({ codes }) => getKeyBindingService().setLayout(codes), { code })
+  handle(
+    'keybinding:setLayout',
+    ({ codes, signs }) => {
+      getKeyBindingService().setLayout(codes)
+      setKeySigns(signs)
+    },
+    { code },
+  )
+  handle('keybinding:getSigns', () => [...readKeySigns()], { code })
   handle('keybinding:beginCapture', (_, event) => beginCapture(event.sender), { code })
   handle('keybinding:endCapture', (_, event) => captures.get(event.sender)?.(), { code })
   connectTriggerRelay()

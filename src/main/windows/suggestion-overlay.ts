@@ -14,6 +14,7 @@ import {
   placeAnchoredPanel,
   type Rectangle,
 } from '../../shared/popups/placement.ts'
+import { readKeySigns } from '../keys/key-signs.ts'
 import { configGet, loadKeyBindings } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { definePopup, setPopupBounds } from './popup.ts'
@@ -75,7 +76,7 @@ export function applySuggestionOverlayConfig(): void {
 function buildSuggestionKeyHints(): SuggestionKeyHints {
   const platform: BindingPlatform =
     process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
-  return suggestionKeyHints(loadKeyBindings(), platform, getPopupTranslator())
+  return suggestionKeyHints(loadKeyBindings(), platform, getPopupTranslator(), readKeySigns())
 }
 
 function showPayload(request: SuggestionOverlayRequest): SuggestionOverlayPayload {

@@ -1,5 +1,10 @@
 import type { KeyBindingActionId, KeyBindingMap } from '../../shared/keys/actions.ts'
-import { type BindingPlatform, formatBindingSegments, joinBindingSegments } from '../../shared/keys/display.ts'
+import {
+  type BindingPlatform,
+  formatBindingSegments,
+  joinBindingSegments,
+  type KeySigns,
+} from '../../shared/keys/display.ts'
 import type { SuggestionKeyHints, SuggestionOverlayContent } from '../../shared/popups/payloads.ts'
 import { SUGGESTIONS_SHOWN } from '../../shared/popups/placement.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
@@ -63,11 +68,14 @@ export function suggestionKeyHints(
   bindings: KeyBindingMap,
   platform: BindingPlatform,
   t: (key: TextKey) => string,
+  signs?: KeySigns,
 ): SuggestionKeyHints {
   const labelOf = (action: KeyBindingActionId): KeyLabel | undefined => {
     const binding = bindings[action][0]
     if (!binding) return undefined
-    const labels = formatBindingSegments(binding, platform).map(({ i18nKey, label }) => (i18nKey ? t(i18nKey) : label))
+    const labels = formatBindingSegments(binding, platform, signs).map(({ i18nKey, label }) =>
+      i18nKey ? t(i18nKey) : label,
+    )
     return { modifiers: labels.slice(0, -1), key: labels.at(-1) ?? '' }
   }
   const previous = labelOf('suggestion-prev')

@@ -7,6 +7,7 @@ import {
   joinBindingSegments,
 } from '../../shared/keys/display.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { useKeySigns } from './key-signs.ts'
 
 export function getPlatform(): BindingPlatform {
   const platform = window.desktopApi?.platform
@@ -22,8 +23,9 @@ export function useSegmentText(): (segment: BindingSegment) => string {
 /** A binding as one text, for sentences and accessible names. */
 export function useBindingLabel(): (binding: KeyBinding) => string {
   const textOf = useSegmentText()
+  const signs = useKeySigns()
   return (binding) => {
     const platform = getPlatform()
-    return joinBindingSegments(formatBindingSegments(binding, platform).map(textOf), platform)
+    return joinBindingSegments(formatBindingSegments(binding, platform, signs).map(textOf), platform)
   }
 }

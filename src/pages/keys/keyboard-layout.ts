@@ -2,6 +2,7 @@ import { VK } from '../../shared/keys/binding.ts'
 import { KEY_CATALOG } from '../../shared/keys/catalog.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { getPlatform } from './binding-text.ts'
+import { publishKeySigns } from './key-signs.ts'
 
 type NavigatorWithKeyboard = Navigator & { keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> } }
 
@@ -22,21 +23,48 @@ export function codeInLayout(place: string): number | undefined {
   return codeOfPlace.get(place)
 }
 
+/** After a change of the layout, which nobody tells of. */
+export function readKeyboardLayout(): void {
+  readLayout().catch(() => undefined)
+}
+
 /**
  * Windows tells of keys by what they write. Other systems tell where they are: a German Z would be taken for the Y
  * that an American keyboard has there.
  */
-export function readKeyboardLayout(): void {
-  if (getPlatform() !== 'win32') readLayout().catch(() => undefined)
+async function readLayout(): Promise<void> {
+  const written =
+    getPlatform() === 'win32' ? undefined : await (navigator as NavigatorWithKeyboard).keyboard?.getLayoutMap()
+  if (written) {
+    codeOfPlace = codesIn(written)
+    const codes = KEYS.map(({ place, code }): [number, number] => [code, codeOfPlace.get(place) ?? code])
+    const signs = KEYS.flatMap(({ place }): [number, string][] => {
+      const [code, sign] = [codeOfPlace.get(place), written.get(place)]
+      return sign && code !== undefined && !isLetter(code) ? [[code, sign]] : []
+    })
+    await desktopApi.keybinding.setLayout({ codes, signs })
+  }
+  const answer = await desktopApi.keybinding.getSigns()
+  if (answer.success) publishKeySigns(new Map(answer.data))
 }
 
-async function readLayout(): Promise<void> {
-  const signs = await (navigator as NavigatorWithKeyboard).keyboard?.getLayoutMap()
-  if (!signs) return
-  codeOfPlace = new Map(KEYS.map(({ place, code }) => [place, codeOfSign.get(signs.get(place) ?? '') ?? code]))
-  await desktopApi.keybinding.setLayout({
-    codes: KEYS.map(({ place, code }) => [code, codeOfPlace.get(place) ?? code]),
+const isLetter = (code: number) => code >= VK.A && code <= VK.Z
+
+/** A key whose sign no American key writes, such as ß, has a code that no other key needs: two would be one shortcut. */
+function codesIn(written: ReadonlyMap<string, string>): Map<string, number> {
+  const known = KEYS.flatMap(({ place, code }) => {
+    const found = codeOfSign.get(written.get(place) ?? '')
+    return found === undefined ? [] : [{ place, code, found }]
   })
+  const codes = new Map(known.map(({ place, found }) => [place, found]))
+  const freedBy = new Map(known.map(({ code, found }) => [found, code]))
+  for (const { place, code } of KEYS) {
+    if (codes.has(place)) continue
+    let own = code
+    for (let freed = freedBy.get(own); freed !== undefined; freed = freedBy.get(own)) own = freed
+    codes.set(place, own)
+  }
+  return codes
 }
 
 export function followKeyboardLayout(): () => void {

@@ -2,6 +2,7 @@ import { Fragment, type ReactNode } from 'react'
 import type { KeyBinding } from '../../shared/keys/binding.ts'
 import { formatBindingSegments } from '../../shared/keys/display.ts'
 import { getPlatform, useSegmentText } from './binding-text.ts'
+import { useKeySigns } from './key-signs.ts'
 import classes from './keycaps.module.css'
 
 type KeycapSize = 'sm' | 'md' | 'lg'
@@ -31,8 +32,9 @@ interface BindingKeycapsProps {
 
 export function BindingKeycaps({ binding, size }: BindingKeycapsProps) {
   const textOf = useSegmentText()
+  const signs = useKeySigns()
   const platform = getPlatform()
-  const texts = formatBindingSegments(binding, platform).map(textOf)
+  const texts = formatBindingSegments(binding, platform, signs).map(textOf)
   return (
     <span className={classes.caps} data-mac={platform === 'darwin' || undefined}>
       {texts.map((text, index) => (

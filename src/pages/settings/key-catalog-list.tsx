@@ -2,8 +2,9 @@ import { TextInput } from '@mantine/core'
 import { Fragment, type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { type KeyBinding, kb, MODIFIER_FLAGS, type ModifierFlag, VK } from '../../shared/keys/binding.ts'
 import { KEY_CATALOG, KEY_CATALOG_GROUP_LABEL_KEYS, type KeyCatalogEntry } from '../../shared/keys/catalog.ts'
-import { formatBindingSegments } from '../../shared/keys/display.ts'
+import { formatBindingSegments, printedSign } from '../../shared/keys/display.ts'
 import { getPlatform, useSegmentText } from '../keys/binding-text.ts'
+import { useKeySigns } from '../keys/key-signs.ts'
 import { BindingKeycaps, Keycap } from '../keys/keycaps.tsx'
 import { searchKeyCatalog } from '../keys/search-catalog.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -40,10 +41,16 @@ export function KeyCatalogList({ choice, candidate, onChange, onSubmit }: KeyCat
   const textOf = useSegmentText()
   const [query, setQuery] = useState('')
   const { entry: chosen, modifiers } = choice
+  const signs = useKeySigns()
   const translated = useMemo(
     () =>
-      Object.fromEntries(KEY_CATALOG.flatMap((entry) => (entry.labelKey ? [[idOf(entry), t(entry.labelKey)]] : []))),
-    [t],
+      Object.fromEntries(
+        KEY_CATALOG.flatMap((entry) => {
+          const name = entry.labelKey ? t(entry.labelKey) : printedSign(entry, signs)
+          return name ? [[idOf(entry), name]] : []
+        }),
+      ),
+    [t, signs],
   )
   const found = useMemo(() => searchKeyCatalog(query, translated), [query, translated])
 
@@ -146,7 +153,8 @@ interface KeyOptionProps {
 
 function KeyOption({ entry, name, selected, isEntrance, onChoose }: KeyOptionProps) {
   const { t } = useI18n()
-  const cap = (getPlatform() === 'darwin' ? entry.macLabel : undefined) ?? name ?? entry.label
+  const words = name ?? entry.label
+  const cap = (getPlatform() === 'darwin' ? entry.macLabel : undefined) ?? words
   return (
     <button
       type="button"
@@ -160,7 +168,7 @@ function KeyOption({ entry, name, selected, isEntrance, onChoose }: KeyOptionPro
       <Keycap size="sm" muted={entry.disabledReasonKey !== undefined}>
         {cap}
       </Keycap>
-      {entry.label !== cap && <span>{entry.label}</span>}
+      {words !== cap && <span>{words}</span>}
       {entry.disabledReasonKey && <span className={classes.keyReason}>{t(entry.disabledReasonKey)}</span>}
     </button>
   )

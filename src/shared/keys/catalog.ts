@@ -57,6 +57,8 @@ const PRINTED: Readonly<Record<number, TextKey>> = {
   [VK.PageUp]: 'keybinding.key.pageUp',
   [VK.PageDown]: 'keybinding.key.pageDown',
   [VK.Space]: 'keybinding.key.space',
+  [VK.PrintScreen]: 'keybinding.key.printScreen',
+  [VK.ScrollLock]: 'keybinding.key.scrollLock',
 }
 
 function key(

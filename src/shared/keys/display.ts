@@ -10,10 +10,25 @@ export interface BindingSegment {
   i18nKey?: TextKey
 }
 
+/** What the keys for signs write in the user's keyboard layout, by their codes. */
+export type KeySigns = ReadonlyMap<number, string>
+
+/** As it is printed on the key. */
+export function printedSign(
+  { device, code }: Pick<KeyBinding, 'device' | 'code'>,
+  signs: KeySigns,
+): string | undefined {
+  const sign = device === 'keyboard' ? signs.get(code) : undefined
+  const capital = sign?.toUpperCase()
+  // That of "ß" is "SS".
+  return capital?.length === sign?.length ? capital : sign
+}
+
 /** The pieces to show for a binding: modifiers first, the key last. */
 export function formatBindingSegments(
   given: KeyBinding | null | undefined,
   platform: BindingPlatform,
+  signs: KeySigns = new Map(),
 ): BindingSegment[] {
   if (!given) return []
   const binding = normalizeBinding(given)
@@ -31,7 +46,7 @@ export function formatBindingSegments(
         binding.alt && { label: 'Alt' },
         binding.shift && { label: 'Shift', i18nKey: 'keybinding.key.shift' },
       ]
-  return [...modifiers.filter((segment) => segment !== false), keySegment(binding, mac)]
+  return [...modifiers.filter((segment) => segment !== false), keySegment(binding, mac, signs)]
 }
 
 /** One text from the pieces' own texts; the caller has translated them where they have an `i18nKey`. */
@@ -39,7 +54,9 @@ export function joinBindingSegments(texts: readonly string[], platform: BindingP
   return texts.join(platform === 'darwin' ? '' : ' + ')
 }
 
-function keySegment(binding: KeyBinding, mac: boolean): BindingSegment {
+function keySegment(binding: KeyBinding, mac: boolean, signs: KeySigns): BindingSegment {
+  const sign = printedSign(binding, signs)
+  if (sign) return { label: sign }
   const entry = findKeyCatalogEntry(binding.device, binding.code)
   if (!entry) return { label: `${binding.device === 'mouse' ? 'Mouse' : 'Key'}${binding.code}` }
   if (mac && entry.macLabel) return { label: entry.macLabel }

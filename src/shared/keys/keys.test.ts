@@ -50,6 +50,14 @@ test.each<[KeyBinding | null, BindingPlatform, string]>([
   expect(joinBindingSegments(labels, platform)).toBe(text)
 })
 
+test.each([
+  ['ö', 'Ctrl + Ö'],
+  ['ß', 'Ctrl + ß'],
+])('a key that writes %s reads %s', (sign, text) => {
+  const segments = formatBindingSegments(kb(VK.Semicolon, { ctrl: true }), 'win32', new Map([[VK.Semicolon, sign]]))
+  expect(segments.map(({ label }) => label).join(' + ')).toBe(text)
+})
+
 describe('the stored map', () => {
   const defaults = createDefaultBindingMap()
 

@@ -18,7 +18,12 @@ export const keysChannels = {
     'keybinding:isEnabled': request<void, boolean>(),
     'keybinding:setEnabled': request<{ enabled: boolean }>(),
     /** The letters and signs by their place on an American keyboard, each with the key that it is in the user's layout. */
-    'keybinding:setLayout': request<{ codes: [place: number, code: number][] }>(),
+    'keybinding:setLayout': request<{
+      codes: [place: number, code: number][]
+      signs: [code: number, sign: string][]
+    }>(),
+    /** What the keys for signs write in the user's layout. */
+    'keybinding:getSigns': request<void, [code: number, sign: string][]>(),
     /** While a page records a shortcut, pressing it must not fire the action that has it now. */
     'keybinding:beginCapture': request(),
     'keybinding:endCapture': request(),
