@@ -10,7 +10,8 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'v
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
-import { manyRecords, writeRecords } from './support/records.ts'
+import { ask } from './support/program.ts'
+import { manyRecords, newestRecord, writeRecords } from './support/records.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { openFileManager, openSessionBus, type SessionBus } from './support/session-bus.ts'
 import { SPEECH, writeProgram } from './support/stand-ins.ts'
@@ -92,8 +93,14 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   await button('Edit').click()
   await main.keyboard.type(' at noon')
   expect(await main.getByRole('textbox', { name: 'Original' }).inputValue()).toBe('Call the dentist on Friday at noon')
-  await main.getByPlaceholder('Title', { exact: true }).fill('Dentist')
   await main.getByRole('textbox', { name: 'Original' }).fill('Call the dentist on Monday')
+  // As another device may meanwhile.
+  const record = await newestRecord(dictation.program)
+  await ask(dictation.program, 'history.update', { id: record?.id, title: 'Teeth' })
+  await main.keyboard.press('Control+Enter')
+  await row('Teeth Call the dentist on Monday').waitFor()
+  await button('Edit').click()
+  await main.getByPlaceholder('Title', { exact: true }).fill('Dentist')
   await main.keyboard.press('Control+Enter')
   await row('Dentist Call the dentist on Monday').waitFor()
 

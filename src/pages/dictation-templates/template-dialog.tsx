@@ -40,8 +40,9 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
     lastRow.current += 1
     return { ...field, row: lastRow.current, placeholder: field.id, hasOwnLabel }
   }
-  const [name, setName] = useState(template?.name ?? '')
-  const [description, setDescription] = useState(template?.description ?? '')
+  const [opened] = useState({ name: template?.name ?? '', description: template?.description ?? '' })
+  const [name, setName] = useState(opened.name)
+  const [description, setDescription] = useState(opened.description)
   const [outputFormat, setOutputFormat] = useState(template?.outputFormat ?? '{{field1}}')
   const [fields, setFields] = useState(
     () => template?.fields.map((field) => asRow(field, field.label !== field.name)) ?? [asRow(newTemplateField([], t))],
@@ -59,16 +60,21 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
   }
 
   const save = async () => {
-    const draft = {
-      name: name.trim(),
-      description: description.trim(),
+    const names = { name: name.trim(), description: description.trim() }
+    const form = {
       fields: fields.map(({ row: _row, placeholder: _placeholder, hasOwnLabel: _label, ...field }) => field),
       outputFormat: renamePlaceholders(outputFormat, renamed()),
     }
     const answer = await answerOf(
       template
-        ? desktopApi.dictationTemplate.update({ id: template.id, ...draft })
-        : desktopApi.dictationTemplate.create(draft),
+        ? desktopApi.dictationTemplate.update({
+            id: template.id,
+            // The rest stays as another device may have made it meanwhile.
+            ...(name !== opened.name && { name: names.name }),
+            ...(description !== opened.description && { description: names.description }),
+            ...form,
+          })
+        : desktopApi.dictationTemplate.create({ ...names, ...form }),
     )
     if (answer.success) onSaved()
     else notify({ message: t('tools.templates.saveFailed', { reason: errorText(answer.error, t) }), severity: 'error' })

@@ -30,8 +30,9 @@ interface DictionaryDialogProps {
 
 export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogProps) {
   const { t } = useI18n()
-  const [word, setWord] = useState(entry?.word ?? '')
-  const [pronunciation, setPronunciation] = useState(entry?.pronunciation ?? '')
+  const [opened] = useState({ word: entry?.word ?? '', pronunciation: entry?.pronunciation ?? '' })
+  const [word, setWord] = useState(opened.word)
+  const [pronunciation, setPronunciation] = useState(opened.pronunciation)
   const [error, setError] = useState<string | null>(null)
 
   const save = async () => {
@@ -42,8 +43,9 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
       entry
         ? desktopApi.dictionary.update({
             id: entry.id,
-            word: trimmed.word,
-            pronunciation: trimmed.pronunciation || null,
+            // The rest stays as another device may have made it meanwhile.
+            ...(word !== opened.word && { word: trimmed.word }),
+            ...(pronunciation !== opened.pronunciation && { pronunciation: trimmed.pronunciation || null }),
           })
         : desktopApi.dictionary.add({
             word: trimmed.word,

@@ -1,6 +1,7 @@
+/** What was typed. The rest is as the record has it, which another device may change meanwhile. */
 interface EditDraft {
-  title: string
-  text: string
+  title?: string
+  text?: string
 }
 
 /** Edits that were neither saved nor dropped, by record: another row or page may have been opened meanwhile. */

@@ -216,13 +216,12 @@ interface EditFormProps {
 
 function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
   const { t } = useI18n()
-  const [{ title, text }, setFields] = useState(
-    () => editDraft(entry.id) ?? { title: entry.title ?? '', text: recordPrimaryText(entry) },
-  )
-  const edit = (change: { title?: string; text?: string }) => {
-    const fields = { title, text, ...change }
-    setFields(fields)
-    keepEditDraft(entry.id, fields)
+  const [draft, setDraft] = useState(() => editDraft(entry.id) ?? {})
+  const { title = entry.title ?? '', text = recordPrimaryText(entry) } = draft
+  const edit = (change: typeof draft) => {
+    const changed = { ...draft, ...change }
+    setDraft(changed)
+    keepEditDraft(entry.id, changed)
   }
   const close = () => {
     dropEditDraft(entry.id)
@@ -240,7 +239,10 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
   const save = async () => {
     setIsSaving(true)
     // Null crosses the bridge and clears the title; a missing field would leave it.
-    const isSaved = await onUpdate(entry, { title: title.trim() || null, [field]: text })
+    const isSaved = await onUpdate(entry, {
+      ...(draft.title !== undefined && { title: title.trim() || null }),
+      ...(draft.text !== undefined && { [field]: text }),
+    })
     setIsSaving(false)
     if (isSaved) close()
   }
