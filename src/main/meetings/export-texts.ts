@@ -1,3 +1,4 @@
+import { app } from 'electron'
 import { cutText } from '../../shared/cut-text.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
 import { minutesToMarkdown, readMinutes } from '../../shared/meetings/minutes.ts'
@@ -8,6 +9,7 @@ import {
   type TranscriptLine,
   withShownSpeakers,
 } from '../../shared/meetings/transcript-lines.ts'
+import { regionalLocale } from '../../shared/texts/regional-locale.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -27,7 +29,10 @@ export function formatDateRange(startedAt: number, endedAt: number | null): stri
   if (!isTime(start)) return ''
   const language = configGet('language')
   if (language !== 'ko') {
-    const format = new Intl.DateTimeFormat(language, { dateStyle: 'long', timeStyle: 'short' })
+    const format = new Intl.DateTimeFormat(regionalLocale(language, app.getPreferredSystemLanguages()), {
+      dateStyle: 'long',
+      timeStyle: 'short',
+    })
     return format.formatRange(start, endedAt ?? startedAt)
   }
   const from = `${localDayKey(start)} ${two(start.getHours())}:${two(start.getMinutes())}`

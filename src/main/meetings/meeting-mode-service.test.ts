@@ -280,6 +280,18 @@ test('a clock that is set meanwhile moves no line, no note and no sound', async 
   expect(soundOf(meetingAudioFilePathSync(sessionId))).toHaveLength(3 * 32_000)
 })
 
+test('a meeting lasts until it is stopped, however long its last words take', async () => {
+  const { sessionId } = await meetings.startRecording()
+  hearFor(2000, 1)
+  captions.stop.mockImplementation(async () => {
+    pass(30_000)
+    return null
+  })
+  await meetings.stopRecording()
+  const { startedAt, endedAt, durationMs } = getSession(sessionId)
+  expect([durationMs, Number(endedAt) - startedAt]).toEqual([2000, 2000])
+})
+
 test('what a killed program leaves is closed at the next start, and its last words are written from the sound', async () => {
   const { sessionId } = await meetings.startRecording()
   hearFor(2000, 5)

@@ -99,7 +99,7 @@ export class MeetingRecordingSession {
   }
 
   get elapsedMs(): number {
-    return (this.#final?.endedAt ?? this.#now()) - this.startedAt
+    return this.#soundEndedAt ?? this.#now() - this.startedAt
   }
 
   attachCaption(): void {
@@ -207,15 +207,15 @@ export class MeetingRecordingSession {
   }
 
   #freeze(includeAudio: boolean): MeetingRecordingSnapshot {
-    const endedAt = this.#now()
-    const durationMs = Math.max(0, endedAt - this.startedAt)
+    // The captions may still have written the last words down for a while.
+    const durationMs = Math.max(0, this.elapsedMs)
     const audio = includeAudio ? this.#finishAudio() : { saved: false, pcmByteLength: this.#sound.byteLength }
     const rawTranscript = buildTranscriptFromSegments(this.#segments, this.startedAt)
     const editedTranscript = buildTranscriptFromSegments(this.lines, this.startedAt)
     return Object.freeze({
       id: this.id,
       startedAt: this.startedAt,
-      endedAt,
+      endedAt: this.startedAt + durationMs,
       durationMs,
       segments: this.#segments.map((segment) => ({ ...segment })),
       memos: this.#memos.map((memo) => ({ ...memo })),
