@@ -8,7 +8,7 @@ import { SettingNote } from './setting-note.tsx'
 import { isImprovement } from './use-missing-speech-model.ts'
 import type { useSpeechEngine } from './use-speech-engine.ts'
 
-export const toMegabytes = (bytes: number) => Math.round(bytes / 1_000_000)
+export const megabytesText = (bytes: number, locale: string) => Math.round(bytes / 1_000_000).toLocaleString(locale)
 
 interface SpeechModelDownloadProps {
   model: WhisperModelInfo
@@ -20,7 +20,7 @@ interface SpeechModelDownloadProps {
 
 /** Says that a speech model is missing and fetches it. */
 export function SpeechModelDownload({ model, engine, tone, hears = false }: SpeechModelDownloadProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const button = useRef<HTMLButtonElement>(null)
   const { download, downloadError, downloadModel } = engine
   const whileHearing = isImprovement(model) ? 'settings.stt.betterModel' : 'settings.stt.modelNotNeeded'
@@ -34,7 +34,7 @@ export function SpeechModelDownload({ model, engine, tone, hears = false }: Spee
   return (
     <>
       <SettingNote tone={hears ? undefined : 'warning'}>
-        {t(noteKey, { name: model.name, size: toMegabytes(model.sizeBytes) })}
+        {t(noteKey, { name: model.name, size: megabytesText(model.sizeBytes, locale) })}
       </SettingNote>
       <Group gap={8} mt={10}>
         <PhysicalButton

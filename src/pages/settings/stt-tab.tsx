@@ -16,7 +16,7 @@ import { CodexOAuthGuideModal } from './key-guide.tsx'
 import { KeyringNote } from './keyring-note.tsx'
 import { SettingNote } from './setting-note.tsx'
 import { RowSelect, RowSuggestions, RowText, SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
-import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
+import { megabytesText, SpeechModelDownload } from './speech-model-download.tsx'
 import { isImprovement } from './use-missing-speech-model.ts'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
@@ -185,7 +185,7 @@ function AddressRow({ provider: { active, meta, config, edit } }: { provider: Sp
 }
 
 function LocalEngineRows({ config, updateConfig }: STTTabProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const tellFailure = useTellFailure()
   const engine = useSpeechEngine()
   const [hears, setHears] = useState(false)
@@ -202,7 +202,7 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
     )
   }
   const describe = ({ name, sizeBytes, downloaded }: WhisperModelInfo) =>
-    `${name} · ${toMegabytes(sizeBytes)} MB · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
+    `${name} · ${megabytesText(sizeBytes, locale)} MB · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
   return (
     <>
       <SettingRow
@@ -239,12 +239,12 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
 }
 
 function ComponentRow({ status, engine }: { status: InstalledComponent; engine: ReturnType<typeof useSpeechEngine> }) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const { component, installed, sizeBytes } = status
   const running = engine.install?.id === component ? engine.install : null
   const progress = running && t('settings.stt.downloading', { percent: running.percent })
   const state = installed
-    ? t('settings.stt.runtime.installed', { size: toMegabytes(sizeBytes) })
+    ? t('settings.stt.runtime.installed', { size: megabytesText(sizeBytes, locale) })
     : t('settings.stt.runtime.missing')
   return (
     <SettingRow
