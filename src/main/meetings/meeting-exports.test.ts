@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { callsOf, surroundings } from '../../../desktop-stand-in/steering.ts'
 import { getDatabase } from '../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
 import { exportDocument, exportMarkdown, exportPdf, exportTranscript } from './meeting-exports.ts'
 
 const data = dataFolderPerTest()
@@ -67,6 +68,19 @@ test('a meeting as Markdown holds its minutes, memos and transcript', async () =
 
 [00:09] [지영] 네
 `)
+})
+
+test('in German a short meeting has its date and length as Germans write them', async () => {
+  initInMemoryConfig({ language: 'de' })
+  onTestFinished(() => initInMemoryConfig())
+  getDatabase()
+    .update(meetingSessions)
+    .set({ endedAt: startedAt + 20_000, durationMs: 20_000 })
+    .run()
+  const path = data.path('meeting.md')
+  surroundings.saveDialogAnswer = { canceled: false, filePath: path }
+  await exportMarkdown(id)
+  expect(readFileSync(path, 'utf8')).toMatch(/\*\*Datum\*\*: 7\. März 2025.*09:05.*\n- \*\*Dauer\*\*: 1 Min\./)
 })
 
 test('minutes that another device has kept in parts are exported as the page shows them', async () => {
