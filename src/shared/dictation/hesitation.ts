@@ -5,7 +5,7 @@
 export function withoutHesitation(text: string): string {
   const korean = SPEAKS_OF_SOUNDS.test(text) ? text : text.replace(SENTENCE, withoutKoreanSounds)
   if (SPEAKS_OF_WORDS.test(korean)) return korean
-  const aside = korean.replace(ASIDE, ' ')
+  const aside = korean.replace(BEGUN_AGAIN, '$1').replace(ASIDE, ' ')
   return aside.replace(FILLER, (filler, next = '', at) => {
     if (!/^\p{Lu}/u.test(filler)) return next
     return STARTS_SENTENCE.test(aside.slice(Math.max(0, at - 3), at)) ? next.toUpperCase() : filler
@@ -97,6 +97,8 @@ const ASIDE = new RegExp(
   `(?<!(?:^|[.?!…]\\s)(?:${CALLS})),\\s+(?:${SPACED}[,.…]*\\s+)+(?!(?:dass|weil|ob|wenn|aber|sondern|mais|pero|mas|что|чтобы|если|но|а)(?!\\p{L}))(?=\\p{L})`,
   'giu',
 )
+/** "Wir, ähm, wir kommen": whoever goes on says the last word once more. */
+const BEGUN_AGAIN = new RegExp(`(?<!\\p{L})(\\p{L}+),?\\s+(?:${SPACED}[,.…]*\\s+)+\\1(?!\\p{L})`, 'giu')
 const FILLER = new RegExp(
   `(?<!\\S)(?:${SPACED}[,.…]*\\s+)+(?!(?:und|oder|et|ou|y|e|и|или)(?!\\p{L}))(\\p{L})?|(?:(?:え(?:[ーえ]+っ?|っ)と(?![思言])[ーぉお]*|(?<!\\p{L})えと(?=[、，,…])|あの[ーぉ]+)(?:(?:です)?ね(?=[、，,]))?|(?<!打)呃+(?!逆))[、，,…]*\\s*`,
   'giu',
