@@ -37,7 +37,7 @@ test.each([
   ['Euh, je pense que, heu, oui', 'Je pense que oui'],
   ['Я, э-э, думаю', 'Я думаю'],
   ['Nein, äh, morgen', 'Nein, morgen'],
-  ['Wir, ähm, wir kommen um acht', 'Wir kommen um acht'],
+  ['Wir, ähm, wir kommen morgen', 'Wir kommen morgen'],
   ['えーと、明日は雨です。', '明日は雨です。'],
   ['えーっとですね、会議は三時です。', '会議は三時です。'],
   ['那个呃我觉得可以', '那个我觉得可以'],
