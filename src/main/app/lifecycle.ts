@@ -29,6 +29,8 @@ export function setupLifecycle(): void {
 
   app.on('will-quit', (event) => {
     clearTimeout(windowTimer)
+    // The quit that follows needs one of its own: a window may open meanwhile, as to say what failed.
+    windowTimer = undefined
     if (isShutdownComplete) return
     event.preventDefault()
     log.info('[lifecycle] will-quit — disposing registered resources')
