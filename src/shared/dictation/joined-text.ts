@@ -17,6 +17,9 @@ const MAY_BEGIN_SENTENCE = /(?:^|[.!?…]["”’)]?|[^\s,]\s*\n)\s*$/u
 /** Recognisers begin short ones small now and then: "agenda for Thursday." Names such as "iPhone" stay. */
 const SMALL_SENTENCE = /^[\p{sc=Latin}\p{sc=Cyrillic}](?=\p{Ll}*[\s,].*[.!?…]$)/su
 
+/** "Sehr geehrte Frau Dr. Schäfer,": a German letter goes on small in the next line. */
+const GERMAN_GREETING = /(?:^|\n)[^\S\n]*(?:sehr geehrte|liebe|hallo|guten (?:tag|morgen|abend))[^\n!?]*,\s*\n\s*$/iu
+
 const AMID_SENTENCE = /[\p{L}\p{N},;][^\S\n]*$/u
 /** Recognisers begin everything with a capital. These are neither names nor nouns, nor "Sie" or "Вы" to somebody. */
 const ALWAYS_SMALL = wordList(
@@ -25,6 +28,7 @@ const ALWAYS_SMALL = wordList(
   und aber oder denn dass weil wenn ob als wie wo wer was wann warum damit obwohl bevor nachdem mit von zu für auf aus
   bei nach ohne wir ich du er es mich mir uns sich der die das den dem ein eine einen einem einer nicht auch noch schon
   nur ist sind hat haben wird werden kann können soll muss
+  im am zum zur vom beim seit wegen gemäß unser unsere vielen danke bitte gern gerne leider anbei hiermit heute gestern
   y pero porque que cuando donde si con sin para por en yo nosotros se me te lo es son está están también ya
   et mais ou où donc car qui quand comme pour avec sans dans sur chez nous vous il ils elles on je tu ce cette ces est
   sont pas aussi e mas quando onde com sem em não eu você ele nós eles elas é são estão também já
@@ -50,7 +54,8 @@ export function joinedTo({ before, after }: TextAround, dictated: string): strin
   if (MAY_BEGIN_SENTENCE.test(before)) text = text.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
   else {
     if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
-    if (AMID_SENTENCE.test(before)) text = text.replace(/^\p{Lu}\p{Ll}*(?![\p{L}\p{N}-])/u, asAmidSentence)
+    if (AMID_SENTENCE.test(before) || GERMAN_GREETING.test(before))
+      text = text.replace(/^\p{Lu}\p{Ll}*(?![\p{L}\p{N}-])/u, asAmidSentence)
   }
   return `${blankBetween(before, text)}${text}${blankBetween(before + text, after)}`
 }
