@@ -1,3 +1,4 @@
+import { accessSync, constants } from 'node:fs'
 import { resolve } from 'node:path'
 import { app, Menu } from 'electron'
 import { causeOf } from '../shared/errors.ts'
@@ -41,13 +42,23 @@ if (startAgainOnX11()) {
 }
 
 function start() {
-  if (isPreview || app.requestSingleInstanceLock()) {
+  if (isPreview || app.requestSingleInstanceLock() || !isDataFolderWritable()) {
     followShell()
     if (!isPreview) void firstWindowShown().then(registerProtocol)
     return
   }
   log.info('Another instance is already running. Existing window focused.')
   app.exit(0)
+}
+
+/** Else nobody gets the lock, and whoever starts the program must read why it fails. */
+function isDataFolderWritable(): boolean {
+  try {
+    accessSync(app.getPath('userData'), constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** The shell knows it on the large desktops only. KDE's own is another. */
