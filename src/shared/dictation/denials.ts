@@ -1,5 +1,6 @@
 /* What denies a sentence. The lines of a list are languages: English, German, French, Spanish, Korean, Japanese. */
 
+import { knownLanguageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { compareUnits, keysOf, unitsOf } from './same-words.ts'
 
@@ -12,6 +13,8 @@ const DENIAL = anyOf(
   String.raw`(?:no|nunca|nadie)(?!\p{L})`,
   `[가-힣]*(?:않|없|지 ?(?:마|말))|(?:안|못) |아닙|아니에`,
   String.raw`[^\s。、]*?(?:ません|ない|なかった)`,
+  // Dutch, Swedish, Danish and Norwegian, which a short sentence makes look like German or English
+  String.raw`(?:niet|geen|nooit|inte|ing[ae][nt]?|aldrig?|ikke)(?!\p{L})`,
 )
 /** These deny nothing, or what is as often said without them. */
 const IDIOM = anyOf(
@@ -65,9 +68,13 @@ export function oppositeSentences(source: string, text: string, isTranslation: b
 function isOpposite(one: string, other: string): boolean {
   if (ASKS.test(one) || ASKS.test(other) || Math.max(one.length, other.length) > LONGEST) return false
   const denies = (text: string) => DENIAL.test(text) && !IDIOM.test(text)
+  if (!isKnown(one) || !isKnown(other)) return false
   const [denied, plain] = denies(one) ? [one, other] : [other, one]
   return denies(denied) && !DENIAL.test(plain) && !OPPOSITE.test(plain)
 }
+
+/** In any other language a sentence denies unseen, and the Portuguese "no" denies nothing. */
+const isKnown = (text: string) => /^(?:en|de|fr|es|ko|ja)$/.test(knownLanguageOf(text) ?? '')
 
 const ASKS = /[?？]|か。/
 const LONGEST = 160

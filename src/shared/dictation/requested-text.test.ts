@@ -190,6 +190,12 @@ test.each([
   ['내일까지 보내지 않으면 안 돼요.', 'It has to be sent by tomorrow.', 'English'],
   ['Start the program, then try again.', 'Inicia el programa e inténtalo de nuevo.', 'Spanish'],
   ['You must send the report today.', '今日レポートを送らなければなりません。', 'Japanese'],
+  ["I can't come tomorrow.", 'Завтра я не смогу прийти.', 'Russian'],
+  ["I can't come tomorrow.", 'พรุ่งนี้ฉันมาไม่ได้', 'Thai'],
+  ['내일은 못 가요.', 'Ngày mai tôi không đến được.', 'Vietnamese'],
+  ["Couldn't start the program.", '无法启动程序。', 'Chinese'],
+  ['The text appears at the cursor.', 'O texto aparece no cursor.', 'Portuguese'],
+  ['Ik kan morgen niet komen.', "I can't come tomorrow.", 'English'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
 })
