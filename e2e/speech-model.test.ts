@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, mkdtempSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, test } from 'vitest'
@@ -54,4 +54,23 @@ test('Korean and English are understood at once, and one click brings a better m
   await dictation.speak()
   await logged(/Recognised by Whisper small/)
   await until('the words', async () => /speech/i.test(await window.text()))
+})
+
+test('a damaged model costs no words: the one that comes with the program hears them, and its user is told', async () => {
+  const models = mkdtempSync(join(tmpdir(), 'vyra-models-'))
+  mkdirSync(join(models, 'small'))
+  writeFileSync(join(models, 'small/model.bin'), 'copied in part')
+  const dictation = await startDictation(SPEECH, {
+    models,
+    settings: { sttModelId: 'small' },
+    environment: { SPEECH_MODELS_URL: 'http://127.0.0.1:1', MICROPHONE_SPEED: '3' },
+  })
+  onTestFinished(async () => {
+    await dictation.stop()
+    removeFolder(models)
+  })
+  const { program, window } = dictation
+  await dictation.speak()
+  await until('the words', async () => /in front of the museum/.test(await window.text()))
+  await program.main.getByText(/^The speech model is damaged/).waitFor()
 })

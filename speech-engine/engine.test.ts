@@ -131,7 +131,8 @@ test('a model that is damaged or larger than the memory is refused with a reason
   for (const length of [4, 4_000_000, model.length - 1]) {
     place('small', model.subarray(0, length))
     const refused = await post('/load', { model_id: 'small', slot: 'primary' })
-    expect(refused).toMatchObject({ status: 500, json: { message: expect.stringMatching(/damaged/) } })
+    expect(refused).toMatchObject({ status: 500, json: { reason: 'damaged' } })
+    expect(existsSync(join(folder, 'small/model.bin'))).toBe(false)
   }
   expect(await post('/load', { model_id: '../tiny', slot: 'primary' })).toMatchObject({ status: 500 })
   expect(await post('/load', { model_id: 'tiny', slot: 'primary' })).toMatchObject({ status: 200 })
@@ -153,7 +154,7 @@ test('a download goes on where it broke off, and a wrong file never becomes a mo
   expect(readdirSync(join(folder, 'medium'))).toEqual(['model.bin', 'model.sha256'])
   expect((await post('/download', { model_id: 'medium' })).json).toEqual({ status: 'done' })
   writeFileSync(file, model.subarray(0, 4_000_000))
-  expect((await post('/load', { model_id: 'medium', slot: 'aux' })).text).toMatch(/damaged and is deleted/)
+  expect((await post('/load', { model_id: 'medium', slot: 'aux' })).json).toMatchObject({ reason: 'damaged' })
   expect(existsSync(file)).toBe(false)
   // A model that isn't there is fetched by its load.
   expect(await post('/load', { model_id: 'large-v3', slot: 'aux' })).toMatchObject({ status: 200 })

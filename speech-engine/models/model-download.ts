@@ -76,6 +76,11 @@ export async function removeIfDamaged(path: string): Promise<boolean> {
   return true
 }
 
+/** Makes room for a model in place of what can't be read as one. The download deletes it. */
+export function setAside(path: string): void {
+  renameSync(path, join(dirname(path), 'unreadable.part'))
+}
+
 /** Tries again for as long as each attempt gets further than the last. */
 async function persistently<Result>(signal: AbortSignal, attempt: () => Promise<Result>): Promise<Result> {
   for (let failed = 1; ; failed++) {

@@ -4,9 +4,12 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Recogniser } from '../recogniser.ts'
 import { isScripted, scriptedRecogniser, scriptedTransfer } from '../steering.ts'
 import { WhisperModel } from '../whisper/whisper-model.ts'
-import { downloadModel, removeIfDamaged } from './model-download.ts'
+import { UnreadableModel } from '../whisper/whisper-process.ts'
+import { downloadModel, removeIfDamaged, setAside } from './model-download.ts'
 import { ModelDownloads } from './model-downloads.ts'
 import { addressesOf, holdsModel, modelFile } from './model-files.ts'
+
+const DAMAGED = 'The speech model is damaged. Please download it again'
 
 const causeOf = (thrown: unknown) => (thrown instanceof Error ? thrown.message : String(thrown))
 
@@ -88,6 +91,12 @@ export class ModelSlots {
     if (this.isPresent(modelId)) return
     await this.downloads.ended()
     if (this.isPresent(modelId)) return
+    const file = modelFile(this.#folder, modelId)
+    if (existsSync(file)) {
+      // Whoever put it there expects words now, not after a download.
+      setAside(file)
+      throw new ModelRefusal('damaged', DAMAGED)
+    }
     this.startDownload(modelId)
     await this.downloads.ended()
     if (!this.isPresent(modelId)) throw new Error(`The model could not be downloaded: ${this.downloads.failure}`)
@@ -102,8 +111,10 @@ export class ModelSlots {
     try {
       return await WhisperModel.load(modelId, file, slot === 'primary')
     } catch (thrown) {
-      if (await removeIfDamaged(file)) {
-        throw new ModelRefusal('damaged', 'The speech model was damaged and is deleted now. Please download it again')
+      if (await removeIfDamaged(file)) throw new ModelRefusal('damaged', DAMAGED)
+      if (thrown instanceof UnreadableModel) {
+        setAside(file)
+        throw new ModelRefusal('damaged', DAMAGED)
       }
       throw new Error(`The speech model can't be loaded: it is damaged, or needs more memory (${causeOf(thrown)})`)
     }

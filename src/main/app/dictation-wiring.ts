@@ -17,6 +17,7 @@ import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { connectDictation } from '../speech/speaker-first.ts'
+import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker } from '../windows/pickers.ts'
@@ -131,6 +132,7 @@ function showOtherFailures(show: (error: VyraError) => void): void {
     const isListening = captions.getState() === 'active' && captions.getConfig().audioSource !== 'system'
     if (isListening && captions.getOwner() === 'user') show(error)
   })
+  getLocalSTTService().on('model-damaged', (error) => tellMainWindow({ error, session: null }))
   // The file's own page says what went wrong; this brings the offer to download the model.
   getFileTranscriptionService().on('failure', (error) => {
     if (error.code === ErrorCode.STTModelNotFound) tellMainWindow({ error, session: null })

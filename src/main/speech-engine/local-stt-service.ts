@@ -28,6 +28,8 @@ interface LocalSTTEvents {
   'transcription-complete': [{ result: TranscriptionResult }]
   'download-progress': [ModelDownloadProgress]
   'runtime-progress': [RuntimeProgressEvent]
+  /** The engine took a damaged model away, and hears with the one that comes with the program. */
+  'model-damaged': [VyraError]
   error: [{ error: unknown }]
 }
 
@@ -88,7 +90,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     if (this.#disposed) {
       throw new VyraError(ErrorCode.STTSidecarSpawnFailed, 'LocalSTTService가 이미 dispose되었습니다')
     }
-    await this.#models.load(await this.#findLoadable(modelId))
+    await this.#loadOrReplace(modelId, (loadable) => this.#models.load(loadable))
   }
 
   async transcribe(pcm: Uint8Array, options: EngineOptions = {}): Promise<TranscriptionResult> {
@@ -176,7 +178,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
 
   /** Keeps a second model beside the primary one, for live captions. */
   async ensureAuxModel(modelId: string): Promise<void> {
-    await this.#models.loadAux(await this.#findLoadable(modelId))
+    await this.#loadOrReplace(modelId, (loadable) => this.#models.loadAux(loadable))
   }
 
   releaseAuxModel(): Promise<void> {
@@ -230,6 +232,20 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     const standIn = standInFor(modelId, this.hearsWithoutModel)
     if (standIn === modelId) throw notInstalled(modelId)
     return standIn
+  }
+
+  async #loadOrReplace(modelId: string, load: (loadable: string) => Promise<void>): Promise<void> {
+    const loadable = await this.#findLoadable(modelId)
+    try {
+      await load(loadable)
+    } catch (thrown) {
+      if (loadable !== modelId || isModelOnDisk(modelId)) throw thrown
+      await load(await this.#findLoadable(modelId))
+      // To whoever had that very one, nothing has changed.
+      if (this.isModelInstalled(modelId)) return
+      const damage = new VyraError(ErrorCode.STTModelNotFound, `The speech model was damaged: ${modelId}`)
+      this.emit('model-damaged', damage.because('zared.warning.modelDamaged'))
+    }
   }
 
   async #requireInstalled(): Promise<void> {

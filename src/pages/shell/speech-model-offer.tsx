@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { ErrorCode } from '../../shared/error-codes.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useSpeechEngine } from '../settings/use-speech-engine.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -15,15 +16,17 @@ async function isModelMissing(): Promise<boolean> {
   return !hears.success || !hears.data
 }
 
+const MISSING = 'zared.error.modelMissing'
+
 /** Offers the speech model after the first-run guide, or once a dictation has missed it, and shows its download. */
 export function SpeechModelOffer({ isGuideOpen, isHome }: { isGuideOpen: boolean; isHome: boolean }) {
-  const [isMissed, setIsMissed] = useState(false)
+  const [reason, setReason] = useState<TextKey | null>(null)
   const wasGuideOpen = useRef(false)
   useEffect(() => {
     // Whoever leaves the guide early hasn't seen its own offer.
     if (wasGuideOpen.current && !isGuideOpen) {
       isModelMissing().then(
-        (isMissing) => isMissing && setIsMissed(true),
+        (isMissing) => isMissing && setReason(MISSING),
         () => {},
       )
     }
@@ -31,20 +34,22 @@ export function SpeechModelOffer({ isGuideOpen, isHome }: { isGuideOpen: boolean
   }, [isGuideOpen])
   useEffect(
     () =>
-      desktopApi.zared.onError(({ errorCode }) => {
-        if (Number(errorCode) === ErrorCode.STTModelNotFound) setIsMissed(true)
+      desktopApi.zared.onError(({ errorCode, reason }) => {
+        if (Number(errorCode) === ErrorCode.STTModelNotFound) setReason(reason?.key ?? MISSING)
       }),
     [],
   )
-  return isMissed && !isGuideOpen && <Offer isSaidByPage={isHome} onClose={() => setIsMissed(false)} />
+  if (!reason || isGuideOpen) return null
+  return <Offer reason={reason} isSaidByPage={isHome && reason === MISSING} onClose={() => setReason(null)} />
 }
 
 interface OfferProps {
+  reason: TextKey
   isSaidByPage: boolean
   onClose: () => void
 }
 
-function Offer({ isSaidByPage, onClose }: OfferProps) {
+function Offer({ reason, isSaidByPage, onClose }: OfferProps) {
   const { t } = useI18n()
   const notify = useNotify()
   const { models, components, isMissing, download, downloadError, downloadModel } = useSpeechEngine()
@@ -75,9 +80,7 @@ function Offer({ isSaidByPage, onClose }: OfferProps) {
   return (
     <InNoticeStack>
       <NoticeBar severity={failure ? 'error' : isRunning ? 'info' : 'warning'} onClose={onClose}>
-        {isRunning
-          ? t('settings.stt.downloading', { percent: download.percent })
-          : (failure ?? t('zared.error.modelMissing'))}
+        {isRunning ? t('settings.stt.downloading', { percent: download.percent }) : (failure ?? t(reason))}
         {isRunning ? (
           <PhysicalButton size="sm" tone="ghost" onClick={() => void desktopApi.stt.cancelDownload()}>
             {t('common.cancel')}
