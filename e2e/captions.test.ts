@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -14,12 +14,14 @@ const CAPTION_KEYS = 'ctrl+shift+Alt_R'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-captions-'))
 const scriptFile = join(folder, 'engine.json')
+const microphone = join(folder, 'microphone.wav')
 const engine = (script: EngineScript) => writeScript(scriptFile, script)
 
 let started: Dictation
 beforeAll(async () => {
   engine({ text: 'These words were spoken.', faults: [{ path: '/transcribe', kind: 'crash' }] })
-  started = await startDictation(SPEECH, {
+  copyFileSync(SPEECH, microphone)
+  started = await startDictation(microphone, {
     settings: { sttModelId: 'tiny', soundEnabled: false },
     environment: { SPEECH_ENGINE_SCRIPT: scriptFile },
   })
@@ -50,6 +52,23 @@ test('speech appears over other windows and leaves them the keyboard, also when 
   await logged(/자막 확정/)
   await display.press(CAPTION_KEYS)
   expect((await recordOf('caption')).originalText).toMatch(/^These words were spoken/)
+})
+
+test('captions say that their microphone is gone, and go on when it is back', async () => {
+  const { display, program, logged } = started
+  engine({ text: 'Before it went.' })
+  await display.press(CAPTION_KEYS)
+  await logged(/CaptionState: starting -> active/)
+  const overlay = await program.popup('caption-overlay')
+  const caption = (text: string) => until(text, async () => (await overlay.textContent('#lines'))?.includes(text))
+  await caption('Before it went.')
+  rmSync(microphone)
+  await program.main.getByText('The microphone disconnected').waitFor()
+  engine({ text: 'It is back.' })
+  copyFileSync(SPEECH, microphone)
+  await caption('It is back.')
+  await display.press(CAPTION_KEYS)
+  await logged(/CaptionState: stopping -> inactive/)
 })
 
 test('the strip goes where its handle is dragged, lets clicks through, and goes back by a double click', async () => {

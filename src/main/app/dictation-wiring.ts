@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { BrowserWindow } from 'electron'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
 import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
@@ -128,10 +127,7 @@ function showOtherFailures(show: (error: VyraError) => void): void {
     if (owner === 'user' && isLasting) show(error)
   })
   captions.on('system-sound-missing', show)
-  getAudioCaptureService().on('error', ({ error }) => {
-    const isListening = captions.getState() === 'active' && captions.getConfig().audioSource !== 'system'
-    if (isListening && captions.getOwner() === 'user') show(error)
-  })
+  captions.on('microphone-lost', show)
   getLocalSTTService().on('model-damaged', (error) => tellMainWindow({ error, session: null }))
   // The file's own page says what went wrong; this brings the offer to download the model.
   getFileTranscriptionService().on('failure', (error) => {

@@ -24,6 +24,7 @@ import type { CaptionedWords } from './caption-records.ts'
 import { CaptionRefiner } from './caption-refiner.ts'
 import { CaptionSession, type CaptionTrackName } from './caption-session.ts'
 import { isDesktopSoundAllowed } from './desktop-sound.ts'
+import { keepMicrophone } from './kept-microphone.ts'
 import type { MissedSound } from './streaming-caption-track.ts'
 
 const TICK_INTERVAL_MS = 250
@@ -45,6 +46,8 @@ export interface CaptionEvents {
   /** What failed for good, a start or the record, is told when the captions are inactive; otherwise they try again. */
   failure: [error: VyraError, owner: CaptionOwner]
   'system-sound-missing': [VyraError]
+  /** They go on when it is back. A meeting tells of its own. */
+  'microphone-lost': [VyraError]
   'session-saved': [CaptionSessionSummary]
 }
 
@@ -67,6 +70,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
   #options: SessionOptions = DEFAULT_OPTIONS
   #session: CaptionSession | null = null
   #ticks: NodeJS.Timeout | undefined
+  #releaseMicrophone: (() => void) | undefined
   /** A start that finds another number when it resumes was stopped or overtaken meanwhile. */
   #starts = 0
   #stopping: Promise<CaptionSessionSummary | null> | null = null
@@ -156,6 +160,9 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
       if (wasCancelled()) throw cancelled()
       this.#ticks = setInterval(() => session.tick(), TICK_INTERVAL_MS)
       this.#setState('active')
+      if (session.hearsMicrophone && this.#options.owner === 'user') {
+        this.#releaseMicrophone = keepMicrophone({ onLost: (error) => this.emit('microphone-lost', error) })
+      }
       this.#ports.play('recording-start')
       log.info(`Live Caption 시작: sessionId=${session.id}`)
     } catch (thrown) {
@@ -237,6 +244,8 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
     const session = this.#session
     const { persistHistory } = this.#options
     clearInterval(this.#ticks)
+    this.#releaseMicrophone?.()
+    this.#releaseMicrophone = undefined
     if (session) {
       await Promise.race([session.flush(), this.#outOfTime.promise])
       await session.end()

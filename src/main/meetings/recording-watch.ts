@@ -1,8 +1,8 @@
 import type { VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
+import { keepMicrophone } from '../captions/kept-microphone.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import type { MeetingRecordingSession } from './meeting-recording-session.ts'
-import { keepMicrophone } from './recording-microphone.ts'
 import { RecordingProblems } from './recording-problems.ts'
 import type { MeetingCaptions } from './recording-sources.ts'
 

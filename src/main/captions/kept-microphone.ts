@@ -1,15 +1,15 @@
 import type { VyraError } from '../../shared/errors.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
-import type { CaptionMicrophone } from '../captions/caption-audio-sources.ts'
-import { shareMicrophone } from '../captions/shared-microphone.ts'
+import type { CaptionMicrophone } from './caption-audio-sources.ts'
+import { shareMicrophone } from './shared-microphone.ts'
 
 const RETRY_MS = 5000
 
 /**
- * A headset that drops out must not cost the rest of a meeting: the microphone is taken up again once it
+ * A headset that drops out must not cost the rest of what is said: the microphone is taken up again once it
  * is back. Everyone who listened before hears it then. Answers how to let go of it.
  */
-export function keepMicrophone({ onLost, onBack }: { onLost(error: VyraError): void; onBack(): void }): () => void {
+export function keepMicrophone({ onLost, onBack }: { onLost(error: VyraError): void; onBack?(): void }): () => void {
   const capture = getAudioCaptureService()
   let held: CaptionMicrophone | undefined
   let timer: NodeJS.Timeout | undefined
@@ -27,7 +27,7 @@ export function keepMicrophone({ onLost, onBack }: { onLost(error: VyraError): v
     isLost = !isBack
     if (isBack) {
       held = microphone
-      onBack()
+      onBack?.()
     } else timer = setTimeout(retry, RETRY_MS)
   }
   const onError = ({ error }: { error: VyraError }) => {
