@@ -31,11 +31,12 @@ import { disposeLocalSTTServiceIfStarted } from '../speech-engine/local-stt-serv
 import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+import { onDocumentSetAside } from '../system/stored-document.ts'
 import { getUpdateService } from '../updates/update-service.ts'
 import { firstPageReady, firstWindowShown } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { connectCloudAccount } from './cloud-wiring.ts'
-import { tellOfDamagedDatabase } from './damaged-database.ts'
+import { tellOfDamagedDatabase, tellOfDamagedDocument } from './damaged-files.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 import { watchHands } from './free-hands.ts'
 import { tellOfMissingParts } from './missing-parts.ts'
@@ -50,7 +51,10 @@ const log = getLogger('bootstrap')
 
 const STEPS: readonly StartupStep[] = [
   step('cloud-account', connectCloudAccount),
-  step('database-damage', () => onDatabaseSetAside(tellOfDamagedDatabase)),
+  step('damage', () => {
+    onDatabaseSetAside(tellOfDamagedDatabase)
+    onDocumentSetAside(tellOfDamagedDocument)
+  }),
   step('config-effects', initConfigEffects),
   criticalStep('ipc-handlers', () => {
     registerAllIpcHandlers()

@@ -4,6 +4,7 @@ import Connection from 'better-sqlite3'
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3'
 import { app } from 'electron'
 import { causeOf, ErrorCode, reasonOf, VyraError } from '../../shared/errors.ts'
+import { LateListener } from '../system/late-listener.ts'
 import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
@@ -31,8 +32,7 @@ const log = getLogger('database')
 const staleListeners = new Listeners<AccountDatabase>((thrown) =>
   log.warn(`Database cache listener failed: ${causeOf(thrown)}`),
 )
-const untoldDamage: string[] = []
-let tellOfDamage = (path: string): unknown => untoldDamage.push(path)
+const damage = new LateListener<string>()
 let current: OpenDatabase | undefined
 
 /**
@@ -62,14 +62,8 @@ export function announceStale(database: AccountDatabase): void {
   staleListeners.tell(database)
 }
 
-/**
- * For whoever tells the user that a fresh database has replaced a damaged one, whose new path it gets. The
- * first database is opened before there is a page to tell it in, so that what happened waits.
- */
-export function onDatabaseSetAside(tell: (path: string) => void): void {
-  tellOfDamage = tell
-  for (const path of untoldDamage.splice(0)) tell(path)
-}
+/** For whoever tells the user that a fresh database has replaced a damaged one, whose new path it gets. */
+export const onDatabaseSetAside = (tell: (path: string) => void) => damage.listen(tell)
 
 /** After a deletion: the deleted texts would else stay readable in it until new ones take their place. */
 export function emptyWriteAheadLog(): void {
@@ -110,7 +104,7 @@ export function openForUser(userId: string): { created: boolean; dbPath: string 
   current = { database, userId }
   log.info(`Database opened for user: ${userId}`)
   emitAccountScopeChanged(userId)
-  if (aside) tellOfDamage(aside)
+  if (aside) damage.tell(aside)
   return { created: !existed, dbPath }
 }
 

@@ -1,9 +1,14 @@
 import { readFileSync, renameSync } from 'node:fs'
 import { isRecord } from '../../shared/is-record.ts'
 import { whileBusy } from './atomic-file.ts'
+import { LateListener } from './late-listener.ts'
 import { getLogger } from './logger.ts'
 
 const log = getLogger('StoredDocument')
+const damage = new LateListener<string>()
+
+/** For whoever tells the user that a damaged document was set aside, whose new path it gets. */
+export const onDocumentSetAside = (tell: (path: string) => void) => damage.listen(tell)
 
 /**
  * A JSON document as its file holds it, or nothing where there is no file. A damaged one is set aside.
@@ -23,6 +28,7 @@ export function readStoredDocument(path: string): { text: string; document: Reco
   const aside = `${path}.damaged-${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}`
   whileBusy(() => renameSync(path, aside))
   log.error(`A damaged file was set aside as ${aside}; starting anew`)
+  damage.tell(aside)
   return undefined
 }
 

@@ -5,7 +5,8 @@ import { callsOf } from '../../../desktop-stand-in/steering.ts'
 import { closeCurrent, onDatabaseSetAside, openLocal } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
-import { tellOfDamagedDatabase } from './damaged-database.ts'
+import { onDocumentSetAside, readStoredDocument } from '../system/stored-document.ts'
+import { tellOfDamagedDatabase, tellOfDamagedDocument } from './damaged-files.ts'
 
 const folder = dataFolderPerTest()
 
@@ -20,4 +21,15 @@ test('damage found before there is a window is told afterwards, with the name of
   const [[options]] = callsOf('dialog.showMessageBox') as [[{ message: string; detail: string }]]
   expect(options.message).toBe('Your records could not be read')
   expect(basename(options.detail)).toMatch(/^vyra\.damaged-.*\.db$/)
+})
+
+test('so is a damaged list of the user’s own', () => {
+  initInMemoryConfig({ language: 'en' })
+  const path = folder.path('users', '_local', 'custom-instructions.json')
+  writeFileSync(path, '{"items": [{"id": "o')
+  expect(readStoredDocument(path)).toBeUndefined()
+  onDocumentSetAside(tellOfDamagedDocument)
+  const [[options]] = callsOf('dialog.showMessageBox') as [[{ message: string; detail: string }]]
+  expect(options.message).toBe('Some of your settings could not be read')
+  expect(basename(options.detail)).toMatch(/^custom-instructions\.json\.damaged-/)
 })
