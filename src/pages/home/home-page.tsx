@@ -1,6 +1,6 @@
 import { Tooltip } from '@mantine/core'
 import { IconAlertTriangle, IconBadgeCc, IconBadgeCcFilled, IconUsersGroup } from '@tabler/icons-react'
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useEffect, useId } from 'react'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
@@ -56,15 +56,7 @@ export function HomePage() {
         <CaptionToggle {...data} />
       </div>
       <MissingSpeechModel />
-      {data.polishesLocally && data.llmConnected === false && (
-        <div role="status" className={classes.offline}>
-          <IconAlertTriangle size={18} aria-hidden="true" />
-          <span>{t('home.status.llmOffline')}</span>
-          <PhysicalButton size="sm" onClick={openModelGuide}>
-            {t('home.status.openGuide')}
-          </PhysicalButton>
-        </div>
-      )}
+      <LocalAiOff {...data} />
       <TodaySummary stats={data.stats} />
       <div className={classes.columns}>
         <Section title={t('home.recentRecords')} onViewAll={() => navigate('records')}>
@@ -86,6 +78,30 @@ export function HomePage() {
         </Section>
       )}
     </Page>
+  )
+}
+
+const WAS_OFF = 'vyra.localAiWasOff'
+
+/** Until it is known, the place is kept where it was off the last time: no record moves away under the pointer. */
+function LocalAiOff({ polishesLocally, llmConnected }: HomeData) {
+  const { t } = useI18n()
+  const isKnown = polishesLocally === false || (polishesLocally !== null && llmConnected !== null)
+  const isOff = isKnown ? polishesLocally && !llmConnected : localStorage.getItem(WAS_OFF) !== null
+  useEffect(() => {
+    if (!isKnown) return
+    if (isOff) localStorage.setItem(WAS_OFF, 'true')
+    else localStorage.removeItem(WAS_OFF)
+  }, [isKnown, isOff])
+  if (!isOff) return null
+  return (
+    <div role="status" className={classes.offline} style={{ visibility: isKnown ? undefined : 'hidden' }}>
+      <IconAlertTriangle size={18} aria-hidden="true" />
+      <span>{t('home.status.llmOffline')}</span>
+      <PhysicalButton size="sm" onClick={openModelGuide}>
+        {t('home.status.openGuide')}
+      </PhysicalButton>
+    </div>
   )
 }
 

@@ -14,8 +14,8 @@ export interface HomeData {
   records: readonly HistoryEntry[] | null
   meetings: readonly MeetingSessionListItem[] | null
   llmConnected: boolean | null
-  /** Whether a dictation goes through the local model server, where that is on. */
-  polishesLocally: boolean
+  /** Whether a dictation goes through the local model server, where that is on; null while not known. */
+  polishesLocally: boolean | null
   captionState: CaptionState
   meetingRecording: boolean
 }
@@ -25,7 +25,7 @@ const NOTHING_YET: HomeData = {
   records: null,
   meetings: null,
   llmConnected: null,
-  polishesLocally: false,
+  polishesLocally: null,
   captionState: 'inactive',
   meetingRecording: false,
 }
