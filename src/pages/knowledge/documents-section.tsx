@@ -9,6 +9,7 @@ import toolClasses from '../tools/tools.module.css'
 import type { useDeferredDelete } from '../tools/use-deferred-delete.ts'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
 import { EmbeddingSetup } from './embedding-setup.tsx'
 import classes from './knowledge.module.css'
 import type { useDocuments } from './use-documents.ts'
@@ -101,6 +102,7 @@ function DocumentRow({ document, isIndexing, onReindex, onDelete }: DocumentRowP
   const { t } = useI18n()
   const { fileName, fileType, chunkCount } = document
   const status = documentIndexLabelKey(document, isIndexing)
+  const reindexLabel = t('tools.knowledge.reindexItem', { name: fileName })
   return (
     <ToolRow>
       <IconFileText size={18} aria-hidden="true" className={classes.icon} />
@@ -117,13 +119,15 @@ function DocumentRow({ document, isIndexing, onReindex, onDelete }: DocumentRowP
         </span>
       </span>
       <span className={toolClasses.rowActions}>
-        <IconButton
-          label={t('tools.knowledge.reindexItem', { name: fileName })}
-          hint={t('rag.reindex')}
-          onClick={onReindex}
-        >
-          <IconRefresh size={16} />
-        </IconButton>
+        {status === 'tools.knowledge.notIndexed' ? (
+          <PhysicalButton size="sm" aria-label={reindexLabel} onClick={onReindex}>
+            {t('rag.reindex')}
+          </PhysicalButton>
+        ) : (
+          <IconButton label={reindexLabel} hint={t('rag.reindex')} onClick={onReindex}>
+            <IconRefresh size={16} />
+          </IconButton>
+        )}
         <IconButton label={t('tools.deleteItem', { name: fileName })} hint={t('common.delete')} onClick={onDelete}>
           <IconTrash size={16} />
         </IconButton>
