@@ -43,7 +43,10 @@ const atMost = (duration: number, event: Promise<void>) =>
 
 export function createMainWindow(): BrowserWindow {
   const quiet = launchedAtLogin()
-  const window = new BrowserWindow(windowOptions(!quiet))
+  const isDark = resolvePopupThemeKey(configGet('theme'), nativeTheme.shouldUseDarkColors) === 'dark'
+  // X11 fills a window with the desktop's own colour until it is drawn, which is mostly a light one.
+  const waits = process.platform === 'linux' && isDark
+  const window = new BrowserWindow(windowOptions(!quiet && !waits))
   createdOnce = true
   setMainWindow(window)
   window.setSkipTaskbar(false)
@@ -85,7 +88,7 @@ export function createMainWindow(): BrowserWindow {
   else followSize(window)
 
   if (!quiet) {
-    bringForward(window)
+    if (!waits) bringForward(window)
     window.setAlwaysOnTop(true)
     revealTimer = setTimeout(() => {
       if (!window.isDestroyed()) window.setAlwaysOnTop(false)
