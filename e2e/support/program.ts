@@ -98,11 +98,12 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   logs.add(log)
   let browser: Browser | undefined
   const stop = async () => {
-    logs.delete(log)
     // Electron answers this only when it has ended.
     const closing = browser?.close()
     if (shell === STAND_IN) await closing
     const code = await end(child)
+    // What a program did last that had to be killed tells why.
+    if (child.signalCode !== 'SIGKILL') logs.delete(log)
     if (!options.display) await display.stop()
     if (!options.dataFolder) removeFolder(dataFolder)
     return code
