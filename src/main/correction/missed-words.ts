@@ -26,3 +26,27 @@ export class MissedWords {
     return corrections.filter(({ start }) => start >= before.length)
   }
 }
+
+/** Remembers what was typed so quickly that the field wasn't read in between: nobody can have left it as it is. */
+export class UnreadWords {
+  readonly #words = new MissedWords()
+  #read: TypedContext | null = null
+
+  follow(context: TypedContext): void {
+    const read = this.#read
+    this.#read = context
+    if (!read || read.windowHandle !== context.windowHandle || !context.prefix.startsWith(read.prefix)) return
+    // A character takes a key at least, unless it was pasted.
+    const keys = (context.inputRevision ?? 0) - (read.inputRevision ?? 0)
+    if (context.prefix.length - read.prefix.length <= keys) this.#words.note(read)
+  }
+
+  forget(): void {
+    this.#words.forget()
+  }
+
+  /** Only those in the wrong keyboard mode, which nobody leaves on purpose. */
+  among(corrections: readonly TypoCorrection[], context: TypedContext): TypoCorrection[] {
+    return this.#words.among(corrections, context).filter(({ source }) => source === 'layout')
+  }
+}

@@ -116,6 +116,23 @@ test('words written while the dictionaries are being read are mended at the next
   }
 })
 
+test('a word in the wrong mode is mended at the next pause when others followed too quickly to read it', async () => {
+  const read = async (...[text, idleMs, inputRevision]: [string, number, number]) => {
+    ports.inputRevision = () => inputRevision
+    handle(reading(text, { idleMs, inputRevision }))
+    await settle()
+  }
+  await read('', 700, 7)
+  await read('서버에 애찯ㄱ를 깔았습니다 ', 400, 40)
+  expect(typed).toEqual([])
+  await read('서버에 애찯ㄱ를 깔았습니다 ', 700, 40)
+  expect(typed).toEqual([[11, 'docker를 깔았습니다 ']])
+  await read('서버에 docker를 깔았습니다 ', 700, 41)
+  // What was pasted is none of the typist's.
+  await read('서버에 docker를 깔았습니다 ㅗ디ㅣㅐ 라고 하셨습니다 ', 700, 42)
+  expect(typed).toHaveLength(1)
+})
+
 test.each([
   ['내일 ', '뵈요 ', [3, '봬요 ']],
   ['정말 괜찬아요 ', '내일 뵈요 ', [11, '괜찮아요 내일 봬요 ']],

@@ -26,7 +26,7 @@ import {
   withinSpan,
 } from './correction-selection.ts'
 import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
-import { MissedWords } from './missed-words.ts'
+import { MissedWords, UnreadWords } from './missed-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
 import { type ReplacementTyping, typeReplacement, untouchedSince } from './replacement-typing.ts'
 import { isNewField, RevertWatch } from './revert-watch.ts'
@@ -92,6 +92,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   readonly #reverts = new RevertWatch()
   readonly #corrected = new CorrectedWords()
   readonly #missed = new MissedWords()
+  readonly #unread = new UnreadWords()
   readonly #checked = new CheckedRegion()
   #isApplying = false
   /** Since the last key. */
@@ -122,6 +123,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   /** Decides whether the text is worth a look; what follows then runs by itself. */
   handleTypingContext(context: TypedContext): TypoHandling {
     this.#learnFromRevert(context)
+    this.#unread.follow(context)
     if (this.#isApplying) return 'correcting'
     const isEligible = this.#isEligible(context)
     if (this.#check) {
@@ -178,6 +180,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#reverts.forget()
     this.#corrected.forget()
     this.#missed.forget()
+    this.#unread.forget()
     this.#checked.forget()
   }
 
@@ -305,13 +308,16 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const isThorough =
       !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
     const isSettled = idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS
-    const missed = this.#missed.among(corrections, context)
+    const missed = [...this.#missed.among(corrections, context), ...this.#unread.among(corrections, context)]
     if (isThorough && isSettled && !abort.signal.aborted) {
       // From now on the user has seen them as they are.
       this.#missed.forget()
+      this.#unread.forget()
       const limit = spanFor(idleMs)
       const near = withinSpan(prefix, missed, limit)
-      if (near.length > 0) return { corrections: near, limit, isDeferred: false }
+      const trailing = selectTrailingCorrections(prefix, corrections, limit).corrections
+      const all = corrections.filter((correction) => near.includes(correction) || trailing.includes(correction))
+      if (near.length > 0) return { corrections: all, limit, isDeferred: false }
     }
     const selection = selectTrailingCorrections(
       prefix,
@@ -399,6 +405,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     if (isNewField(context) || this.#reverts.isWrittenAnew(context)) {
       this.#reverts.end()
       this.#missed.forget()
+      this.#unread.forget()
       this.#checked.forget()
     }
     const reverted = this.#reverts.findRevertedWord(context)
