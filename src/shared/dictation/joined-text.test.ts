@@ -12,6 +12,7 @@ test.each([
   ['She said "', 'hello', 'hello'],
   ['Hello', ', Anna', ', Anna'],
   ['서울', '에서 만나요.', '에서 만나요.'],
+  ['다음 주가', 'deadline.', ' deadline'],
   ['뭐 먹을까요', '에너지가 없어요.', ' 에너지가 없어요.'],
   ['行きます。', '明日', '明日'],
   ['docs/', 'readme', 'readme'],

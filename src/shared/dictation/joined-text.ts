@@ -16,6 +16,8 @@ const KOREAN_ENDING =
 const MAY_BEGIN_SENTENCE = /(?:^|[.!?…]["”’)]?|[^\s,]\s*\n)\s*$/u
 /** Recognisers begin short ones small now and then: "agenda for Thursday." Names such as "iPhone" stay. */
 const SMALL_SENTENCE = /^[\p{sc=Latin}\p{sc=Cyrillic}](?=\p{Ll}*[\s,].*[.!?…]$)/su
+/** A term that somebody looked for, as "deadline." in a Korean letter, and no sentence. */
+const SMALL_WORD = /^(\p{Ll}[\p{L}-]*)\.$/u
 
 /** "Sehr geehrte Frau Dr. Schäfer,": a German letter goes on small in the next line. */
 const GERMAN_GREETING = /(?:^|\n)[^\S\n]*(?:sehr geehrte|liebe|hallo|guten (?:tag|morgen|abend))[^\n!?]*,\s*\n\s*$/iu
@@ -50,7 +52,7 @@ export const BETWEEN_WORDS: TextAround = { before: 'a ', after: 'A' }
 
 /** A dictated text as it is written between what stands around the caret: with blanks, unless there are some. */
 export function joinedTo({ before, after }: TextAround, dictated: string): string {
-  let text = dictated
+  let text = dictated.replace(SMALL_WORD, '$1')
   if (MAY_BEGIN_SENTENCE.test(before)) text = text.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
   else {
     if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
