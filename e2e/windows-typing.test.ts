@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterAll, beforeAll, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { kb, MouseButton, VK } from '../src/shared/keys/binding.ts'
 import { DICTATION_KEY, DICTATION_KEY_CODE } from './support/dictation.ts'
@@ -101,6 +101,8 @@ test('a key, a chord, a double press and a mouse button start what they are set 
     await display.run('xdotool', holds[down], key)
     await reads('Spoken.')
   }
+  // Settings name them by what they write.
+  expect(await ask('keybinding.getSigns')).toContainEqual([VK.Semicolon, ';'])
   await display.press('ctrl+shift+v')
   const picker = await program.popup('history-popup')
   await until('the picker', () => picker.locator('#picker.is-shown').count())
