@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -64,6 +65,24 @@ test('speech becomes text where the cursor is, and a record with its recording',
   expect(existsSync(record?.audioLocalPath ?? '')).toBe(true)
   await dictation.logged(/Text inserted/)
   expect(await display.copied()).toBe('mine')
+})
+
+test('a program that hangs keeps what was copied in it, and holds up no dictation', async () => {
+  const { display, window } = dictation
+  const copied = () => display.run('xclip', '-selection', 'clipboard', '-o').catch(() => '')
+  const owner = spawn('xclip', ['-quiet', '-selection', 'clipboard', '-display', display.name], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+  })
+  owner.stdin.end('mine')
+  await until('the copy', async () => (await copied()) === 'mine')
+  owner.kill('SIGSTOP')
+  const began = Date.now()
+  await dictation.speak()
+  await until('the text', async () => (await window.text()) === 'These words were spoken.')
+  expect(Date.now() - began).toBeLessThan(20_000)
+  owner.kill('SIGCONT')
+  expect(await copied()).toBe('mine')
+  owner.kill()
 })
 
 test('a double press records without a held key, until the next press', async () => {

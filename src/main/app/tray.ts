@@ -53,7 +53,7 @@ const run = promisify(execFile)
 const TRAY_SERVICE = ['/', 'org.freedesktop.DBus.NameHasOwner', 'string:org.kde.StatusNotifierWatcher']
 
 async function isTrayThere(): Promise<boolean> {
-  if (askX11Display()?.hasOwner('_NET_SYSTEM_TRAY_S0')) return true
+  if (askX11Display()?.ownerOf('_NET_SYSTEM_TRAY_S0')) return true
   return run('dbus-send', ['--session', '--print-reply', '--dest=org.freedesktop.DBus', ...TRAY_SERVICE]).then(
     ({ stdout }) => stdout.includes('true'),
     () => false,

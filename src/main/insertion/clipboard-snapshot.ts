@@ -10,6 +10,7 @@ import {
   withWindowsLineBreaks,
   writeWindowsClipboard,
 } from '../system/win32-clipboard.ts'
+import { clipboardOwnerAnswers } from '../system/x11-clipboard-owner.ts'
 
 const isWindows = process.platform === 'win32'
 const isMac = process.platform === 'darwin'
@@ -122,6 +123,7 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
   return {
     async read() {
       if (isWindowsClipboardPrivate()) throw new Error('its owner wants no copy of it')
+      if (!(await clipboardOwnerAnswers(source))) throw new Error('its owner hangs')
       const [item] = await shell.read()
       const hasText = item?.types.includes('text/plain')
       const types = item?.types.filter((type) => type !== SEARCHED && !(hasText && ECHO.test(type))) ?? []

@@ -4,6 +4,9 @@ import { steadyNow } from './steady-clock.ts'
 
 const ANY_TYPE = 0
 const CLIENT_MESSAGE = 33
+const SELECTION_ANSWER = 31
+/** A window that is never seen. */
+const INPUT_ONLY = 2
 /** Down and up. */
 const KEY_EVENTS = [2, 3]
 const EVENT_MASK_ATTRIBUTE = 1 << 11
@@ -70,6 +73,18 @@ export function openX11Display() {
     return found
   }
 
+  const isTold = async (isIt: (type: number, event: Buffer) => boolean, patienceMs: number) => {
+    const deadline = steadyNow() + patienceMs
+    while (steadyNow() < deadline) {
+      for (let event = read(xcb.pollForEvent(connection)); event; event = read(xcb.pollForEvent(connection))) {
+        if (isIt(event.readUInt8(0) & 0x7f, event)) return true
+      }
+      await pause(2)
+    }
+    return false
+  }
+
+  let asker = 0
   const partOfProgram = xcb.foreign.decode(xcb.getSetup(connection), SETUP_RESOURCE_MASK, 'uint32_t')
 
   return {
@@ -81,10 +96,26 @@ export function openX11Display() {
       return focus && focus > POINTER_ROOT ? focus : null
     },
 
-    /** Whether some program plays the part that this selection stands for. */
-    hasOwner(selection: string): boolean {
+    /** A window of the program that plays the part, or holds the text, that this selection stands for; 0 for none. */
+    ownerOf(selection: string): number {
       const cookie = xcb.getSelectionOwner(connection, atom(selection))
-      return Boolean(read(xcb.getSelectionOwnerReply(connection, cookie, null))?.readUInt32LE(8))
+      return read(xcb.getSelectionOwnerReply(connection, cookie, null))?.readUInt32LE(8) ?? 0
+    },
+
+    /** Whether the owner of this selection says in that time what it holds. */
+    ownerAnswers(selection: string, patienceMs: number): Promise<boolean> {
+      if (!asker) {
+        // It stays: many programs end when they answer, late as well, to a window that is gone.
+        asker = xcb.generateId(connection)
+        const { root } = treeOf(this.ownerOf(selection))
+        xcb.createWindow(connection, 0, asker, root, 0, 0, 1, 1, 0, INPUT_ONLY, 0, 0, null)
+      }
+      // An earlier owner may have answered since.
+      for (let event = xcb.pollForEvent(connection); event; event = xcb.pollForEvent(connection)) xcb.free(event)
+      const targets = atom('TARGETS')
+      xcb.convertSelection(connection, asker, atom(selection), targets, targets, 0)
+      xcb.flush(connection)
+      return isTold((type) => type === SELECTION_ANSWER, patienceMs)
     },
 
     /** Of the nearest window around this one that has it: the focus may be in a part of the program's window. */
@@ -123,15 +154,7 @@ export function openX11Display() {
       for (const [index, value] of [ping, mark, window].entries()) question.writeUInt32LE(value, 12 + index * 4)
       xcb.sendEvent(connection, 0, window, 0, question)
       xcb.flush(connection)
-
-      const deadline = steadyNow() + patienceMs
-      while (steadyNow() < deadline) {
-        for (let event = read(xcb.pollForEvent(connection)); event; event = read(xcb.pollForEvent(connection))) {
-          if ((event.readUInt8(0) & 0x7f) === CLIENT_MESSAGE && event.readUInt32LE(16) === mark) return true
-        }
-        await pause(2)
-      }
-      return false
+      return isTold((type, event) => type === CLIENT_MESSAGE && event.readUInt32LE(16) === mark, patienceMs)
     },
 
     /** Hands a key stroke to this window alone, past those that the display keeps back. */
@@ -174,6 +197,13 @@ function bind(foreign: ForeignFunctions) {
     disconnect: xcb.func('void xcb_disconnect(void *connection)'),
     flush: xcb.func('int xcb_flush(void *connection)'),
     pollForEvent: xcb.func('void *xcb_poll_for_event(void *connection)'),
+    generateId: xcb.func('uint32_t xcb_generate_id(void *connection)'),
+    createWindow: ask(
+      'xcb_create_window',
+      ...['uint8_t', 'uint32_t', 'uint32_t', 'int16_t', 'int16_t', 'uint16_t', 'uint16_t', 'uint16_t', 'uint16_t'],
+      ...['uint32_t', 'uint32_t', 'void *'],
+    ),
+    convertSelection: ask('xcb_convert_selection', 'uint32_t', 'uint32_t', 'uint32_t', 'uint32_t', 'uint32_t'),
     internAtom: ask('xcb_intern_atom', 'uint8_t', 'uint16_t', 'const char *'),
     internAtomReply: reply('xcb_intern_atom_reply'),
     getInputFocus: ask('xcb_get_input_focus'),

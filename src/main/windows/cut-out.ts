@@ -9,7 +9,7 @@ const cutOut = new WeakSet<BrowserWindow>()
 
 /** Without a compositor all that is transparent is black: there a popup is cut out along its panels. */
 export function cutOutIfNeeded(window: BrowserWindow): void {
-  const isNeeded = askX11Display()?.hasOwner('_NET_WM_CM_S0') === false
+  const isNeeded = askX11Display()?.ownerOf('_NET_WM_CM_S0') === 0
   if (isNeeded === cutOut.has(window)) return
   if (isNeeded) cutOut.add(window)
   else cutOut.delete(window)
