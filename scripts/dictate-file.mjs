@@ -37,7 +37,7 @@ try {
   await (existsSync(electron) ? prepareProgram() : buildIfChanged())
   dictation = await startDictation(file, {
     models: sttModelId ? ownModels : noModels,
-    // Who starts the program for the first time has it in Korean; English is understood in any case.
+    // English is understood in any case.
     settings: { language: 'ko', ...(sttModelId && { sttModelId }) },
     environment: { MICROPHONE_SPEED: SPEED },
   })
