@@ -396,10 +396,10 @@ test('the recording waits for an engine that is late, but not for ever', async (
 })
 
 test.each([
-  [2000, 'session-completed', undefined],
+  [2000, 'session-completed', ErrorCode.AudioCaptureFailed],
   [500, 'error', ErrorCode.AudioCaptureFailed],
   [0, 'error', ErrorCode.AudioCaptureStartFailed],
-])('a microphone lost after %i ms of speech ends in "%s" %s', async (ms, ending, code) => {
+])('a microphone lost after %i ms of speech ends in "%s" and tells %s', async (ms, ending, code) => {
   await press('dictation', 'pressed')
   microphone.speak(ms)
   await vi.advanceTimersByTimeAsync(ms)

@@ -279,7 +279,12 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     if (run.stopRequested) return
     const isUsable = run.audio.bytes > 0 && this.#elapsed() >= TIMING.MIN_AUDIO_DURATION
     if (isUsable) {
-      this.stopSession().catch((thrown) => log.error(`Stop after a lost microphone failed: ${causeOf(thrown)}`))
+      const loss = new VyraError(ErrorCode.AudioCaptureFailed, `The microphone was lost during a dictation (${reason})`)
+      this.stopSession().then(
+        // Its speaker may not have come to an end. Told before the text, it would be gone with that, unread.
+        () => this.emit('error', { error: loss, session: null }),
+        (thrown) => log.error(`Stop after a lost microphone failed: ${causeOf(thrown)}`),
+      )
       return
     }
     // The recorder starts even where no microphone is plugged in, and ends at once.
