@@ -45,6 +45,8 @@ test('of two that nobody expected, the words must tell; English ones would alway
   // "Ich komme heute etwas später ins Büro", and English with an accent.
   expect(rivalOf({ de: 0.4, en: 0.14, ko: 0.001 }, ['ko', 'en'])).toBe('de')
   expect(rivalOf({ en: 0.3, de: 0.4 }, ['en'])).toBeUndefined()
+  // One wrong guess doesn't lead to the next.
+  expect(closestTo({ ru: 0.95, uk: 0.029 }, ['en'], 'uk')).toMatchObject({ language: 'ru', isClose: true })
   // Nothing but words that don't fit tells of a strong accent.
   expect(closestTo({ en: 0.9, yi: 0.05, de: 0.004 }, ['en'])).toMatchObject({ language: 'de', isClose: false })
   expect(closestTo({ ar: 0.9, de: 0.0002 }, ['en'], 'de')?.language).toBe('de')

@@ -95,8 +95,7 @@ export function chooseLanguage(sound: Sound, own: string[], latest = firstLangua
   }
   const [rival, next = 0] = others.find(([other]) => mayBe(other)) ?? []
   const isClose = next / weight > LEAST_ODDS
-  if (!rival || [latest, HOME, ...own].includes(language) || !(isClose || rival === latest))
-    return { language, certainty }
+  if (!rival || [HOME, ...own].includes(language) || !(isClose || rival === latest)) return { language, certainty }
   return { language, certainty, rival: { language: rival, odds: next / weight, isClose } }
 }
 
