@@ -171,7 +171,7 @@ test('neither a web page nor another user gets anything out of the engine', asyn
   expect(await statusWith(key)).toBe(200)
 })
 
-test('two voices are told apart, with models that are fetched first', async () => {
+test('two voices are told apart, with models that are fetched first, and again when they are damaged', async () => {
   const pcm = Int16Array.from({ length: 16_000 * 16 }, (_, sample) => {
     const second = sample / 16_000
     return second % 8 > 7 ? 0 : 12_000 * Math.sin(2 * Math.PI * (second < 8 ? 200 : 1800) * second)
@@ -186,6 +186,9 @@ test('two voices are told apart, with models that are fetched first', async () =
   const speakerAt = (second: number) =>
     segments.find(({ start, end }: { start: number; end: number }) => start <= second && second <= end)?.speaker
   expect([speakerAt(3), speakerAt(7.5), speakerAt(12)].sort()).toEqual(['SPEAKER_00', 'SPEAKER_01', undefined])
+  truncateSync(join(folder, 'speaker-segmentation/model.onnx'), 100)
+  const again = await fetch(`${base}/diarize`, { method: 'POST', headers, body: form })
+  expect(await again.json()).toMatchObject({ segments, num_speakers })
   const refused = await fetch(`${base}/diarize`, { method: 'POST', headers, body: new FormData() })
   expect([refused.status, await refused.json()]).toEqual([500, { message: 'The recording is no WAV file' }])
 })

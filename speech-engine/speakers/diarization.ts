@@ -2,7 +2,7 @@ import { fork } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
-import { downloadModel } from '../models/model-download.ts'
+import { downloadModel, removeIfDamaged } from '../models/model-download.ts'
 import { speakerModel } from '../models/model-files.ts'
 
 export interface Turn {
@@ -29,13 +29,21 @@ export async function tellSpeakersApart(
   speakers: number,
   caller: AbortSignal,
 ): Promise<Turn[]> {
+  const pcm = samplesOf(wav)
   const models = [speakerModel(folder, 'segmentation'), speakerModel(folder, 'embedding')] as const
   for (const { path, addresses } of models) {
     if (!existsSync(path)) await downloadModel(addresses, path, caller, () => {})
   }
   const [segmentation, embedding] = models.map(({ path }) => path) as [string, string]
   const threads = Math.max(1, Math.floor(availableParallelism() / 2))
-  return ask({ pcm: samplesOf(wav), segmentation, embedding, speakers, threads }, caller)
+  try {
+    return await ask({ pcm, segmentation, embedding, speakers, threads }, caller)
+  } catch (thrown) {
+    if (caller.aborted) throw thrown
+    const damaged = await Promise.all(models.map(({ path }) => removeIfDamaged(path)))
+    if (!damaged.includes(true)) throw thrown
+    return tellSpeakersApart(folder, wav, speakers, caller)
+  }
 }
 
 function ask(question: Question, caller: AbortSignal): Promise<Turn[]> {
