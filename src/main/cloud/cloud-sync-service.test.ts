@@ -208,9 +208,11 @@ test('what another device wrote while the connection was lost is here as soon as
   backend.dropSockets()
   await backend.database.query(`insert into history (id, user_id, original_text, mode, status)
     select gen_random_uuid(), id, 'written elsewhere', 'dictation', 'completed' from auth.users`)
-  backend.fault = undefined
+  // It breaks once more while the first changes are being asked for.
+  let breaks = 6
+  backend.fault = ({ method }) => (method !== 'WS' && breaks-- > 0 ? { cut: 'before' } : undefined)
   const texts = getDatabase().$client.prepare('select original_text from history').pluck()
-  await vi.waitFor(() => expect(texts.all()).toEqual(['written elsewhere']), 10_000)
+  await vi.waitFor(() => expect(texts.all()).toEqual(['written elsewhere']), 20_000)
 })
 
 test('a session that the server ended is over here as well', async () => {
