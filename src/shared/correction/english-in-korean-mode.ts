@@ -34,14 +34,15 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   if (!/^[A-Za-z']+$/.test(keys)) return null
   if (keys.length === 1) return { text: keys === 'i' ? 'I' : keys, certainty: 'among-slips' }
   const isAcronym = isAlwaysCapital(keys)
+  const isKorean = words.isKorean(word) || isDrawnOut(word)
+  // "serverdp" could be a compound of some language.
+  const mixed = isAcronym || isKorean || words.isWholeLatin(keys) ? null : splitAtKorean(word, words)
+  if (mixed) return { text: mixed, certainty: 'certain' }
   if (isAcronym || words.isLatin(keys)) {
     const text = isAcronym ? keys.toUpperCase() : (splitCommonWords(keys, words) ?? keys)
     return { text, certainty: certaintyOf(word, keys, words) }
   }
-  if (words.isKorean(word) || isDrawnOut(word)) return null
-  const mixed = splitAtKorean(word, words)
-  if (mixed) return { text: mixed, certainty: 'certain' }
-  if (!LOOSE_JAMO.test(word)) return null
+  if (isKorean || !LOOSE_JAMO.test(word)) return null
   const certainty = looksPronounceableLatin(keys) ? 'beside-slip' : 'among-slips'
   if (CONSONANTS.test(word)) return { text: keys, certainty }
   const repaired = findAdjacentTransposedEnglishWord(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined

@@ -1,9 +1,11 @@
 import { type ScriptCounts, scriptCounts, type WordToken } from '../hangul/words.ts'
 import { detectHangulTypedLatin } from './english-in-korean-mode.ts'
+import { isCommonEnglishWord } from './english-lexicon.ts'
 import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
 import type { Certainty, LayoutReading } from './layout-reading.ts'
 import { readSentenceStart } from './sentence-capital.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
+import { wordList } from './word-list.ts'
 
 interface Surroundings {
   counts: ScriptCounts
@@ -20,6 +22,11 @@ interface Surroundings {
 const CERTAIN_RUN = 2
 /** Syllables. */
 const LEAST_OF_PAIR = 3
+
+/** 내 새 애 해 무 before these are "so", "to", "do", "go" and "an", but before a noun such as "server" they are Korean. */
+const BEGINS_PHRASE = wordList(`
+  i I I'm you your we our they he she it the this that these those my me not to a be and know have get see make
+`)
 
 const isHangul = (text: string) => scriptCounts(text).hangul > 0
 
@@ -57,6 +64,12 @@ export function findLayoutSlips(
       isFollowedBySlip(index + 1)
     )
   }
+  /** Korean words stand between English ones as well: 새 server, meeting 때. */
+  const isKoreanAsTyped = (index: number, { text: typed }: WordToken, { text, certainty }: LayoutReading): boolean => {
+    if (certainty !== 'among-slips' || !/^[가-힣]+$/.test(typed)) return false
+    const next = candidates[index + 1]?.reading?.text ?? ''
+    return !isCommonEnglishWord(text) || !((run > 0 && isHangulRun) || BEGINS_PHRASE.has(next))
+  }
   const isSlip = (index: number, token: WordToken, certainty: Certainty): boolean => {
     if (certainty === 'certain' || isFollowedBySlip(index) || isWordPair(index) || isWordPair(index - 1)) return true
     const before = isHangulRun === isHangul(token.text) ? run : 0
@@ -69,7 +82,8 @@ export function findLayoutSlips(
   }
 
   for (const [index, { token, reading }] of candidates.entries()) {
-    const meant = reading && (isSlip(index, token, reading.certainty) ? reading.text : reading.repaired)
+    const isMeant = reading && !isKoreanAsTyped(index, token, reading) && isSlip(index, token, reading.certainty)
+    const meant = isMeant ? reading.text : reading?.repaired
     const isWrong = typeof meant === 'string'
     if (isWrong) slips.set(token, meant)
     if (isWrong || isCorrected(token)) {
@@ -77,6 +91,8 @@ export function findLayoutSlips(
       const isHangulMode = isWrong === isHangul(token.text)
       run = isHangulRun === isHangulMode ? run + 1 : 1
       isHangulRun = isHangulMode
+      // After "server에" the Korean goes on.
+      if (isWrong && isHangulMode && /[가-힣]$/.test(meant)) run = 0
     } else run = 0
   }
   return slips
