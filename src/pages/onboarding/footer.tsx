@@ -1,7 +1,7 @@
-import { Tooltip } from '@mantine/core'
 import type { ReactNode } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { Tooltip } from '../ui/tooltip.tsx'
 import classes from './onboarding.module.css'
 
 interface FooterProps {

@@ -1,4 +1,4 @@
-import { Group, Textarea, TextInput, Tooltip } from '@mantine/core'
+import { Group, Textarea, TextInput } from '@mantine/core'
 import {
   IconAlertTriangle,
   IconCopy,
@@ -19,6 +19,7 @@ import { IconButton } from '../ui/icon-button.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { Tooltip } from '../ui/tooltip.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useCopied } from '../ui/use-copied.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'

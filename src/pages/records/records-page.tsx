@@ -1,4 +1,4 @@
-import { Menu, Tooltip } from '@mantine/core'
+import { Menu } from '@mantine/core'
 import { IconDots, IconTrash } from '@tabler/icons-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { MemoTagCount } from '../../shared/records/types.ts'
@@ -11,6 +11,7 @@ import { Page } from '../ui/page.tsx'
 import { PageHeader } from '../ui/page-header.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { walkRows } from '../ui/tab-keys.ts'
+import { Tooltip } from '../ui/tooltip.tsx'
 import { ClearAllHistoryDialog, useClearAllHistory } from './clear-all-history.tsx'
 import { RecordsBody } from './records-body.tsx'
 import {

@@ -1,4 +1,3 @@
-import { Tooltip } from '@mantine/core'
 import {
   IconBook2,
   IconBooks,
@@ -20,6 +19,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import { Led } from '../ui/led.tsx'
 import { LinkButton } from '../ui/link-button.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
+import { Tooltip } from '../ui/tooltip.tsx'
 import classes from './shell.module.css'
 import { useLiveState, useModelServerStatus } from './use-live-state.ts'
 

@@ -1,7 +1,8 @@
-import { ActionIcon, Tooltip } from '@mantine/core'
+import { ActionIcon } from '@mantine/core'
 import { IconCheck, IconCopy } from '@tabler/icons-react'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './page.module.css'
+import { Tooltip } from './tooltip.tsx'
 import { useCopied } from './use-copied.ts'
 
 /** One line to be run elsewhere: a click selects it whole, the button copies it. */

@@ -3,6 +3,7 @@ import {
   type ComponentType,
   createContext,
   type ReactNode,
+  type RefObject,
   useCallback,
   useContext,
   useEffect,
@@ -31,7 +32,7 @@ export interface NotifyOptions {
 type Notify = (options: NotifyOptions) => void
 
 const NotifyContext = createContext<Notify | null>(null)
-const NoticeStackContext = createContext<HTMLElement | null>(null)
+const NoticeStackContext = createContext<RefObject<HTMLElement | null> | null>(null)
 
 export function useNotify(): Notify {
   const notify = useContext(NotifyContext)
@@ -50,7 +51,8 @@ interface ShownNotice extends NotifyOptions {
 /** Shows one notice at a time. A new notice ends the one before it, as if its time had run out. */
 export function NotifyProvider({ Text, children }: { Text: MessageText; children: ReactNode }) {
   const [shown, setShown] = useState<ShownNotice | null>(null)
-  const [stack, setStack] = useState<HTMLElement | null>(null)
+  // As a state it would have the whole page drawn twice at the start.
+  const stack = useRef<HTMLDivElement>(null)
   const pending = useRef<NotifyOptions | null>(null)
   const lastKey = useRef(0)
 
@@ -82,7 +84,7 @@ export function NotifyProvider({ Text, children }: { Text: MessageText; children
   return (
     <NotifyContext.Provider value={notify}>
       <NoticeStackContext.Provider value={stack}>{children}</NoticeStackContext.Provider>
-      <div ref={setStack} aria-live="polite" className={classes.notices}>
+      <div ref={stack} aria-live="polite" className={classes.notices}>
         {shown && (
           <Notice
             key={shown.key}
@@ -102,9 +104,12 @@ export function NotifyProvider({ Text, children }: { Text: MessageText; children
   )
 }
 
-/** Puts something else that speaks up above the notice, so that neither covers the other. */
+/**
+ * Puts something else that speaks up above the notice, so that neither covers the other. For what comes once the page is
+ * there, not with its first drawing.
+ */
 export function InNoticeStack({ children }: { children: ReactNode }) {
-  const stack = useContext(NoticeStackContext)
+  const stack = useContext(NoticeStackContext)?.current
   return stack && createPortal(<div className={classes.lasting}>{children}</div>, stack)
 }
 

@@ -1,7 +1,7 @@
-import { Tooltip } from '@mantine/core'
 import { IconCircleArrowDown, IconRefresh } from '@tabler/icons-react'
 import { openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
+import { Tooltip } from '../ui/tooltip.tsx'
 import classes from './update-chip.module.css'
 import { updateChipMessage, useAppUpdateStatus } from './update-status.ts'
 
