@@ -15,7 +15,7 @@ export function formatWith(timestamp: number, locale: string, options: Intl.Date
   const date = dateOf(timestamp)
   if (!date) return ''
   // A format keeps to the time zone that it was made in, while a laptop travels.
-  const name = `${locale} ${Object.values(options)} ${date.getTimezoneOffset()}`
+  const name = `${locale} ${JSON.stringify(options)} ${date.getTimezoneOffset()}`
   const format = formats.get(name) ?? new Intl.DateTimeFormat(regionalLocale(locale, navigator.languages), options)
   formats.set(name, format)
   return format.format(date)
