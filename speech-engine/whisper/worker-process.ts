@@ -77,9 +77,9 @@ export async function startWorker(file: string, options: StartOptions, command?:
 
   async function transcribe(job: Job, caller: AbortSignal): Promise<Heard> {
     caller.throwIfAborted()
-    let patience = () => {}
+    let spareWorker = () => {}
     const callOff = () => {
-      patience = worker.callOff()
+      spareWorker = worker.callOff()
     }
     caller.addEventListener('abort', callOff)
     try {
@@ -95,7 +95,7 @@ export async function startWorker(file: string, options: StartOptions, command?:
       }
       return joined(heard)
     } finally {
-      patience()
+      spareWorker()
       caller.removeEventListener('abort', callOff)
     }
   }
