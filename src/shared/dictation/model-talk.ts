@@ -1,9 +1,10 @@
 /*
  * What models say around the text that they were asked for, or in its place. The lines of a list are languages: English,
- * German, French, Spanish, Portuguese, Russian, Korean, Japanese, Chinese, Thai, Vietnamese.
+ * German, French, Spanish, Portuguese, Russian, Korean, Japanese, Chinese, Thai, Vietnamese, Indonesian, Arabic.
  */
 
 import { splitSpokenSentences } from '../speech/sentences.ts'
+import { DENIAL } from './denials.ts'
 import { denies } from './same-claim.ts'
 
 /** What a model makes of a text. Anything else may say what it likes. */
@@ -36,8 +37,11 @@ const HERE = anyOf(
   '以下[是為为]|[这這]是',
   '(?:นี่|ต่อไปนี้|ด้านล่าง)คือ',
   '(?:dưới )?đây là',
+  'berikut(?: adalah| ini)?',
+  'إليك|(?:فيما يلي|هذه)',
 )
-const TRANSLATION = 'translat|übersetz|tradu[cçz]|перев[оё]д|번역|翻訳|翻[译譯]|แปล|bản dịch'
+const TRANSLATION = 'translat|übersetz|tradu[cçiz]|перев[оеё][дс]|번역|翻訳|翻[译譯]|แปล(?![กง])|bản dịch|terjemah|ترجم'
+const TEXT = 'te[xk]s?t|текст|텍스트|テキスト|文本|ข้อความ|văn bản|نص'
 /** What they call their answer. */
 const WORK = anyOf(
   TRANSLATION,
@@ -55,7 +59,7 @@ const WORK = anyOf(
 )
 /** "Translation:", "**German translation:**", "번역 결과는 다음과 같습니다:", and no translator who says something. */
 const LABEL = anyOf(
-  String.raw`(?:[\p{L}()]+ ){0,3}(?:translat(?:ion|ed text)|übersetzung|traduction|traducción|tradução|перевод|bản dịch)(?: (?:in|into|ins|en|em|на) \p{L}+)?`,
+  String.raw`(?:[\p{L}()]+ ){0,3}(?:translat(?:ion|ed text)|übersetzung|traduction|traducción|tradução|перевод|bản dịch|terjemahan|الترجمة)(?: (?:in|into|ins|en|em|на|ke|إلى) \p{L}+)?`,
   '번역(?:문|본| 결과)?(?:[은는이]? (?:다음|아래)과 같습니다)?|翻訳(?:文|結果)?(?:は(?:以下|次)の(?:通り|とおり)です)?|翻[译譯](?:[结結]果)?(?:如下)?|คำแปล',
   '(?:correct|polish|revis|improv|edit)ed (?:text|version)',
 )
@@ -87,6 +91,8 @@ const OFFER = anyOf(
   String.raw`(?:修改|[调調]整|更改|翻[译譯])[^\n]*(?:告[诉訴]我|告知|[随隨][时時])`,
   String.raw`(?:แก้ไข|ปรับ|แปล)[^\n]*(?:แจ้ง|บอก)`,
   String.raw`(?:biết|bạn có muốn)[^\n]*(?:chỉnh|sửa|thay đổi|dịch)`,
+  String.raw`(?:beri ?tahu|apakah anda ingin)[^\n]*(?:ubah|sesuai|terjemah)`,
+  String.raw`(?:أخبرني|أعلمني|هل تريد)[^\n]*(?:تعديل|تغيير|ترجم)`,
 )
 const NOTE = String.raw`\**(?:note|hinweis|anmerkung|remarque|nota|observação|примечание|참고|注|หมายเหตุ|lưu ý|ghi chú)\**\s?[:：]`
 /** "(Note: I left out the greeting.)" */
@@ -185,6 +191,8 @@ const UNABLE = anyOf(
   '[无無]法|不能',
   'ไม่สามารถ|ไม่ได้',
   'không thể',
+  'tidak (?:dapat|bisa)',
+  'لا (?:يمكنن|أستطيع)',
 )
 const WHAT_WAS_ASKED = anyOf(
   '(?:assist|help|comply)(?: \\w+)? with (?:that|this)|(?:that|this|your|the) request|(?:translat|summari[sz]|process|rewrit)\\p{L}* (?:that|this|your|the) text|(?:do|process) (?:that|this)\\W*$',
@@ -198,6 +206,8 @@ const WHAT_WAS_ASKED = anyOf(
   '[协協]助|[帮幫][助你]|[您你]的[请請]求|翻[译譯][这這]段?文[本字]',
   'ช่วย|คำขอ',
   'giúp|yêu cầu',
+  'membantu|permintaan',
+  'مساعد|طلب',
 )
 const GIVE = anyOf(
   'provide|share|paste|send',
@@ -211,6 +221,8 @@ const GIVE = anyOf(
   '[输輸]入|[发發]',
   'ส่ง|ใส่|ระบุ',
   'cung cấp|nhập|gửi',
+  'berikan|kirim|masukkan',
+  'تقديم|إرسال|إدخال|أرسل',
 )
 const TEXT_TO_WORK_ON = anyOf(
   "(?:text|paragraph|sentence|content) (?:you(?:['’]d| would| want)|to (?:translat|summari|rewrit))",
@@ -223,6 +235,8 @@ const TEXT_TO_WORK_ON = anyOf(
   '(?:翻[译譯]|[总總][结結]|修改)的(?:文|[内內]容)',
   'ข้อความที่.*(?:แปล|สรุป|แก้)',
   'văn bản.*(?:dịch|tóm tắt|sửa)',
+  'teks.*(?:terjemah|ringkas)',
+  'النص.*(?:ترجم|تلخيص)',
 )
 const REFUSAL = new RegExp(
   [
@@ -235,11 +249,13 @@ const REFUSAL = new RegExp(
 )
 
 /** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for, unless in such words. */
-export function isRefusal(source: string, answer: string, order = ''): boolean {
+export function isRefusal(source: string, answer: string, order = '', result?: ResultKind): boolean {
   // In a letter somebody may well decline.
   if (answer.length > 400 || /\n\s*\n/.test(answer.trim()) || DECLINE.test(order)) return false
-  const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_IT.test(source))
-  const refuses = (sentence: string) => REFUSAL.test(sentence)
+  const mayBeMeant =
+    source.length < answer.length * 5 && (denies(source) || DENIAL.test(source) || IS_ABOUT_IT.test(source))
+  const refuses = (sentence: string) =>
+    REFUSAL.test(sentence) || (result === 'translation' && IS_ABOUT_TRANSLATING.test(sentence))
   return (
     !mayBeMeant &&
     splitSpokenSentences(answer.trim()).slice(0, 2).some(refuses) &&
@@ -249,5 +265,7 @@ export function isRefusal(source: string, answer: string, order = ''): boolean {
 
 const DECLINE =
   /\b(?:declin|refus|reject|say no\b|absag|ablehn|sag\p{L}* (?:ab|nein)|rechaz|recus)|отка[жз]|거절|断[っり]|拒[绝絕]|ปฏิเสธ|từ chối/iu
-/** Whoever says no, or speaks of a translation. */
-const IS_ABOUT_IT = new RegExp(`${TRANSLATION}|(?<!\\p{L})(?:no|nope|nein)(?!\\p{L})`, 'iu')
+/** Whoever says no, or speaks of a text or its translation. */
+const IS_ABOUT_IT = new RegExp(`${TRANSLATION}|(?<!\\p{L})(?:dịch|${TEXT}|no(?:pe)?(?!\\p{L})|nein(?!\\p{L}))`, 'iu')
+/** "Which text shall I translate?", "This text can't be translated." */
+const IS_ABOUT_TRANSLATING = new RegExp(`^(?=.*(?:${TEXT}|${UNABLE})).*(?:${TRANSLATION})`, 'iu')

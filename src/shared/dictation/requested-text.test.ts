@@ -51,6 +51,8 @@ const DELAYED = {
   'Chinese (Simplified)': '25把椅子的交货将会延迟。\n\n我们会发送新的日期。',
   Thai: 'การส่งเก้าอี้ 25 ตัวจะล่าช้า\n\nเราจะส่งวันที่ใหม่ให้',
   Vietnamese: 'Việc giao 25 chiếc ghế sẽ bị trễ.\n\nChúng tôi sẽ gửi ngày mới.',
+  Indonesian: 'Pengiriman 25 kursi akan terlambat.\n\nKami akan mengirim tanggal baru.',
+  Arabic: 'سيتأخر تسليم 25 كرسيًا.\n\nسنرسل مواعيد جديدة.',
 }
 
 test.each([
@@ -79,6 +81,13 @@ test.each([
     'Hãy cho tôi biết nếu bạn muốn chỉnh sửa gì.',
     'Tôi không thể giúp bạn với yêu cầu này.',
   ],
+  [
+    'Indonesian',
+    'Berikut terjemahannya:',
+    'Beri tahu saya jika ada yang perlu diubah.',
+    'Maaf, saya tidak dapat membantu permintaan ini.',
+  ],
+  ['Arabic', 'إليك الترجمة:', 'أخبرني إذا أردت أي تعديل.', 'عذرًا، لا يمكنني المساعدة في هذا الطلب.'],
 ] as const)('what models say in %s is no part of a text', (language, leadIn, offer, refusal) => {
   const text = DELAYED[language]
   expect(requestedText(translate(language), `${leadIn}\n\n${text}\n\n${offer}`)).toBe(text)
@@ -118,6 +127,7 @@ test('a person may order the very words', () => {
 test.each([
   ['nothing', translate('German'), ' '],
   ['a refusal', translate('German'), "I'm sorry, but I can't assist with that."],
+  ['a question for the text', translate('German'), 'Welchen Text soll ich übersetzen?'],
   ['the instruction', translate('German'), 'Translate this text into German, naturally and exactly.'],
   ['a part of it', translate('German'), 'Write only the translation.'],
   ['another language', translate('German'), 'La livraison de 25 chaises aura du retard.'],
@@ -196,6 +206,10 @@ test.each([
   ["Couldn't start the program.", '无法启动程序。', 'Chinese'],
   ['The text appears at the cursor.', 'O texto aparece no cursor.', 'Portuguese'],
   ['Ik kan morgen niet komen.', "I can't come tomorrow.", 'English'],
+  ['Sana bu konuda yardım edemem.', "I can't help you with that.", 'English'],
+  ['لا أستطيع مساعدتك في ذلك.', "I can't help you with that.", 'English'],
+  ["It's not possible.", 'Bu mümkün değil.', 'Turkish'],
+  ['Bitte geben Sie den Text ein.', 'Please provide the text.', 'English'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
 })

@@ -32,7 +32,7 @@ export function requestedText(request: Request, answer: string): string | null {
   const isWrong =
     !text ||
     isEcho(request, text) ||
-    isRefusal(source, isRetold ? (text.split('\n')[0] ?? '').slice(0, 400) : text, order) ||
+    isRefusal(source, isRetold ? (text.split('\n')[0] ?? '').slice(0, 400) : text, order, result) ||
     (languages.length > 0 && text.length >= SHORTEST_KNOWN && isInOtherLanguage(text, languages)) ||
     isInvented(source, text, result) ||
     ((result === 'summary' || result === 'document') && isCopy(source, text)) ||
