@@ -1,3 +1,4 @@
+import { withoutBold } from '../../shared/language/markdown-reading.ts'
 import { splitSpokenSentences } from '../../shared/speech/sentences.ts'
 
 /** What to speak of a finished text, sentence by sentence. */
@@ -9,10 +10,10 @@ export function splitFinishedText(text: string): string[] {
 
 /** Voices read the signs of Markdown aloud, and take the number of a point for a sentence. */
 function withoutMarkup(text: string): string {
-  return text
+  return withoutBold(text)
     .replace(/^ *(?:```.*|[|: -]*---[|: -]*)$/gm, '')
     .replace(/\[([^\]]+)\]\([^)\s]+\)/g, '$1')
-    .replace(/\*\*|__|`+|^\s*(?:#{1,6}|[*-])\s+|^ *\||\| *$/gm, '')
+    .replace(/`+|^\s*(?:#{1,6}|[*-])\s+|^ *\||\| *$/gm, '')
     .replace(/ *\| */g, ', ')
     .replace(/^( *\d{1,2})\. /gm, '$1, ')
 }

@@ -13,6 +13,8 @@ test.each([
   ['a < b & c\nd', '<p>a &lt; b &amp; c<br>d</p>'],
   ['- a\n  - [x] **b**', '<ul>\n<li>a<ul>\n<li>☑ <strong>b</strong></li>\n</ul></li>\n</ul>'],
   ['3. c\n4. d', '<ol start="3">\n<li>c</li>\n<li>d</li>\n</ol>'],
+  ['3. Mai\n24. Mai', '<ol start="3">\n<li>Mai</li>\n</ol>\n<ol start="24">\n<li>Mai</li>\n</ol>'],
+  ['1. c\n1. d', '<ol start="1">\n<li>c</li>\n<li>d</li>\n</ol>'],
   [
     '| a | b |\n|---|:--:|\n| x\\|y | 2 |\n| 3 | 4 | 5 |\n| 6 |',
     '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>x|y</td><td>2</td></tr><tr><td>3</td><td>4</td></tr><tr><td>6</td><td></td></tr></tbody></table>',

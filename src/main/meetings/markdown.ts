@@ -1,5 +1,5 @@
 import type { PhrasingContent, RootContent, Table } from 'mdast'
-import { GFM, MARKDOWN_READING, readAsMeant, withDates } from '../../shared/language/markdown-reading.ts'
+import { GFM, MARKDOWN_READING, readAsMeant, withPlainSigns } from '../../shared/language/markdown-reading.ts'
 
 /** A stretch of text in one look. */
 export interface TextRun {
@@ -19,8 +19,9 @@ export async function readMarkdown(markdown: string): Promise<RootContent[]> {
     import('micromark-extension-gfm'),
   ])
   const extensions = [gfm(GFM), MARKDOWN_READING]
-  const document = fromMarkdown(withDates(markdown), { extensions, mdastExtensions: [gfmFromMarkdown()] })
-  readAsMeant(document)
+  const text = withPlainSigns(markdown)
+  const document = fromMarkdown(text, { extensions, mdastExtensions: [gfmFromMarkdown()] })
+  readAsMeant(document, text)
   return document.children
 }
 

@@ -1,3 +1,4 @@
+import { withoutBold } from '../../shared/language/markdown-reading.ts'
 import { waysToWrite } from '../data/like-pattern.ts'
 
 const MAX_QUERY_LENGTH = 200
@@ -28,7 +29,7 @@ export function includesAll(text: string | null | undefined, wanted: readonly st
 /** The text around the first match, or its beginning. */
 export function createUnifiedSearchExcerpt(text: string | null | undefined, wanted: readonly string[]): string {
   // Summaries are written in Markdown.
-  const plain = (text ?? '').replace(/^\s*(?:#{1,6}|[-*])\s+|\*\*/gm, '')
+  const plain = withoutBold(text ?? '').replace(/^\s*(?:#{1,6}|[-*])\s+/gm, '')
   const compact = plain.normalize('NFC').replace(/\s+/g, ' ').trim()
   if (compact.length <= EXCERPT_LENGTH) return compact
   const found = wanted.find((each) => includesAll(compact, [each]))

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
+import { withoutBold } from '../../shared/language/markdown-reading.ts'
 import type { Rectangle } from '../../shared/popups/placement.ts'
 import type { ScreenOcrAnswer, ScreenOcrErrorKind } from '../../shared/screen-reading/overlay-messages.ts'
 import { clampRect, wordsRelativeTo } from '../../shared/screen-reading/recognised-text.ts'
@@ -19,7 +20,7 @@ const LLM_TIMEOUT_MS = 90_000
 const SCREEN_OCR_SEARCH_URL = 'https://duckduckgo.com/?q='
 const MAX_QUERY_LENGTH = 300
 /** Models like to write Markdown, which the overlay and most programs that it is pasted into show as it is. */
-const MARKUP = /\*\*|`+|^#{1,6} +/gm
+const MARKUP = /`+|^#{1,6} +/gm
 
 /** As it comes from the page: only the type has been looked at. */
 export type OverlayRequest = { type: string } & Record<string, unknown>
@@ -144,7 +145,7 @@ export class ScreenOcrActions {
   async #summarize({ abort }: ScreenOcrSession, request: OverlayRequest): Promise<ScreenOcrAnswer> {
     const text = textOf(request).slice(0, SCREEN_OCR_MAX_LLM_CHARS)
     const summary = await this.#deps.llm.summarize(text, abort.signal, LLM_TIMEOUT_MS)
-    return modelAnswer(summary.replace(MARKUP, ''))
+    return modelAnswer(withoutBold(summary).replace(MARKUP, ''))
   }
 
   /** Answers when the reading begins; the page isn't told of its end. */

@@ -1,7 +1,7 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { GFM, MARKDOWN_READING, readAsMeant, withDates } from '../../shared/language/markdown-reading.ts'
+import { GFM, MARKDOWN_READING, readAsMeant, withPlainSigns } from '../../shared/language/markdown-reading.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './markdown.module.css'
 import { useOpenAddress } from './use-open-address.ts'
@@ -64,7 +64,7 @@ export const MarkdownText = memo(function MarkdownText({ content, components }: 
   return (
     <div className={classes.markdown}>
       <Markdown remarkPlugins={PLUGINS} components={{ ...ELEMENTS, ...components }}>
-        {withDates(content)}
+        {withPlainSigns(content)}
       </Markdown>
     </div>
   )

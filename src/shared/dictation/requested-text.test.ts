@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { doubtsIn, requestedText } from './requested-text.ts'
+import { doubtsIn, requestedText, withoutNewBold } from './requested-text.ts'
 
 const source = 'The delivery of 25 chairs will be late.\n\nWe will send new dates.'
 const translate = (language: string) => ({
@@ -228,4 +228,8 @@ test.each([
   ['[00:10] [Speaker 1] We launch in May.', '- We do not launch in May [00:10]', ['We do not launch in May']],
 ])('what nobody said is found: %s / %s', (source, text, doubts) => {
   expect(doubtsIn(source, text)).toEqual(doubts)
+})
+
+test('fields get no bold type, but the stars of code', () => {
+  expect(withoutNewBold('', '**중요**: a**2 + b**2, **now**')).toBe('중요: a**2 + b**2, now')
 })

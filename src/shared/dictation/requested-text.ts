@@ -1,3 +1,4 @@
+import { withoutBold } from '../language/markdown-reading.ts'
 import { isInOtherLanguage, knownLanguageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { oppositeSentences } from './denials.ts'
@@ -140,5 +141,5 @@ export function unquoted(said: string, text: string): string {
 
 /** Fields show no bold type. */
 export function withoutNewBold(source: string, answer: string): string {
-  return source.includes('**') ? answer : answer.replace(/\*\*([^*\n]+)\*\*/g, '$1')
+  return source.includes('**') ? answer : withoutBold(answer)
 }
