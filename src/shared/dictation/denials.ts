@@ -2,26 +2,20 @@
 
 import { knownLanguageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
+import { DENIED_ELSEWHERE } from './same-claim.ts'
 import { compareUnits, keysOf, unitsOf } from './same-words.ts'
 
 const anyOf = (...languages: readonly string[]) => new RegExp(`(?<!\\p{L})(?:${languages.join('|')})`, 'iu')
 
-/** In the languages that `denies` doesn't know as well. */
-export const DENIAL = anyOf(
+const DENIAL = anyOf(
   String.raw`(?:not|never|nobody|nothing|cannot|\p{L}+n['’]t)(?!\p{L})`,
   String.raw`(?:nichts?|kein\p{L}*|nie|niemals|niemand)(?!\p{L})`,
   String.raw`(?:pas|jamais|rien|aucune?)(?!\p{L})`,
   String.raw`(?:no|nunca|nadie)(?!\p{L})`,
   `[가-힣]*(?:않|없|지 ?(?:마|말))|(?:안|못) |아닙|아니에`,
   String.raw`[^\s。、]*?(?:ません|ない|なかった)`,
-  // Those that a short sentence makes look like one of these: Dutch and Scandinavian; Slavic, Hungarian and Romanian;
-  // Finnish and Indonesian; Turkish
-  String.raw`(?:niet|geen|nooit|inte|ing[ae][nt]?|aldrig?|ikke)(?!\p{L})`,
-  String.raw`(?:ne mo[gž]\p{L}+|ne\p{L}{0,2}[áíôůž]\p{L}*|nem|nincs\p{L}*|nu)(?!\p{L})`,
-  String.raw`(?:ei ole|e[nt] (?:ole|voi|tiedä|pysty)|tidak|bukan|jangan)(?!\p{L})`,
-  String.raw`(?:\p{L}+(?:[ae]m[ae][mz]|m[ıiuü]yor\p{L}*)|değil\p{L}*|yok)(?!\p{L})`,
-  // Greek, Arabic, Persian, Hebrew, Hindi
-  String.raw`(?:δεν|ل[امن]|نمی\p{L}*|לא|नहीं)(?![\p{L}\p{M}])`,
+  // A short sentence makes them look like one of these.
+  DENIED_ELSEWHERE,
 )
 /** These deny nothing, or what is as often said without them. */
 const IDIOM = anyOf(

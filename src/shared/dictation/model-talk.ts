@@ -4,7 +4,6 @@
  */
 
 import { splitSpokenSentences } from '../speech/sentences.ts'
-import { DENIAL } from './denials.ts'
 import { denies } from './same-claim.ts'
 
 /** What a model makes of a text. Anything else may say what it likes. */
@@ -252,8 +251,7 @@ const REFUSAL = new RegExp(
 export function isRefusal(source: string, answer: string, order = '', result?: ResultKind): boolean {
   // In a letter somebody may well decline.
   if (answer.length > 400 || /\n\s*\n/.test(answer.trim()) || DECLINE.test(order)) return false
-  const mayBeMeant =
-    source.length < answer.length * 5 && (denies(source) || DENIAL.test(source) || IS_ABOUT_IT.test(source))
+  const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_IT.test(source))
   const refuses = (sentence: string) =>
     REFUSAL.test(sentence) || (result === 'translation' && IS_ABOUT_TRANSLATING.test(sentence))
   return (

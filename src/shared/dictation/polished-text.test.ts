@@ -116,6 +116,12 @@ test.each([
   ['a Russian number', 'встреча в три часа', 'Встреча в четыре часа.'],
   ['the French opposite', 'je ne viens pas demain', 'Je viens demain.'],
   ['the Italian opposite', 'non ho ancora ricevuto il pacco', 'Ho ricevuto il pacco.'],
+  ['the Dutch opposite', 'we hebben geen tijd om dat te doen', 'We hebben tijd om dat te doen.'],
+  ['the Indonesian opposite', 'saya tidak bisa datang hari senin', 'Saya bisa datang hari Senin.'],
+  ['the Arabic opposite', 'لا أستطيع الحضور يوم الاثنين', 'أستطيع الحضور يوم الاثنين.'],
+  ['another Chinese hour', '會議是明天下午三點', '會議是明天下午四點。'],
+  ['another Thai hour', 'ประชุมพรุ่งนี้บ่ายสาม', 'ประชุมพรุ่งนี้บ่ายสี่'],
+  ['another Vietnamese hour', 'cuộc họp ngày mai lúc ba giờ', 'Cuộc họp ngày mai lúc bốn giờ.'],
   ['another currency', "that's a hundred and twenty euros in total", "That's $120 in total."],
   ['how often', 'the dose is five milligrams twice a day with food', 'The dose is five milligrams a day with food.'],
   [

@@ -151,6 +151,18 @@ function hasSameSides(said: string, meant: string, text: string): boolean {
   return OPPOSITES.every((word) => (word.test(text) ? word.test(said) : !word.test(meant)))
 }
 
+/**
+ * What denies in languages that are told from others only here: Dutch and Scandinavian; Slavic, Hungarian and Romanian;
+ * Finnish and Indonesian; Turkish; Greek, Arabic, Persian, Hebrew and Hindi.
+ */
+export const DENIED_ELSEWHERE = `(?:${[
+  'niet|geen|nooit|inte|ing[ae][nt]?|aldrig?|ikke',
+  String.raw`nie|ne mo[gž]\p{L}+|ne\p{L}{0,2}[áíôůž]\p{L}*|nem|nincs\p{L}*|nu (?:pot|poate|știu|este|vreau)`,
+  'ei ole|e[nt] (?:ole|voi|tiedä|pysty)|tidak|bukan|jangan|belum',
+  String.raw`\p{L}+(?:[ae]m[ae][mz]|m[ıiuü]yor\p{L}*)|değil\p{L}*|yok`,
+  String.raw`δεν|ل[امن]|ليس\p{L}*|نمی\p{L}*|לא|नहीं`,
+].join('|')})(?![\\p{L}\\p{M}])`
+
 /** What turns a sentence into its opposite. "No" that only begins one doesn't. */
 const NEGATION = new RegExp(
   [
@@ -159,6 +171,7 @@ const NEGATION = new RegExp(
     String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|не|нет|ни\p{L}*|без|không|chưa|chẳng|đừng)(?!\p{L})`,
     String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니(?=에요|예요|야|라|고|다|었|지)|아닌|불가능|불필요`,
     'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
+    `(?<!\\p{L})${DENIED_ELSEWHERE}`,
   ].join('|'),
   'giu',
 )

@@ -77,7 +77,32 @@ const KOREAN_POINT =
 /** These syllables mean anything, but not before what is counted. */
 const KOREAN_AMOUNT =
   /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
+/** 一点 is "a little", and 十分 "very". */
+const CHINESE_AMOUNT =
+  /(?:[一二三四五六七八九十百千万萬]{2,}|[二三四五六七八九十两兩])(?=[点點时時号號日月年元円块塊人名岁歳个個])/g
 const CERTAIN = '¤'
+
+/** Thai and Vietnamese numbers are made as the Chinese ones, and mean them only beside what is counted. */
+const [THAI, VIETNAMESE] = [
+  ['ศูนย์ หนึ่ง สอง สาม สี่ ห้า หก เจ็ด แปด เก้า สิบ ร้อย พัน หมื่น ยี่ เอ็ด', '零一二三四五六七八九十百千万二一'],
+  [
+    'không một hai ba bốn năm sáu bảy tám chín mười trăm nghìn vạn tư mốt lăm mươi',
+    '零一二三四五六七八九十百千万四一五十',
+  ],
+].map(([words = '', signs = '']) => new Map(words.split(' ').map((word, index) => [word, signs.charAt(index)]))) as [
+  Map<string, string>,
+  Map<string, string>,
+]
+const [THAI_WORD, VIETNAMESE_WORD] = [THAI, VIETNAMESE].map((words) => `(?:${[...words.keys()].join('|')})`)
+const SOUTH_EAST_ASIAN_WORD = new RegExp(`${THAI_WORD}|${VIETNAMESE_WORD}`, 'g')
+const SOUTH_EAST_ASIAN_AMOUNT = new RegExp(
+  [
+    `(?<=บ่าย|ตี)${THAI_WORD}+`,
+    `${THAI_WORD}+(?=\\s?(?:โมง|ทุ่ม|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))`,
+    `(?<!\\p{L})(?:${VIETNAMESE_WORD} )+(?=(?:giờ|phút|ngày|tháng|tuần|năm|người|cái|triệu|đồng)(?!\\p{L}))`,
+  ].join('|'),
+  'gu',
+)
 
 /** Korean numbers begin a word; the same syllables inside of one mean anything. */
 const TOKEN =
@@ -125,6 +150,11 @@ function withPlainNumbers(text: string): string {
       )
       .replace(KOREAN_DAY, '$1 ')
       .replace(KOREAN_AMOUNT, `$& ${CERTAIN} `)
+      .replace(CHINESE_AMOUNT, `$& ${CERTAIN} `)
+      .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount) => {
+        const signs = amount.replace(SOUTH_EAST_ASIAN_WORD, (word) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word)
+        return ` ${signs} ${CERTAIN} `
+      })
       .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
       .replace(QUARTER_TO, (words, hour) =>
         ENGLISH.has(hour) ? `${((ENGLISH.get(hour) ?? 0) + 11) % 12 || 12} 45` : words,
