@@ -1,4 +1,5 @@
 import type { Expected } from '../../shared/dictation/requested-text.ts'
+import { namesLanguage } from '../../shared/language/language-names.ts'
 import { languageOf } from '../../shared/language/text-language.ts'
 
 /**
@@ -17,21 +18,6 @@ const TRANSLATES = /transl|übersetz|tradu|перев|번역|翻訳|翻[译譯]|
 
 /** "Translate this", and not into which language. */
 export const leavesLanguageOpen = (order: string) => TRANSLATES.test(order) && !namesLanguage(order)
-
-const LOCALES = 'en ko de fr es pt it ru ja zh vi th'.split(' ')
-const LANGUAGES = `${LOCALES.join(' ')} nl pl sv da nb fi cs sk hu ro el tr uk bg hr ar he hi id ms tl ca la`.split(' ')
-let names: string[] | undefined
-
-/** "Auf Englisch", "영어로". */
-function namesLanguage(order: string): boolean {
-  names ??= LOCALES.flatMap((locale) => {
-    const display = new Intl.DisplayNames([locale], { type: 'language' })
-    // Russian bends them.
-    return LANGUAGES.map((code) => (display.of(code) ?? code).toLowerCase().replace(/ий$/, ''))
-  })
-  const lower = order.toLowerCase()
-  return names.some((name) => lower.includes(name))
-}
 
 /** "Make it shorter": how a text is written, and nothing of what it says. */
 const STYLE_ALONE = new RegExp(

@@ -3,6 +3,8 @@
  * German, French, Spanish, Portuguese, Russian, Korean, Japanese, Chinese, Thai, Vietnamese, Indonesian, Arabic.
  */
 
+import { namesLanguage } from '../language/language-names.ts'
+import { isInOtherLanguage, languageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { denies } from './same-claim.ts'
 
@@ -40,6 +42,7 @@ const HERE = anyOf(
   'إليك|(?:فيما يلي|هذه)',
 )
 const TRANSLATION = 'translat|übersetz|tradu[cçiz]|перев[оеё][дс]|번역|翻訳|翻[译譯]|แปล(?![กง])|bản dịch|terjemah|ترجم'
+const IS_OF_TRANSLATION = new RegExp(TRANSLATION, 'iu')
 const TEXT = 'te[xk]s?t|текст|텍스트|テキスト|文本|ข้อความ|văn bản|نص'
 /** What they call their answer. */
 const WORK = anyOf(
@@ -60,7 +63,7 @@ const WORK = anyOf(
 const LABEL = anyOf(
   String.raw`(?:[\p{L}()]+ ){0,3}(?:translat(?:ion|ed text)|übersetzung|traduction|traducción|tradução|перевод|bản dịch|terjemahan|الترجمة)(?: (?:in|into|ins|en|em|на|ke|إلى) \p{L}+)?`,
   '번역(?:문|본| 결과)?(?:[은는이]? (?:다음|아래)과 같습니다)?|翻訳(?:文|結果)?(?:は(?:以下|次)の(?:通り|とおり)です)?|翻[译譯](?:[结結]果)?(?:如下)?|คำแปล',
-  '(?:correct|polish|revis|improv|edit)ed (?:text|version)',
+  '(?:the )?(?:(?:correct|polish|revis|improv|edit)ed|rewritten|formal|short(?:er|ened)) (?:text|version)(?: is)?',
 )
 /** Letters may speak of these as well, though not in a line of its own at their beginning. */
 const DRAFT =
@@ -130,18 +133,29 @@ const [IS_OFFER, IS_REMARK, IS_FAREWELL, HAS_OFFER, HAS_REMARK, HAS_FAREWELL] = 
  * Only what is known to be said around a text goes: any other paragraph may belong to it. A translation has no more of
  * them than its source.
  */
-export function withoutModelTalk(source: string, answer: string, result?: ResultKind, language?: string): string {
-  const translatedInto = result === 'translation' ? language : undefined
-  const said = ASIDE.test(source) ? answer.trim() : answer.trim().replace(ASIDE, '').trim()
+export function withoutModelTalk(
+  source: string,
+  answer: string,
+  result?: ResultKind,
+  languages: readonly string[] = [],
+): string {
+  const translatedInto = result === 'translation' ? languages[0] : undefined
+  const isAnew = result && result !== 'document'
+  const bare = source.includes('<') ? answer.trim() : answer.trim().replace(TAGGED, '$2').trim()
+  const whole = translatedInto
+    ? linesOfTranslation(source, bare, translatedInto)
+    : isAnew
+      ? withoutForeignEnds(source, bare, languages)
+      : bare
+  const said = ASIDE.test(source) ? whole : whole.replace(ASIDE, '').trim()
   const [label = '', name] = /^\**([^*\n:：]+?)\s?[:：]\**\s*/.exec(said) ?? []
-  const unnamed = translatedInto && name === translatedInto ? said.slice(label.length) : said
+  const unnamed = translatedInto && name && speaksOfTranslating(name) ? said.slice(label.length) : said
   const isOwn = translatedInto
     ? colonsIn(source) >= colonsIn(said)
     : LEAD_IN.test(source.trim()) || BEGINS_LIKE_IT.test(source.trim())
   const plain = isOwn ? said : unnamed.replace(LEAD_IN, '')
   const text = translatedInto ? plain : plain.replace(BEFORE_HEADING, '')
   const paragraphs = paragraphsOf(text)
-  const isAnew = result && result !== 'document'
   const isTalkative =
     text !== said ||
     (isAnew && !translatedInto) ||
@@ -155,9 +169,44 @@ export function withoutModelTalk(source: string, answer: string, result?: Result
   )
   // A letter goes on until somebody signs it.
   const isSigned = end < paragraphs.length - 1 && /[\p{L}\p{M}]$/u.test(text)
-  const whole = end === -1 || isSigned ? text : paragraphs.slice(0, end).join('\n\n')
-  return translatedInto ? withoutSound(source, whole) : whole
+  const meant = end === -1 || isSigned ? text : paragraphs.slice(0, end).join('\n\n')
+  return translatedInto ? withoutSound(source, meant) : meant
 }
+
+const TAGGED = /^<(\w+)>([\s\S]*)<\/\1>$/
+
+const speaksOfTranslating = (text: string) => IS_OF_TRANSLATION.test(text) || namesLanguage(text)
+
+/** A translation has no more lines than its source. Of those too many, some are a model's talk, in whatever language. */
+function linesOfTranslation(source: string, answer: string, language: string): string {
+  const lines = answer.split('\n')
+  const written = lines.flatMap((line, place) => (line.trim() ? place : []))
+  const due = source.split('\n').filter((line) => line.trim()).length
+  const [ownLanguage, isAboutIt, announces] = [languageOf(source), speaksOfTranslating(source), ANNOUNCES.test(source)]
+  const isTalk = (place: number) => {
+    const line = lines[place] ?? ''
+    return (
+      isInOtherLanguage(line, [language]) ||
+      (ownLanguage !== language && ownLanguage !== undefined && languageOf(line) === ownLanguage) ||
+      (!isAboutIt && speaksOfTranslating(line)) ||
+      (!announces && ANNOUNCES.test(line))
+    )
+  }
+  const first = written.findIndex((place, index) => written.length - index <= due || !isTalk(place))
+  const end = written.find((place, index) => index >= first + due && isTalk(place))
+  return lines.slice(written[first], end).join('\n').trim()
+}
+
+/** A text that is written anew stays in its language, and what a model says of it may be in another. */
+function withoutForeignEnds(source: string, answer: string, languages: readonly string[]): string {
+  const isForeign = (paragraph: string) => isInOtherLanguage(paragraph, languages)
+  const paragraphs = paragraphsOf(answer)
+  const first = paragraphs.findIndex((paragraph) => !isForeign(paragraph))
+  if (languages.length === 0 || first === -1 || paragraphsOf(source).some(isForeign)) return answer
+  return paragraphs.slice(first, paragraphs.findLastIndex((paragraph) => !isForeign(paragraph)) + 1).join('\n\n')
+}
+
+const ANNOUNCES = /[:：][*_]*\s*$/m
 
 /** "감사합니다 (gamsahamnida)", and what it means, in a line of its own. */
 function withoutSound(source: string, translation: string): string {

@@ -94,6 +94,33 @@ test.each([
   expect(requestedText(translate(language), refusal)).toBeNull()
 })
 
+test.each([
+  (text: string) =>
+    `In this language it would be:\n\n${text}\n\nExplanation: I used the polite form.\n- chairs: a word`,
+  (text: string) => `${translate('').source}\n\n${text}`,
+  (text: string) => `<translation>${text}</translation>`,
+  (text: string) => `${text}\n\nAlternatively:\n\n${text}`,
+])('a translation has no more lines than its source (%#)', (wrap) => {
+  for (const [language, text] of Object.entries(DELAYED)) {
+    expect(requestedText(translate(language), wrap(text)), language).toBe(text)
+  }
+})
+
+test('what a model says in another language about a text written anew is no part of it', () => {
+  const request = { ...rewrite, source: DELAYED.Korean, languages: ['Korean'], result: 'rewriting' as const }
+  const answer = `The rewritten text is:\n\n${DELAYED.Korean}\n\nThis version is more polite and fits business.`
+  expect(requestedText(request, answer)).toBe(DELAYED.Korean)
+})
+
+test.each([
+  ['German', 'Auf Deutsch: '],
+  ['Japanese', '日本語訳：'],
+  ['Vietnamese', 'Bản dịch tiếng Việt: '],
+  ['Korean', '네, 번역해 드리겠습니다.\n\n'],
+] as const)('in %s %j is no part of a translation', (language, label) => {
+  expect(requestedText(translate(language), label + DELAYED[language])).toBe(DELAYED[language])
+})
+
 const minutes = {
   source: 'We need 25 chairs for the hall on Monday, and Tom pays.',
   instruction: 'Write minutes in this form:\n\n## Summary\n(three lines)\n\n## Decisions\n- (decision) [MM:SS]',

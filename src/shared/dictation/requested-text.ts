@@ -25,7 +25,7 @@ interface Request extends Expected {
  */
 export function requestedText(request: Request, answer: string): string | null {
   const { source, order = '', languages = [], result } = request
-  const plain = withoutModelTalk(source, answer, result, languages[0])
+  const plain = withoutModelTalk(source, answer, result, languages)
   const whole = QUOTES.test(order) ? plain : unquoted(source, plain)
   const text = result === 'document' ? withoutForm(request.instruction, whole) : whole
   // Whoever reads a document sees its doubts noted, and judges.
