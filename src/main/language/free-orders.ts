@@ -1,14 +1,17 @@
 import type { Expected } from '../../shared/dictation/requested-text.ts'
-import { namesLanguage } from '../../shared/language/language-names.ts'
+import { languagesNamedIn } from '../../shared/language/language-names.ts'
 import { languageOf } from '../../shared/language/text-language.ts'
 
 /**
  * What is sure of an answer to a person's own order. It is in a language that the order or the text has, unless the
  * order names one; and who only wants a text written better wants no other numbers in it. `shown` came with the text.
  */
-export function expectedOf(order: string, text: string, shown = ''): Expected {
+export function expectedOf(order: string, text: string, shown = '', target = languageAskedFor(order, text)): Expected {
+  if (target && !ASKS_FOR_MORE.test(order)) {
+    return { order: `${order}\n${shown}`, languages: [target], result: 'translation' }
+  }
   const languages =
-    TRANSLATES.test(order) || namesLanguage(order)
+    TRANSLATES.test(order) || languagesNamedIn(order).length > 0
       ? []
       : [text, order, ...shown.split('\n')].flatMap((each) => languageOf(each) ?? [])
   return { order: `${order}\n${shown}`, languages, ...(STYLE_ALONE.test(order.trim()) && { result: 'rewriting' }) }
@@ -16,8 +19,18 @@ export function expectedOf(order: string, text: string, shown = ''): Expected {
 
 const TRANSLATES = /transl|übersetz|tradu|перев|번역|翻訳|翻[译譯]|แปล|dịch/i
 
+/** "Translate this into German", and not "Translate this German letter". */
+function languageAskedFor(order: string, text: string): string | undefined {
+  const [named, other] = TRANSLATES.test(order) ? languagesNamedIn(order) : []
+  return other || named === languageOf(text) ? undefined : named
+}
+
+/** "… and explain the idioms." */
+const ASKS_FOR_MORE =
+  /[,;:\n]|(?<!\p{L})(?:and|then|but|with|und|dann|aber|mit|et|puis|avec|y|e|con|com|и|с)(?!\p{L})|[하해]고|[해하][서여]|다음|[뒤후]에|して|[并並]|และ|(?<!\p{L})(?:và|với)(?!\p{L})/iu
+
 /** "Translate this", and not into which language. */
-export const leavesLanguageOpen = (order: string) => TRANSLATES.test(order) && !namesLanguage(order)
+export const leavesLanguageOpen = (order: string) => TRANSLATES.test(order) && languagesNamedIn(order).length === 0
 
 /** "Make it shorter": how a text is written, and nothing of what it says. */
 const STYLE_ALONE = new RegExp(

@@ -64,6 +64,10 @@ test.each([
 test.each([
   ['Write this more formally.', 'We need chairs for the hall.', ['English', 'English'], 'rewriting'],
   ['Reply to this in French', 'We need chairs for the hall.', [], undefined],
+  ['Translate this into German please', 'We need chairs for the hall.', ['German'], 'translation'],
+  ['이거 영어로 번역해 줘', '의자가 필요해요', ['English'], 'translation'],
+  ['Translate this German letter', 'Wir brauchen Stühle für den Saal.', [], undefined],
+  ['Translate it into German and explain the idioms', 'We need chairs for the hall.', [], undefined],
   ['영어로 바꿔 줘', '의자가 필요해요', [], undefined],
   ['Say no to this politely', '의자가 필요해요', ['Korean', 'English'], undefined],
 ])('of the answer to "%s" this much is sure', (request, text, languages, result) => {

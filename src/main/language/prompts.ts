@@ -79,7 +79,7 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
 
 /** What someone says while a text is selected, which is then the user's message. */
 export function requestTask(request: string, text: string): LlmTask {
-  const target = leavesLanguageOpen(request) && resolveTargetLanguage(null, text)
+  const target = leavesLanguageOpen(request) ? resolveTargetLanguage(null, text) : undefined
   const instruction = {
     ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n${target ? `다른 언어를 말하지 않았으면 ${target}로 번역하세요. ` : ''}결과 글만 쓰세요.`,
     en: `Do this with the text that the user sends: ${request}\n\n${target ? `Unless it names another language, translate into ${target}. ` : ''}Write only the resulting text.`,
@@ -87,7 +87,7 @@ export function requestTask(request: string, text: string): LlmTask {
   return {
     systemPrompt: instructionFor(request, instruction),
     maxTokens: roomForAnything(text),
-    ...expectedOf(request, text),
+    ...expectedOf(request, text, '', target),
   }
 }
 

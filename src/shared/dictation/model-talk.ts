@@ -3,7 +3,7 @@
  * German, French, Spanish, Portuguese, Russian, Korean, Japanese, Chinese, Thai, Vietnamese, Indonesian, Arabic.
  */
 
-import { namesLanguage } from '../language/language-names.ts'
+import { languagesNamedIn } from '../language/language-names.ts'
 import { isInOtherLanguage, languageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { denies } from './same-claim.ts'
@@ -175,7 +175,7 @@ export function withoutModelTalk(
 
 const TAGGED = /^<(\w+)>([\s\S]*)<\/\1>$/
 
-const speaksOfTranslating = (text: string) => IS_OF_TRANSLATION.test(text) || namesLanguage(text)
+const speaksOfTranslating = (text: string) => IS_OF_TRANSLATION.test(text) || languagesNamedIn(text).length > 0
 
 /** A translation has no more lines than its source. Of those too many, some are a model's talk, in whatever language. */
 function linesOfTranslation(source: string, answer: string, language: string): string {
