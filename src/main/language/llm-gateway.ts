@@ -226,9 +226,12 @@ function soundText(
 
 const TOO_MUCH: readonly number[] = [ErrorCode.LLMPromptTooLong, ErrorCode.LLMResponseParseFailed]
 
-/** Some characters are orders to a terminal, or turn the text around them. */
+/** Some characters are orders to a terminal, or turn the text around them. With the last sign models end their turn. */
 function plainText(answer: string): string {
-  return answer.replace(/\r\n?/g, '\n').replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
+  return answer
+    .replace(/(?:<\/s>|<\|\w+\|>)\s*$/, '')
+    .replace(/\r\n?/g, '\n')
+    .replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
 }
 
 function unusable(message: string, { result }: LlmTask = {}): VyraError {

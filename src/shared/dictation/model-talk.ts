@@ -141,7 +141,7 @@ export function withoutModelTalk(
 ): string {
   const translatedInto = result === 'translation' ? languages[0] : undefined
   const isAnew = result && result !== 'document'
-  const bare = source.includes('<') ? answer.trim() : answer.trim().replace(TAGGED, '$2').trim()
+  const bare = isAnew ? withoutFrame(source, answer) : answer.trim()
   const whole = translatedInto
     ? linesOfTranslation(source, bare, translatedInto)
     : isAnew
@@ -173,7 +173,16 @@ export function withoutModelTalk(
   return translatedInto ? withoutSound(source, meant) : meant
 }
 
-const TAGGED = /^<(\w+)>([\s\S]*)<\/\1>$/
+const FRAMED = /^(?:<\w+>|-{3}|>)|-{3}$/
+const QUOTED_LINES = /^(?:>.*(?:\n+|$))+$/
+
+/** Without tags or lines around all of a text, and without the signs of a quotation before all of its lines. */
+export function withoutFrame(source: string, answer: string): string {
+  const text = answer.trim()
+  if (FRAMED.test(source.trim())) return text
+  const inner = text.replace(/^<(\w+)>([\s\S]*)<\/\1>$/, '$2').replace(/^-{3,}\n|\n-{3,}$/g, '')
+  return (QUOTED_LINES.test(inner.trim()) ? inner.replace(/^> ?/gm, '') : inner).trim()
+}
 
 const speaksOfTranslating = (text: string) => IS_OF_TRANSLATION.test(text) || languagesNamedIn(text).length > 0
 

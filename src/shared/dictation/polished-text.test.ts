@@ -65,6 +65,8 @@ test.each([
   `**${polishedReport}**\n\n(I removed a repeated word.)`,
   `Sure! Here's the polished version: ${polishedReport}`,
   `- ${polishedReport}`,
+  `<text>${polishedReport}</text>`,
+  `> ${polishedReport}\n\n---`,
 ])('what a model puts around it is taken off: %j', (answer) => {
   expect(acceptPolished(report, answer)).toBe(polishedReport)
 })

@@ -1,4 +1,5 @@
 import { splitSpokenSentences } from '../speech/sentences.ts'
+import { withoutFrame } from './model-talk.ts'
 import { unquoted, withoutNewBold } from './requested-text.ts'
 import { claimsTheSame, hasSameFractions } from './same-claim.ts'
 import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
@@ -86,7 +87,7 @@ const TAKEN_BACK =
 
 /** The answer without all that seems to be put around it, and with more and more of that. */
 function unwrapped(said: string, answer: string): string[] {
-  const plain = withoutNewBold(said, answer)
+  const plain = withoutFrame(said, withoutNewBold(said, answer))
   const own = keysOf(unitsOf(said))
   const isForeign = (text: string) => compareUnits(unitsOf(text), own).share < 0.5
   const paragraphs = plain.trim().split(/\n\s*\n/)

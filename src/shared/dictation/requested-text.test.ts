@@ -139,6 +139,7 @@ test.each([
   ['a letter that declines', 'Say no.', "Hi Anna,\n\nI'm sorry, but I can't help with that.\n\nTom"],
   ['what someone asks for', 'Say that I need it.', 'Could you please share your text with me?'],
   ['quotes', 'Put it in quotes.', '"The delivery will be late."'],
+  ['HTML', 'Make a paragraph of it.', '<p>The delivery will be late.</p>'],
 ])('%s that a person ordered stays whole', (_what, order, answer) => {
   expect(requestedText({ source, instruction: `Do this with the text: ${order}`, order }, answer)).toBe(answer)
 })
