@@ -1,10 +1,9 @@
 import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
-import { currentAccountScope } from '../data/account-scope.ts'
+import type { HistoryEntry } from '../../shared/records/types.ts'
 import { getDatabase } from '../data/database.ts'
-import { RefusedWrites } from '../data/refused-writes.ts'
 import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-state.ts'
-import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { recordNowOrLater } from '../records/held-records.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -20,8 +19,6 @@ export interface CaptionedWords {
   durationSec: number
 }
 
-let refused: RefusedWrites | undefined
-
 /** Holds what was said so far for the next start, should the program not live to write the record. */
 export function noteCaptions(sessionId: string, said: CaptionedWords): void {
   try {
@@ -33,20 +30,7 @@ export function noteCaptions(sessionId: string, said: CaptionedWords): void {
 
 /** Answers the record's id. What the database refuses is kept once it takes it. */
 export function keepCaptions(sessionId: string, said: CaptionedWords): string {
-  const key = WITHOUT_RECORD + sessionId
-  try {
-    return record(key, said)
-  } catch (thrown) {
-    const scope = currentAccountScope()
-    refused ??= new RefusedWrites()
-    refused.add(sessionId, () => {
-      if (currentAccountScope() !== scope) return false
-      record(key, said)
-      safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
-      return true
-    })
-    throw thrown
-  }
+  return recordNowOrLater(sessionId, () => record(WITHOUT_RECORD + sessionId, said)).id
 }
 
 /** Makes records of the captions that an earlier run of the program could not keep. */
@@ -54,7 +38,7 @@ export function keepInterruptedCaptions(): void {
   for (const { key, value } of listSyncStates(WITHOUT_RECORD)) record(key, JSON.parse(value))
 }
 
-function record(key: string, { text, wordCount, durationSec }: CaptionedWords): string {
+function record(key: string, { text, wordCount, durationSec }: CaptionedWords): HistoryEntry {
   return getDatabase().transaction(() => {
     deleteSyncState(key)
     return getHistoryService().create({
@@ -65,6 +49,6 @@ function record(key: string, { text, wordCount, durationSec }: CaptionedWords): 
       wordCount,
       sttModel: configGet('sttModelId'),
       appVersion: app.getVersion(),
-    }).id
+    })
   })
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { createFsRecordingStore } from '../audio/recording-store.ts'
+import { getDatabase } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { keepInterruptedDictations, notingRecordings } from './interrupted-dictations.ts'
@@ -24,4 +25,22 @@ test('what was dictated into a password field leaves neither a record nor its so
   expect(await complete('nowhere', false)).toEqual({ isRecorded: true, hasSound: true })
   vi.mocked(isPasswordFocused).mockResolvedValue(false)
   expect(await complete('letter', true)).toEqual({ isRecorded: true, hasSound: true })
+})
+
+test('a dictation that a full disk keeps out of the records is there when it has room again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  vi.mocked(isPasswordFocused).mockResolvedValue(false)
+  const { $client } = getDatabase()
+  const pages = $client.pragma('page_count', { simple: true })
+  $client.pragma(`max_page_count = ${pages}`)
+  const transcription = 'word '.repeat(200_000)
+  const session = { id: 'full', transcription, processedText: null, audioBufferDurationMs: 2000 } as ZaredSession
+  const report = vi.fn()
+  const completed = { session, finalText: 'All of it', audioPath: null, willInsert: true }
+  await persistCompletedZaredSessionSafe(report, completed)
+  expect(report.mock.lastCall?.[0].reason).toEqual({ key: 'error.recordWaits' })
+  expect(getHistoryService().getAll().total).toBe(0)
+  $client.pragma('max_page_count = 1000000')
+  vi.advanceTimersByTime(60_000)
+  expect(getHistoryService().getAll().total).toBe(1)
 })

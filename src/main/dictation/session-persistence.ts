@@ -5,8 +5,10 @@ import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { countWords } from '../../shared/records/word-count.ts'
+import { getDatabase } from '../data/database.ts'
 import { isZaredSessionClaimed, routeCompletedZaredText } from '../dictation-templates/voice-text-routing.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { recordNowOrLater } from '../records/held-records.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { FailedDictation } from './dictation-ports.ts'
@@ -70,14 +72,16 @@ interface Outcome {
 }
 
 function keep(session: ZaredSession, { audioPath, ...outcome }: Outcome): HistoryEntry {
-  const entry = getHistoryService().create({
-    ...outcome,
-    polishedText: session.processedText,
-    mode: 'dictation',
-    duration: session.audioBufferDurationMs / 1000,
-    audioLocalPath: audioPath,
-    appVersion: app.getVersion() || '1.0.0',
-  })
-  forgetRecording(session.id)
-  return entry
+  const record = () => {
+    forgetRecording(session.id)
+    return getHistoryService().create({
+      ...outcome,
+      polishedText: session.processedText,
+      mode: 'dictation',
+      duration: session.audioBufferDurationMs / 1000,
+      audioLocalPath: audioPath,
+      appVersion: app.getVersion() || '1.0.0',
+    })
+  }
+  return recordNowOrLater(session.id, () => getDatabase().transaction(record))
 }

@@ -1,0 +1,24 @@
+import { ErrorCode, errorFrom } from '../../shared/errors.ts'
+import type { HistoryEntry } from '../../shared/records/types.ts'
+import { currentAccountScope } from '../data/account-scope.ts'
+import { RefusedWrites } from '../data/refused-writes.ts'
+import { safeSendToRenderer } from '../ipc/broadcast.ts'
+
+let refused: RefusedWrites | undefined
+
+/** Writes the record of what was just said. What the database refuses is told, and written once it takes it. */
+export function recordNowOrLater(sessionId: string, record: () => HistoryEntry): HistoryEntry {
+  try {
+    return record()
+  } catch (thrown) {
+    const scope = currentAccountScope()
+    refused ??= new RefusedWrites()
+    refused.add(sessionId, () => {
+      if (currentAccountScope() !== scope) return false
+      record()
+      safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
+      return true
+    })
+    throw errorFrom(thrown, ErrorCode.DBWriteFailed, 'Failed to save history').because('error.recordWaits')
+  }
+}
