@@ -146,7 +146,8 @@ async function transfer(
         done(downloaded > size ? new Refusal('The file is larger than it should be') : null, chunk)
       },
     })
-    const file = createWriteStream(part, { flags: resumes ? 'a' : 'w' })
+    // Else a power failure could leave a checked model with zeros in it, which loads and hears nothing right.
+    const file = createWriteStream(part, { flags: resumes ? 'a' : 'w', flush: true })
     await pipeline(Readable.fromWeb(reply.body as never), counter, file, { signal: either })
     if (downloaded < size) throw new Error('The connection ended early')
   } catch (thrown) {
