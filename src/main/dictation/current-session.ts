@@ -14,6 +14,7 @@ import type { CancelReason, ZaredEvents } from './zared-events.ts'
 interface RunParts {
   capture: RunCapture
   previews: PartialPreviews
+  draft: ReturnType<DictationPorts['draftOf']>
 }
 
 const TERMINAL_STATES: readonly RecognitionState[] = [
@@ -192,6 +193,7 @@ export class CurrentSession {
     if (this.#run !== run) return
     this.parts?.previews.stop()
     void this.parts?.capture.release()
+    this.parts?.draft.discard()
     this.#run = null
     this.parts = null
     this.setRecognitionState(RecognitionState.IDLE)

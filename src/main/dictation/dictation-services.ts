@@ -16,7 +16,7 @@ import { getSTTManager } from '../speech/stt-manager.ts'
 import { LONGEST_HOLD_MS } from '../system/key-state.ts'
 import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
-import { notingRecordings } from './interrupted-dictations.ts'
+import { notingRecordings, RecordingDraft } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
 import { isPasswordFocused, isTextSelected, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
@@ -42,6 +42,7 @@ function createPorts(): DictationPorts {
     keys: getKeyBindingService(),
     capture: getAudioCaptureService(),
     recordings: notingRecordings(createFsRecordingStore()),
+    draftOf: (sessionId) => new RecordingDraft(sessionId),
     text: dictationText,
     language: dictationLanguage,
     screen: {

@@ -1,9 +1,16 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { createFsRecordingStore } from '../audio/recording-store.ts'
+import { pcmToWav } from '../audio/wav.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
-import { forgetRecording, keepInterruptedDictations, notingRecordings } from './interrupted-dictations.ts'
+import {
+  forgetRecording,
+  keepInterruptedDictations,
+  notingRecordings,
+  RecordingDraft,
+} from './interrupted-dictations.ts'
+import { RecordedAudio } from './session-run.ts'
 
 const folder = dataFolderPerTest()
 
@@ -16,4 +23,20 @@ test('a recording whose program was killed becomes a failed record at the next s
   keepInterruptedDictations()
   keepInterruptedDictations()
   expect(getHistoryService().getAll().entries).toMatchObject([{ status: 'error', audioLocalPath: path }])
+})
+
+test('a long dictation whose program was killed while it was spoken is in the records, a cancelled one is not', () => {
+  const audio = new RecordedAudio()
+  const drafts = ['killed', 'cancelled'].map((id) => new RecordingDraft(id))
+  for (let second = 1; second <= 40; second++) {
+    audio.append(new Uint8Array(32_000).fill(second))
+    for (const draft of drafts) draft.follow(audio)
+  }
+  drafts[1]?.discard()
+  keepInterruptedDictations()
+  const { entries } = getHistoryService().getAll()
+  expect(entries).toMatchObject([{ status: 'error', duration: expect.closeTo(40, 1) }])
+  const path = folder.path('recordings', 'killed.wav')
+  expect(readFileSync(path)).toEqual(pcmToWav(audio.merge()))
+  expect(readdirSync(folder.path('recordings'))).toEqual(['killed.wav'])
 })
