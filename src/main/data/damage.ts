@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import type Connection from 'better-sqlite3'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
+import { aroundStatements } from './around-statements.ts'
 import { rebuildSearchIndex } from './search-index.ts'
 import { fileTimestamp, renameDatabase } from './set-aside.ts'
 
@@ -68,33 +69,23 @@ export function isFoundDamaged(path: string, connection: Connection.Database): b
  * meets it makes the search tables anew from the records, and is done again.
  */
 export function repairOnDemand(connection: Connection.Database, path: string): void {
-  const prepare = connection.prepare.bind(connection)
   let isBeyondRepair = false
-  const repairing =
-    <Arguments extends unknown[], Answer>(run: (...values: Arguments) => Answer) =>
-    (...values: Arguments): Answer => {
+  aroundStatements(connection, (execute) => (...values) => {
+    try {
+      return execute(...values)
+    } catch (thrown) {
+      if (isBeyondRepair || !mayBeDamagedIndex(thrown)) throw thrown
       try {
-        return run(...values)
-      } catch (thrown) {
-        if (isBeyondRepair || !mayBeDamagedIndex(thrown)) throw thrown
-        try {
-          log.warn(`Search index is damaged and made anew: ${causeOf(thrown)}`)
-          rebuildSearchIndex(connection)
-          return run(...values)
-        } catch (failure) {
-          isBeyondRepair = isDamage(failure)
-          if (isBeyondRepair) markDamaged(path)
-          throw thrown
-        }
+        log.warn(`Search index is damaged and made anew: ${causeOf(thrown)}`)
+        rebuildSearchIndex(connection)
+        return execute(...values)
+      } catch (failure) {
+        isBeyondRepair = isDamage(failure)
+        if (isBeyondRepair) markDamaged(path)
+        throw thrown
       }
     }
-  connection.prepare = ((source: string) => {
-    const statement = prepare(source)
-    for (const name of ['run', 'get', 'all'] as const) {
-      Object.defineProperty(statement, name, { value: repairing(statement[name].bind(statement)) })
-    }
-    return statement
-  }) as typeof connection.prepare
+  })
 }
 
 /** A damaged entry can claim a length for which there is no memory, and an index can lose its settings or its parts. */

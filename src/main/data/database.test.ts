@@ -14,6 +14,7 @@ import {
   openForUser,
   openLocal,
 } from './database.ts'
+import { waitOnceForLocks } from './lock-patience.ts'
 import { RECORD_TABLES } from './table-scripts.ts'
 import * as tables from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -174,6 +175,29 @@ test('a database that a backup program has locked is waited for', async () => {
   openForUser('ann')
   expect(getCurrentUserId()).toBe('ann')
   await ended
+})
+
+test('a lock that outlasts the patience is waited for once, until a write gets through', () => {
+  const connection = new Connection(folder.path('locked.db'))
+  connection.exec('CREATE TABLE notes (text)')
+  connection.pragma('busy_timeout = 1000')
+  waitOnceForLocks(connection)
+  const write = connection.prepare("INSERT INTO notes VALUES ('said')")
+  const other = new Connection(folder.path('locked.db'))
+  const waitedMs = () => {
+    const began = performance.now()
+    expect(() => write.run()).toThrow('locked')
+    return performance.now() - began
+  }
+  other.exec('BEGIN EXCLUSIVE')
+  expect(waitedMs()).toBeGreaterThan(900)
+  expect(waitedMs()).toBeLessThan(900)
+  other.exec('ROLLBACK')
+  write.run()
+  other.exec('BEGIN EXCLUSIVE')
+  expect(waitedMs()).toBeGreaterThan(900)
+  other.close()
+  connection.close()
 })
 
 test('a switch is told once, to everyone, and closing tells nothing', () => {

@@ -10,6 +10,7 @@ import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
 import { isDamage, isDiskFull, isFoundDamaged, repairOnDemand, setDamagedAside } from './damage.ts'
 import { archiveLegacyDatabase } from './legacy-database.ts'
+import { waitOnceForLocks } from './lock-patience.ts'
 import { copyAllRows } from './rescue.ts'
 import { applySchema } from './schema.ts'
 import { removeDatabase } from './set-aside.ts'
@@ -151,6 +152,7 @@ function connect(path: string): AccountDatabase {
     applySchema(connection)
     if (isFoundDamaged(path, connection)) throw new Connection.SqliteError('damage found', 'SQLITE_CORRUPT')
     repairOnDemand(connection, path)
+    waitOnceForLocks(connection)
     return drizzle({ client: connection })
   } catch (thrown) {
     try {
