@@ -15,9 +15,9 @@ const causeOf = (thrown: unknown) => (thrown instanceof Error ? thrown.message :
 
 export type Slot = 'primary' | 'aux'
 
-/** Why a model can't be loaded, for programs that tell their users. */
+/** Why a model can't be had, for programs that tell their users. */
 export class ModelRefusal extends Error {
-  readonly reason: 'memory' | 'damaged'
+  readonly reason: 'memory' | 'damaged' | 'download'
   constructor(reason: ModelRefusal['reason'], message: string) {
     super(message)
     this.reason = reason

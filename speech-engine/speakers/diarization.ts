@@ -4,6 +4,7 @@ import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { downloadModel, removeIfDamaged } from '../models/model-download.ts'
 import { speakerModel } from '../models/model-files.ts'
+import { ModelRefusal } from '../models/model-slots.ts'
 
 export interface Turn {
   /** Seconds from the start of the recording. */
@@ -32,7 +33,10 @@ export async function tellSpeakersApart(
   const pcm = samplesOf(wav)
   const models = [speakerModel(folder, 'segmentation'), speakerModel(folder, 'embedding')] as const
   for (const { path, addresses } of models) {
-    if (!existsSync(path)) await downloadModel(addresses, path, caller, () => {})
+    if (existsSync(path)) continue
+    await downloadModel(addresses, path, caller, () => {}).catch(({ message }: Error) => {
+      throw new ModelRefusal('download', message)
+    })
   }
   const [segmentation, embedding] = models.map(({ path }) => path) as [string, string]
   const threads = Math.max(1, Math.floor(availableParallelism() / 2))

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { cutTo } from '../../../outside/model-server/answers.ts'
-import { ErrorCode } from '../../shared/errors.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
@@ -92,6 +92,18 @@ test('a voice is told apart also in what was corrected while the engine listened
   })
   await markSpeakersByVoice(id)
   expect(getSession(id).editedTranscript).toBe('[00:01] [화자 1] ONE')
+})
+
+test('who can be helped with neither voices nor a model learns how to get the voices', async () => {
+  store('[00:01] one')
+  mkdirSync(dirname(meetingAudioFilePathSync(id)), { recursive: true })
+  writeFileSync(meetingAudioFilePathSync(id), '')
+  generate.mockRejectedValue(new VyraError(ErrorCode.LLMServerUnreachable, 'off'))
+  const offline = new VyraError(ErrorCode.DiarizationFailed, 'offline').because('error.download')
+  vi.mocked(findSpeakerTurns).mockRejectedValueOnce(offline)
+  await expect(diarizeSession(id, 0, model)).rejects.toMatchObject({ reason: { key: 'error.download' } })
+  vi.mocked(findSpeakerTurns).mockResolvedValueOnce({ segments: [], num_speakers: 0 })
+  await expect(diarizeSession(id, 0, model)).rejects.toMatchObject({ code: ErrorCode.LLMServerUnreachable })
 })
 
 test('a correction keeps the missing words that were written down since the page read the transcript', () => {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
 import { applySpeakerLabels } from '../../shared/meetings/speaker-labels.ts'
 import {
@@ -39,8 +39,13 @@ export async function diarizeSession(
     safeSendToRenderer('meetingMode:diarizationProgress', { sessionId, percent })
   const job = { sessionId, numSpeakers, sendProgress }
   sendProgress(10)
-  const isDone = await diarizeByVoice(job)
-  if (!isDone) await diarizeByText(job, model)
+  const failure = await diarizeByVoice(job)
+  if (failure) {
+    await diarizeByText(job, model).catch((thrown) => {
+      // Most people have no language model of their own: what the voices lack is easier to get.
+      throw failure.reason ? failure : thrown
+    })
+  }
   sendProgress(100)
   log.info(`화자 구분 완료: sessionId=${sessionId}`)
 }
@@ -52,13 +57,15 @@ export async function markSpeakersByVoice(sessionId: string): Promise<void> {
   }
 }
 
-async function diarizeByVoice({ sessionId, numSpeakers, sendProgress }: Job): Promise<boolean> {
+/** Answers why it couldn't. */
+async function diarizeByVoice({ sessionId, numSpeakers, sendProgress }: Job): Promise<VyraError | undefined> {
   const audioPath = meetingAudioFilePathSync(sessionId)
-  if (!existsSync(audioPath)) return false
+  if (!existsSync(audioPath)) return new VyraError(failureCode, 'The meeting has no recording')
   log.info(`pyannote 화자 구분 시작: ${audioPath}`)
   sendProgress(20)
   try {
     const turns = await findSpeakerTurns(audioPath, numSpeakers, () => sendProgress(40))
+    if (turns.segments.length === 0) throw new Error('No voice was found in the recording')
     sendProgress(70)
     // Only now: it takes minutes, in which the user may correct what was said.
     const base = readTranscript(sessionId)
@@ -68,10 +75,10 @@ async function diarizeByVoice({ sessionId, numSpeakers, sendProgress }: Job): Pr
     sendProgress(85)
     writeRewrite(sessionId, formatTranscriptLines(lines), base, failureCode)
     log.info(`pyannote 화자 구분 완료: ${turns.num_speakers}명, sessionId=${sessionId}`)
-    return true
+    return undefined
   } catch (thrown) {
     log.warn(`음성으로 화자를 구분하지 못함: ${causeOf(thrown)}`)
-    return false
+    return errorFrom(thrown, failureCode)
   }
 }
 

@@ -1,4 +1,5 @@
 import { openAsBlob, statSync } from 'node:fs'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { DiarizationSegment } from '../../shared/meetings/speaker-labels.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { engineFetch } from '../speech-engine/engine-key.ts'
@@ -33,8 +34,9 @@ export async function findSpeakerTurns(
     signal: AbortSignal.timeout(DIARIZE_FLOOR_MS + Math.ceil(seconds * DIARIZE_MS_PER_AUDIO_SECOND)),
   })
   if (!reply.ok) {
-    const { message } = (await reply.json()) as { message?: string }
-    throw new Error(message || `Diarization failed: ${reply.status}`)
+    const { message, reason } = (await reply.json()) as { message?: string; reason?: string }
+    const failure = new VyraError(ErrorCode.DiarizationFailed, message || `Diarization failed: ${reply.status}`)
+    throw reason === 'download' ? failure.because('error.download') : failure
   }
   return (await reply.json()) as SpeakerTurns
 }
