@@ -1,7 +1,8 @@
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
+import { isUnspaced } from '../../shared/knowledge/search-words.ts'
 import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
-import { knowsLanguage, type ModelScale } from './model-scale.ts'
+import { forOtherLanguages, knowsLanguage, type ModelScale } from './model-scale.ts'
 import { closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
 import { isRelevant, weighWords } from './relevance.ts'
 import type { ScaleKeeper } from './scale-keeper.ts'
@@ -17,6 +18,14 @@ interface SearchOrder {
   /** Called after each wait: another account's passages are none of this one's. */
   requireSameAccount(): void
 }
+
+interface Passage {
+  chunk: EmbeddedChunk
+  content: string
+}
+
+/** Beside those in its own, which share its words. */
+const MORE_FROM_OTHER_LANGUAGES = 3
 
 /** The passages that a question may be answered from, by their meaning and by their words, the best first. */
 export async function findPassages(order: SearchOrder): Promise<RagSearchResult[]> {
@@ -34,33 +43,61 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
     scaleOfModel.set(model, scale)
     if (scale && !takesAll && !knowsLanguage(scale, question)) continue
     const comparable = present.filter((chunk) => chunk.model === model)
-    lists.push((await closestChunks(vector, comparable)).map(({ chunk }) => chunk.id))
+    lists.push(...(await closestByLanguage({ text: question, vector }, comparable, takesAll ? undefined : scale)))
   }
   requireSameAccount()
   const ranked = joinByRank(lists)
+  const judged = topK + (lists.length > vectors.size + 1 ? MORE_FROM_OTHER_LANGUAGES : 0)
   const wanted = new Set(ranked)
   const found = new Map(present.filter(({ id }) => wanted.has(id)).map((chunk) => [chunk.id, chunk]))
-
   const words = weighWords(question, present.length, (word) => store.countPassages(word))
-  const results: RagSearchResult[] = []
+
   // The same file may have been added twice.
-  const seen = new Set<string>()
-  for (const id of ranked) {
-    const chunk = found.get(id)
-    const content = chunk && store.getContent(id)
-    if (!content || seen.has(content)) continue
-    if (seen.size === topK) break
-    seen.add(content)
-    const { documentId, model } = chunk
-    const vector = vectors.get(model)
-    const scale = scaleOfModel.get(model)
-    const passage = { text: content, vector: chunk.vector }
-    const canJudge = vector && scale && !takesAll
-    if (canJudge && !isRelevant({ text: question, vector, words }, passage, scale)) continue
-    const similarity = vector ? similarityOf(vector, chunk.vector) : 0
-    results.push({ documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity })
+  const passages = new Map<string, Passage>()
+  const read = (ids: readonly string[], most: number): Passage[] => {
+    const some = new Set<Passage>()
+    for (const id of ids) {
+      if (some.size === most) break
+      const chunk = found.get(id)
+      const content = chunk && store.getContent(id)
+      if (!content) continue
+      const passage = passages.get(content) ?? { chunk, content }
+      passages.set(content, passage)
+      some.add(passage)
+    }
+    return [...some]
   }
-  return results
+  const hasToDoWithIt = ({ chunk, content: text }: Passage) => {
+    const [vector, scale] = [vectors.get(chunk.model), scaleOfModel.get(chunk.model)]
+    return !vector || !scale || isRelevant({ text: question, vector, words }, { text, vector: chunk.vector }, scale)
+  }
+  const best = takesAll ? read(ranked, topK) : read(ranked, judged).filter(hasToDoWithIt)
+  return best.slice(0, topK).map(({ chunk: { documentId, model, vector: passage }, content }) => {
+    const vector = vectors.get(model)
+    const similarity = vector ? similarityOf(vector, passage) : 0
+    return { documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity }
+  })
+}
+
+/**
+ * Passages in another writing are a list of their own: the question has no words with them in common, and models find
+ * texts of one language alike, so that they would all come behind.
+ */
+async function closestByLanguage(
+  question: { text: string; vector: Float32Array },
+  chunks: readonly EmbeddedChunk[],
+  scale: ModelScale | undefined,
+): Promise<string[][]> {
+  const idsOf = async (vector: Float32Array, some: readonly EmbeddedChunk[]) =>
+    (await closestChunks(vector, some)).map(({ chunk }) => chunk.id)
+  const view = scale && forOtherLanguages(scale, question)
+  const isQuestionUnspaced = isUnspaced(question.text)
+  const { own = [], other = [] } = Object.groupBy(chunks, (chunk) =>
+    !view || chunk.isUnspaced === isQuestionUnspaced ? 'own' : 'other',
+  )
+  return view && other.length > 0
+    ? [await idsOf(question.vector, own), await idsOf(view, other)]
+    : [await idsOf(question.vector, own)]
 }
 
 /** For each model that made vectors. One that is gone by now is done without, unless it was the only one. */

@@ -11,6 +11,7 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { finishDocumentRemovals } from './chunk-store.ts'
 import { OllamaEmbeddingAdapter } from './embeddings.ts'
+import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES } from './example-texts.ts'
 import { extractText } from './extraction.ts'
 import { RAGService } from './rag-service.ts'
 
@@ -306,4 +307,26 @@ test('what no document is about is not answered from any, but a summary may use 
   expect(generate).not.toHaveBeenCalled()
   expect((await service.query('Summarize everything')).results).toHaveLength(5)
   expect((await service.query('이 문서의 핵심을 요약해 줘')).results).toHaveLength(5)
+})
+
+test('a model that knows several languages finds an answer in another one among many passages in the own', async () => {
+  const topics = ENGLISH_EXAMPLES.map((example, index) =>
+    [example, KOREAN_EXAMPLES[index]].flatMap((each) => Object.values(each ?? {})),
+  )
+  topics.push(['Rent deadline?', RENT])
+  // Texts of one language have most in common for such a model.
+  const vectorOf = (text: string) => [
+    ...topics.map((texts) => (texts.includes(text) ? 1 : 0)),
+    ...(/[가-힣]/.test(text) ? [2, 0] : [0, 2]),
+    (text.length % 7) / 20,
+  ]
+  const embedder = {
+    ensureModel: async () => 'embeddinggemma',
+    embed: async ({ text }: { text: string }) => vectorOf(text),
+    embedAll: async (texts: readonly string[]) => texts.map(vectorOf),
+  }
+  service = new RAGService({ notify, embedder, answerer: () => ({ generate }), yieldMs: 0 })
+  await add('rent.txt', RENT)
+  for (const name of 'abcdefghij') await add(`${name}.txt`, `${name} ${GARDEN}`)
+  expect((await service.query('Rent deadline?')).results.map(({ fileName }) => fileName)).toContain('rent.txt')
 })
