@@ -22,6 +22,7 @@ const MAX_TURN_MS = 5
 const VECTORS_TOGETHER = 256
 const MOST_FOUND = 50
 const MOST_WEIGHED = 3000
+const MOST_DATED = 300
 /** Early versions knew no other, and kept its vectors beside the texts. */
 const EARLY_MODEL = 'nomic-embed-text'
 const HAS_EARLY_VECTOR = '(octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)'
@@ -159,6 +160,28 @@ export class SqliteChunkStore {
       )
       .pluck()
       .all(telling.map(({ word }) => `"${word}"`).join(' OR '), MOST_FOUND)
+  }
+
+  /** The passages with one of these phrases, and all of documents that begin with one or have it in their name. */
+  findByDates(dates: readonly string[]): string[] {
+    if (dates.length === 0) return []
+    const named = this.listDocuments().filter(({ fileName }) => {
+      const words = ` ${searchWords(fileName).join(' ')} `
+      return dates.some((date) => words.includes(` ${date} `))
+    })
+    return getDatabase()
+      .$client.prepare<[string, string, number], string>(
+        `WITH dated AS (
+           SELECT chunk_id FROM rag_words JOIN rag_vectors ON id = rag_words.rowid WHERE rag_words MATCH ?
+           ORDER BY rag_words.rowid DESC LIMIT ${MOST_DATED}
+         ), whole AS (
+           SELECT document_id FROM rag_chunks JOIN dated ON chunk_id = id WHERE chunk_index = 0
+           UNION SELECT value FROM json_each(?)
+         )
+         SELECT id FROM rag_chunks WHERE id IN dated OR document_id IN whole ORDER BY chunk_index, rowid DESC LIMIT ?`,
+      )
+      .pluck()
+      .all(dates.map((date) => `"${date}"`).join(' OR '), JSON.stringify(named.map(({ id }) => id)), MOST_FOUND)
   }
 
   /** In how many passages a word stands. */

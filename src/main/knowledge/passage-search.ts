@@ -3,6 +3,7 @@ import { isUnspaced } from '../../shared/knowledge/search-words.ts'
 import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
 import { forOtherLanguages, knowsLanguage, type ModelScale } from './model-scale.ts'
+import { datesMeantBy } from './named-time.ts'
 import { closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
 import { isRelevant, weighWords } from './relevance.ts'
 import type { ScaleKeeper } from './scale-keeper.ts'
@@ -48,7 +49,8 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   requireSameAccount()
   const ranked = joinByRank(lists)
   const judged = topK + (lists.length > vectors.size + 1 ? MORE_FROM_OTHER_LANGUAGES : 0)
-  const wanted = new Set(ranked)
+  const dated = store.findByDates(datesMeantBy(question))
+  const wanted = new Set([...ranked, ...dated])
   const found = new Map(present.filter(({ id }) => wanted.has(id)).map((chunk) => [chunk.id, chunk]))
   const words = weighWords(question, present.length, (word) => store.countPassages(word))
 
@@ -71,7 +73,12 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
     const [vector, scale] = [vectors.get(chunk.model), scaleOfModel.get(chunk.model)]
     return !vector || !scale || isRelevant({ text: question, vector, words }, { text, vector: chunk.vector }, scale)
   }
-  const best = takesAll ? read(ranked, topK) : read(ranked, judged).filter(hasToDoWithIt)
+  const ofThatTime = new Set(dated)
+  const rankedOfThatTime = ranked.filter((id) => ofThatTime.has(id))
+  const near = new Set([...read(rankedOfThatTime, judged), ...read(ranked, judged)])
+  const relevant = takesAll ? [] : [...near].filter(hasToDoWithIt)
+  // "What happened last month?" has no other words to be found by.
+  const best = relevant.length > 0 ? relevant : read(takesAll && dated.length === 0 ? ranked : dated, topK)
   return best.slice(0, topK).map(({ chunk: { documentId, model, vector: passage }, content }) => {
     const vector = vectors.get(model)
     const similarity = vector ? similarityOf(vector, passage) : 0

@@ -309,6 +309,27 @@ test('what no document is about is not answered from any, but a summary may use 
   expect((await service.query('이 문서의 핵심을 요약해 줘')).results).toHaveLength(5)
 })
 
+test('a question that only names a time finds the documents of that time', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 18), toFake: ['Date'] })
+  const notes = (date: string) =>
+    `Weekly meeting, ${date}. Present: Ines, Tom, Farida.\nThe pool is too small, and Tom orders new readers.`
+  await add('old.md', notes('12 January'))
+  await add('new.md', notes('12 March'))
+  await add('2월 회의록.md', '참석: 김도윤, 박서연. 전단지는 이번부터 만들지 않습니다.')
+  await add('garden.md', GARDEN)
+  const found = async (question: string) => [
+    ...new Set((await service.query(question)).results.map(({ fileName }) => fileName)),
+  ]
+  for (const question of ['Was war letzte Woche?', '지난주에 무슨 일이 있었어?', 'Summarize last week']) {
+    expect(await found(question), question).toEqual(['new.md'])
+  }
+  expect(await found('지난달')).toEqual(['2월 회의록.md'])
+  expect((await found('last week’s meeting'))[0]).toBe('new.md')
+  expect(await found('How do I water tomatoes this week?')).toEqual(['garden.md'])
+  expect(await found('What happened yesterday?')).toEqual([])
+  vi.useRealTimers()
+})
+
 test('a model that knows several languages finds an answer in another one among many passages in the own', async () => {
   const topics = ENGLISH_EXAMPLES.map((example, index) =>
     [example, KOREAN_EXAMPLES[index]].flatMap((each) => Object.values(each ?? {})),
