@@ -1,3 +1,4 @@
+import { monthsIn } from '../../shared/dictation/unsaid-numbers.ts'
 import { searchWords } from '../../shared/knowledge/search-words.ts'
 import { knownLanguageOf } from '../../shared/language/text-language.ts'
 import { LOCALE_CODES } from '../../shared/texts/lookup.ts'
@@ -14,7 +15,7 @@ interface NamedTime {
 const namedTimes = new Map<string, NamedTime[]>()
 
 /**
- * How documents write the days that a question means by "last month" or "지난주", as words that follow each other in the
+ * How documents write the days that a question means by "last month", "지난주" or "im März", as words that follow each other in the
  * search index. None where it names no such time.
  */
 export function datesMeantBy(question: string, now = new Date()): string[] {
@@ -24,9 +25,12 @@ export function datesMeantBy(question: string, now = new Date()): string[] {
   const time = firstOf(known ? [known] : LOCALE_CODES, (locale) =>
     timesIn(locale).find(({ name, beginning }) => text.includes(beginning) && inAnyForm(name).test(text)),
   )
-  if (!time) return []
-  const { unit, distance } = time
   const [year, month, today] = [now.getFullYear(), now.getMonth(), now.getDate()]
+  if (!time) {
+    const [named = ''] = /\d{1,2}(?=\s?[월月])|(?<=tháng )\d{1,2}/.exec(text) ?? monthsIn(text).map(String)
+    return named ? waysToWriteMonth(new Date(year, Number(named) - 1, 1)) : []
+  }
+  const { unit, distance } = time
   if (unit === 'year') return [String(year + distance)]
   if (unit === 'month') return waysToWriteMonth(new Date(year, month + distance, 1))
   const monday = today - ((now.getDay() + 6) % 7)

@@ -320,10 +320,11 @@ test('a question that only names a time finds the documents of that time', async
   const found = async (question: string) => [
     ...new Set((await service.query(question)).results.map(({ fileName }) => fileName)),
   ]
-  for (const question of ['Was war letzte Woche?', '지난주에 무슨 일이 있었어?', 'Summarize last week']) {
+  for (const question of ['Was war letzte Woche?', '지난주에 무슨 일이 있었어?', 'Summarize last week', 'Was war im März?']) {
     expect(await found(question), question).toEqual(['new.md'])
   }
   expect(await found('지난달')).toEqual(['2월 회의록.md'])
+  expect(await found('1월에는?')).toEqual(['old.md'])
   expect((await found('last week’s meeting'))[0]).toBe('new.md')
   expect(await found('How do I water tomatoes this week?')).toEqual(['garden.md'])
   expect(await found('What happened yesterday?')).toEqual([])
