@@ -184,6 +184,16 @@ export class SqliteChunkStore {
       .all(dates.map((date) => `"${date}"`).join(' OR '), JSON.stringify(named.map(({ id }) => id)), MOST_FOUND)
   }
 
+  /** Of the newest documents. */
+  listBeginnings(): string[] {
+    return getDatabase()
+      .$client.prepare<[number], string>(
+        'SELECT content FROM rag_chunks WHERE chunk_index = 0 ORDER BY rowid DESC LIMIT ?',
+      )
+      .pluck()
+      .all(MOST_FOUND)
+  }
+
   /** In how many passages a word stands. */
   countPassages(word: string): number {
     const count = getDatabase()

@@ -304,7 +304,8 @@ test('what no document is about is not answered from any, but a summary may use 
     await add(`${text.slice(0, 5)}.txt`, `${text}\n`.repeat(20))
     expect(await service.query('Kubernetes ingress?')).toMatchObject({ results: [], answer: '' })
   }
-  expect(generate).not.toHaveBeenCalled()
+  const prompts = generate.mock.calls.map(([, { systemPrompt } = {}]) => systemPrompt)
+  expect(prompts.filter((prompt) => prompt?.includes(GARDEN))).toEqual([])
   expect((await service.query('Summarize everything')).results).toHaveLength(5)
   expect((await service.query('이 문서의 핵심을 요약해 줘')).results).toHaveLength(5)
 })
@@ -320,7 +321,12 @@ test('a question that only names a time finds the documents of that time', async
   const found = async (question: string) => [
     ...new Set((await service.query(question)).results.map(({ fileName }) => fileName)),
   ]
-  for (const question of ['Was war letzte Woche?', '지난주에 무슨 일이 있었어?', 'Summarize last week', 'Was war im März?']) {
+  for (const question of [
+    'Was war letzte Woche?',
+    '지난주에 무슨 일이 있었어?',
+    'Summarize last week',
+    'Was war im März?',
+  ]) {
     expect(await found(question), question).toEqual(['new.md'])
   }
   expect(await found('지난달')).toEqual(['2월 회의록.md'])
@@ -329,6 +335,22 @@ test('a question that only names a time finds the documents of that time', async
   expect(await found('How do I water tomatoes this week?')).toEqual(['garden.md'])
   expect(await found('What happened yesterday?')).toEqual([])
   vi.useRealTimers()
+})
+
+test('a question finds documents in another language, once a model has translated it', async () => {
+  await add('garden.md', GARDEN)
+  await add('rent.txt', RENT)
+  const ask = async (question: string, translated: string) => {
+    generate.mockClear().mockResolvedValueOnce({ text: translated })
+    const { results, answer } = await service.query(question)
+    return [...results.map(({ fileName }) => fileName), answer, generate.mock.lastCall?.[0]]
+  }
+  const question = 'Rent deadline?'
+  expect(await ask(question, '월세는 언제까지 내야 하나요?')).toEqual(['rent.txt', 'Done.', question])
+  const korean = '토마토에 물은 언제 주나요?'
+  expect(await ask(korean, 'When do I water the tomatoes?')).toEqual(['garden.md', 'Done.', korean])
+  generate.mockRejectedValueOnce(new Error('no model'))
+  expect((await service.query(question)).results).toEqual([])
 })
 
 test('a model that knows several languages finds an answer in another one among many passages in the own', async () => {

@@ -13,12 +13,14 @@ import {
   type RagStateInfo,
 } from '../../shared/knowledge/knowledge-state.ts'
 import { dayInWords } from '../../shared/language/day-in-words.ts'
+import { knownLanguageOf, languageName, textLanguageOf } from '../../shared/language/text-language.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { languagesToRead, withDoubts } from '../language/answers-to-read.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
+import { textTask } from '../language/prompts.ts'
 import { getLogger } from '../system/logger.ts'
 import { type EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import { chunkText } from './chunking.ts'
@@ -34,6 +36,8 @@ const log = getLogger('RAGService')
 
 const DEFAULT_TOP_K = 5
 const MIN_TEXT_LENGTH = 20
+/** Of a question that finds nothing: each takes a model a moment. */
+const MOST_TRANSLATIONS = 2
 /** After each chunk, so that a large document leaves room for everything else. */
 const INDEX_YIELD_MS = 10
 
@@ -185,8 +189,15 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
         const reason = hasDocuments ? 'knowledge.error.notReady' : 'knowledge.error.noDocuments'
         throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(reason)
       }
-      const scales = this.#scales
-      const results = await findPassages({ question: query, chunks, topK, store, embedder, scales, requireSameAccount })
+      const order = { chunks, topK, store, embedder, scales: this.#scales, requireSameAccount }
+      let results = await findPassages({ ...order, question: query })
+      if (results.length === 0) {
+        for await (const question of this.#inLanguagesOfDocuments(query)) {
+          requireSameAccount()
+          results = await findPassages({ ...order, question })
+          if (results.length > 0) break
+        }
+      }
       // A model would answer from what it knows itself.
       if (results.length === 0) return { query, results, answer: '' }
       const source = [...results.map(({ content }) => content), query, dayInWords('en')].join('\n')
@@ -199,6 +210,24 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       return { query, results, answer: withDoubts(source, text.trim()) }
     } finally {
       this.#activeQueries--
+    }
+  }
+
+  /** Neither its words nor, with most embedding models, its meaning find an answer in another language. */
+  async *#inLanguagesOfDocuments(question: string): AsyncGenerator<string> {
+    const asked = textLanguageOf(question)
+    const languages = Map.groupBy(this.#deps.store.listBeginnings(), (text) => knownLanguageOf(text))
+    const others = [...languages]
+      .filter(([language]) => language && language !== asked)
+      .toSorted(([, some], [, others]) => others.length - some.length)
+    for (const [language = ''] of others.slice(0, MOST_TRANSLATIONS)) {
+      try {
+        const task = textTask(question, 'translate', languageName(language))
+        yield (await this.#deps.answerer().generate(question, task)).text
+      } catch (thrown) {
+        log.info(`Question not translated into ${language}: ${causeOf(thrown)}`)
+        return
+      }
     }
   }
 
