@@ -151,6 +151,13 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   await logs(/Text inserted/, command)
   await display.press('ctrl+a', 'ctrl+c')
   expect(await display.copied()).toBe('Some numbers')
+
+  // What came over a selection meanwhile isn't selected in its place.
+  expect(await editLinuxField({ step: 'note selection' })).toBe(true)
+  await display.type('F')
+  await editLinuxField({ step: 'restore selection' })
+  await display.type('ew')
+  await until('all letters', () => editLinuxField({ step: 'find', from: 'Few' }))
   await desktop.open('LibreOffice Calc', OFFICE, '--calc', '--norestore', '--nologo')
   await display.type('1')
   await display.press('Return')

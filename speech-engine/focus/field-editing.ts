@@ -21,6 +21,8 @@ const UNDO_STEPS_MS: readonly [RegExp, number][] = [
  */
 const STEP_MS = 400
 const LOOK_EVERY_MS = 4
+/** Characters of a selected text, to know it again. */
+const ENOUGH = 200
 /**
  * They take keys that are handed to them, and a paste is one step to undo. The first two also take orders to edit a
  * page, and do nothing.
@@ -38,6 +40,8 @@ export class FieldEditing {
   readonly #tracker: FocusTracker
   #element: Accessible | null = null
   #selection: number[] = []
+  /** How that began. */
+  #selected = ''
   /** Where that was. */
   #noted: Accessible | null = null
 
@@ -80,12 +84,22 @@ export class FieldEditing {
     this.#selection = isSelected
       ? (await this.#bus.call(element, 'Text.GetSelection', 'i', 0)).map(Number)
       : [await this.#caret()]
+    if (isSelected) this.#selected = await this.#readSelected(element)
     return isSelected
   }
 
+  /** Not where somebody has typed over it or gone on from it: the next text would take the place of other words. */
   async restoreSelection(): Promise<void> {
-    if (!this.#element || (await this.#hasSelection())) return
-    await this.#bus.call(this.#element, 'Text.AddSelection', 'ii', ...this.#selection)
+    const element = this.#element
+    if (!element || (await this.#hasSelection()) || !this.#selection.includes(await this.#caret())) return
+    if ((await this.#readSelected(element)) !== this.#selected) return
+    await this.#bus.call(element, 'Text.AddSelection', 'ii', ...this.#selection)
+  }
+
+  async #readSelected(element: Accessible): Promise<string> {
+    const [start = 0, end = start] = this.#selection
+    const [text] = await this.#bus.call(element, 'Text.GetText', 'ii', start, Math.min(end, start + ENOUGH))
+    return String(text)
   }
 
   /** For a paste to take its place. */

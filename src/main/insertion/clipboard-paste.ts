@@ -70,14 +70,22 @@ export async function pasteText(
     return false
   }
   onBorrowed()
+  const restoreSelection = async () => {
+    // What is not given up yet can't be restored.
+    await ports.caughtUp()
+    await editor?.restoreSelection()
+  }
   /** What the user copied in the meantime stays. */
   const giveBack = async () => {
     if (!(await isOurs(clipboard, text))) {
       log.debug('Clipboard changed during insert; skipping restore')
       return
     }
+    // Still, where a key came in between and the next paste is to take its place; or already, by a quick user.
+    const isSelected = await editor?.noteSelection()
     if (await applyClipboardRestore(clipboard, plan)) onGivenBack()
     else log.warn('Clipboard snapshot is not restorable; left as is')
+    if (isSelected) await restoreSelection()
   }
   let watch: PasteWatch | null = null
   let mayStillPaste = false
@@ -88,11 +96,7 @@ export async function pasteText(
     const waiting = wait(BEFORE_PASTE_MS)
     watch = offer ?? ports.watchPaste(target, source)
     await waiting
-    if (hasSelection) {
-      // What is not given up yet can't be restored.
-      await ports.caughtUp()
-      await editor?.restoreSelection()
-    }
+    if (hasSelection) await restoreSelection()
     requireFocus(ports, target)
     const { deleteCount, deliver, ...options } = await makeRoom()
     const letUserType = () => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyboardPort } from '../system/synthetic-keys.ts'
+import { UserIsTyping } from '../system/x11-keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
 import type { FieldEdit, FieldEditor } from './field-editor.ts'
 import type { FocusedPlace } from './focused-place.ts'
@@ -19,7 +20,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     place: 'field' as FocusedPlace,
     isTerminal: false,
     movesDuringWait: false,
-    isCaughtUp: false,
+    catchUp: () => {},
     isTaken: undefined as boolean | null | undefined,
     editor: null as FieldEditor | null,
   }
@@ -63,7 +64,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     isTerminal: () => world.isTerminal,
     fieldEditor: () => world.editor,
     async caughtUp() {
-      world.isCaughtUp = true
+      world.catchUp()
       return null
     },
     watchPaste: () =>
@@ -218,16 +219,31 @@ test('a text that a busy page may not have taken stays on the clipboard, and is 
   expect(contents()).toEqual({ 'text/plain': 'new' })
 })
 
-test('what is selected is restored once a busy program has given it up for the copied text', async () => {
-  const { service, steps, world } = setUp({})
-  const restoreSelection = async () => void steps.push(world.isCaughtUp ? 'restore' : 'too early')
-  world.editor = {
-    noteSelection: async () => true,
-    restoreSelection,
-    shows: async () => true,
-  } as unknown as FieldEditor
+test('what is selected is there for the paste, also for the next one after a key came into the first', async () => {
+  const pastedOver: boolean[] = []
+  const paste = async () => {
+    if (pastedOver.push(isSelected) === 1) throw new UserIsTyping()
+  }
+  const { service, world, contents } = setUp({ 'text/plain': 'mine' }, { paste })
+  let isSelected = true
+  let known = contents()
+  // A busy field gives it up for anything that is copied, but only once it gets to that.
+  world.catchUp = () => {
+    isSelected &&= contents() === known
+    known = contents()
+  }
+  const noteSelection = async () => {
+    world.catchUp()
+    return isSelected
+  }
+  const restoreSelection = async () => {
+    const isGivenUp = !isSelected
+    world.catchUp()
+    if (isGivenUp) isSelected = true
+  }
+  world.editor = { noteSelection, restoreSelection, shows: async () => true } as unknown as FieldEditor
   await service.insertText('new')
-  expect(steps.slice(0, 4)).toEqual(['copy new', '20', 'restore', 'paste new'])
+  expect(pastedOver).toEqual([true, true])
 })
 
 const FILES = { 'x-files': 'f', 'x-effect': 'm' }
