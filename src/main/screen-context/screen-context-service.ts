@@ -22,6 +22,7 @@ import { createDefaultForegroundWindowPort, type ForegroundWindowPort } from '..
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { sendWin32CopyChord } from '../system/send-input.ts'
+import { steadyNow } from '../system/steady-clock.ts'
 import { loadLibrary, prepareAutomation } from '../system/synthetic-keys.ts'
 import { isX11TerminalFocused } from '../system/x11-focus.ts'
 import { pressOnX11 } from '../system/x11-keys.ts'
@@ -31,6 +32,8 @@ const log = getLogger('ScreenContextService')
 /** A modifier still held would make another chord of the copy. */
 const MODIFIER_RELEASE_TIMEOUT_MS = 800
 const COPY_TIME_MS = 150
+/** For a page or an input method that is busy while its window answers. */
+const LATE_COPY_MS = 3000
 
 interface ScreenContextPorts {
   foreground: ForegroundWindowPort
@@ -146,12 +149,18 @@ export class ScreenContextService {
         const message = '선택 텍스트 캡처 실패: 클립보드를 온전히 되돌릴 수 없다'
         throw new VyraError(ErrorCode.ContextSelectedTextFailed, message).because('error.selectionClipboard')
       }
-      const selection = await this.#copyThroughClipboard(clipboard, plan)
-      return selection && !isSelected && WHOLE_LINE.test(selection) ? null : selection
+      const selection = await this.#copyThroughClipboard(clipboard, plan, isSelected === true)
+      if (selection === '' && isSelected) return giveUp('the application did not copy it')
+      if (selection.trim() === '') return null
+      return !isSelected && WHOLE_LINE.test(selection) ? null : selection
     })
   }
 
-  async #copyThroughClipboard(clipboard: ClipboardPort, plan: ClipboardRestorePlan): Promise<string | null> {
+  async #copyThroughClipboard(
+    clipboard: ClipboardPort,
+    plan: ClipboardRestorePlan,
+    isSelected: boolean,
+  ): Promise<string> {
     let selection: string
     const editor = getFieldEditor()
     const isNoted = await editor?.noteSelection()
@@ -162,6 +171,11 @@ export class ScreenContextService {
       await focusedWindowCaughtUp()
       await pause(COPY_TIME_MS)
       selection = await clipboard.readText()
+      const deadline = steadyNow() + LATE_COPY_MS
+      while (isSelected && selection === '' && steadyNow() < deadline) {
+        await pause(COPY_TIME_MS)
+        selection = await clipboard.readText()
+      }
       await applyClipboardRestore(clipboard, plan)
       if (isNoted) {
         await pause(BEFORE_PASTE_MS)
@@ -174,7 +188,7 @@ export class ScreenContextService {
       )
       throw errorFrom(thrown, ErrorCode.ContextSelectedTextFailed, '선택 텍스트 캡처 실패')
     }
-    return selection.trim() === '' ? null : selection
+    return selection
   }
 }
 

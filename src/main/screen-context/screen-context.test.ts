@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { ClipboardItem, clipboard } from 'electron'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { ErrorCode } from '../../shared/errors.ts'
 import { isTerminalHost } from '../../shared/typing/applications.ts'
 import { RecentWritesBuffer } from './recent-writes-buffer.ts'
 import { ScreenContextService } from './screen-context-service.ts'
@@ -44,6 +45,16 @@ describe('the selected text', () => {
   ])('for a command is what the field says, else what is copied: %o', async ({ isSelected, copied, text }) => {
     const service = new ScreenContextService({ copy: () => clipboard.writeText(copied) })
     expect(await service.captureSelectedText({ mustKnow: true, isSelected })).toBe(text)
+  })
+
+  test('for a command is waited for where a busy page copies it late, and its absence is no “nothing”', async () => {
+    await clipboard.writeText('mine')
+    const capture = (copied: string) => {
+      const copy = async () => void setTimeout(() => copied && clipboard.writeText(copied), 400)
+      return new ScreenContextService({ copy }).captureSelectedText({ mustKnow: true, isSelected: true })
+    }
+    expect([await capture('late'), await clipboard.readText()]).toEqual(['late', 'mine'])
+    await expect(capture('')).rejects.toMatchObject({ code: ErrorCode.ContextSelectedTextFailed })
   })
 
   test('for a command is missed only when there is some, and the clipboard can’t be borrowed', async () => {
