@@ -21,6 +21,7 @@ const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 const [XKB_STATE_SIZE, XKB_CORE_KEYBOARD] = [32, 0x100]
 /** As a key event has them. */
 const [CONTROL_HELD, LAYOUT_PLACE] = [4, 13]
+const MOST_LATE_ANSWERS = 5
 type X11Key = keyof typeof KEYSYMS
 
 export interface PressOptions {
@@ -144,9 +145,15 @@ function open() {
 
   const readIdleTime = bindIdleTime(foreign, display)
   const isTouchedSince = (moment: number) => {
-    const idle = readIdleTime()
-    // Both clocks are read in whole milliseconds.
-    return idle !== null && idle + 1 < performance.now() - moment
+    // On a busy machine the answer may come so late that it could mean either.
+    for (let tries = 0; tries < MOST_LATE_ANSWERS; tries += 1) {
+      const askedAt = performance.now()
+      const idle = readIdleTime()
+      // Both clocks are read in whole milliseconds.
+      if (idle === null || idle + 1 >= performance.now() - moment) return false
+      if (idle + 1 < askedAt - moment) return true
+    }
+    return true
   }
 
   const holder = openKeyHolder(keys)
