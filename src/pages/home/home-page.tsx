@@ -1,5 +1,5 @@
 import { IconAlertTriangle, IconBadgeCc, IconBadgeCcFilled, IconUsersGroup } from '@tabler/icons-react'
-import { type ReactNode, useEffect, useId } from 'react'
+import { type ReactNode, useId } from 'react'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { desktopApi } from '../desktop-api.ts'
@@ -26,7 +26,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
 import { FileDropZone } from './file-drop-zone.tsx'
 import classes from './home.module.css'
-import { type HomeData, useHomeData } from './use-home-data.ts'
+import { type HomeData, isLocalAiOff, useHomeData } from './use-home-data.ts'
 
 export function HomePage() {
   const { t, locale } = useI18n()
@@ -81,21 +81,13 @@ export function HomePage() {
   )
 }
 
-const WAS_OFF = 'vyra.localAiWasOff'
-
 /** Until it is known, the place is kept where it was off the last time: no record moves away under the pointer. */
-function LocalAiOff({ polishesLocally, llmConnected }: HomeData) {
+function LocalAiOff(data: HomeData) {
   const { t } = useI18n()
-  const isKnown = polishesLocally === false || (polishesLocally !== null && llmConnected !== null)
-  const isOff = isKnown ? polishesLocally && !llmConnected : localStorage.getItem(WAS_OFF) !== null
-  useEffect(() => {
-    if (!isKnown) return
-    if (isOff) localStorage.setItem(WAS_OFF, 'true')
-    else localStorage.removeItem(WAS_OFF)
-  }, [isKnown, isOff])
-  if (!isOff) return null
+  const isOff = isLocalAiOff(data)
+  if (!(isOff ?? data.localAiWasOff)) return null
   return (
-    <div role="status" className={classes.offline} style={{ visibility: isKnown ? undefined : 'hidden' }}>
+    <div role="status" className={classes.offline} style={{ visibility: isOff ? undefined : 'hidden' }}>
       <IconAlertTriangle size={18} aria-hidden="true" />
       <span>{t('home.status.llmOffline')}</span>
       <PhysicalButton size="sm" onClick={openModelGuide}>

@@ -16,6 +16,8 @@ export interface HomeData {
   llmConnected: boolean | null
   /** Whether a dictation goes through the local model server, where that is on; null while not known. */
   polishesLocally: boolean | null
+  /** What the last time was known of that. */
+  localAiWasOff: boolean
   captionState: CaptionState
   meetingRecording: boolean
 }
@@ -26,6 +28,7 @@ const NOTHING_YET: HomeData = {
   meetings: null,
   llmConnected: null,
   polishesLocally: null,
+  localAiWasOff: false,
   captionState: 'inactive',
   meetingRecording: false,
 }
@@ -56,6 +59,15 @@ export function useHomeData(): HomeData {
         () => undefined,
       )
 
+    // First, as it says whether a place is kept above the others.
+    apply(desktopApi.config.getAll(), (answer) => {
+      if (!answer.success) return null
+      const { llmBackend, defaultLLMAction, localAiWasOff } = answer.data
+      return {
+        polishesLocally: llmBackend === 'local' && defaultLLMAction !== 'none',
+        localAiWasOff: localAiWasOff === true,
+      }
+    })
     apply(desktopApi.stats.getSummary(), (answer) => (answer.success ? { stats: answer.data } : null))
     apply(desktopApi.history.getAll({ page: 0, pageSize: RECENT_RECORDS, sortOrder: 'desc' }), (answer) => ({
       records: answer.success ? answer.data.entries : [],
@@ -66,11 +78,6 @@ export function useHomeData(): HomeData {
     apply(desktopApi.llm.getStatus(), (answer) =>
       answer.success && current.llm === llm ? { llmConnected: answer.data.connectionState !== 'disconnected' } : null,
     )
-    apply(desktopApi.config.getAll(), (answer) => {
-      if (!answer.success) return null
-      const { llmBackend, defaultLLMAction } = answer.data
-      return { polishesLocally: llmBackend === 'local' && defaultLLMAction !== 'none' }
-    })
     apply(desktopApi.caption.getState(), (answer) =>
       answer.success && current.caption === caption ? { captionState: answer.data } : null,
     )
@@ -103,5 +110,18 @@ export function useHomeData(): HomeData {
     }
   }, [load])
 
+  const isOff = isLocalAiOff(data)
+  useEffect(() => {
+    if (isOff === null || isOff === data.localAiWasOff) return
+    setData((before) => ({ ...before, localAiWasOff: isOff }))
+    desktopApi.config.set({ key: 'localAiWasOff', value: isOff }).catch(() => undefined)
+  }, [isOff, data.localAiWasOff])
+
   return data
+}
+
+/** Null while it isn't known. */
+export function isLocalAiOff({ polishesLocally, llmConnected }: HomeData): boolean | null {
+  if (polishesLocally === false) return false
+  return polishesLocally === null || llmConnected === null ? null : !llmConnected
 }

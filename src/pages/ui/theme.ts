@@ -9,7 +9,7 @@ import {
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
 import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
-import { installedFonts } from './installed-fonts.ts'
+import { installedFont } from './installed-font.ts'
 
 export interface WindowTheme {
   /** The library knows light and dark; the palettes are all dark ones. */
@@ -26,7 +26,7 @@ const ACCENT_SHADES = Array.from({ length: 10 }, (_, shade) =>
 /** "Sans" is what Linux ends with anyway, and the Korean font what it finds for letters that such a one lacks. */
 const FONTS_ON_LINUX = ['Sans', '"Noto Sans CJK KR"', 'sans-serif']
 const sans =
-  window.desktopApi?.platform === 'linux' ? [...installedFonts(FONT_SANS), ...FONTS_ON_LINUX].join(',') : FONT_SANS
+  window.desktopApi?.platform === 'linux' ? [installedFont(FONT_SANS), ...FONTS_ON_LINUX].join(',') : FONT_SANS
 
 const theme = createTheme({
   fontFamily: sans,
