@@ -191,14 +191,14 @@ function linesOfTranslation(source: string, answer: string, language: string): s
   const lines = answer.split('\n')
   const written = lines.flatMap((line, place) => (line.trim() ? place : []))
   const due = source.split('\n').filter((line) => line.trim()).length
-  const [ownLanguage, isAboutIt, announces] = [languageOf(source), speaksOfTranslating(source), ANNOUNCES.test(source)]
+  const [ownLanguage, isAboutIt] = [languageOf(source), speaksOfTranslating(source)]
   const isTalk = (place: number) => {
     const line = lines[place] ?? ''
     return (
       isInOtherLanguage(line, [language]) ||
       (ownLanguage !== language && ownLanguage !== undefined && languageOf(line) === ownLanguage) ||
       (!isAboutIt && speaksOfTranslating(line)) ||
-      (!announces && ANNOUNCES.test(line))
+      NAMES_ANOTHER.test(line)
     )
   }
   const first = written.findIndex((place, index) => written.length - index <= due || !isTalk(place))
@@ -215,7 +215,7 @@ function withoutForeignEnds(source: string, answer: string, languages: readonly 
   return paragraphs.slice(first, paragraphs.findLastIndex((paragraph) => !isForeign(paragraph)) + 1).join('\n\n')
 }
 
-const ANNOUNCES = /[:：][*_]*\s*$/m
+const NAMES_ANOTHER = /^[*_\s]*(?:or|alternativ\p{L}*|oder|ou|또는|または|或者)[:：]/iu
 
 /** "감사합니다 (gamsahamnida)", and what it means, in a line of its own. */
 function withoutSound(source: string, translation: string): string {

@@ -236,6 +236,8 @@ test.each([
   ['Ik kan morgen niet komen.', "I can't come tomorrow.", 'English'],
   ['Sana bu konuda yardım edemem.', "I can't help you with that.", 'English'],
   ['لا أستطيع مساعدتك في ذلك.', "I can't help you with that.", 'English'],
+  ['Bitte kauf ein: Milch und Eier.', 'Please buy:\n- milk\n- eggs', 'English'],
+  ['Dear Ms Kim, thank you. Anna', 'Estimada Sra. Kim:\n\nMuchas gracias.\n\nAnna', 'Spanish'],
   ["It's not possible.", 'Bu mümkün değil.', 'Turkish'],
   ['Bitte geben Sie den Text ein.', 'Please provide the text.', 'English'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
