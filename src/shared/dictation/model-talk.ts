@@ -190,10 +190,13 @@ const speaksOfTranslating = (text: string) => IS_OF_TRANSLATION.test(text) || la
 function linesOfTranslation(source: string, answer: string, language: string): string {
   const lines = answer.split('\n')
   const written = lines.flatMap((line, place) => (line.trim() ? place : []))
-  const due = source.split('\n').filter((line) => line.trim()).length
+  const given = source.split('\n').flatMap((line) => line.trim() || [])
+  const due = given.length
   const [ownLanguage, isAboutIt] = [languageOf(source), speaksOfTranslating(source)]
   const isTalk = (place: number) => {
-    const line = lines[place] ?? ''
+    const line = lines[place]?.trim() ?? ''
+    // A command or a name stays as it is.
+    if (source.includes(line) && !given.includes(line)) return false
     return (
       isInOtherLanguage(line, [language]) ||
       (ownLanguage !== language && ownLanguage !== undefined && languageOf(line) === ownLanguage) ||
@@ -209,9 +212,10 @@ function linesOfTranslation(source: string, answer: string, language: string): s
 /** A text that is written anew stays in its language, and what a model says of it may be in another. */
 function withoutForeignEnds(source: string, answer: string, languages: readonly string[]): string {
   const isForeign = (paragraph: string) => isInOtherLanguage(paragraph, languages)
+  if (source.split('\n').some(isForeign)) return answer
   const paragraphs = paragraphsOf(answer)
   const first = paragraphs.findIndex((paragraph) => !isForeign(paragraph))
-  if (languages.length === 0 || first === -1 || paragraphsOf(source).some(isForeign)) return answer
+  if (languages.length === 0 || first === -1) return answer
   return paragraphs.slice(first, paragraphs.findLastIndex((paragraph) => !isForeign(paragraph)) + 1).join('\n\n')
 }
 

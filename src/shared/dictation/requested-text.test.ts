@@ -238,6 +238,7 @@ test.each([
   ['لا أستطيع مساعدتك في ذلك.', "I can't help you with that.", 'English'],
   ['Bitte kauf ein: Milch und Eier.', 'Please buy:\n- milk\n- eggs', 'English'],
   ['Dear Ms Kim, thank you. Anna', 'Estimada Sra. Kim:\n\nMuchas gracias.\n\nAnna', 'Spanish'],
+  ['Run git add all of it, then tell Tom.', '실행한 다음 톰에게 알려 주세요.\ngit add all of it', 'Korean'],
   ["It's not possible.", 'Bu mümkün değil.', 'Turkish'],
   ['Bitte geben Sie den Text ein.', 'Please provide the text.', 'English'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
