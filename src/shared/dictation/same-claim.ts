@@ -159,7 +159,7 @@ export const DENIED_ELSEWHERE = `(?:${[
   'niet|geen|nooit|inte|ing[ae][nt]?|aldrig?|ikke',
   String.raw`nie|ne mo[gž]\p{L}+|ne\p{L}{0,2}[áíôůž]\p{L}*|nem|nincs\p{L}*|nu (?:pot|poate|știu|este|vreau)`,
   'ei ole|e[nt] (?:ole|voi|tiedä|pysty)|tidak|bukan|jangan|belum',
-  String.raw`\p{L}+(?:[ae]m[ae][mz]|m[ıiuü]yor\p{L}*)|değil\p{L}*|yok`,
+  String.raw`(?:yap|ed|gel|gid|ol|al|ver|bul|kal|gör)[ae]m[ae][mz]|\p{L}+m[ıiuü]yor\p{L}*|değil\p{L}*|yok`,
   String.raw`δεν|ل[امن]|ليس\p{L}*|نمی\p{L}*|לא|नहीं`,
 ].join('|')})(?![\\p{L}\\p{M}])`
 
