@@ -10,6 +10,7 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
+import { getDocument, updateDocument } from '../meetings/meeting-records.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -112,6 +113,40 @@ test('one word is one term, whoever added it and whatever happened to it', async
   expect(
     await elsewhere(`select word from dictionary where id = '${one}' or id = '${other}' order by id = '${one}'`),
   ).toEqual([{ word: 'one' }, { word: 'other' }])
+  expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
+})
+
+test('a text of which two devices change different lines has both changes, and pages hear of it', async () => {
+  const [meetingId, id] = [randomUUID(), randomUUID()]
+  const lines = ['# Minutes', '- [ ] call', '- [ ] write', '', 'Budget: open', '', 'Thanks']
+  const text = lines.join('\n')
+  await elsewhere(`insert into meetings (id, user_id, status, started_at)
+    values ('${meetingId}', '${account.userId}', 'completed', now())`)
+  await elsewhere(`insert into meeting_documents (id, user_id, meeting_id, template_type, title, content)
+    values ('${id}', '${account.userId}', '${meetingId}', 'minutes', 'Minutes', '${text}')`)
+  await account.engine.pull()
+  const changeElsewhere = (from: string, to: string) =>
+    elsewhere(`update meeting_documents set content = replace(content, '${from}', '${to}')`)
+  const joined = text.replace('[ ] call', '[x] call').replace('[ ] write', '[x] write').replace('open', 'open\nAsk Ann')
+
+  updateDocument(id, text.replace('[ ] call', '[x] call'))
+  await changeElsewhere('[ ] write', '[x] write')
+  // Another change arrives between the look and the writing.
+  account.backend.fault = ({ method }) => {
+    if (method !== 'PATCH') return undefined
+    account.backend.fault = undefined
+    return { until: changeElsewhere('open', 'open\nAsk Ann').then(() => undefined) }
+  }
+  const { changed, errors } = await account.engine.flush()
+  expect([changed, errors]).toEqual([['meeting_documents'], []])
+  expect(getDocument(id).content).toBe(joined)
+  expect(await elsewhere('select content from meeting_documents')).toEqual([{ content: joined }])
+
+  // Of a line that both changed, the one that comes later counts.
+  updateDocument(id, joined.replace('Thanks', 'Thank you'))
+  await changeElsewhere('Thanks', 'Bye')
+  await account.engine.flush()
+  expect(getDocument(id).content).toContain('Thank you')
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 

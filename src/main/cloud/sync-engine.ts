@@ -13,7 +13,7 @@ import { sendNextRecording } from './recording-uploads.ts'
 import type { SyncRemote } from './remote-port.ts'
 import { withSecondTry } from './second-try.ts'
 import { assertCurrent } from './sync-errors.ts'
-import { LAST_PULL_AT, type SyncRun } from './sync-run.ts'
+import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import { emptyRunResult, type SyncContext, type SyncEngineStatus, type SyncRunResult } from './sync-types.ts'
 
 export interface SyncProgress {
@@ -131,11 +131,18 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
 
   #begin(): SyncRun {
     const { remote, userId, now } = this.#options
-    const context = { remote, userId, sent: this.#sent, isCurrent: () => this.isCurrent() }
+    const result = emptyRunResult()
+    const context: SyncContext = {
+      remote,
+      userId,
+      sent: this.#sent,
+      isCurrent: () => this.isCurrent(),
+      reportNews: (entity) => markChanged({ result }, entity),
+    }
     return {
       context,
       now,
-      result: emptyRunResult(),
+      result,
       checkpoint: () => assertCurrent(context),
       reportProgress: (table, rows) => this.emit('progress', { current: rows, total: rows, table }),
       reportArrival: (entity) => this.emit('arrival', entity),

@@ -18,6 +18,6 @@ export interface SyncRun {
   reportArrival(entity: SyncEntity): void
 }
 
-export function markChanged({ result }: SyncRun, entity: SyncEntity): void {
+export function markChanged({ result }: Pick<SyncRun, 'result'>, entity: SyncEntity): void {
   if (!result.changed.includes(entity)) result.changed.push(entity)
 }

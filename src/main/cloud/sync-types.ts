@@ -11,6 +11,8 @@ export interface SyncContext {
   sent: Map<unknown, unknown>
   /** Whether the run may still write locally: asked again after every wait. */
   isCurrent(): boolean
+  /** Rows of this kind have changed here although they were only to be sent. */
+  reportNews(entity: SyncEntity): void
 }
 
 export interface PushOutcome {

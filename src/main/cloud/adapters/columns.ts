@@ -12,6 +12,8 @@ export interface Column<Value> {
   send(value: Value): unknown
   /** "once", when the row is made, or "never", because the server alone counts it. */
   readonly sent?: 'once' | 'never'
+  /** Of a text whose lines are joined where several devices changed it. */
+  readonly isJoined?: true
 }
 
 /** Of a field that no other device gets. */
@@ -28,6 +30,11 @@ export type Columns<Row> = {
 const asItIs = <Value>(value: Value): unknown => value
 
 export const text = (name: string): Column<string | null> => ({ name, receive: str, send: asItIs })
+
+export const joinedText = <Value extends string | null>(column: Column<Value>): Column<Value> => ({
+  ...column,
+  isJoined: true,
+})
 
 export const textOr = (name: string, otherwise: string): Column<string> => ({
   name,

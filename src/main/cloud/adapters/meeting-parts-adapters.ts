@@ -1,7 +1,8 @@
 import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
-import type { TableAdapter } from '../sync-types.ts'
-import { beginning, type Column, choice, count, integer, requiredText, text, textOr } from './columns.ts'
+import type { RemoteRow } from '../remote-port.ts'
+import type { ApplyAnswer, TableAdapter } from '../sync-types.ts'
+import { beginning, type Column, choice, count, integer, joinedText, requiredText, text, textOr } from './columns.ts'
 import { deleteRow, hasRow, listVersions, putRow, readRows } from './local-rows.ts'
 import { receiveRow } from './receive-row.ts'
 import { deleteRemote, sendRows } from './send-rows.ts'
@@ -63,7 +64,7 @@ const documents = syncedRows<typeof meetingDocuments.$inferSelect>(
     sessionId: meetingId,
     templateType: choice('template_type', DOCUMENT_TYPES),
     title: requiredText('title'),
-    content: textOr('content', ''),
+    content: joinedText(textOr('content', '')),
     promptUsed: text('prompt_used'),
     llmModel: text('llm_model'),
     llmLatencyMs: integer('llm_latency_ms'),
@@ -77,14 +78,17 @@ export const meetingDocumentsAdapter: TableAdapter = {
   rows: documents,
   listLocalVersions: () => listVersions(meetingDocuments),
   hasLocal: (id) => hasRow(meetingDocuments, id),
-  push: (context, ids) => sendRows(context, documents, ids),
+  push: (context, ids) => sendRows(context, documents, ids, { receive: receiveDocument }),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_documents', ids),
-  applyRemote: (row) =>
-    receiveRow(documents, row, {
-      refuse: ({ sessionId }) => (hasLocalMeeting(sessionId) ? undefined : 'deferred'),
-      put: (values, stored) => putRow(meetingDocuments, values, stored),
-    }),
+  applyRemote: receiveDocument,
   deleteLocal: (id) => deleteRow(meetingDocuments, id),
+}
+
+function receiveDocument(row: RemoteRow): ApplyAnswer {
+  return receiveRow(documents, row, {
+    refuse: ({ sessionId }) => (hasLocalMeeting(sessionId) ? undefined : 'deferred'),
+    put: (values, stored) => putRow(meetingDocuments, values, stored),
+  })
 }
 
 function hasLocalMeeting(id: string | undefined): boolean {

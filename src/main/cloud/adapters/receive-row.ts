@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { joinLines } from '../../../shared/joined-lines.ts'
 import { getDatabase } from '../../data/database.ts'
 import { agree, isInDoubt, markOf, readAgreements } from '../agreements.ts'
 import { pendingOp } from '../outbox.ts'
@@ -48,10 +49,18 @@ export function receiveRow<Row extends LocalRow>(
   const refusal = refuse?.(received as Partial<Row>, stored)
   if (refusal !== undefined) return refusal
 
-  const changedHere = isWaiting ? changedFields(rows, stored, agreement).map(([field]) => field) : []
-  const kept = new Set<unknown>([...changedHere, ...((stored && keeps?.(stored)) ?? [])])
-  for (const [field, { sent }] of fields) if (sent === 'once') kept.add(field)
   const current = stored as Record<string, unknown> | undefined
+  const changedHere = isWaiting ? changedFields(rows, stored, agreement) : []
+  const kept = new Set<unknown>()
+  for (const [field, { name, isJoined }] of changedHere) {
+    const [own, other] = [current?.[field], received[field]]
+    const isEarlier = (text: string) => markOf(text) === agreement.marks.get(name)
+    const joined = isJoined && isText(own) && isText(other) ? joinLines(own, other, isEarlier) : undefined
+    if (joined === undefined) kept.add(field)
+    else received[field] = joined
+  }
+  for (const field of (stored && keeps?.(stored)) ?? []) kept.add(field)
+  for (const [field, { sent }] of fields) if (sent === 'once') kept.add(field)
   const changes = Object.entries(received).filter(
     ([field, value]) => !current || !(kept.has(field) || isDeepStrictEqual(value, current[field])),
   )
@@ -68,4 +77,8 @@ export function receiveRow<Row extends LocalRow>(
     })
   }
   return changes.length > 0
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string'
 }

@@ -3,7 +3,7 @@ import { getDatabase } from '../../data/database.ts'
 import { type Agreement, agree, doubtExistence, marksInDoubt, readAgreements } from '../agreements.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
-import type { PushOutcome, SyncContext } from '../sync-types.ts'
+import type { ApplyAnswer, PushOutcome, SyncContext } from '../sync-types.ts'
 import { changedFields, type LocalRow, marksOf, meetFields, type SyncedRows, toRemote } from './synced-rows.ts'
 import { isUuid } from './values.ts'
 
@@ -11,10 +11,14 @@ import { isUuid } from './values.ts'
 const CHANGES_AT_ONCE = 8
 /** The parent of one row is still to come, which says nothing about the others. */
 export const MISSING_PARENT = '23503'
+/** Of a text that other devices are changing as well. */
+const ATTEMPTS = 5
 
 type Outcome = SyncRemoteError | null
 
 interface SendingOptions<Row> {
+  /** Stores what another device made of a row, joined with what was changed here. */
+  receive?(row: RemoteRow): ApplyAnswer
   /** Adds rows that the server lacks and answers the ids of those that it did lack. */
   add?(rows: readonly RemoteRow[]): Promise<readonly string[]>
   /** What goes with each row, also with one that is otherwise unchanged. */
@@ -158,13 +162,23 @@ function noteAttempts<Row extends LocalRow>(
   })
 }
 
-async function sendChanges<Row extends LocalRow>(sending: Sending<Row>, wasJustAdded = false): Promise<Outcome> {
+async function sendChanges<Row extends LocalRow>(
+  sending: Sending<Row>,
+  wasJustAdded = false,
+  attempt = 1,
+): Promise<Outcome> {
   const { context, rows, batch, options } = sending
   const { entity } = rows
-  const [row] = batch
-  const agreement = row && readAgreements(entity, [row.id]).get(row.id)
+  const id = batch[0]?.id ?? ''
+  let seen: RemoteRow | undefined
+  const failure = await outcomeOf(async () => {
+    seen = await joinFirst(sending)
+  })
+  assertCurrent(context)
+  if (failure) return failure
+  const [row] = rows.read([id])
+  const agreement = row && readAgreements(entity, [id]).get(id)
   if (!agreement) return null
-  const { id } = row
   const changed = changedFields(rows, row, agreement)
   const patch = { ...toRemote(row, changed), ...options.also?.(row) }
   if (Object.keys(patch).length === 0) return null
@@ -172,11 +186,17 @@ async function sendChanges<Row extends LocalRow>(sending: Sending<Row>, wasJustA
   agree(entity, id, { isThere: true, marks: marksInDoubt(agreement.marks, names) })
   let isThere = true
   const error = await outcomeOf(async () => {
-    isThere = (await context.remote.updateMatching(entity, context.userId, { id }, patch)) > 0
+    const match = { id, ...(seen && { updated_at: seen.updated_at }) }
+    isThere = (await context.remote.updateMatching(entity, context.userId, match, patch)) > 0
     if (isThere) await options.follow?.(row, names)
   })
   assertCurrent(context)
   if (error) return error
+  if (!isThere && seen) {
+    agree(entity, id, agreement)
+    if (attempt < ATTEMPTS) return sendChanges(sending, wasJustAdded, attempt + 1)
+    return new SyncRemoteError(`${entity} ${id} changed repeatedly on another device`, '40001', true)
+  }
   if (!isThere) {
     // Neither to be added nor to be found: it is another account's.
     if (wasJustAdded) return new SyncRemoteError(`${entity} ${id} can't be written`, '42501', false)
@@ -187,6 +207,19 @@ async function sendChanges<Row extends LocalRow>(sending: Sending<Row>, wasJustA
   const marks = new Map([...agreement.marks, ...names.map((name) => [name, current.get(name) ?? ''] as const)])
   agree(entity, id, { isThere: true, marks })
   return null
+}
+
+/** Joins a text with what other devices made of it. Answers the server's row, over which alone it may be written. */
+async function joinFirst<Row extends LocalRow>(sending: Sending<Row>): Promise<RemoteRow | undefined> {
+  const { context, rows, batch, options } = sending
+  const [row] = batch
+  const agreement = row && readAgreements(rows.entity, [row.id]).get(row.id)
+  if (!agreement || !changedFields(rows, row, agreement).some(([, { isJoined }]) => isJoined)) return undefined
+  const onlyIt = [{ column: 'id', op: 'eq', value: row.id }] as const
+  const [found] = await context.remote.selectWhere(rows.entity, context.userId, onlyIt)
+  assertCurrent(context)
+  if (found && options.receive?.(found) === true) context.reportNews(rows.entity)
+  return found
 }
 
 export async function deleteRemote(
