@@ -96,6 +96,16 @@ test('someone signs in with the browser, and both sides hear of changes at once'
     select gen_random_uuid(), id, 'Said on the phone', 'dictation', 'completed' from auth.users`)
   await main.getByText('Said on the phone').first().waitFor()
 
+  await backend.database.query(`insert into history (id, user_id, original_text, mode, status)
+    select gen_random_uuid(), id, 'Deleted soon', 'dictation', 'completed' from auth.users`)
+  await main.getByText('Deleted soon').first().click()
+  await button('Edit').click()
+  await main.getByRole('textbox', { name: 'Original' }).fill('Typed here')
+  await backend.database.query("delete from history where original_text = 'Deleted soon'")
+  await main.getByText('You can still copy your text.').waitFor()
+  await button('Copy').click()
+  expect(await program.display.copied()).toBe('Typed here')
+
   const code = new URL(link).searchParams.get('code') ?? ''
   const log = readFileSync(join(program.dataFolder, 'logs/main.log'), 'utf8')
   for (const secret of [code, 'eyJ', 'refresh_token']) expect(log).not.toContain(secret)

@@ -129,7 +129,7 @@ test('a text of which two devices change different lines has both changes, and p
     elsewhere(`update meeting_documents set content = replace(content, '${from}', '${to}')`)
   const joined = text.replace('[ ] call', '[x] call').replace('[ ] write', '[x] write').replace('open', 'open\nAsk Ann')
 
-  updateDocument(id, text.replace('[ ] call', '[x] call'))
+  updateDocument(id, text.replace('[ ] call', '[x] call'), text)
   await changeElsewhere('[ ] write', '[x] write')
   // Another change arrives between the look and the writing.
   account.backend.fault = ({ method }) => {
@@ -142,8 +142,13 @@ test('a text of which two devices change different lines has both changes, and p
   expect(getDocument(id).content).toBe(joined)
   expect(await elsewhere('select content from meeting_documents')).toEqual([{ content: joined }])
 
+  // As by a page that hasn't heard of it yet.
+  updateDocument(id, `${text}!`, text)
+  expect(getDocument(id).content).toBe(`${joined}!`)
+  updateDocument(id, joined, `${joined}!`)
+
   // Of a line that both changed, the one that comes later counts.
-  updateDocument(id, joined.replace('Thanks', 'Thank you'))
+  updateDocument(id, joined.replace('Thanks', 'Thank you'), joined)
   await changeElsewhere('Thanks', 'Bye')
   await account.engine.flush()
   expect(getDocument(id).content).toContain('Thank you')

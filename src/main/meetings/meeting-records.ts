@@ -1,5 +1,6 @@
 import { asc, count, desc, eq } from 'drizzle-orm'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { joinLines } from '../../shared/joined-lines.ts'
 import type { MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
 import { carryRewriteOver, findAddedLines, insertTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
@@ -162,14 +163,17 @@ export function getDocument(id: string): MeetingDocument {
   return document
 }
 
-export function updateDocument(id: string, content: string): void {
-  const { changes } = getDatabase()
+/** The text was written on `known`. What another computer has changed since joins it, and the page hears of that. */
+export function updateDocument(id: string, content: string, known: string): void {
+  const { sessionId, content: stored } = getDocument(id)
+  const joined = stored === known ? content : (joinLines(content, stored, (text) => text === known) ?? content)
+  getDatabase()
     .update(meetingDocuments)
-    .set({ content, updatedAt: Date.now() })
+    .set({ content: joined, updatedAt: Date.now() })
     .where(eq(meetingDocuments.id, id))
     .run()
-  if (changes === 0) throw noDocument(id)
   syncQueue.pushOne('meeting_documents', id)
+  if (joined !== content) announceChange(sessionId)
   log.info(`문서 수정: docId=${id}`)
 }
 

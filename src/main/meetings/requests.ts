@@ -125,7 +125,11 @@ function registerRecords(): void {
     { code: ErrorCode.MeetingTranscriptUpdateFailed },
   )
   handle('meetingMode:getDocuments', ({ sessionId }) => getDocuments(sessionId))
-  handle('meetingMode:updateDocument', ({ documentId, content }) => updateDocument(documentId, content), noDocument)
+  handle(
+    'meetingMode:updateDocument',
+    ({ documentId, content, known }) => updateDocument(documentId, content, known),
+    noDocument,
+  )
   handle('meetingMode:deleteDocument', ({ documentId }) => deleteDocument(documentId), noDocument)
 }
 

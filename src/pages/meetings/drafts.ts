@@ -21,6 +21,16 @@ export function fieldStorageKey(field: (typeof FIELDS)[number], meetingId: strin
   return `vyra.meeting.${field}.${meetingId}`
 }
 
+/** Also what was saved since: another computer may delete the meeting with it. */
+const typed = new Map<string, string>()
+
+/** What was typed into a meeting's notes and documents since the window was opened. */
+export function typedTexts(meetingId: string): string {
+  const isText = (key: string) =>
+    key === fieldStorageKey('notepad', meetingId) || key.startsWith(documentsPrefix(meetingId))
+  return [...typed].flatMap(([key, text]) => (isText(key) ? text : [])).join('\n\n')
+}
+
 const documentsPrefix = (meetingId: string) => `vyra.meeting.document.${meetingId}.`
 
 export function documentStorageKey({ sessionId, id }: Pick<MeetingDocument, 'sessionId' | 'id'>): string {
@@ -45,6 +55,7 @@ export function loadDraft(storage: DraftStorage | null, key: string): string {
 
 /** Blank text leaves nothing behind. Answers whether the text is safe. */
 export function saveDraft(storage: DraftStorage | null, key: string, text: string): boolean {
+  if (text.trim()) typed.set(key, text)
   if (!storage) return false
   try {
     if (text.trim()) storage.setItem(key, text)
@@ -59,4 +70,5 @@ export function clearMeetingDrafts(storage: DraftStorage | null, meetingId: stri
   for (const field of FIELDS) saveDraft(storage, fieldStorageKey(field, meetingId), '')
   const ofDocuments = Object.keys(storage ?? {}).filter((key) => key.startsWith(documentsPrefix(meetingId)))
   for (const key of ofDocuments) saveDraft(storage, key, '')
+  for (const key of typed.keys()) if (key.includes(meetingId)) typed.delete(key)
 }

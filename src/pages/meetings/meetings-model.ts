@@ -8,6 +8,7 @@ import type {
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
 import type { Report } from './answers.ts'
+import { typedTexts } from './drafts.ts'
 import type { MeetingFailure } from './error-info.ts'
 import { isActiveMeetingState, LiveRecording } from './live-recording.ts'
 
@@ -186,8 +187,13 @@ export class MeetingsModel extends Observable<MeetingsState> {
     if (!sessionId) return
     const answer = await desktopApi.meetingMode.getSession({ sessionId }).catch(() => null)
     if (!answer || this.#isGone || this.#openId() !== sessionId) return
-    if (answer.success) this.publish({ detail: answer.data })
-    else this.publish({ detail: null, view: 'list' })
+    if (answer.success) {
+      this.publish({ detail: answer.data })
+      return
+    }
+    this.publish({ detail: null, view: 'list' })
+    const typed = typedTexts(sessionId)
+    if (typed) this.#report({ key: 'common.deletedWhileEditing', typed })
   }
 
   #openId(): string | undefined {

@@ -5,6 +5,7 @@ import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
+import { useOfferText } from '../ui/use-offer-text.ts'
 import type { Report } from './answers.ts'
 import { MeetingDetailTabs } from './detail/detail-screen.tsx'
 import { MeetingErrorDialog } from './error-dialog.tsx'
@@ -17,9 +18,11 @@ import { PAGE_VIEWPORT } from './virtual-lines.tsx'
 export function MeetingModePage() {
   const { t } = useI18n()
   const notify = useNotify()
+  const offerText = useOfferText()
   const { navigate } = useAppNavigation()
   const report = useRef<(report: Report) => void>(() => undefined)
-  report.current = ({ key, values, error, severity = 'error', retry, meetingId }) =>
+  report.current = ({ key, values, error, severity = 'error', retry, typed, meetingId }) => {
+    if (typed) return offerText(typed)
     notify({
       message: t(key, error ? { message: errorText(error, t) } : values),
       severity,
@@ -31,6 +34,7 @@ export function MeetingModePage() {
         },
       }),
     })
+  }
   const [model] = useState(() => new MeetingsModel((entry) => report.current(entry)))
   useEffect(() => model.connect(), [model])
   const { view, detail, failure, ...state } = useSnapshot(model)

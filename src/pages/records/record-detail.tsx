@@ -13,6 +13,7 @@ import {
 } from '@tabler/icons-react'
 import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../shared/records/types.ts'
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { formatDuration } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
@@ -23,6 +24,7 @@ import { Tooltip } from '../ui/tooltip.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useCopied } from '../ui/use-copied.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
+import { useOfferText } from '../ui/use-offer-text.ts'
 import { dropEditDraft, editDraft, keepEditDraft } from './edit-drafts.ts'
 import { browserHistoryAudioPort, HistoryAudioPlayer, type HistoryAudioPlayerState } from './history-audio-player.ts'
 import { RecordTags } from './record-tags.tsx'
@@ -228,6 +230,21 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
     dropEditDraft(entry.id)
     onClose()
   }
+  const offerText = useOfferText()
+  const latestOffer = useRef(offerText)
+  latestOffer.current = offerText
+  useEffect(
+    () => () => {
+      const { title, text = title } = editDraft(entry.id) ?? {}
+      if (!text) return
+      whenAnswered(desktopApi.history.getById({ id: entry.id }), (found) => {
+        if (found) return
+        dropEditDraft(entry.id)
+        latestOffer.current(text)
+      })
+    },
+    [entry.id],
+  )
   const [isSaving, setIsSaving] = useState(false)
   const field = entry.polishedText?.trim() ? 'polishedText' : 'originalText'
   const textArea = useRef<HTMLTextAreaElement>(null)

@@ -16,7 +16,7 @@ function openStore(...documents: MeetingDocument[]) {
   const outcome: { next: SaveOutcome } = { next: { ok: true } }
   const drafts = new Map<string, string>()
   const port = {
-    saveContent: vi.fn(async (_id: string, _text: string) => outcome.next),
+    saveContent: vi.fn(async (_id: string, _text: string, _known: string) => outcome.next),
     remove: vi.fn(async () => outcome.next),
   }
   const storage = {
@@ -83,8 +83,8 @@ test('a tick is saved at once with what was typed, and taken back alone when tha
   expect(textOf(store, 'a')).toBe('- [ ] call\r\n  * [ ]   write\r')
 })
 
-test('a sync brings other texts, but not over what is being typed', () => {
-  const { store } = openStore(document('a', 'old'), document('b', 'old'), document('gone', ''))
+test('a sync brings other texts, but not over what is being typed', async () => {
+  const { store, port } = openStore(document('a', 'old'), document('b', 'old'), document('gone', ''))
   store.editContent('a', 'mine')
   store.adopt([document('new', 'n'), document('a', 'theirs'), document('b', 'theirs')])
   expect(store.getState().documents.map(({ id, content }) => [id, content])).toEqual([
@@ -92,4 +92,6 @@ test('a sync brings other texts, but not over what is being typed', () => {
     ['a', 'mine'],
     ['b', 'theirs'],
   ])
+  await store.flush('a')
+  expect(port.saveContent.mock.lastCall).toEqual(['a', 'mine', 'old'])
 })

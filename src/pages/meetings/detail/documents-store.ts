@@ -9,7 +9,8 @@ import { failedOutcome } from './failed-outcome.ts'
 export const AUTOSAVE_MS = 500
 
 export interface MeetingDocumentsPort {
-  saveContent(documentId: string, text: string): Promise<SaveOutcome>
+  /** `known` is the text that this one was written on. */
+  saveContent(documentId: string, text: string, known: string): Promise<SaveOutcome>
   remove(documentId: string): Promise<SaveOutcome>
 }
 
@@ -164,7 +165,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   async #save(id: string): Promise<EditResult> {
     const text = this.#find(id)?.content
     if (text === undefined || !this.#isUnsaved(id)) return { status: 'skipped' }
-    const outcome = await this.#port.saveContent(id, text).catch(failedOutcome)
+    const outcome = await this.#port.saveContent(id, text, this.#saved.get(id) ?? text).catch(failedOutcome)
     if (!outcome.ok) {
       this.publish({ error: outcome.error })
       return { status: 'failed', error: outcome.error }

@@ -68,7 +68,7 @@ export const meetingsChannels = {
     >(),
     'meetingMode:generateDocument': request<DocumentRequest, MeetingDocument>(),
     'meetingMode:getDocuments': withoutPage(request<OfMeeting, MeetingDocument[]>()),
-    'meetingMode:updateDocument': request<{ documentId: string; content: string }>(),
+    'meetingMode:updateDocument': request<{ documentId: string; content: string; known: string }>(),
     'meetingMode:deleteDocument': request<{ documentId: string }>(),
     'meetingMode:exportDocument': request<
       { documentId: string; format: MeetingDocumentFormat; targetPath?: string },
