@@ -12,7 +12,6 @@ import { EditDialog } from '../tools/edit-dialog.tsx'
 
 const SAVE_ERRORS: Record<number, TextKey> = {
   [ErrorCode.DictionaryDuplicate]: 'mobile.dictionary.error.duplicate',
-  [ErrorCode.DictionaryNotFound]: 'mobile.dictionary.error.notFound',
   [ErrorCode.DictionaryImportInvalidFormat]: 'mobile.dictionary.error.validation',
 }
 
@@ -39,19 +38,25 @@ export function DictionaryDialog({ entry, onClose, onSaved }: DictionaryDialogPr
     const trimmed = { word: word.trim(), pronunciation: pronunciation.trim() }
     if (!trimmed.word) return
     setError(null)
-    const answer = await answerOf(
-      entry
-        ? desktopApi.dictionary.update({
-            id: entry.id,
-            // The rest stays as another device may have made it meanwhile.
-            ...(word !== opened.word && { word: trimmed.word }),
-            ...(pronunciation !== opened.pronunciation && { pronunciation: trimmed.pronunciation || null }),
-          })
-        : desktopApi.dictionary.add({
-            word: trimmed.word,
-            ...(trimmed.pronunciation && { pronunciation: trimmed.pronunciation }),
-          }),
-    )
+    const add = () =>
+      answerOf(
+        desktopApi.dictionary.add({
+          word: trimmed.word,
+          ...(trimmed.pronunciation && { pronunciation: trimmed.pronunciation }),
+        }),
+      )
+    const change = ({ id }: DictionaryEntry) =>
+      answerOf(
+        desktopApi.dictionary.update({
+          id,
+          // The rest stays as another device may have made it meanwhile.
+          ...(word !== opened.word && { word: trimmed.word }),
+          ...(pronunciation !== opened.pronunciation && { pronunciation: trimmed.pronunciation || null }),
+        }),
+      )
+    let answer = await (entry ? change(entry) : add())
+    // Another device has deleted it since the dialog was opened.
+    if (!answer.success && answer.error.code === ErrorCode.DictionaryNotFound) answer = await add()
     if (answer.success) onSaved()
     else setError(saveErrorText(answer.error, t))
   }

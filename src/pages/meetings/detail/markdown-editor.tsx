@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../texts/i18n.tsx'
 import classes from '../../ui/markdown.module.css'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
@@ -32,15 +32,45 @@ export function MarkdownEditor({ content, onChange, onCitationClick }: MarkdownE
         {toggle(true)}
       </div>
       {isEditing ? (
-        <textarea
-          aria-label={t('meeting.editMode')}
-          className={classes.source}
-          value={content}
-          onChange={(event) => onChange(event.currentTarget.value)}
-        />
+        <SourceText content={content} onChange={onChange} />
       ) : (
         <MarkdownRenderer content={content} onCitationClick={onCitationClick} />
       )}
     </div>
   )
+}
+
+/** Another computer may change the text while somebody types: the cursor stays where it was, and not at the end. */
+function SourceText({ content, onChange }: Pick<MarkdownEditorProps, 'content' | 'onChange'>) {
+  const { t } = useI18n()
+  const area = useRef<HTMLTextAreaElement>(null)
+  const seen = useRef({ text: content, start: 0, end: 0 })
+  const look = ({ value: text, selectionStart: start, selectionEnd: end }: HTMLTextAreaElement) => {
+    seen.current = { text, start, end }
+  }
+  useLayoutEffect(() => {
+    const { text, start, end } = seen.current
+    if (!area.current || text === content) return
+    area.current.setSelectionRange(movedPlace(start, text, content), movedPlace(end, text, content))
+    look(area.current)
+  })
+  return (
+    <textarea
+      ref={area}
+      aria-label={t('meeting.editMode')}
+      className={classes.source}
+      value={content}
+      onSelect={(event) => look(event.currentTarget)}
+      onChange={(event) => {
+        look(event.currentTarget)
+        onChange(event.currentTarget.value)
+      }}
+    />
+  )
+}
+
+/** Where a place in a text is after something before or behind it was changed. */
+function movedPlace(place: number, before: string, after: string): number {
+  const isBehind = !after.startsWith(before.slice(0, place)) && after.endsWith(before.slice(place))
+  return isBehind ? after.length - (before.length - place) : place
 }
