@@ -144,7 +144,7 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await button('Settings').click()
   await main.getByRole('tab', { name: 'Cloud' }).click()
   await button('Sign out').click()
-  await main.getByText('Signed out. Records on this computer stay where they are.').waitFor()
+  await main.getByText(/stay where they are. Sign in again to see the account's records/).waitFor()
   await button('Google').waitFor()
   expect(readdirSync(program.dataFolder)).not.toContain('cloud-sync.token')
 })

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { CloudSyncState } from '../../shared/cloud/cloud-account.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
+import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 
@@ -91,7 +92,8 @@ export function useCloudAccount() {
       whileBusy(async () => {
         setError(null)
         const answer = await desktopApi.cloudSync.signOut()
-        if (answer.success) setInfo(t('cloudSync.signedOut'))
+        // They aren't in the lists until then.
+        if (answer.success) setInfo(joinSentences(t('cloudSync.signedOut'), t('cloudSync.error.expired.next')))
         else setError(errorText(answer.error, t))
       }),
     syncNow: () =>
