@@ -1,5 +1,5 @@
 /** Each more doubles the texts to try. */
-const MOST_DIFFERENCES = 12
+const MOST_DIFFERENCES = 10
 /** What the comparison of two long texts may take up. */
 const MOST_PAIRS = 10_000_000
 
@@ -8,10 +8,24 @@ type Piece = readonly [own: Lines, other: Lines]
 
 /**
  * Joins two versions of a text that were changed apart, nothing where both changed the same lines. The text from
- * before need not be there, only known when seen: each of its lines is one version's or the other's.
+ * before need not be there, only known when seen: each of its lines is one version's or the other's, unless both only
+ * added some.
  */
 export function joinLines(own: string, other: string, isEarlier: (text: string) => boolean): string | undefined {
+  if (isEarlier(other)) return own
   const pieces = piecesOf(own.split('\n'), other.split('\n'))
+  const withoutAdded = pieces.flatMap(([own, other]) => (own === other ? own : []))
+  if (isEarlier(withoutAdded.join('\n'))) {
+    return pieces.flatMap(([own, other]) => (own === other ? own : [...other, ...own])).join('\n')
+  }
+
+  const oneByOne = (fillsUp: 'start' | 'end') => pieces.flatMap((piece) => singleLines(piece, fillsUp))
+  return (
+    joinPieces(pieces, isEarlier) ?? joinPieces(oneByOne('end'), isEarlier) ?? joinPieces(oneByOne('start'), isEarlier)
+  )
+}
+
+function joinPieces(pieces: readonly Piece[], isEarlier: (text: string) => boolean): string | undefined {
   const places = pieces.flatMap(([own, other], place) => (own === other ? [] : place))
   if (places.length > MOST_DIFFERENCES) return undefined
   for (let choice = 0; choice < 2 ** places.length; choice++) {
@@ -44,7 +58,7 @@ function piecesOf(own: Lines, other: Lines): Piece[] {
       if (j >= other.length || (i < own.length && at(i + 1, j) >= at(i, j + 1))) i++
       else j++
     }
-    pieces.push(...differing(own.slice(fromOwn, i), other.slice(fromOther, j)))
+    if (i > fromOwn || j > fromOther) pieces.push([own.slice(fromOwn, i), other.slice(fromOther, j)])
     if (i < own.length) {
       const same = [own[i] ?? '']
       pieces.push([same, same])
@@ -55,8 +69,13 @@ function piecesOf(own: Lines, other: Lines): Piece[] {
   return pieces
 }
 
-/** As many lines on both sides were mostly changed one by one. */
-function differing(own: Lines, other: Lines): Piece[] {
-  if (own.length !== other.length) return [[own, other]]
-  return own.map((line, index) => [[line], [other[index] ?? '']])
+/** Beside a line that one version changed the other may have added some, before or after it. */
+function singleLines([own, other]: Piece, fillsUp: 'start' | 'end'): Piece[] {
+  if (own === other) return [[own, other]]
+  const length = Math.max(own.length, other.length)
+  const at = (lines: Lines, index: number) => {
+    const place = fillsUp === 'end' ? index : index - (length - lines.length)
+    return lines.slice(Math.max(0, place), Math.max(0, place + 1))
+  }
+  return Array.from({ length }, (_, index) => [at(own, index), at(other, index)])
 }

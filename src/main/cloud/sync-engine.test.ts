@@ -147,8 +147,16 @@ test('a text of which two devices change different lines has both changes, and p
   expect(getDocument(id).content).toBe(`${joined}!`)
   updateDocument(id, joined, `${joined}!`)
 
+  // Both add to the end.
+  updateDocument(id, `${joined}\nmine`, joined)
+  await changeElsewhere('Thanks', 'Thanks\ntheirs')
+  await account.engine.flush()
+  expect(getDocument(id).content).toBe(`${joined}\ntheirs\nmine`)
+  updateDocument(id, `${joined}\nmine, too`, `${joined}\nmine`)
+  expect(getDocument(id).content).toBe(`${joined}\ntheirs\nmine, too`)
+
   // Of a line that both changed, the one that comes later counts.
-  updateDocument(id, joined.replace('Thanks', 'Thank you'), joined)
+  updateDocument(id, getDocument(id).content.replace('Thanks', 'Thank you'), getDocument(id).content)
   await changeElsewhere('Thanks', 'Bye')
   await account.engine.flush()
   expect(getDocument(id).content).toContain('Thank you')
