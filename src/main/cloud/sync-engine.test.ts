@@ -10,7 +10,7 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { syncStateRecordingLedger } from '../meetings/local-recording-ledger.ts'
-import { getDocument, updateDocument } from '../meetings/meeting-records.ts'
+import { getDocument, updateDocument, updateTranscript } from '../meetings/meeting-records.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -161,6 +161,18 @@ test('a text of which two devices change different lines has both changes, and p
   await account.engine.flush()
   expect(getDocument(id).content).toContain('Thank you')
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
+})
+
+test('the first corrections of two devices in one transcript are both there', async () => {
+  const id = randomUUID()
+  await elsewhere(`insert into meetings (id, user_id, status, started_at, raw_transcript)
+    values ('${id}', '${account.userId}', 'completed', now(), E'[00:00] one\n[00:05] two\n[00:09] three')`)
+  await account.engine.pull()
+  updateTranscript(id, '[00:00] one\n[00:05] two\n[00:09] 3')
+  await elsewhere(`update meetings set edited_transcript = replace(raw_transcript, 'one', '1')`)
+  await account.engine.flush()
+  const both = '[00:00] 1\n[00:05] two\n[00:09] 3'
+  expect(await elsewhere('select edited_transcript from meetings')).toEqual([{ edited_transcript: both }])
 })
 
 test('of a record that two devices change, each keeps what the other left alone', async () => {

@@ -14,6 +14,8 @@ export interface Column<Value> {
   readonly sent?: 'once' | 'never'
   /** Of a text whose lines are joined where several devices changed it. */
   readonly isJoined?: true
+  /** The field that such a text is a copy of at first: until it is changed, it is none. */
+  readonly copyOf?: string
 }
 
 /** Of a field that no other device gets. */
@@ -31,9 +33,10 @@ const asItIs = <Value>(value: Value): unknown => value
 
 export const text = (name: string): Column<string | null> => ({ name, receive: str, send: asItIs })
 
-export const joinedText = <Value extends string | null>(column: Column<Value>): Column<Value> => ({
+export const joinedText = <Value extends string | null>(column: Column<Value>, copyOf?: string): Column<Value> => ({
   ...column,
   isJoined: true,
+  ...(copyOf && { copyOf }),
 })
 
 export const textOr = (name: string, otherwise: string): Column<string> => ({

@@ -22,7 +22,7 @@ const rows = syncedRows<typeof meetingSessions.$inferSelect>(
     endedAt: moment('ended_at'),
     durationMs: integer('duration_ms'),
     rawTranscript: text('raw_transcript'),
-    editedTranscript: joinedText(text('edited_transcript')),
+    editedTranscript: joinedText(text('edited_transcript'), 'rawTranscript'),
     minutesMarkdown: text('minutes_markdown'),
     minutesJson: json('minutes_json'),
     sttModel: text('stt_model'),

@@ -52,9 +52,11 @@ export function receiveRow<Row extends LocalRow>(
   const current = stored as Record<string, unknown> | undefined
   const changedHere = isWaiting ? changedFields(rows, stored, agreement) : []
   const kept = new Set<unknown>()
-  for (const [field, { name, isJoined }] of changedHere) {
+  for (const [field, { name, isJoined, copyOf }] of changedHere) {
     const [own, other] = [current?.[field], received[field]]
-    const isEarlier = (text: string) => markOf(text) === agreement.marks.get(name)
+    const mark = agreement.marks.get(name)
+    const original = copyOf && mark === markOf(null) ? current?.[copyOf] : undefined
+    const isEarlier = (text: string) => text === original || markOf(text) === mark
     const joined = isJoined && isText(own) && isText(other) ? joinLines(own, other, isEarlier) : undefined
     if (joined === undefined) kept.add(field)
     else received[field] = joined
