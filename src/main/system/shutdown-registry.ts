@@ -1,4 +1,5 @@
 import { getLogger } from './logger.ts'
+import { steadyNow } from './steady-clock.ts'
 import { withTimeLimit } from './time-limit.ts'
 
 const log = getLogger('lifecycle')
@@ -23,7 +24,7 @@ export class ShutdownRegistry {
   readonly #now: () => number
   readonly #reportError: (name: string, error: unknown) => void
 
-  constructor(now: () => number = Date.now, reportError: (name: string, error: unknown) => void = () => {}) {
+  constructor(now: () => number = steadyNow, reportError: (name: string, error: unknown) => void = () => {}) {
     this.#now = now
     this.#reportError = reportError
   }
@@ -87,6 +88,6 @@ export class ShutdownRegistry {
 let registry: ShutdownRegistry | undefined
 
 export function getShutdownRegistry(): ShutdownRegistry {
-  registry ??= new ShutdownRegistry(Date.now, (name, error) => log.warn(`${name} did not end properly:`, error))
+  registry ??= new ShutdownRegistry(steadyNow, (name, error) => log.warn(`${name} did not end properly:`, error))
   return registry
 }
