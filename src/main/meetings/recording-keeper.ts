@@ -4,10 +4,11 @@ import { getDatabase } from '../data/database.ts'
 import { RefusedWrites } from '../data/refused-writes.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { bringToDisk } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
 import type { LocalRecordingLedger } from './local-recording-ledger.ts'
-import { reservedRoomPath } from './meeting-audio.ts'
+import { meetingAudioFilePathSync, partPathOf, reservedRoomPath } from './meeting-audio.ts'
 import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import { findMeeting } from './meeting-records.ts'
 import {
@@ -69,6 +70,7 @@ export class RecordingKeeper {
       this.store(() => checkpointRecording(session.id, { gaps, ...(hasNews && texts) }))
       this.#saved = texts
       if (!session.isStopping) reserveRoom(reservedRoomPath())
+      outlastPowerFailure(session.id)
     } catch (thrown) {
       log.warn(`전사 중간 저장 실패: ${causeOf(thrown)}`)
     }
@@ -82,6 +84,7 @@ export class RecordingKeeper {
         clearMark(this.#ledger, snapshot.id)
       })
     this.store(save)
+    outlastPowerFailure(snapshot.id)
   }
 
   /** As soon as the database takes it, which just refused it. */
@@ -117,4 +120,11 @@ export class RecordingKeeper {
     if (!runningId) this.end()
     return closeInterruptedMeetings(this.#ledger, runningId)
   }
+}
+
+/** The system may else keep the last minute in memory, or all of a short meeting. */
+function outlastPowerFailure(meetingId: string): void {
+  const sound = meetingAudioFilePathSync(meetingId)
+  // While it runs the second is there, then the first, and without a microphone none.
+  for (const file of [sound, partPathOf(sound), `${getDatabase().$client.name}-wal`]) bringToDisk(file).catch(() => {})
 }

@@ -14,6 +14,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 const TRIES = 4
@@ -59,6 +60,17 @@ function replaceThrough(temporary: string, path: string, content: string | Uint8
   } catch (thrown) {
     rmSync(temporary, { force: true })
     throw thrown
+  }
+}
+
+/** For a file that is still being written: what it holds by now outlasts a power failure. Nobody has to wait for it. */
+export async function bringToDisk(path: string): Promise<void> {
+  // Windows does so only for those who may write.
+  const file = await open(path, 'r+')
+  try {
+    await file.datasync()
+  } finally {
+    await file.close()
   }
 }
 
