@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, utimesSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { app, Menu } from 'electron'
 import { causeOf } from '../shared/errors.ts'
@@ -53,8 +53,11 @@ function start() {
 
 /** Else nobody gets the lock, and whoever starts the program must read why it fails. */
 function isDataFolderWritable(): boolean {
+  const folder = app.getPath('userData')
   try {
-    accessSync(app.getPath('userData'), constants.W_OK)
+    accessSync(folder, constants.W_OK)
+    // A disk that Linux stopped writing to after an error still counts as writable.
+    if (process.platform === 'linux') utimesSync(folder, new Date(), new Date())
     return true
   } catch {
     return false
