@@ -31,7 +31,10 @@ const MORE_FROM_OTHER_LANGUAGES = 3
 /** The passages that a question may be answered from, by their meaning and by their words, the best first. */
 export async function findPassages(order: SearchOrder): Promise<RagSearchResult[]> {
   const { question, chunks, topK, store, embedder, scales, requireSameAccount } = order
-  const vectors = await embedQuestion(question, new Set(chunks.map(({ model }) => model)), embedder)
+  const embedding = embedQuestion(question, new Set(chunks.map(({ model }) => model)), embedder)
+  // While the model is busy: to name days in all languages takes a moment at first.
+  const dates = datesMeantBy(question)
+  const vectors = await embedding
   requireSameAccount()
   const fileNames = new Map(store.listDocuments().map(({ id, fileName }) => [id, fileName]))
   // What was removed in the meantime answers nothing any more.
@@ -49,7 +52,7 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   requireSameAccount()
   const ranked = joinByRank(lists)
   const judged = topK + (lists.length > vectors.size + 1 ? MORE_FROM_OTHER_LANGUAGES : 0)
-  const dated = store.findByDates(datesMeantBy(question))
+  const dated = store.findByDates(dates)
   const wanted = new Set([...ranked, ...dated])
   const found = new Map(present.filter(({ id }) => wanted.has(id)).map((chunk) => [chunk.id, chunk]))
   const words = weighWords(question, present.length, (word) => store.countPassages(word))

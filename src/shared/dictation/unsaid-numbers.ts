@@ -89,13 +89,13 @@ const WORDS = new Map([
 
 let months: Map<string, number> | undefined
 function monthNames(): Map<string, number> {
-  const names = ['en', 'de', 'fr', 'es', 'pt', 'it', 'ru'].flatMap((language) =>
-    Array.from({ length: 12 }, (_, index) => {
-      const format = new Intl.DateTimeFormat(language, { month: 'long', day: 'numeric', timeZone: 'UTC' })
+  const names = ['en', 'de', 'fr', 'es', 'pt', 'it', 'ru'].flatMap((language) => {
+    const format = new Intl.DateTimeFormat(language, { month: 'long', day: 'numeric', timeZone: 'UTC' })
+    return Array.from({ length: 12 }, (_, index) => {
       const month = format.formatToParts(Date.UTC(2024, index)).find(({ type }) => type === 'month')
       return [month?.value.toLowerCase() ?? '', index + 1] as const
-    }),
-  )
+    })
+  })
   const known = new Map([...names, ['oct', 10], ['nov', 11], ['dec', 12]])
   // Most often no month.
   known.delete('may')
