@@ -96,7 +96,9 @@ function Sources({ query, answer, results }: RagQueryResult) {
           <li key={`${documentId}:${index}`}>
             <div className={classes.source}>
               <strong>{fileName}</strong>
-              <span>{t('tools.knowledge.similarity', { percent: Math.round(similarity * 100) })}</span>
+              {similarity > 0 && (
+                <span>{t('tools.knowledge.similarity', { percent: Math.round(similarity * 100) })}</span>
+              )}
             </div>
             <p>{passageExcerpt(content, `${query} ${answer}`)}</p>
           </li>
