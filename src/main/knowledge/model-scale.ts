@@ -117,8 +117,8 @@ function likenessOf(
   let product = 0
   let squares = 0
   let otherSquares = 0
-  for (const [index, centre] of oneCentre.entries()) {
-    const value = (one[index] as number) - centre
+  for (let index = 0; index < oneCentre.length; index++) {
+    const value = (one[index] as number) - (oneCentre[index] as number)
     const otherValue = (other[index] as number) - (otherCentre[index] as number)
     product += value * otherValue
     squares += value * value
@@ -128,7 +128,11 @@ function likenessOf(
 }
 
 function centreOf(vectors: readonly Float32Array[]): number[] {
-  return Array.from(vectors[0] ?? [], (_, index) => mean(vectors.map((vector) => vector[index] as number)))
+  const sums = Array.from(vectors[0] ?? [], () => 0)
+  for (const vector of vectors) {
+    for (let index = 0; index < sums.length; index++) sums[index] = (sums[index] as number) + (vector[index] as number)
+  }
+  return sums.map((sum) => sum / vectors.length)
 }
 
 function mean(values: readonly number[]): number {
