@@ -14,6 +14,7 @@ interface DocumentTabProps {
   document: MeetingDocument
   displayTitle: string
   onContentChange: (content: string) => void
+  onComposing: (isComposing: boolean) => void
   onCitationClick: CitationHandler
   onLeave: () => void
   onExport: (format: MeetingDocumentFormat) => void
@@ -21,7 +22,7 @@ interface DocumentTabProps {
 }
 
 export function DocumentTab(props: DocumentTabProps) {
-  const { document, displayTitle, onContentChange, onCitationClick, onLeave, onExport, onDelete } = props
+  const { document, displayTitle, onContentChange, onComposing, onCitationClick, onLeave, onExport, onDelete } = props
   const { t } = useI18n()
   const [isConfirming, setIsConfirming] = useState(false)
   const { isBusy, exclusively } = useExclusive()
@@ -32,7 +33,12 @@ export function DocumentTab(props: DocumentTabProps) {
   const confirm = () => exclusively(onDelete).finally(() => setIsConfirming(false))
   return (
     <>
-      <MarkdownEditor content={document.content} onChange={onContentChange} onCitationClick={onCitationClick} />
+      <MarkdownEditor
+        content={document.content}
+        onChange={onContentChange}
+        onComposing={onComposing}
+        onCitationClick={onCitationClick}
+      />
       <div className={classes.documentFoot}>
         <ExportMenu onExport={onExport} />
         <PhysicalButton

@@ -95,3 +95,12 @@ test('a sync brings other texts, but not over what is being typed', async () => 
   await store.flush('a')
   expect(port.saveContent.mock.lastCall).toEqual(['a', 'mine', 'old'])
 })
+
+test('a sync waits until the input method has put its syllable together', () => {
+  const { store } = openStore(document('a', 'old'))
+  store.setComposing(true)
+  store.adopt([document('a', 'theirs')])
+  expect(textOf(store, 'a')).toBe('old')
+  store.setComposing(false)
+  expect(textOf(store, 'a')).toBe('theirs')
+})

@@ -31,6 +31,9 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   readonly #saved: Map<string, string>
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
   readonly #queues = new Map<string, Promise<EditResult>>()
+  #isComposing = false
+  /** What a sync has brought meanwhile. */
+  #waiting: readonly MeetingDocument[] | undefined
 
   constructor(
     documents: readonly MeetingDocument[],
@@ -60,11 +63,24 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
 
   /** Takes what a sync has brought, except where the user has typed something that isn't saved yet. */
   adopt(fresh: readonly MeetingDocument[]): void {
+    if (this.#isComposing) {
+      this.#waiting = fresh
+      return
+    }
     const kept = this.getState().documents.filter(({ id }) => this.#isUnsaved(id) || this.#queues.has(id))
     for (const { id, content } of fresh) if (!kept.some((document) => document.id === id)) this.#saved.set(id, content)
     const own = new Map(kept.map((document) => [document.id, document]))
     const documents = fresh.map((document) => own.get(document.id) ?? document)
     this.publish({ documents: [...documents, ...kept.filter(({ id }) => !fresh.some((other) => other.id === id))] })
+  }
+
+  /** A syllable that an input method is putting together would be there twice if the text changed under it. */
+  setComposing(isComposing: boolean): void {
+    this.#isComposing = isComposing
+    const waiting = this.#waiting
+    if (isComposing || !waiting) return
+    this.#waiting = undefined
+    this.adopt(waiting)
   }
 
   editContent(id: string, text: string): void {

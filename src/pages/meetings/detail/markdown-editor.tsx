@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../texts/i18n.tsx'
 import classes from '../../ui/markdown.module.css'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
@@ -8,10 +8,11 @@ import { MarkdownRenderer } from './markdown-renderer.tsx'
 interface MarkdownEditorProps {
   content: string
   onChange: (content: string) => void
+  onComposing: (isComposing: boolean) => void
   onCitationClick: CitationHandler
 }
 
-export function MarkdownEditor({ content, onChange, onCitationClick }: MarkdownEditorProps) {
+export function MarkdownEditor({ content, onChange, onComposing, onCitationClick }: MarkdownEditorProps) {
   const { t } = useI18n()
   const [isEditing, setIsEditing] = useState(false)
   const toggle = (edits: boolean) => (
@@ -32,7 +33,7 @@ export function MarkdownEditor({ content, onChange, onCitationClick }: MarkdownE
         {toggle(true)}
       </div>
       {isEditing ? (
-        <SourceText content={content} onChange={onChange} />
+        <SourceText content={content} onChange={onChange} onComposing={onComposing} />
       ) : (
         <MarkdownRenderer content={content} onCitationClick={onCitationClick} />
       )}
@@ -41,7 +42,7 @@ export function MarkdownEditor({ content, onChange, onCitationClick }: MarkdownE
 }
 
 /** Another computer may change the text while somebody types: the cursor stays where it was, and not at the end. */
-function SourceText({ content, onChange }: Pick<MarkdownEditorProps, 'content' | 'onChange'>) {
+function SourceText({ content, onChange, onComposing }: Omit<MarkdownEditorProps, 'onCitationClick'>) {
   const { t } = useI18n()
   const area = useRef<HTMLTextAreaElement>(null)
   const seen = useRef({ text: content, start: 0, end: 0 })
@@ -54,12 +55,17 @@ function SourceText({ content, onChange }: Pick<MarkdownEditorProps, 'content' |
     area.current.setSelectionRange(movedPlace(start, text, content), movedPlace(end, text, content))
     look(area.current)
   })
+  const latestOnComposing = useRef(onComposing)
+  latestOnComposing.current = onComposing
+  useEffect(() => () => latestOnComposing.current(false), [])
   return (
     <textarea
       ref={area}
       aria-label={t('meeting.editMode')}
       className={classes.source}
       value={content}
+      onCompositionStart={() => onComposing(true)}
+      onCompositionEnd={() => onComposing(false)}
       onSelect={(event) => look(event.currentTarget)}
       onChange={(event) => {
         look(event.currentTarget)
