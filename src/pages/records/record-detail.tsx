@@ -238,9 +238,7 @@ function EditForm({ entry, onUpdate, onClose }: EditFormProps) {
       const { title, text = title } = editDraft(entry.id) ?? {}
       if (!text) return
       whenAnswered(desktopApi.history.getById({ id: entry.id }), (found) => {
-        if (found) return
-        dropEditDraft(entry.id)
-        latestOffer.current(text)
+        if (!found) latestOffer.current(text)
       })
     },
     [entry.id],

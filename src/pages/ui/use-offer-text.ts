@@ -1,3 +1,4 @@
+import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from './notices.tsx'
 
@@ -8,7 +9,7 @@ const OFFER_MS = 600_000
 export function useOfferText(): (text: string) => void {
   const { t } = useI18n()
   const notify = useNotify()
-  return (text) =>
+  const offer = (text: string) =>
     notify({
       message: t('common.deletedWhileEditing'),
       severity: 'warning',
@@ -21,5 +22,10 @@ export function useOfferText(): (text: string) => void {
             () => notify({ message: t('records.action.copyFailed'), severity: 'error' }),
           ),
       },
+    })
+  // Who was signed out has lost nothing: it is there again after the next sign-in.
+  return (text) =>
+    whenAnswered(desktopApi.cloudSync.getState(), ({ authenticated }) => {
+      if (authenticated) offer(text)
     })
 }
