@@ -18,7 +18,8 @@ export const ENGINE_HEADERS = { 'X-Engine-Key': KEY }
 const throughProof = fetchThrough({
   ...PATIENT,
   connect({ port }, done) {
-    const socket = connect(Number(port), LOOPBACK_HOST)
+    // Otherwise the system keeps the end of a short recording back for 40 ms.
+    const socket = connect({ port: Number(port), host: LOOPBACK_HOST, noDelay: true })
     proveEngine(socket, port).then(
       () => done(null, socket),
       (thrown) => {

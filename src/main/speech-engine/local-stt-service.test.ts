@@ -38,6 +38,20 @@ test('the first words load the engine and its model, and later ones use them', a
   await expect(service.transcribe(Buffer.alloc(0))).rejects.toMatchObject({ code: ErrorCode.STTNoAudioData })
 })
 
+test('a short recording reaches the engine at once', async () => {
+  const { installModel, service } = engine
+  installModel('tiny')
+  await service.initialize()
+  const times: number[] = []
+  for (let round = 0; round < 10; round++) {
+    const startedAt = performance.now()
+    await service.transcribe(SPEECH)
+    times.push(performance.now() - startedAt)
+  }
+  // A busy machine is slow now and then, but a system that waits for more does so each time.
+  expect(Math.min(...times)).toBeLessThan(35)
+})
+
 test('an engine that dies under a transcription fails that one, and the next waits for the reload', async () => {
   const { installModel, script, service } = engine
   installModel('tiny')
