@@ -118,6 +118,16 @@ test.each<[FocusedPlace, 'clipboard' | 'keyboard']>([
   expect(steps).toEqual([])
 })
 
+test('follows who goes to another window while the text is being fitted in', async () => {
+  const { service, steps, world } = setUp()
+  const join = async () => {
+    world.focused = 2
+    return 'fitted'
+  }
+  await service.insertText('new', 'clipboard', { join })
+  expect(steps).toEqual(['copy fitted', '20', 'paste fitted', '250'])
+})
+
 test('gives at least text and images back when the system refuses the rest', async () => {
   const { service, world, contents } = setUp({ 'text/plain': 'a', 'x-cells': 'c' })
   world.refusesCustom = true

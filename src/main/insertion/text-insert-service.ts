@@ -191,13 +191,16 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     if (this.#ports.closeMenu()) await this.#ports.wait(BEFORE_PASTE_MS)
     const target = meantFor ?? this.#ports.focusedWindow()
     const { keyboard } = this.#ports
-    // What is replaced was read there just now.
-    const place = meantFor === undefined ? await this.#ports.focusedPlace() : 'field'
-    if (place === 'nowhere') throw notTaken()
     const around = await gap?.wait()
+    // Both read the field, which has to answer only once then.
+    const [place, given] = await Promise.all([
+      // What is replaced was read there just now.
+      meantFor === undefined ? this.#ports.focusedPlace() : ('field' as const),
+      join && around ? join(around) : said,
+    ])
+    if (place === 'nowhere') throw notTaken()
     // The text follows who has gone to another window.
     if (gap && !hasFocus(this.#ports, target)) throw new UserIsTyping()
-    const given = join && around ? await join(around) : said
     this.emit('insert-started', { text: given, method })
     const text = place === 'terminal' || this.#ports.isTerminal() ? inOneLine(given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
