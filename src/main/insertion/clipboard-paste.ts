@@ -92,7 +92,7 @@ export async function pasteText(
   let look: Look | undefined
   try {
     const offer = await ports.offerText(text)
-    if (!offer) await clipboard.writeText(text)
+    if (!offer) await clipboard.writePassing(text)
     const waiting = wait(BEFORE_PASTE_MS)
     watch = offer ?? ports.watchPaste(target, source)
     await waiting
@@ -111,8 +111,8 @@ export async function pasteText(
     else if (editor && !deliver) look = lookFor(text, editor, wait)
     const outcome = isSeen ? 'pasted' : await outcomeOf(watch, { isOffer: offer !== null, place, look }, ports)
     mayStillPaste = outcome === 'hangs' || outcome === 'waits'
-    // What was offered has marks that are good only for a moment.
-    if (mayStillPaste && offer && (await isOurs(clipboard, text))) await clipboard.writeText(text)
+    // It has marks that are good only for a moment.
+    if (mayStillPaste && (await isOurs(clipboard, text))) await clipboard.writeText(text)
     if (outcome !== 'pasted') throw NOT_PASTED[outcome]()
     await giveBack()
   } catch (thrown) {

@@ -20,3 +20,9 @@ test.each(['org.nspasteboard.ConcealedType', 'x-kde-passwordManagerHint'])(
     expect(planClipboardRestore(await captureClipboard(shellClipboardPort()))).toMatchObject({ kind: 'unrestorable' })
   },
 )
+
+test('clipboard managers are asked to keep nothing that is there for a moment only', async () => {
+  await shellClipboardPort().writePassing('a dictated text')
+  expect(await clipboard.readText()).toBe('a dictated text')
+  expect((await clipboard.read())[0]?.types).toContain(raw('x-kde-passwordManagerHint'))
+})

@@ -24,6 +24,8 @@ export interface ClipboardPort {
   /** All formats at once, in place of what was there. */
   write(formats: ReadonlyMap<string, ClipboardPayload>): Promise<void>
   writeText(text: string): Promise<void>
+  /** For a moment only: clipboard managers are asked to keep no copy. */
+  writePassing(text: string): Promise<void>
   clear(): void | Promise<void>
 }
 
@@ -49,6 +51,7 @@ const ECHO =
   /;format="(UTF8_STRING|STRING|TEXT|COMPOUND_TEXT|text\/plain.*|TARGETS|MULTIPLE|TIMESTAMP|SAVE_TARGETS|DELETE|NSStringPboardType|public\.utf16-.*|com\.apple\.traditional-mac-plain-text|CorePasteboardFlavorType.*|dyn\..*)"$/
 /** Password managers and others set it, on a Mac and on Linux, so that nobody keeps what they copied. */
 const PRIVATE_MARK = /org\.nspasteboard\.(Concealed|Transient)Type|x-kde-passwordManagerHint/
+const PASSING_MARK = isMac ? 'org.nspasteboard.TransientType' : 'x-kde-passwordManagerHint'
 /** Windows' own format for a page, which goes back as it is. */
 const WINDOWS_PAGE = 'electron application/osclipboard;format="HTML Format"'
 const STANDARD_FORMATS: ReadonlySet<string> = new Set([
@@ -143,6 +146,11 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
     readText: () => readWindowsText(() => shell.readText()),
     write: (formats) => writeWindowsClipboard(() => shell.write([new ClipboardItem(Object.fromEntries(formats))])),
     writeText: (text) => writeWindowsClipboard(() => shell.writeText(isWindows ? withWindowsLineBreaks(text) : text)),
+    writePassing(text) {
+      if (isWindows) return this.writeText(text)
+      const mark = `electron application/osclipboard;format="${PASSING_MARK}"`
+      return shell.write([new ClipboardItem({ 'text/plain': text, [mark]: 'secret' })])
+    },
     clear: () => (isWindows && !hasWindowsClipboardContent() ? undefined : writeWindowsClipboard(() => shell.clear())),
   }
 }

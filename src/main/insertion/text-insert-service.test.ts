@@ -24,14 +24,16 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     isTaken: undefined as boolean | null | undefined,
     editor: null as FieldEditor | null,
   }
+  const copy = async (text: string) => {
+    steps.push(`copy ${text}`)
+    contents = { 'text/plain': text }
+  }
   const clipboard: ClipboardPort = {
     read: async () =>
       new Map(Object.entries(contents).map(([type, text]) => [type, text === null ? null : new Blob([text])])),
     readText: async () => contents['text/plain'] ?? '',
-    writeText: async (text) => {
-      steps.push(`copy ${text}`)
-      contents = { 'text/plain': text }
-    },
+    writeText: copy,
+    writePassing: copy,
     write: async (payloads: ReadonlyMap<string, ClipboardPayload>) => {
       if (world.refusesCustom && [...payloads.keys()].some((type) => type.startsWith('x-'))) throw new Error('refused')
       const texts = [...payloads].map(async ([type, payload]) => [type, await (payload as Blob).text()])
