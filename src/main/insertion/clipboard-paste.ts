@@ -91,11 +91,13 @@ export async function pasteText(
   let mayStillPaste = false
   let look: Look | undefined
   try {
+    const takenOver = ports.followTakeover(source)
     const offer = await ports.offerText(text)
     if (!offer) await clipboard.writePassing(text)
     const waiting = wait(BEFORE_PASTE_MS)
     watch = offer ?? ports.watchPaste(target, source)
     await waiting
+    await takenOver()
     if (hasSelection) await restoreSelection()
     requireFocus(ports, target)
     const { deleteCount, deliver, ...options } = await makeRoom()

@@ -9,6 +9,7 @@ import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/
 import { withTimeLimit } from '../system/time-limit.ts'
 import { openTypingGap, type TypingGap } from '../system/typing-gap.ts'
 import { offerOnWindows } from '../system/win32-paste-offer.ts'
+import { followTakeover } from '../system/x11-clipboard-owner.ts'
 import { isX11TerminalFocused } from '../system/x11-focus.ts'
 import type { PasteWatch } from '../system/x11-paste-watch.ts'
 import { type ClipboardPort, shellClipboardPort } from './clipboard-snapshot.ts'
@@ -37,6 +38,8 @@ export interface TextInsertPorts {
   /** Copies it where its fetching can only be seen so. */
   offerText(text: string): Promise<PasteWatch | null>
   watchPaste(window: number | null, source: PasteSource): PasteWatch | null
+  /** Asked before a copy, answers what waits after it for a clipboard manager that takes each copy over. */
+  followTakeover(source: PasteSource): () => Promise<void>
   typingGap(): TypingGap
   /** False when the user doesn't let them go. */
   modifiersReleased(limitMs: number): Promise<boolean>
@@ -56,6 +59,7 @@ export function realInsertPorts(): TextInsertPorts {
     closeMenu: closeForegroundMenu,
     offerText: offerOnWindows,
     watchPaste,
+    followTakeover,
     typingGap: openTypingGap,
     modifiersReleased: waitForModifiersReleased,
   }

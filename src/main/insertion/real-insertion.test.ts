@@ -14,6 +14,7 @@ import { ScreenContextService } from '../screen-context/screen-context-service.t
 import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { NutKeyboardPort } from '../system/synthetic-keys.ts'
+import { askX11Display } from '../system/x11-display.ts'
 import { pressOnX11 } from '../system/x11-keys.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
@@ -32,6 +33,20 @@ const CLIPBOARD_OWNER = `
   const { XClipboard } = await import('./desktop-stand-in/x-clipboard.ts')
   await new XClipboard().write(new Map([['text/plain', Buffer.from('of another program')]]))
   setInterval(() => {}, 1000)
+`
+
+/** Becomes the owner of each copy itself, some time after it. */
+const CLIPBOARD_MANAGER = `
+  await import('./desktop-stand-in/x-display.ts')
+  const { XClipboard } = await import('./desktop-stand-in/x-clipboard.ts')
+  const clipboard = new XClipboard()
+  let last = ''
+  while (true) {
+    const text = await clipboard.read().then((formats) => formats.get('text/plain'), () => undefined)
+    if (text && text.toString() !== last) await clipboard.write(new Map([['text/plain', text]]))
+    last = text?.toString() ?? last
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
 `
 
 beforeAll(async () => {
@@ -156,6 +171,21 @@ describe('into a text field', () => {
     await holds('ours')
     expect(result.method).toBe('keyboard')
     await until('its clipboard', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
+  })
+
+  test('pastes beside a clipboard manager that takes each copy over', async () => {
+    const manager = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_MANAGER], { stdio: 'ignore' })
+    onTestFinished(async () => void (await end(manager)))
+    const owner = () => askX11Display()?.ownerOf('CLIPBOARD')
+    await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
+    const before = owner()
+    await until('the manager', () => owner() !== before)
+    for (const text of ['one', 'two', 'three']) {
+      await page.fill('textarea', '')
+      await new TextInsertService().insertText(text)
+      await holds(text)
+    }
+    expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
   test('leaves what is too large to be given back with its owner', async () => {
