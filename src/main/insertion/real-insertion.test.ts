@@ -15,6 +15,7 @@ import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { NutKeyboardPort } from '../system/synthetic-keys.ts'
 import { askX11Display } from '../system/x11-display.ts'
+import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../system/x11-keyboard.ts'
 import { pressOnX11 } from '../system/x11-keys.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
@@ -27,6 +28,9 @@ const MIXED = `안녕하세요, "세계"! 😀 it’s {a} [b] <c> | \\ ~ é ㅋ�
 const LONG = Array.from({ length: 420 }, (_, line) => `${line}번째 줄: 받아쓴 글이 그대로 들어간다`)
   .join('\n')
   .slice(0, 10_000)
+
+/** As the keyboard counts its modifiers. */
+const ALT = 8
 
 const CLIPBOARD_OWNER = `
   await import('./desktop-stand-in/x-display.ts')
@@ -204,6 +208,16 @@ describe('into a text field', () => {
     setTimeout(() => void xdotool('keyup', '108'), 500)
     await service.insertText('held')
     await holds('held')
+  })
+
+  test.each(['clipboard', 'keyboard'] as const)('writes plainly after a sticky Alt (%s)', async (method) => {
+    const keyboard = openX11Keyboard()
+    const latch =
+      'int XkbLatchModifiers(void *display, unsigned int device, unsigned int affected, unsigned int latched)'
+    keyboard?.x11.func(latch)(keyboard.display, XKB_CORE_KEYBOARD, ALT, ALT)
+    keyboard?.synchronise()
+    await service.insertText('sticky', method)
+    await holds('sticky')
   })
 
   test('waits for a key that goes down just before the paste, as that of the next dictation does', async () => {

@@ -2,6 +2,9 @@ import { loadForeignFunctions } from './foreign-functions.ts'
 
 /** Shift, Lock, Control and five more, each with the keys that stand for it. */
 const MODIFIERS = 8
+const ALL_MODIFIERS = 0xff
+/** "The keyboard that everybody means". */
+export const XKB_CORE_KEYBOARD = 0x100
 
 /** A connection that presses keys of an X display and knows what they write; null where there is none. */
 export function openX11Keyboard() {
@@ -22,6 +25,9 @@ export function openX11Keyboard() {
   const freeModifiers = x11.func('int XFreeModifiermap(void *modifiers)')
   const modifierMap = foreign.struct({ width: 'int', keys: 'void *' })
   const getFocus = x11.func('int XGetInputFocus(void *display, _Out_ unsigned long *window, _Out_ int *revertsTo)')
+  const latchModifiers = x11.func(
+    'int XkbLatchModifiers(void *display, unsigned int device, unsigned int affected, unsigned int latched)',
+  )
   const holdOthers = x11.func('int XGrabServer(void *display)')
   const letOthersGoOn = x11.func('int XUngrabServer(void *display)')
   const root = x11.func('unsigned long XDefaultRootWindow(void *display)')(display)
@@ -85,6 +91,8 @@ export function openX11Keyboard() {
     },
     /** Presses these keys one after the other, and lets them go in the opposite order. */
     press(...keys: readonly number[]): void {
+      // With sticky keys a modifier that was let go still counts for the next key, also that of a dictation.
+      latchModifiers(display, XKB_CORE_KEYBOARD, ALL_MODIFIERS, 0)
       for (const key of keys) fakeKey(display, key, 1, 0)
       for (const key of keys.toReversed()) fakeKey(display, key, 0, 0)
     },

@@ -1,7 +1,7 @@
 import type { ForeignFunctions } from './foreign-functions.ts'
 import { askX11Display } from './x11-display.ts'
 import { openKeyHolder } from './x11-key-holder.ts'
-import { openX11Keyboard } from './x11-keyboard.ts'
+import { openX11Keyboard, XKB_CORE_KEYBOARD } from './x11-keyboard.ts'
 
 const KEYSYMS = {
   BackSpace: 0xff08,
@@ -17,8 +17,8 @@ const KEYSYMS = {
 const [RIGHT_ALT, HANGUL, ALT_R, NOTHING] = [108, 0xff31, 0xffea, 0]
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
-/** `XkbStateRec`, whose first byte is the layout in use, and "the keyboard that everybody means". */
-const [XKB_STATE_SIZE, XKB_CORE_KEYBOARD] = [32, 0x100]
+/** `XkbStateRec`, whose first byte is the layout in use. */
+const XKB_STATE_SIZE = 32
 /** As a key event has them. */
 const [CONTROL_HELD, LAYOUT_PLACE] = [4, 13]
 const MOST_LATE_ANSWERS = 5
