@@ -252,6 +252,13 @@ describe('into a text field', () => {
     await holds('이건 the')
   })
 
+  test('types small letters under Caps Lock too, which stays on', async () => {
+    await xdotool('key', 'Caps_Lock')
+    await service.insertText('Ab é д ', 'keyboard')
+    await xdotool('key', 'c', 'Caps_Lock', 'c')
+    await holds('Ab é д Cc')
+  })
+
   test('replaces nothing under a key that is just going down, or that it has not heard of', async () => {
     await page.fill('textarea', 'teh')
     const replace = () => service.replaceBeforeCaret(3, 'the', 'clipboard', { unlessTyping: true })

@@ -5,6 +5,9 @@ const MODIFIERS = 8
 const ALL_MODIFIERS = 0xff
 /** "The keyboard that everybody means". */
 export const XKB_CORE_KEYBOARD = 0x100
+const CAPS_LOCK = 2
+/** `XkbStateRec`, and where it has the modifiers that are locked. */
+const [XKB_STATE_SIZE, LOCKED] = [32, 9]
 
 /** A connection that presses keys of an X display and knows what they write; null where there is none. */
 export function openX11Keyboard() {
@@ -28,6 +31,15 @@ export function openX11Keyboard() {
   const latchModifiers = x11.func(
     'int XkbLatchModifiers(void *display, unsigned int device, unsigned int affected, unsigned int latched)',
   )
+  const lockModifiers = x11.func(
+    'int XkbLockModifiers(void *display, unsigned int device, unsigned int affected, unsigned int locked)',
+  )
+  const getState = x11.func('int XkbGetState(void *display, unsigned int device, _Out_ uint8_t *state)')
+  const readState = () => {
+    const state = Buffer.alloc(XKB_STATE_SIZE)
+    getState(display, XKB_CORE_KEYBOARD, state)
+    return state
+  }
   const holdOthers = x11.func('int XGrabServer(void *display)')
   const letOthersGoOn = x11.func('int XUngrabServer(void *display)')
   const root = x11.func('unsigned long XDefaultRootWindow(void *display)')(display)
@@ -96,6 +108,15 @@ export function openX11Keyboard() {
       for (const key of keys) fakeKey(display, key, 1, 0)
       for (const key of keys.toReversed()) fakeKey(display, key, 0, 0)
     },
+    /** For `undisturbed` work: programs make capitals of all letters while it is on, whatever their keys write. */
+    withoutCapsLock(work: () => void): void {
+      const locked = readState().readUInt8(LOCKED) & CAPS_LOCK
+      if (locked) lockModifiers(display, XKB_CORE_KEYBOARD, CAPS_LOCK, 0)
+      work()
+      if (locked) lockModifiers(display, XKB_CORE_KEYBOARD, CAPS_LOCK, CAPS_LOCK)
+    },
+    /** The place of the layout in use. */
+    readLayout: () => readState().readUInt8(0),
     /** Returns once the display has got everything so far. */
     synchronise: ({ discardsEvents = false } = {}) => void synchronise(display, discardsEvents ? 1 : 0),
   }

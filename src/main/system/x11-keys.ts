@@ -1,7 +1,7 @@
 import type { ForeignFunctions } from './foreign-functions.ts'
 import { askX11Display } from './x11-display.ts'
 import { openKeyHolder } from './x11-key-holder.ts'
-import { openX11Keyboard, XKB_CORE_KEYBOARD } from './x11-keyboard.ts'
+import { openX11Keyboard } from './x11-keyboard.ts'
 
 const KEYSYMS = {
   BackSpace: 0xff08,
@@ -17,8 +17,6 @@ const KEYSYMS = {
 const [RIGHT_ALT, HANGUL, ALT_R, NOTHING] = [108, 0xff31, 0xffea, 0]
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
-/** `XkbStateRec`, whose first byte is the layout in use. */
-const XKB_STATE_SIZE = 32
 /** As a key event has them. */
 const [CONTROL_HELD, LAYOUT_PLACE] = [4, 13]
 const MOST_LATE_ANSWERS = 5
@@ -109,8 +107,6 @@ function open() {
   if (!keys) return undefined
   const { foreign, display, firstKey } = keys
 
-  const state = Buffer.alloc(XKB_STATE_SIZE)
-  const getState = keys.x11.func('int XkbGetState(void *display, unsigned int device, _Out_ uint8_t *state)')
   const readSign = keys.x11.func(
     'unsigned long XkbKeycodeToKeysym(void *display, unsigned char key, unsigned int group, unsigned int level)',
   )
@@ -124,8 +120,7 @@ function open() {
    */
   const readKeys = () => {
     const { width, signs } = keys.readMapping()
-    getState(display, XKB_CORE_KEYBOARD, state)
-    const layout = state[0] ?? 0
+    const layout = keys.readLayout()
     return (key: X11Key) => {
       const isSign = (sign: number | bigint) => BigInt(sign) === BigInt(KEYSYMS[key])
       for (let index = 0; index < signs.length / width; index += 1) {
@@ -138,10 +133,7 @@ function open() {
     }
   }
 
-  const rightAltSign = () => {
-    getState(display, XKB_CORE_KEYBOARD, state)
-    return signOf(RIGHT_ALT, state[0] ?? 0)
-  }
+  const rightAltSign = () => signOf(RIGHT_ALT, keys.readLayout())
 
   const readIdleTime = bindIdleTime(foreign, display)
   const isTouchedSince = (moment: number) => {
@@ -177,10 +169,9 @@ function open() {
   }
 
   const handWithControl = (code: number) => {
-    getState(display, XKB_CORE_KEYBOARD, state)
     const asked = askX11Display()
     const window = asked?.focusedWindow()
-    if (code && window) asked?.sendKey(window, code, CONTROL_HELD | ((state[0] ?? 0) << LAYOUT_PLACE))
+    if (code && window) asked?.sendKey(window, code, CONTROL_HELD | (keys.readLayout() << LAYOUT_PLACE))
   }
 
   return {

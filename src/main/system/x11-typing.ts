@@ -123,7 +123,7 @@ function openKeyboard() {
   return {
     freeKeys,
     returnKey,
-    /** The same sign with and without Shift, so that a held Shift or Caps Lock changes nothing. All others become free. */
+    /** The same sign with and without Shift, so that a held Shift changes nothing. All others become free. */
     assign(keysyms: Map<number, number>): void {
       const changed = BigUint64Array.from(signs)
       for (const [key, keysym] of keysyms) {
@@ -136,7 +136,9 @@ function openKeyboard() {
     pressIfFree: (keys: readonly number[], target: number | null) =>
       keyboard.undisturbed(() => {
         if (keyboard.isModifierDown() || (target !== null && keyboard.focusedWindow() !== target)) return false
-        for (const key of keys) keyboard.press(key)
+        keyboard.withoutCapsLock(() => {
+          for (const key of keys) keyboard.press(key)
+        })
         return true
       }),
     flush: () => keyboard.synchronise(),
