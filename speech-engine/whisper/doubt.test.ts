@@ -18,6 +18,10 @@ test.each([
   [0.56, 1, ' Bap-bap, bap-bap!', true],
   [0.76, 30, ' Thanks for watching!'.repeat(20), true],
   [0.02, 1, ' Yes.', false],
+  // Nobody says as much in that time.
+  [0.1, 1, ' If you like this video, please subscribe to my channel.', true],
+  [0.1, 0.6, ' 시청해 주셔서 감사합니다.', true],
+  [0.1, 1.4, ' 시청해 주셔서 감사합니다.', false],
   // Whisper is that unsure when several people take turns.
   [
     0.65,

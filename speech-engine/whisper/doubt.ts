@@ -65,12 +65,24 @@ const LEAST_SECONDS = 4
 /** A few knocks have words as quick as a sentence's. */
 const LEAST_SENTENCE_SECONDS = 2.5
 
+/** In a second; the quickest speech has 28. A syllable that is written as one counts twice. */
+const MOST_LETTERS = 35
+const SYLLABLE = /[\p{Script=Hangul}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu
+
+/** Whether nobody says so much in that time. For an unclear word, Whisper may write a sentence that it has often read. */
+export function isTooMuch({ segments }: Heard, pcm: Uint8Array): boolean {
+  const spoken = segments.filter(isSpoken)
+  const syllables = spoken.reduce((sum, { text }) => sum + (text.match(SYLLABLE)?.length ?? 0), 0)
+  return lettersOf(spoken) + syllables > (MOST_LETTERS * pcm.length) / BYTES_PER_SECOND
+}
+
 /**
  * Whether a text was made up for a sound that isn't speech, as Whisper does. Where a recording begins within a word it
  * takes whole sentences for no speech, but finds as many words as somebody says in that time.
  */
 export function isMadeUp(heard: Heard, pcm: Buffer): boolean {
   const { noSpeech, segments } = heard
+  if (isTooMuch(heard, pcm)) return true
   if ((noSpeech ?? 0) <= MOST_NO_SPEECH) return false
   const text = bytesOf(segments)
   // A single word may well be unclear.

@@ -1,6 +1,6 @@
 import { BYTES_PER_SECOND } from '../loudness.ts'
 import { utterancesOf } from '../utterances.ts'
-import { isDoubtful, isForeign, sureness } from './doubt.ts'
+import { isDoubtful, isForeign, isTooMuch, sureness } from './doubt.ts'
 import { findLanguages, type LanguageFound, type Likelihoods, rememberLanguage } from './language-choice.ts'
 import { type Heard, type Job, joined, later, type StartOptions, type WhisperProcess } from './whisper-process.ts'
 import { openWorker } from './worker-connection.ts'
@@ -59,7 +59,7 @@ export async function startWorker(file: string, options: StartOptions, command?:
     const window = job.listensLonger ? 0 : windowFor(job.pcm)
     const heard = (await worker.ask(job, language, window)) as Heard
     caller.throwIfAborted()
-    const mayBeBetter = window !== 0 && !options.givesWay && isDoubtful(heard)
+    const mayBeBetter = window !== 0 && !options.givesWay && (isDoubtful(heard) || isTooMuch(heard, job.pcm))
     return mayBeBetter ? ((await worker.ask(job, language, 0)) as Heard) : heard
   }
 
