@@ -145,6 +145,22 @@ test('a polished transcript reaches whoever has left the meeting meanwhile, and 
   await button('so um we we need the more money').click()
 })
 
+test('who looks at the original sees the speakers that were told apart', async () => {
+  writeMeetings(dataFolder, [{ title: 'Voices', transcript: '[00:01] Hello\n[00:04] Hi' }])
+  await goTo('Home')
+  await goTo('Meeting')
+  await main.getByRole('list', { name: 'Meeting' }).getByRole('button', { name: 'Voices' }).click()
+  await tab('Transcript').click()
+  models.planAlways('/api/generate', { reply: '[00:01] [Speaker 1] Hello\n[00:04] [Speaker 2] Hi' })
+  const second = button('Speaker 2').first()
+  await button('Tell speakers apart').click()
+  await second.waitFor()
+  await main.getByRole('switch').click()
+  await second.waitFor({ state: 'detached' })
+  await button('Tell speakers apart').click()
+  await second.waitFor()
+})
+
 test('a search leads to the line that it found', async () => {
   const transcript = '[00:01] Good morning\n[01:40] The fair in Busan is in May\n[02:10] Goodbye'
   writeMeetings(dataFolder, [{ title: 'Plans', transcript }])

@@ -56,6 +56,12 @@ export function useMeetingTranscript(
     [model, onSaveFailed],
   )
 
+  /** What the user asked for, also to who was looking at the original. */
+  const show = (raw: string | null, edited: string | null) => {
+    model.replaceTranscript(raw, edited)
+    model.setView('edited')
+  }
+
   const polish = () =>
     polishing.exclusively(async () => {
       const answer = await answerOf(desktopApi.meetingMode.polishTranscript({ sessionId }))
@@ -65,7 +71,7 @@ export function useMeetingTranscript(
       }
       // With what the user has corrected meanwhile.
       const before = model.getState()
-      model.replaceTranscript(before.raw, answer.data)
+      show(before.raw, answer.data)
       onPolished(async () => {
         const editedTranscript = before.edited ?? before.raw ?? ''
         const undone = { sessionId, editedTranscript, knownRaw: before.raw, isUndo: true }
@@ -85,7 +91,7 @@ export function useMeetingTranscript(
       }
       const fresh = await answerOf(desktopApi.meetingMode.getSession({ sessionId }))
       if (!fresh.success) return
-      model.replaceTranscript(fresh.data.rawTranscript, fresh.data.editedTranscript)
+      show(fresh.data.rawTranscript, fresh.data.editedTranscript)
       onDone(fresh.data)
     })
 
