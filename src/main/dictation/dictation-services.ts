@@ -18,7 +18,14 @@ import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings, RecordingDraft } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
-import { isPasswordFocused, isTextSelected, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
+import {
+  isPasswordFocused,
+  isTextSelected,
+  noteWritten,
+  readTextAhead,
+  textAroundCaret,
+  wasPasswordField,
+} from './text-around-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
 const dictationText: DictationText = {
@@ -62,6 +69,7 @@ function createPorts(): DictationPorts {
             joined = joinedTo(around.isFollowed ? BETWEEN_WORDS : await textAroundCaret(around), text)
             return joined
           },
+          isSecret: wasPasswordField,
         })
         noteWritten(joined)
       },

@@ -19,6 +19,7 @@ const IN_OWN_FIELD = `(({ activeElement: field }) => {
 const UNKNOWN: TextAround = { before: '', after: '' }
 
 let ahead: TypedContext | null = null
+let isPasswordThere = false
 let written = { text: '', inputRevision: -1 }
 
 /** Some fields are slow: they are asked while the speech is being recognised. */
@@ -32,6 +33,9 @@ export function noteWritten(text: string): void {
   written = { text, inputRevision: getInputTelemetryService().inputRevision }
 }
 
+/** Whether the text around the caret was last asked for in a password field. */
+export const wasPasswordField = (): boolean => isPasswordThere
+
 /** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
 export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLast'>): Promise<TextAround> {
   const { before, after } = await readAround()
@@ -41,9 +45,11 @@ export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLas
 }
 
 async function readAround(): Promise<TextAround> {
+  isPasswordThere = false
   const own = BrowserWindow.getFocusedWindow()
   if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => UNKNOWN)
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
+  isPasswordThere = field?.isPassword === true
   if (field?.isPassword || field?.isForCodes || field?.hasSelection) return UNKNOWN
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
   if (!isReadable) return { before: writtenJustNow(), after: '' }

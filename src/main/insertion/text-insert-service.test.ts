@@ -109,6 +109,12 @@ test('types into a spreadsheet’s cell, where the next letter would replace wha
   expect(steps).toEqual(['type new', 'delete ahead'])
 })
 
+test('types a password, which clipboard managers may keep', async () => {
+  const { service, steps } = setUp()
+  await service.insertText('new', 'clipboard', { isSecret: () => true })
+  expect(steps).toEqual(['type new'])
+})
+
 test.each<[FocusedPlace, 'clipboard' | 'keyboard']>([
   ['nowhere', 'clipboard'],
   ['nowhere', 'keyboard'],

@@ -86,7 +86,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   insertText(
     text: string,
     method: InsertMethod = 'clipboard',
-    options: Pick<Place, 'longestHoldMs' | 'join'> = {},
+    options: Pick<Place, 'longestHoldMs' | 'join' | 'isSecret'> = {},
   ): Promise<InsertResult> {
     return this.runExclusive(() => this.#insert(text, method, options))
   }
@@ -168,6 +168,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     {
       meantFor,
       join,
+      isSecret,
       gap,
       makeRoom = async () => ({
         deleteCount: 0,
@@ -204,8 +205,9 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     this.emit('insert-started', { text: given, method })
     const text = place === 'terminal' || this.#ports.isTerminal() ? inOneLine(given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
-    // In a cell the next letter would take the place of a pasted text.
-    const pastes = source !== null && ((method === 'clipboard' && place !== 'cell') || source === 'selection')
+    // In a cell the next letter would take the place of a pasted text, and clipboard managers may keep a password.
+    const isOnlyTyped = place === 'cell' || isSecret?.()
+    const pastes = source !== null && ((method === 'clipboard' && !isOnlyTyped) || source === 'selection')
     const paste = { target, source: source ?? 'clipboard', place, makeRoom, ...this.#borrowing }
     if (pastes && (await pasteText(text, paste, this.#ports))) return 'clipboard'
     // What is selected for a paste alone would be written over key by key.
@@ -370,6 +372,8 @@ interface FieldReplacement {
 interface Place {
   /** Fits the text in where the user's typing leaves a gap for it. */
   join?: (around: TypedAround) => Promise<string>
+  /** Asked after `join`, whether the field there is for a password. */
+  isSecret?: () => boolean
   gap?: TypingGap
   /** The window; by default the one that has the focus when the keys are free. */
   meantFor?: number | null
