@@ -144,11 +144,16 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   await display.type('s')
   await until('the whole word', () => editLinuxField({ step: 'find', from: 'Ends' }))
 
-  await desktop.openEditor()
+  const { pid: editor = 0 } = await desktop.openEditor()
   await display.type(LONG_WORDS)
   await display.press('ctrl+a')
   writeScript(scriptFile, { text: 'Make this shorter.' })
-  await logs(/Text inserted/, command)
+  await logs(/Text inserted/, async () => {
+    // As on a busy machine.
+    process.kill(editor, 'SIGSTOP')
+    await command()
+    setTimeout(() => process.kill(editor, 'SIGCONT'), 1000)
+  })
   await display.press('ctrl+a', 'ctrl+c')
   expect(await display.copied()).toBe('Some numbers')
 

@@ -80,7 +80,7 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     const { focus } = readScript()
     return { body: focus ? { available: true, capturedAt: Date.now(), ...focus } : await readFocusedField() }
   },
-  'POST /uia/edit': async (request) => ({ body: { answer: await editLinuxField(request.json()).catch(() => false) } }),
+  'POST /uia/edit': async (request) => ({ body: { answer: await editLinuxField(request.json()).catch(() => null) } }),
   'POST /diarize': diarize,
 }
 

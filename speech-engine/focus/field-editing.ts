@@ -89,11 +89,12 @@ export class FieldEditing {
   }
 
   /** Not where somebody has typed over it or gone on from it: the next text would take the place of other words. */
-  async restoreSelection(): Promise<void> {
+  async restoreSelection(): Promise<boolean> {
     const element = this.#element
-    if (!element || (await this.#hasSelection()) || !this.#selection.includes(await this.#caret())) return
-    if ((await this.#readSelected(element)) !== this.#selected) return
-    await this.#bus.call(element, 'Text.AddSelection', 'ii', ...this.#selection)
+    if (!element || (await this.#hasSelection()) || !this.#selection.includes(await this.#caret())) return false
+    if ((await this.#readSelected(element)) !== this.#selected) return false
+    const [isSelected] = await this.#bus.call(element, 'Text.AddSelection', 'ii', ...this.#selection)
+    return isSelected === true
   }
 
   async #readSelected(element: Accessible): Promise<string> {

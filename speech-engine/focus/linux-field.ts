@@ -32,13 +32,13 @@ export async function readLinuxField(): Promise<Reading> {
   return focus ? describe(desktop.bus, focus) : { available: true, isEditable: false }
 }
 
-/** One step of a replacement before the caret; false when it can't be taken here. */
+/** One step of a replacement before the caret; false when it can't be taken here. Fails where a program hangs. */
 export async function editLinuxField({ step, from = '', to = '', place }: Record<string, string>): Promise<unknown> {
   const editing = (await listenToLinuxDesktop())?.editing
   if (step === 'replace') return (await editing?.replace(from, to, { isAhead: place === 'ahead' })) ?? 'refused'
   if (step === 'find') return (await editing?.finds(from)) ?? false
   if (step === 'note selection') return (await editing?.noteSelection()) ?? false
-  if (step === 'restore selection') return editing?.restoreSelection()
+  if (step === 'restore selection') return (await editing?.restoreSelection()) ?? false
   if (step === 'select') return (await editing?.select(from)) ?? false
   if (step === 'await') return (await editing?.awaits(to)) ?? false
   if (step === 'look') return (await editing?.shows(to)) ?? false

@@ -20,6 +20,7 @@ import {
   SuggestionOverlayPresenter,
 } from '../suggestions/suggestion-overlay-presenter.ts'
 import { getSuggestionService } from '../suggestions/suggestion-service.ts'
+import { focusedWindowCaughtUp } from '../system/focused-window.ts'
 import { getForegroundWindowInfo, getLastNativeInputTick } from '../system/foreground-window.ts'
 import { keysHeardUntil, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
@@ -110,6 +111,13 @@ export function initInputIntelligence(): void {
 }
 
 const editField = (step: Record<string, string>) => getUiaContextService().editField(step)
+/** For steps that must not be left out because a program stands still just then. */
+const editFieldOnceAwake = async (step: Record<string, string>) => {
+  const answer = await editField(step)
+  if (answer !== null) return answer
+  await focusedWindowCaughtUp()
+  return editField(step)
+}
 const fieldEditor: FieldEditor = {
   async replace(from, to, { isAhead }) {
     return (
@@ -117,8 +125,8 @@ const fieldEditor: FieldEditor = {
       'refused'
     )
   },
-  noteSelection: async () => (await editField({ step: 'note selection' })) === true,
-  restoreSelection: async () => void (await editField({ step: 'restore selection' })),
+  noteSelection: async () => (await editFieldOnceAwake({ step: 'note selection' })) === true,
+  restoreSelection: async () => void (await editFieldOnceAwake({ step: 'restore selection' })),
   finds: async (from) => (await editField({ step: 'find', from })) === true,
   select: async (from) => (await editField({ step: 'select', from })) === true,
   awaits: async (to) => (await editField({ step: 'await', to })) === true,

@@ -1,5 +1,6 @@
 import { BrowserWindow } from 'electron'
 import { type FocusSnapshot, isXtermHelperControl } from '../../shared/typing/focus-snapshot.ts'
+import { focusedWindowCaughtUp } from '../system/focused-window.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
 /**
@@ -10,6 +11,8 @@ export type FocusedPlace = 'field' | 'terminal' | 'cell' | 'page' | 'nowhere' | 
 
 /** The text may wait so long for it. In a spreadsheet that was just entered the focus has to be searched. */
 const PATIENCE_MS = 600
+/** A program that is awake answers sooner, and is only slow to describe itself. */
+const STANDSTILL_MS = 100
 const CONTROLS_WITHOUT_TEXT = /^(?:link|(?:push |toggle )?button|check box|radio button)$/
 const IS_IN_OWN_FIELD = `(({ activeElement: focused }) => focused !== null && !focused.readOnly && (focused.isContentEditable ||
   focused.matches('textarea, input:not([type=button], [type=checkbox], [type=radio], [type=range], [type=file])')))(document)`
@@ -23,11 +26,22 @@ export function setFieldReader(reader: FieldReader): void {
 }
 
 export async function focusedPlace(): Promise<FocusedPlace> {
+  const place = await lookAtPlace()
+  if (place) return place
+  const askedAt = performance.now()
+  await focusedWindowCaughtUp()
+  // It takes the text only now, too.
+  const stoodStill = performance.now() - askedAt > STANDSTILL_MS
+  return (stoodStill && (await lookAtPlace())) || 'unknown'
+}
+
+/** Null when it takes too long. */
+function lookAtPlace(): Promise<FocusedPlace | null> {
   const own = BrowserWindow.getFocusedWindow()
   const place = own
     ? own.webContents.executeJavaScript(IS_IN_OWN_FIELD).then((isField) => (isField ? 'field' : 'nowhere'))
     : readField().then((field) => (field ? placeOf(field) : 'unknown'))
-  return withTimeLimit<FocusedPlace, FocusedPlace>(place, PATIENCE_MS, () => 'unknown').catch(() => 'unknown')
+  return withTimeLimit<FocusedPlace, null>(place, PATIENCE_MS, () => null).catch(() => 'unknown')
 }
 
 export function placeOf(snapshot: FocusSnapshot): FocusedPlace {
