@@ -149,7 +149,10 @@ export function shellClipboardPort(source: PasteSource = 'clipboard'): Clipboard
     writePassing(text) {
       if (isWindows) return this.writeText(text)
       const mark = `electron application/osclipboard;format="${PASSING_MARK}"`
-      return shell.write([new ClipboardItem({ 'text/plain': text, [mark]: 'secret' })])
+      // The text must be there where the mark is refused.
+      return shell
+        .write([new ClipboardItem({ 'text/plain': text, [mark]: 'secret' })])
+        .catch(() => this.writeText(text))
     },
     clear: () => (isWindows && !hasWindowsClipboardContent() ? undefined : writeWindowsClipboard(() => shell.clear())),
   }
