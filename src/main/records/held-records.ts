@@ -1,4 +1,4 @@
-import { ErrorCode, errorFrom } from '../../shared/errors.ts'
+import { ErrorCode, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { RefusedWrites } from '../data/refused-writes.ts'
@@ -19,6 +19,6 @@ export function recordNowOrLater(sessionId: string, record: () => HistoryEntry):
       safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
       return true
     })
-    throw errorFrom(thrown, ErrorCode.DBWriteFailed, 'Failed to save history').because('error.recordWaits')
+    throw wrapError(thrown, ErrorCode.DBWriteFailed, 'Failed to save history').because('error.recordWaits')
   }
 }
