@@ -5,7 +5,7 @@ import type { PasteSource } from './synthetic-keys.ts'
 import { askX11Display } from './x11-display.ts'
 
 const PATIENCE_MS = 1000
-const TAKEOVER_PATIENCE_MS = 150
+const TAKEOVER_PATIENCE_MS = 400
 const LOOK_EVERY_MS = 5
 
 const selectionOf = (source: PasteSource) => (source === 'selection' ? 'PRIMARY' : 'CLIPBOARD')
