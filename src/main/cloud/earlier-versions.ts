@@ -1,15 +1,19 @@
 import { setImmediate } from 'node:timers/promises'
 import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/database.ts'
-import { deleteSyncState, getSyncState } from '../data/sync-state.ts'
-import { marksOf, meetFields } from './adapters/synced-rows.ts'
+import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
+import { forJoinedText, type LocalRow, marksOf, meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { agree, forgetReading } from './agreements.ts'
+import { noteLines } from './earlier-lines.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { pendingOp } from './outbox.ts'
 import type { TableAdapter } from './sync-types.ts'
 
 /** Noted in one go; then whatever else the program does has its turn. */
 const ROWS_AT_ONCE = 50
+
+/** Set once the lines are noted of all texts that are joined. */
+const HAS_LINES = 'has lines'
 
 const takenOver = new WeakMap<AccountDatabase, Promise<void>>()
 
@@ -39,16 +43,38 @@ async function takeOver(database: AccountDatabase): Promise<void> {
       for (const key of traces) deleteSyncState(key)
     })
   }
+  if (getSyncState(HAS_LINES) !== null) return
+  for (const adapter of TABLE_ADAPTERS) {
+    if (adapter.rows.fields.some(([, { isJoined }]) => isJoined)) await noteTexts(database, adapter)
+    if (!isOpen(database)) return
+  }
+  setSyncState(HAS_LINES, 'yes')
 }
 
-async function noteRows(database: AccountDatabase, { entity, rows, listLocalVersions }: TableAdapter): Promise<void> {
+async function noteRows(database: AccountDatabase, adapter: TableAdapter): Promise<void> {
+  const { entity, rows } = adapter
   meetFields(rows)
+  await forEachRow(database, adapter, (row, isWaiting) => {
+    agree(entity, row.id, { isThere: !isWaiting, marks: isWaiting ? new Map() : marksOf(rows, row) })
+  })
+}
+
+async function noteTexts(database: AccountDatabase, adapter: TableAdapter): Promise<void> {
+  await forEachRow(database, adapter, (row, isWaiting) => {
+    if (!isWaiting) forJoinedText(adapter.rows, row, noteLines)
+  })
+}
+
+async function forEachRow(
+  database: AccountDatabase,
+  { entity, rows, listLocalVersions }: TableAdapter,
+  note: (row: LocalRow, isWaiting: boolean) => void,
+): Promise<void> {
   const ids = listLocalVersions().map(({ id }) => id)
   for (let start = 0; start < ids.length; start += ROWS_AT_ONCE) {
     database.transaction(() => {
       for (const row of rows.read(ids.slice(start, start + ROWS_AT_ONCE))) {
-        const isWaiting = pendingOp(entity, row.id) !== null
-        agree(entity, row.id, { isThere: !isWaiting, marks: isWaiting ? new Map() : marksOf(rows, row) })
+        note(row, pendingOp(entity, row.id) !== null)
       }
     })
     await setImmediate()

@@ -155,11 +155,25 @@ test('a text of which two devices change different lines has both changes, and p
   updateDocument(id, `${joined}\nmine, too`, `${joined}\nmine`)
   expect(getDocument(id).content).toBe(`${joined}\ntheirs\nmine, too`)
 
-  // Of a line that both changed, the one that comes later counts.
-  updateDocument(id, getDocument(id).content.replace('Thanks', 'Thank you'), getDocument(id).content)
-  await changeElsewhere('Thanks', 'Bye')
+  // Of a line that both changed, the one that comes later counts, and what else the other changed is there.
+  const before = getDocument(id).content
+  updateDocument(id, before.replace('Thanks', 'Thank you'), before)
+  await changeElsewhere('Thanks', 'Bye\nSee you')
   await account.engine.flush()
-  expect(getDocument(id).content).toContain('Thank you')
+  expect(getDocument(id).content).toBe(before.replace('Thanks', 'Thank you\nSee you'))
+
+  // What arrived without an answer is changed there before it is sent again.
+  const sent = `${getDocument(id).content}\nsent`
+  updateDocument(id, sent, getDocument(id).content)
+  account.backend.fault = ({ method }) => (method === 'PATCH' ? { cut: 'after' } : undefined)
+  await account.engine.flush()
+  account.backend.fault = undefined
+  await changeElsewhere('See you', 'See you soon')
+  updateDocument(id, `${sent} again`, sent)
+  await account.engine.flush({ releaseParked: true })
+  expect(await elsewhere('select content from meeting_documents')).toEqual([
+    { content: `${sent.replace('See you', 'See you soon')} again` },
+  ])
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 

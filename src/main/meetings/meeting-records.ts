@@ -166,7 +166,7 @@ export function getDocument(id: string): MeetingDocument {
 /** The text was written on `known`. What another computer has changed since joins it, and the page hears of that. */
 export function updateDocument(id: string, content: string, known: string): void {
   const { sessionId, content: stored } = getDocument(id)
-  const joined = stored === known ? content : (joinLines(content, stored, (text) => text === known) ?? content)
+  const joined = stored === known ? content : joinLines(known.split('\n'), content, stored)
   getDatabase()
     .update(meetingDocuments)
     .set({ content: joined, updatedAt: Date.now() })

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
-import { joinLines } from '../../../shared/joined-lines.ts'
 import { getDatabase } from '../../data/database.ts'
 import { agree, isInDoubt, markOf, readAgreements } from '../agreements.ts'
+import { joinChanges, noteLines } from '../earlier-lines.ts'
 import { pendingOp } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import type { ApplyAnswer } from '../sync-types.ts'
@@ -52,12 +52,12 @@ export function receiveRow<Row extends LocalRow>(
   const current = stored as Record<string, unknown> | undefined
   const changedHere = isWaiting ? changedFields(rows, stored, agreement) : []
   const kept = new Set<unknown>()
-  for (const [field, { name, isJoined, copyOf }] of changedHere) {
+  const joinedField = fields.find(([field, { isJoined }]) => isJoined && field in received)?.[0]
+  const agreedText = joinedField && received[joinedField]
+  for (const [field, { isJoined, copyOf }] of changedHere) {
     const [own, other] = [current?.[field], received[field]]
-    const mark = agreement.marks.get(name)
-    const original = copyOf && mark === markOf(null) ? current?.[copyOf] : undefined
-    const isEarlier = (text: string) => text === original || markOf(text) === mark
-    const joined = isJoined && isText(own) && isText(other) ? joinLines(own, other, isEarlier) : undefined
+    const original = copyOf && current?.[copyOf]
+    const joined = isJoined && isText(own) && isText(other) ? joinChanges(id, own, other, original) : undefined
     if (joined === undefined) kept.add(field)
     else received[field] = joined
   }
@@ -71,11 +71,12 @@ export function receiveRow<Row extends LocalRow>(
   const isAgreed =
     agreement.isThere === isThere && [...marks].every(([name, mark]) => agreement.marks.get(name) === mark)
   const store = () => put(values as unknown as Partial<Row> & LocalRow, stored, changes.length > 0)
-  if (isAgreed) store()
+  if (isAgreed && !joinedField) store()
   else {
     getDatabase().transaction(() => {
       store()
-      agree(entity, id, { isThere, marks })
+      if (joinedField) noteLines(id, agreedText)
+      if (!isAgreed) agree(entity, id, { isThere, marks })
     })
   }
   return changes.length > 0

@@ -1,10 +1,19 @@
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
 import { getDatabase } from '../../data/database.ts'
 import { type Agreement, agree, doubtExistence, marksInDoubt, readAgreements } from '../agreements.ts'
+import { noteLines, noteSentLines } from '../earlier-lines.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
 import type { ApplyAnswer, PushOutcome, SyncContext } from '../sync-types.ts'
-import { changedFields, type LocalRow, marksOf, meetFields, type SyncedRows, toRemote } from './synced-rows.ts'
+import {
+  changedFields,
+  forJoinedText,
+  type LocalRow,
+  marksOf,
+  meetFields,
+  type SyncedRows,
+  toRemote,
+} from './synced-rows.ts'
 import { isUuid } from './values.ts'
 
 /** Each changed row is a request of its own. */
@@ -132,6 +141,7 @@ async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map
     for (const row of settled) {
       const marks = added.has(row.id) ? marksOf(rows, row) : (attempts.get(row.id) ?? new Map())
       agree(entity, row.id, { isThere: true, marks })
+      if (added.has(row.id)) forJoinedText(rows, row, noteLines)
     }
   })
   for (const row of settled) {
@@ -156,6 +166,7 @@ function noteAttempts<Row extends LocalRow>(
         changed.map(([, { name }]) => name),
       )
       agree(rows.entity, row.id, { isThere: false, marks })
+      forJoinedText(rows, row, noteSentLines)
       return [row.id, marks] as const
     })
     return new Map(attempts)
@@ -183,7 +194,10 @@ async function sendChanges<Row extends LocalRow>(
   const patch = { ...toRemote(row, changed), ...options.also?.(row) }
   if (Object.keys(patch).length === 0) return null
   const names = changed.map(([, { name }]) => name)
-  agree(entity, id, { isThere: true, marks: marksInDoubt(agreement.marks, names) })
+  getDatabase().transaction(() => {
+    agree(entity, id, { isThere: true, marks: marksInDoubt(agreement.marks, names) })
+    if (seen) forJoinedText(rows, row, noteSentLines)
+  })
   let isThere = true
   const error = await outcomeOf(async () => {
     const match = { id, ...(seen && { updated_at: seen.updated_at }) }
@@ -205,7 +219,10 @@ async function sendChanges<Row extends LocalRow>(
   }
   const current = marksOf(rows, row)
   const marks = new Map([...agreement.marks, ...names.map((name) => [name, current.get(name) ?? ''] as const)])
-  agree(entity, id, { isThere: true, marks })
+  getDatabase().transaction(() => {
+    agree(entity, id, { isThere: true, marks })
+    if (seen) forJoinedText(rows, row, noteLines)
+  })
   return null
 }
 

@@ -51,6 +51,10 @@ export function toRemote(row: LocalRow, fields: readonly Field[]): RemoteRow {
   return Object.fromEntries(fields.map(([field, { name, send }]) => [name, send(fieldOf(row, field))]))
 }
 
+export function forJoinedText({ fields }: SyncedRows, row: LocalRow, note: (id: string, text: unknown) => void): void {
+  for (const [field, { isJoined }] of fields) if (isJoined) note(row.id, fieldOf(row, field))
+}
+
 function fieldOf(row: LocalRow, field: string): unknown {
   return (row as unknown as Record<string, unknown>)[field]
 }
