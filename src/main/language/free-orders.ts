@@ -19,15 +19,29 @@ export function expectedOf(order: string, text: string, shown = '', target = lan
 
 const TRANSLATES = /transl|übersetz|tradu|перев|번역|翻訳|翻[译譯]|แปล|dịch/i
 
-/** "Translate this into German", and not "Translate this German letter". */
+/** "Translate this into German", and neither "this German letter" nor "into German as a table". */
 function languageAskedFor(order: string, text: string): string | undefined {
-  const [named, other] = TRANSLATES.test(order) ? languagesNamedIn(order) : []
+  const into = TRANSLATES.test(order) ? INTO.exec(order)?.slice(1).join('') : undefined
+  const [named, other] = into ? languagesNamedIn(into) : []
   return other || named === languageOf(text) ? undefined : named
 }
 
+/** The language, and behind it nothing but manners. */
+const INTO = new RegExp(
+  `(?:${[
+    String.raw`(?<!\p{L})(?:into|to|in|ins|auf|en|al|a|au|para|em|на) (\p{L}+(?: \p{L}+)?)`,
+    String.raw`(?<!\p{L})(tiếng \p{L}+(?: \p{L}+){0,2})`,
+    String.raw`(?:เป็น|[成为為])(\S+)`,
+    String.raw`(\S+)(?:로|に|へ) ?(?:번역|翻訳)\S*(?: \S{1,3}){0,2}`,
+  ].join(
+    '|',
+  )})(?:,? (?:please|for me|bitte|übersetz\\p{L}*|s['’]il \\S+ pla[iî]t|por favor|пожалуйста|перев\\p{L}+))*\\W*$`,
+  'iu',
+)
+
 /** "… and explain the idioms." */
 const ASKS_FOR_MORE =
-  /[,;:\n]|(?<!\p{L})(?:and|then|but|with|und|dann|aber|mit|et|puis|avec|y|e|con|com|и|с)(?!\p{L})|[하해]고|[해하][서여]|다음|[뒤후]에|して|[并並]|และ|(?<!\p{L})(?:và|với)(?!\p{L})/iu
+  /[,;:\n]|(?<!\p{L})(?:and|then|but|with|as|als|comme|como|как|und|dann|aber|mit|et|puis|avec|y|e|con|com|и|с)(?!\p{L})|[하해]고|[해하][서여]|다음|[뒤후]에|して|[并並]|และ|(?<!\p{L})(?:và|với)(?!\p{L})/iu
 
 /** "Translate this", and not into which language. */
 export const leavesLanguageOpen = (order: string) => TRANSLATES.test(order) && languagesNamedIn(order).length === 0

@@ -67,6 +67,8 @@ test.each([
   ['Translate this into German please', 'We need chairs for the hall.', ['German'], 'translation'],
   ['이거 영어로 번역해 줘', '의자가 필요해요', ['English'], 'translation'],
   ['Translate this German letter', 'Wir brauchen Stühle für den Saal.', [], undefined],
+  ['Translate this Italian mail', 'Ciao, tutto bene?', [], undefined],
+  ['Translate this into German as a table', 'We need chairs for the hall.', [], undefined],
   ['Translate it into German and explain the idioms', 'We need chairs for the hall.', [], undefined],
   ['영어로 바꿔 줘', '의자가 필요해요', [], undefined],
   ['Say no to this politely', '의자가 필요해요', ['Korean', 'English'], undefined],

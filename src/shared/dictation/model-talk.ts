@@ -7,6 +7,7 @@ import { languagesNamedIn } from '../language/language-names.ts'
 import { isInOtherLanguage, languageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { denies } from './same-claim.ts'
+import { compareUnits, keysOf, unitsOf } from './same-words.ts'
 
 /** What a model makes of a text. Anything else may say what it likes. */
 export type ResultKind = 'translation' | 'summary' | 'rewriting' | 'document'
@@ -43,6 +44,11 @@ const HERE = anyOf(
 )
 const TRANSLATION = 'translat|übersetz|tradu[cçiz]|перев[оеё][дс]|번역|翻訳|翻[译譯]|แปล(?![กง])|bản dịch|terjemah|ترجم'
 const IS_OF_TRANSLATION = new RegExp(TRANSLATION, 'iu')
+/** What people say of it in these and other languages. */
+const SAID_OF_TRANSLATION = new RegExp(
+  `${TRANSLATION}|(?<![しい])訳|[译譯翻]|옮[기긴길김겨]|(?<!\\p{L})(?:dịch|verta{1,2}l|övers|overs[aæe]tt?|kään[nt]|çevir|tercüme|fordít|překl|přelo|prekl|prelož|pr[ei]j?ev[oe]|prevest|tłumacz|przek[łl]ad|przeło)|перекл|прев[ое][дж]|μεταφρ|अनुवाद|תרג`,
+  'iu',
+)
 const TEXT = 'te[xk]s?t|текст|텍스트|テキスト|文本|ข้อความ|văn bản|نص'
 /** What they call their answer. */
 const WORK = anyOf(
@@ -149,10 +155,12 @@ export function withoutModelTalk(
       : bare
   const said = ASIDE.test(source) ? whole : whole.replace(ASIDE, '').trim()
   const [label = '', name] = /^\**([^*\n:：]+?)\s?[:：]\**\s*/.exec(said) ?? []
-  const unnamed = translatedInto && name && speaksOfTranslating(name) ? said.slice(label.length) : said
+  const unnamed = translatedInto && name && isLabel(name, source, translatedInto) ? said.slice(label.length) : said
   const isOwn = translatedInto
     ? colonsIn(source) >= colonsIn(said)
-    : LEAD_IN.test(source.trim()) || BEGINS_LIKE_IT.test(source.trim())
+    : LEAD_IN.test(source.trim()) ||
+      BEGINS_LIKE_IT.test(source.trim()) ||
+      (IS_OF_TRANSLATION.test(label) && SAID_OF_TRANSLATION.test(source))
   const plain = isOwn ? said : unnamed.replace(LEAD_IN, '')
   const text = translatedInto ? plain : plain.replace(BEFORE_HEADING, '')
   const paragraphs = paragraphsOf(text)
@@ -180,11 +188,23 @@ const QUOTED_LINES = /^(?:>.*(?:\n+|$))+$/
 export function withoutFrame(source: string, answer: string): string {
   const text = answer.trim()
   if (FRAMED.test(source.trim())) return text
-  const inner = text.replace(/^<(\w+)>([\s\S]*)<\/\1>$/, '$2').replace(/^-{3,}\n|\n-{3,}$/g, '')
+  const [whole, tag, within = ''] = /^<(\w+)>([\s\S]*)<\/\1>$/.exec(text) ?? []
+  const isOwn = !whole || source.includes(`<${tag}>`) || within.includes(`<${tag}>`)
+  const inner = (isOwn ? text : within).replace(/^-{3,}\n|\n-{3,}$/g, '')
   return (QUOTED_LINES.test(inner.trim()) ? inner.replace(/^> ?/gm, '') : inner).trim()
 }
 
-const speaksOfTranslating = (text: string) => IS_OF_TRANSLATION.test(text) || languagesNamedIn(text).length > 0
+const speaksOfTranslating = (text: string) => SAID_OF_TRANSLATION.test(text) || languagesNamedIn(text).length > 0
+
+/** "German", "Auf Deutsch", "Bản dịch tiếng Việt", and no "English class". */
+function isLabel(name: string, source: string, language: string): boolean {
+  if (name === language || speaksOfTranslating(source)) return name === language
+  const isOneName = /^(?:\p{L}{1,3}[ -])?\S+$/u.test(name)
+  return (
+    IS_OF_TRANSLATION.test(name) ||
+    (isOneName && languagesNamedIn(name).some((named) => language.startsWith(named.split(' ')[0] ?? '')))
+  )
+}
 
 /** A translation has no more lines than its source. Of those too many, some are a model's talk, in whatever language. */
 function linesOfTranslation(source: string, answer: string, language: string): string {
@@ -200,7 +220,7 @@ function linesOfTranslation(source: string, answer: string, language: string): s
     return (
       isInOtherLanguage(line, [language]) ||
       (ownLanguage !== language && ownLanguage !== undefined && languageOf(line) === ownLanguage) ||
-      (!isAboutIt && speaksOfTranslating(line)) ||
+      (!isAboutIt && (IS_OF_TRANSLATION.test(line) || (/[:：]\W*$/.test(line) && speaksOfTranslating(line)))) ||
       NAMES_ANOTHER.test(line)
     )
   }
@@ -211,7 +231,10 @@ function linesOfTranslation(source: string, answer: string, language: string): s
 
 /** A text that is written anew stays in its language, and what a model says of it may be in another. */
 function withoutForeignEnds(source: string, answer: string, languages: readonly string[]): string {
-  const isForeign = (paragraph: string) => isInOtherLanguage(paragraph, languages)
+  const own = keysOf(unitsOf(source))
+  const isForeign = (paragraph: string) =>
+    isInOtherLanguage(paragraph.replace(/https?:\S+/g, ''), languages) &&
+    compareUnits(unitsOf(paragraph), own).share < 0.3
   if (source.split('\n').some(isForeign)) return answer
   const paragraphs = paragraphsOf(answer)
   const first = paragraphs.findIndex((paragraph) => !isForeign(paragraph))
@@ -313,7 +336,9 @@ const REFUSAL = new RegExp(
 export function isRefusal(source: string, answer: string, order = '', result?: ResultKind): boolean {
   // In a letter somebody may well decline.
   if (answer.length > 400 || /\n\s*\n/.test(answer.trim()) || DECLINE.test(order)) return false
-  const mayBeMeant = source.length < answer.length * 5 && (denies(source) || IS_ABOUT_IT.test(source))
+  const mayBeMeant =
+    source.length < answer.length * 5 &&
+    (denies(source) || SAID_OF_TRANSLATION.test(source) || IS_ABOUT_IT.test(source))
   const refuses = (sentence: string) =>
     REFUSAL.test(sentence) || (result === 'translation' && IS_ABOUT_TRANSLATING.test(sentence))
   return (
@@ -325,7 +350,7 @@ export function isRefusal(source: string, answer: string, order = '', result?: R
 
 const DECLINE =
   /\b(?:declin|refus|reject|say no\b|absag|ablehn|sag\p{L}* (?:ab|nein)|rechaz|recus)|отка[жз]|거절|断[っり]|拒[绝絕]|ปฏิเสธ|từ chối/iu
-/** Whoever says no, or speaks of a text or its translation. */
-const IS_ABOUT_IT = new RegExp(`${TRANSLATION}|(?<!\\p{L})(?:dịch|${TEXT}|no(?:pe)?(?!\\p{L})|nein(?!\\p{L}))`, 'iu')
+/** Whoever says no, or speaks of a text. */
+const IS_ABOUT_IT = new RegExp(`(?<!\\p{L})(?:${TEXT}|no(?:pe)?(?!\\p{L})|nein(?!\\p{L}))`, 'iu')
 /** "Which text shall I translate?", "This text can't be translated." */
 const IS_ABOUT_TRANSLATING = new RegExp(`^(?=.*(?:${TEXT}|${UNABLE})).*(?:${TRANSLATION})`, 'iu')

@@ -121,6 +121,26 @@ test.each([
   expect(requestedText(translate(language), label + DELAYED[language])).toBe(DELAYED[language])
 })
 
+test.each([
+  ['English', 'この文章、訳してもらえる？', 'Can you translate this text for me?'],
+  ['English', '영어 수업은 세 시입니다. 늦지 마세요.', "English class: 3 o'clock. Don't be late."],
+  ['French', 'English class at 10, bring your books', "Cours d'anglais : 10 h, apportez vos livres"],
+  ['English', '지난달에 브뤼셀에 갔다. 정말 좋았다.', 'Last month I went to Brussels.\nIt was really nice.'],
+  ['German', 'First <b>A</b>, then <b>B</b>', '<b>A</b> zuerst, dann <b>B</b>'],
+  ['Chinese (Simplified)', 'We meet on Wednesday at 10.', '我们周三十点见。'],
+  ['Thai', 'See you at 8 pm on Wednesday.', 'เจอกันวันพุธสองทุ่ม'],
+  ['Thai', 'It costs 350,000 baht for 12 people.', 'ราคาสามแสนห้าหมื่นบาทสำหรับสิบสองคน'],
+] as const)('in %s a good translation of %j stays whole', (language, text, answer) => {
+  expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
+})
+
+test('a text written anew keeps the foreign words that it had', () => {
+  const said = '안녕하세요. 문의 주신 제품 이름은 The House of the Rising Sun 입니다.'
+  const answer = '안녕하세요.\n\n문의하신 제품의 이름은 다음과 같습니다.\n\nThe House of the Rising Sun'
+  const request = { ...rewrite, source: said, languages: ['Korean'], result: 'rewriting' as const }
+  expect(requestedText(request, answer)).toBe(answer)
+})
+
 const minutes = {
   source: 'We need 25 chairs for the hall on Monday, and Tom pays.',
   instruction: 'Write minutes in this form:\n\n## Summary\n(three lines)\n\n## Decisions\n- (decision) [MM:SS]',

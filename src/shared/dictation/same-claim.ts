@@ -159,7 +159,7 @@ export const DENIED_ELSEWHERE = `(?:${[
   'niet|geen|nooit|inte|ing[ae][nt]?|aldrig?|ikke',
   String.raw`nie|ne mo[gž]\p{L}+|ne\p{L}{0,2}[áíôůž]\p{L}*|nem|nincs\p{L}*|nu (?:pot|poate|știu|este|vreau)`,
   'ei ole|e[nt] (?:ole|voi|tiedä|pysty)|tidak|bukan|jangan|belum',
-  String.raw`(?:yap|ed|gel|gid|ol|al|ver|bul|kal|gör)[ae]m[ae][mz]|\p{L}+m[ıiuü]yor\p{L}*|değil\p{L}*|yok`,
+  String.raw`(?:yap|ed|gel|gid|ol|al|ver|bul|kal|gör)[ae]m[ae][mz]|\p{L}+m[ıiuü]yor\p{L}*|değil\p{L}*|(?<=\p{L} )yok`,
   String.raw`δεν|ل[امن]|ليس\p{L}*|نمی\p{L}*|לא|नहीं`,
 ].join('|')})(?![\\p{L}\\p{M}])`
 
@@ -188,7 +188,7 @@ export function denies(text: string): boolean {
 /** "He don't know nothing" denies once, and so does what was said twice. */
 function countNegations(text: string): number {
   const plain = text.toLowerCase().replace(/(?<=(?:n['’]t|not)(?!\p{L})[^.!?]*)neither/gu, 'either')
-  const once = plain.replace(/(?<!\p{L})(\p{L}[\p{L}'’ ]{2,30}),? \1(?!\p{L})/gu, '$1')
+  const once = plain.replace(/(?<!\p{L})(\p{L}[\p{L}'’ ]{1,30})[,،]? (?:(?:u[hm]+|eh|äh|euh) )?\1(?!\p{L})/gu, '$1')
   return (
     once
       .replace(

@@ -79,30 +79,38 @@ const KOREAN_AMOUNT =
   /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
 /** 一点 is "a little", and 十分 "very". */
 const CHINESE_AMOUNT =
-  /(?:[一二三四五六七八九十百千万萬]{2,}|[二三四五六七八九十两兩])(?=[点點时時号號日月年元円块塊人名岁歳个個])/g
+  /(?:[一二三四五六七八九十百千万萬]{2,}|[二三四五六七八九十两兩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?!代)))/g
+/** 周三十点 is 10 on a Wednesday. */
+const CHINESE_DAY = /(?<=周|週|星期|[礼禮]拜)[一二三四五六](?=[一二三四五六七八九十两兩]+[点點]|\s?\d)/g
 const CERTAIN = '¤'
 
 /** Thai and Vietnamese numbers are made as the Chinese ones, and mean them only beside what is counted. */
 const [THAI, VIETNAMESE] = [
-  ['ศูนย์ หนึ่ง สอง สาม สี่ ห้า หก เจ็ด แปด เก้า สิบ ร้อย พัน หมื่น ยี่ เอ็ด', '零一二三四五六七八九十百千万二一'],
   [
-    'không một hai ba bốn năm sáu bảy tám chín mười trăm nghìn vạn tư mốt lăm mươi',
-    '零一二三四五六七八九十百千万四一五十',
+    'ศูนย์ หนึ่ง สอง สาม สี่ ห้า หก เจ็ด แปด เก้า สิบ ร้อย พัน หมื่น แสน ล้าน ยี่ เอ็ด',
+    '零 一 二 三 四 五 六 七 八 九 十 百 千 万 十万 million 二 一',
   ],
-].map(([words = '', signs = '']) => new Map(words.split(' ').map((word, index) => [word, signs.charAt(index)]))) as [
-  Map<string, string>,
-  Map<string, string>,
-]
+  [
+    'không một hai ba bốn năm sáu bảy tám chín mười trăm nghìn ngàn triệu tỷ tư mốt lăm mươi',
+    '零 一 二 三 四 五 六 七 八 九 十 百 千 千 million billion 四 一 五 十',
+  ],
+].map(([words = '', signs = '']) => {
+  const values = signs.split(' ')
+  return new Map(words.split(' ').map((word, index) => [word, ` ${values[index]} `]))
+}) as [Map<string, string>, Map<string, string>]
 const [THAI_WORD, VIETNAMESE_WORD] = [THAI, VIETNAMESE].map((words) => `(?:${[...words.keys()].join('|')})`)
 const SOUTH_EAST_ASIAN_WORD = new RegExp(`${THAI_WORD}|${VIETNAMESE_WORD}`, 'g')
 const SOUTH_EAST_ASIAN_AMOUNT = new RegExp(
   [
     `(?<=บ่าย|ตี)${THAI_WORD}+`,
-    `${THAI_WORD}+(?=\\s?(?:โมง|ทุ่ม|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))`,
-    `(?<!\\p{L})(?:${VIETNAMESE_WORD} )+(?=(?:giờ|phút|ngày|tháng|tuần|năm|người|cái|triệu|đồng)(?!\\p{L}))`,
+    `${THAI_WORD}+(?=\\s?(?:โมง|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))`,
+    // "Thứ năm tuần sau" is next Thursday.
+    `(?<!\\p{L}|thứ )(?:${VIETNAMESE_WORD} )+(?=(?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng)(?!\\p{L}))`,
   ].join('|'),
   'gu',
 )
+/** Thais count the hours of the evening from six. */
+const THAI_EVENING = /([1-5]|หนึ่ง|สอง|สาม|สี่|ห้า)\s?ทุ่ม/g
 
 /** Korean numbers begin a word; the same syllables inside of one mean anything. */
 const TOKEN =
@@ -150,7 +158,12 @@ function withPlainNumbers(text: string): string {
       )
       .replace(KOREAN_DAY, '$1 ')
       .replace(KOREAN_AMOUNT, `$& ${CERTAIN} `)
+      .replace(CHINESE_DAY, '日')
       .replace(CHINESE_AMOUNT, `$& ${CERTAIN} `)
+      .replace(
+        THAI_EVENING,
+        (_, hour: string) => ` ${18 + (EAST_ASIAN.get(THAI.get(hour)?.trim() ?? '') ?? Number(hour))} `,
+      )
       .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount) => {
         const signs = amount.replace(SOUTH_EAST_ASIAN_WORD, (word) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word)
         return ` ${signs} ${CERTAIN} `

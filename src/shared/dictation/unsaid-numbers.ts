@@ -110,7 +110,7 @@ export function monthsIn(text: string): number[] {
 }
 
 const PART =
-  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|полов|시 ?반|절반|[時点點分]半|半分/i
+  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|полов|시 ?반|절반|[時点點分]半|半分|ครึ่ง|rưỡi/i
 
 /** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
 function isSameTime(source: string, number: number, values: readonly number[]): boolean {

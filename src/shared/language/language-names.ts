@@ -16,5 +16,12 @@ export function languagesNamedIn(text: string): string[] {
     }),
   )
   const lower = text.toLowerCase()
-  return [...new Set([...codes].flatMap(([name, code]) => (lower.includes(name) ? languageName(code) : [])))]
+  // "Into French", "ins Französische", "на английском", and neither Brussels nor Gregor.
+  const isWord = (name: string) =>
+    new RegExp(`(?<![\\p{Script=Latin}\\p{Script=Cyrillic}])${name}(?:e[mnrs]?|a?s?)(?!\\p{Script=Latin})`, 'u').test(
+      lower,
+    )
+  return [
+    ...new Set([...codes].flatMap(([name, code]) => (lower.includes(name) && isWord(name) ? languageName(code) : []))),
+  ]
 }
