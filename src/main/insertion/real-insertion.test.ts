@@ -14,6 +14,7 @@ import { ScreenContextService } from '../screen-context/screen-context-service.t
 import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { NutKeyboardPort } from '../system/synthetic-keys.ts'
+import { followTakeover } from '../system/x11-clipboard-owner.ts'
 import { askX11Display } from '../system/x11-display.ts'
 import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../system/x11-keyboard.ts'
 import { pressOnX11 } from '../system/x11-keys.ts'
@@ -190,6 +191,17 @@ describe('into a text field', () => {
       await holds(text)
     }
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
+  })
+
+  test('waits for no clipboard manager after a command that has copied something', async () => {
+    await run('sh', ['-c', 'printf by-command | xclip -selection clipboard >/dev/null 2>&1'])
+    const copied = () => run('xclip', ['-selection', 'clipboard', '-o']).then(({ stdout }) => stdout)
+    await until('the copy', async () => (await copied().catch(() => '')) === 'by-command')
+    const takenOver = followTakeover('clipboard')
+    await run('sh', ['-c', 'printf ours | xclip -selection clipboard >/dev/null 2>&1'])
+    const began = performance.now()
+    await takenOver()
+    expect(performance.now() - began).toBeLessThan(200)
   })
 
   test('leaves what is too large to be given back with its owner', async () => {

@@ -38,8 +38,9 @@ export function followTakeover(source: PasteSource): () => Promise<void> {
   }
   return async () => {
     const deadline = steadyNow() + TAKEOVER_PATIENCE_MS
-    while (display.programOf(display.ownerOf(selection)) !== manager && steadyNow() < deadline)
-      await pause(LOOK_EVERY_MS)
+    const isTakenOver = () => display.programOf(display.ownerOf(selection)) === manager
+    // A command such as xclip has no window either, but ends as soon as something else is copied.
+    while (display.isThere(owner) && !isTakenOver() && steadyNow() < deadline) await pause(LOOK_EVERY_MS)
   }
 }
 

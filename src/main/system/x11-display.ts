@@ -91,6 +91,8 @@ export function openX11Display() {
     /** The same number for all windows of one program's connection. */
     programOf: (window: number) => (window & ~partOfProgram) >>> 0,
 
+    isThere: (window: number) => treeOf(window).root !== 0,
+
     focusedWindow(): number | null {
       const focus = read(xcb.getInputFocusReply(connection, xcb.getInputFocus(connection), null))?.readUInt32LE(8)
       return focus && focus > POINTER_ROOT ? focus : null
