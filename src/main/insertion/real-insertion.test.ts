@@ -232,6 +232,13 @@ describe('into a text field', () => {
     await holds('sticky')
   })
 
+  test('types where the only layout has no V to paste with', async () => {
+    onTestFinished(async () => void (await run('setxkbmap', ['us'])))
+    await run('setxkbmap', ['ru'])
+    await service.insertText('Привет, world')
+    await holds('Привет, world')
+  })
+
   test('waits for a key that goes down just before the paste, as that of the next dictation does', async () => {
     let isPressed = false
     const interrupted = new TextInsertService({

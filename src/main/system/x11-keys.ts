@@ -78,6 +78,12 @@ export function pressIdleKeyOnX11(): void {
   keyboard?.pressIdleKey()
 }
 
+/** A Russian or Greek layout alone has no V, and so nothing to paste with. */
+export function hasPasteKeyOnX11(): boolean {
+  keyboard ??= open()
+  return keyboard?.hasKey('v') ?? true
+}
+
 /** Whether it writes characters, or changes the typing mode, in the layout in use. */
 export function isRightAltForTypingOnX11(): boolean {
   keyboard ??= open()
@@ -121,15 +127,15 @@ function open() {
   const readKeys = () => {
     const { width, signs } = keys.readMapping()
     const layout = keys.readLayout()
+    const keyAt = (place: number) => Math.floor(place / width)
     return (key: X11Key) => {
-      const isSign = (sign: number | bigint) => BigInt(sign) === BigInt(KEYSYMS[key])
-      for (let index = 0; index < signs.length / width; index += 1) {
-        const isHere = signs.subarray(index * width, (index + 1) * width).some(isSign)
-        if (isHere && isSign(signOf(firstKey + index, layout))) return firstKey + index
+      const sign = BigInt(KEYSYMS[key])
+      const first = signs.indexOf(sign)
+      for (let place = first; place >= 0; place = signs.indexOf(sign, (keyAt(place) + 1) * width)) {
+        if (signOf(firstKey + keyAt(place), layout) === KEYSYMS[key]) return firstKey + keyAt(place)
       }
       // A layout without Latin letters: programs take the key's sign in another one.
-      const place = signs.indexOf(BigInt(KEYSYMS[key]))
-      return place < 0 ? 0 : firstKey + Math.floor(place / width)
+      return first < 0 ? 0 : firstKey + keyAt(first)
     }
   }
 
@@ -177,6 +183,7 @@ function open() {
   return {
     isModifierDown: keys.isModifierDown,
     letUserType: holder.letGo,
+    hasKey: (key: X11Key) => readKeys()(key) !== 0,
     handPaste: () => handWithControl(readKeys()('v')),
     pasteBetween(heldSince: number): boolean {
       const codeOf = readKeys()
