@@ -222,13 +222,20 @@ describe('into a text field', () => {
     await holds('held')
   })
 
-  test.each(['clipboard', 'keyboard'] as const)('writes plainly after a sticky Alt (%s)', async (method) => {
+  test.each([
+    ['Latch', 'clipboard'],
+    ['Latch', 'keyboard'],
+    ['Lock', 'clipboard'],
+    ['Lock', 'keyboard'],
+  ] as const)('writes plainly after a sticky Alt (%s, %s)', async (kind, method) => {
     const keyboard = openX11Keyboard()
-    const latch =
-      'int XkbLatchModifiers(void *display, unsigned int device, unsigned int affected, unsigned int latched)'
-    keyboard?.x11.func(latch)(keyboard.display, XKB_CORE_KEYBOARD, ALT, ALT)
-    keyboard?.synchronise()
-    await service.insertText('sticky', method)
+    const set = `int Xkb${kind}Modifiers(void *display, unsigned int device, unsigned int affected, unsigned int value)`
+    const setAlt = (value: number) => {
+      keyboard?.x11.func(set)(keyboard.display, XKB_CORE_KEYBOARD, ALT, value)
+      keyboard?.synchronise()
+    }
+    setAlt(ALT)
+    await service.insertText('sticky', method).finally(() => setAlt(0))
     await holds('sticky')
   })
 

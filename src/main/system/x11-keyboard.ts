@@ -5,7 +5,7 @@ const MODIFIERS = 8
 const ALL_MODIFIERS = 0xff
 /** "The keyboard that everybody means". */
 export const XKB_CORE_KEYBOARD = 0x100
-const CAPS_LOCK = 2
+const [CAPS_LOCK, NUM_LOCK] = [2, 16]
 /** `XkbStateRec`, and where it has the modifiers that are locked. */
 const [XKB_STATE_SIZE, LOCKED] = [32, 9]
 
@@ -108,12 +108,16 @@ export function openX11Keyboard() {
       for (const key of keys) fakeKey(display, key, 1, 0)
       for (const key of keys.toReversed()) fakeKey(display, key, 0, 0)
     },
-    /** For `undisturbed` work: programs make capitals of all letters while it is on, whatever their keys write. */
-    withoutCapsLock(work: () => void): void {
-      const locked = readState().readUInt8(LOCKED) & CAPS_LOCK
-      if (locked) lockModifiers(display, XKB_CORE_KEYBOARD, CAPS_LOCK, 0)
+    /**
+     * For `undisturbed` work. Sticky keys lock a modifier that is pressed twice, as that of two dictations. Under Caps
+     * Lock programs make capitals of all letters, whatever their keys write.
+     */
+    withoutLocks(work: () => void, { capsLock = false } = {}): void {
+      const mayStay = capsLock ? NUM_LOCK : NUM_LOCK | CAPS_LOCK
+      const locked = readState().readUInt8(LOCKED) & ~mayStay
+      if (locked) lockModifiers(display, XKB_CORE_KEYBOARD, locked, 0)
       work()
-      if (locked) lockModifiers(display, XKB_CORE_KEYBOARD, CAPS_LOCK, CAPS_LOCK)
+      if (locked) lockModifiers(display, XKB_CORE_KEYBOARD, locked, locked)
     },
     /** The place of the layout in use. */
     readLayout: () => readState().readUInt8(0),

@@ -230,7 +230,9 @@ function open() {
         const isTyping = () =>
           isTouchedSince(unlessTypedSince ?? 0) || (!mayHoldKeys && keys.readKeysDown().some(Boolean))
         if (unlessTypedSince !== undefined && isTyping()) throw new UserIsTyping()
-        for (const shortcut of codes) keys.press(...shortcut)
+        keys.withoutLocks(() => {
+          for (const shortcut of codes) keys.press(...shortcut)
+        })
         if (keepsUserWaiting && !holder.hold() && codes.length === 0) throw new UserIsTyping()
       })
       keys.synchronise({ discardsEvents: true })

@@ -136,9 +136,10 @@ function openKeyboard() {
     pressIfFree: (keys: readonly number[], target: number | null) =>
       keyboard.undisturbed(() => {
         if (keyboard.isModifierDown() || (target !== null && keyboard.focusedWindow() !== target)) return false
-        keyboard.withoutCapsLock(() => {
+        const type = () => {
           for (const key of keys) keyboard.press(key)
-        })
+        }
+        keyboard.withoutLocks(type, { capsLock: true })
         return true
       }),
     flush: () => keyboard.synchronise(),
