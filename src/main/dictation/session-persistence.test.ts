@@ -6,22 +6,24 @@ import { getDatabase } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { keepInterruptedDictations, notingRecordings } from './interrupted-dictations.ts'
-import { persistCompletedZaredSessionSafe } from './session-persistence.ts'
+import { keepFailedDictation, persistCompletedZaredSessionSafe } from './session-persistence.ts'
 import { isPasswordFocused } from './text-around-caret.ts'
 
 vi.mock(import('./text-around-caret.ts'), () => ({ isPasswordFocused: vi.fn(async () => true) }) as never)
 dataFolderPerTest()
 
-async function complete(id: string, willInsert: boolean) {
+async function complete(id: string, willInsert: boolean, hasFailed = false) {
   const audioPath = await notingRecordings(createFsRecordingStore()).save(id, new Uint8Array(64_000))
   const session = { id, transcription: 'open sesame', processedText: null, audioBufferDurationMs: 2000 } as ZaredSession
-  await persistCompletedZaredSessionSafe(vi.fn(), { session, finalText: 'open sesame', audioPath, willInsert })
+  if (hasFailed) await keepFailedDictation({ session, errorCode: 0, audioPath })
+  else await persistCompletedZaredSessionSafe(vi.fn(), { session, finalText: 'open sesame', audioPath, willInsert })
   keepInterruptedDictations()
   return { isRecorded: getHistoryService().getAll().total > 0, hasSound: existsSync(audioPath ?? '') }
 }
 
 test('what was dictated into a password field leaves neither a record nor its sound', async () => {
   expect(await complete('secret', true)).toEqual({ isRecorded: false, hasSound: false })
+  expect(await complete('failed secret', true, true)).toEqual({ isRecorded: false, hasSound: false })
   expect(await complete('nowhere', false)).toEqual({ isRecorded: true, hasSound: true })
   vi.mocked(isPasswordFocused).mockResolvedValue(false)
   expect(await complete('letter', true)).toEqual({ isRecorded: true, hasSound: true })

@@ -41,8 +41,7 @@ export async function persistCompletedZaredSessionSafe(
     // Its insertion begins first, and has to wait for a while in which there is time for this.
     await immediately()
     if (await isSecret) {
-      if (audioPath) await rm(audioPath, { force: true })
-      forgetRecording(session.id)
+      await forgetSound(session.id, audioPath)
       return null
     }
     return await persistCompletedZaredSession(session, finalText, audioPath)
@@ -54,13 +53,19 @@ export async function persistCompletedZaredSessionSafe(
   }
 }
 
-/** What was said stays in the records although no text came of it. */
+/** What was said stays in the records although no text came of it, unless it was for a password field. */
 export async function keepFailedDictation({ session, errorCode, audioPath }: FailedDictation): Promise<void> {
   if (!session.transcription && !audioPath) return
+  if (await isPasswordFocused()) return forgetSound(session.id, audioPath)
   const originalText = session.transcription
   const wordCount = countWords(originalText)
   keep(session, { status: 'error', errorCode: String(errorCode), originalText, wordCount, audioPath })
   safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
+}
+
+async function forgetSound(sessionId: string, audioPath: string | null): Promise<void> {
+  if (audioPath) await rm(audioPath, { force: true })
+  forgetRecording(sessionId)
 }
 
 interface Outcome {
