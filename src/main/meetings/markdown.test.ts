@@ -14,6 +14,7 @@ test.each([
   ['- a\n  - [x] **b**', '<ul>\n<li>a<ul>\n<li>☑ <strong>b</strong></li>\n</ul></li>\n</ul>'],
   ['3. c\n4. d', '<ol start="3">\n<li>c</li>\n<li>d</li>\n</ol>'],
   ['3. Mai\n24. Mai', '<ol start="3">\n<li>Mai</li>\n</ol>\n<ol start="24">\n<li>Mai</li>\n</ol>'],
+  ['0. c\n1. d', '<ol start="0">\n<li>c</li>\n<li>d</li>\n</ol>'],
   ['1. c\n1. d', '<ol start="1">\n<li>c</li>\n<li>d</li>\n</ol>'],
   [
     '| a | b |\n|---|:--:|\n| x\\|y | 2 |\n| 3 | 4 | 5 |\n| 6 |',

@@ -22,6 +22,7 @@ test.each([
     '__init__.py',
     '\\\\server\\team\\_old, \\d+\\.\\d+',
   ].map((text) => [text, text]),
+  ['これは*重要*です。', 'これは<em>重要</em>です。'],
   ['The *Titanic*, **N**orth `\\d\\.`', 'The <em>Titanic</em>, <strong>N</strong>orth <code>\\d\\.</code>'],
 ])('%j is shown as its writer meant it', (markdown, html) => {
   expect(renderToStaticMarkup(<MarkdownText content={markdown} />)).toContain(`<p>${html}</p>`)

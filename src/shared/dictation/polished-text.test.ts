@@ -29,6 +29,10 @@ test.each([
   ['네 개발은 어 끝났고요 내일 테스트합니다', '네, 개발은 끝났고요. 내일 테스트합니다.'],
   ['ähm also wir treffen uns um drei vor dem bahnhof', 'Wir treffen uns um 3 Uhr vor dem Bahnhof.'],
   ['えっと明日の会議は三時からに変更になりました', '明日の会議は3時からに変更になりました。'],
+  ['allora non posso venire oggi', 'Non posso venire oggi.'],
+  ['我觉得俩人去比较好', '我觉得两个人去比较好。'],
+  ['那我们周五五点半下班', '那我们周五5点半下班。'],
+  ['เจอกันสองทุ่มครึ่งนะครับ', 'เจอกัน 2 ทุ่มครึ่งนะครับ'],
   ['вот встреча переносится на четверг', 'Встреча переносится на четверг.'],
   ['the train leaves at quarter to eight from platform nine', 'The train leaves at 7:45 from platform 9.'],
   [

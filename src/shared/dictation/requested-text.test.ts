@@ -282,5 +282,5 @@ test.each([
 })
 
 test('fields get no bold type, but the stars of code', () => {
-  expect(withoutNewBold('', '**중요**: a**2 + b**2, **now**')).toBe('중요: a**2 + b**2, now')
+  expect(withoutNewBold('', '**중요**: a**2 + b**2, **Wann: **now')).toBe('중요: a**2 + b**2, Wann: now')
 })

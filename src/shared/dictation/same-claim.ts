@@ -288,4 +288,4 @@ function keepsOpening(said: string, text: string): boolean {
 }
 
 const INTERJECTIONS =
-  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|euh|ben|alors|donc|pues|bueno|este|eh|bom|então|ну|вот)(?![\p{L}'’]))+/iu
+  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|euh|ben|alors|donc|pues|bueno|este|eh|bom|então|ну|вот|allora|cioè|dus|alltså|altså|takže|deci|yani|şey|jadi|niin|δηλαδή|یعنی)(?![\p{L}'’]))+/iu

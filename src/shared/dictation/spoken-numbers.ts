@@ -33,7 +33,7 @@ const POINT =
   /(?<![\p{L}\d])(\p{L}+|\d+) point ((?:(?:zero|oh|one|two|three|four|five|six|seven|eight|nine|\d+)(?!\p{L})\s?)+)/gu
 const BETWEEN_PARTS = /^(?:and|past|point)$/
 
-const EAST_ASIAN_DIGITS = ['영일이삼사오육칠팔구', '공一二三四五六七八九', '〇 两   륙', '零 兩']
+const EAST_ASIAN_DIGITS = ['영일이삼사오육칠팔구', '공一二三四五六七八九', '〇 两   륙', '零 兩', '  俩']
 const EAST_ASIAN_SCALES: Record<string, number> = {
   ...{ 십: 10, 백: 100, 천: 1e3, 만: 1e4, 억: 1e8 },
   ...{ 十: 10, 百: 100, 千: 1e3, 万: 1e4, 萬: 1e4, 億: 1e8, 亿: 1e8 },
@@ -79,7 +79,7 @@ const KOREAN_AMOUNT =
   /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
 /** 一点 is "a little", and 十分 "very". */
 const CHINESE_AMOUNT =
-  /(?:[一二三四五六七八九十百千万萬]{2,}|[二三四五六七八九十两兩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?!代)))/g
+  /(?:[一二三四五六七八九十百千万萬]{2,}|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?!代)))/g
 /** 周三十点 is 10 on a Wednesday. */
 const CHINESE_DAY = /(?<=周|週|星期|[礼禮]拜)[一二三四五六](?=[一二三四五六七八九十两兩]+[点點]|\s?\d)/g
 const CERTAIN = '¤'

@@ -28,7 +28,7 @@ const SPECIAL = new RegExp([CODE, CODE_IN_TEXT, DATE, PATH].map(({ source }) => 
 export function withPlainSigns(markdown: string): string {
   return markdown.replace(SPECIAL, (found, fence?: string, quote?: string) => {
     if (fence || quote) return found
-    return found.includes('\\') ? found.replace(/\\(?=[!-/:-@[-`{-~])/g, '\\\\') : `${found}\\`
+    return found.includes('\\') ? found.replace(/\\(?=[!-/:-@[-`{}~])/g, '\\\\') : `${found}\\`
   })
 }
 
@@ -51,12 +51,14 @@ const beside = (text: string, start: number, end: number) =>
 function isLaidOut(stars: string, text: string, [before, behind]: ReturnType<typeof beside>): boolean {
   if (stars === '__') return !/^[a-z\d_]+$/.test(text)
   if (stars === '**') return !JOINS_BEFORE.test(before) || !JOINS_BEHIND.test(behind) || /^\p{L}+$/u.test(text)
+  // Korean, Japanese and Chinese put no space before a word that they stress.
+  if (/^(?:(?!\p{Script=Latin})\p{L})+$/u.test(text)) return true
   return stars !== '*' || !(STAR_BEFORE.test(before) || STAR_BEHIND.test(behind) || /^[.,;:!?)\]|/]/.test(text))
 }
 
 /** Without the stars of bold type. */
 export function withoutBold(text: string): string {
-  return text.replace(/\*\*(?=\S)([^*\n]+)(?<=\S)\*\*/g, (found, bold: string, start: number) =>
+  return text.replace(/\*\*(?=\S)([^*\n]+)(?<=\S|[:：] )\*\*/g, (found, bold: string, start: number) =>
     isLaidOut('**', bold, beside(text, start, start + found.length)) ? bold : found,
   )
 }
@@ -85,7 +87,7 @@ function withOwnNumbers(list: List, markdown: string): RootContent[] {
   let last: number | undefined
   for (const item of list.children) {
     const number = Number.parseInt(markdown.slice(item.position?.start.offset), 10)
-    const goesOn = last !== undefined && number === (number === 1 ? last : last + 1)
+    const goesOn = last !== undefined && (number === last + 1 || (number === 1 && last === 1))
     if (goesOn) lists.at(-1)?.children.push(item)
     else lists.push({ ...list, start: number, children: [item] })
     last = number
