@@ -114,7 +114,7 @@ const REMARK = anyOf(
 )
 /** Ends a letter, and a text that somebody only wanted written anew where it had no such end. */
 const FAREWELL = anyOf(
-  'let me know|feel free|if you (?:need|have|would like)|would you like me|do you want me',
+  'let me know|feel free|if (?:yo)?u (?:need|have|would like)|would you like me|do you want me',
   'sag(?:en sie)? (?:mir )?(?:gern|bescheid)|lass(?:en sie)? (?:es )?mich wissen|wenn (?:du|sie) (?:noch|weitere)|möchte(?:st du|n sie)',
   "n['’]hésite|si (?:tu as|vous avez) (?:besoin|d['’]autres)|souhaite[sz]|voulez-vous",
   'av[ií]s[ae]|si (?:necesitas|tienes)|no dudes|quieres que',

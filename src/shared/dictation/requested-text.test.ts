@@ -129,6 +129,11 @@ test.each([
   ['German', 'First <b>A</b>, then <b>B</b>', '<b>A</b> zuerst, dann <b>B</b>'],
   ['Chinese (Simplified)', 'We meet on Wednesday at 10.', '我们周三十点见。'],
   ['Thai', 'See you at 8 pm on Wednesday.', 'เจอกันวันพุธสองทุ่ม'],
+  ['Thai', 'Lunch is at 12:45 pm for 5 people.', 'อาหารกลางวันเวลา 12.45 น. สำหรับ 5 คน'],
+  ['German', 'Dinner is at 7:30 pm for 12 people.', 'Das Abendessen ist um 19.30 Uhr für 12 Personen.'],
+  ['Italian', 'Dinner is at 7:30 pm for 12 people.', 'La cena è alle 19.30 per 12 persone.'],
+  ['Chinese (Simplified)', 'Dinner is at 7:30 pm for 12 people.', '晚餐晚上七点半，十二人。'],
+  ['Chinese (Simplified)', 'It will take several years.', '需要三五年。'],
   ['Thai', 'It costs 350,000 baht for 12 people.', 'ราคาสามแสนห้าหมื่นบาทสำหรับสิบสองคน'],
 ] as const)('in %s a good translation of %j stays whole', (language, text, answer) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)

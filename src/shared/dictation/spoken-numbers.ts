@@ -77,9 +77,16 @@ const KOREAN_POINT =
 /** These syllables mean anything, but not before what is counted. */
 const KOREAN_AMOUNT =
   /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
-/** 一点 is "a little", and 十分 "very". */
-const CHINESE_AMOUNT =
-  /(?:[一二三四五六七八九十百千万萬]{2,}|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?!代)))/g
+/** The dot of "19.30 Uhr", "alle 19.30", "kl. 19.30" and "19.30 น." */
+export const DOTTED_TIME =
+  /(?<=(?<![\d.,])(?:[01]?\d|2[0-4]))\.(?=[0-5]\d\s?(?:uhr|h|น)(?!\p{L}))|(?<=(?<!\p{L})(?:alle|dalle|ore|las|klo?\.?|pukul|jam) (?:[01]?\d|2[0-4]))\.(?=[0-5]\d(?![\d.]\d|\s?[€%]))/gu
+
+const CHINESE = '一二三四五六七八九'
+/** 一点 is "a little", 十分 "very", 三五年 some years, and 千百人 many people. */
+const CHINESE_AMOUNT = new RegExp(
+  `(?<![${CHINESE}十百千万萬])(?:(?!千百)[${CHINESE}十百千万萬]{2,}(?<!(?<![${CHINESE}])[${CHINESE}]{2})|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?![代半])))`,
+  'g',
+)
 /** 周三十点 is 10 on a Wednesday. */
 const CHINESE_DAY = /(?<=周|週|星期|[礼禮]拜)[一二三四五六](?=[一二三四五六七八九十两兩]+[点點]|\s?\d)/g
 const CERTAIN = '¤'
@@ -141,6 +148,7 @@ function withPlainNumbers(text: string): string {
     text
       .normalize('NFKC')
       .toLowerCase()
+      .replace(DOTTED_TIME, ':')
       // The numbers of a list, and full hours.
       .replace(/^\s*\d{1,2}[.)]\s/gm, '')
       .replace(/(\d):00\b/g, '$1')

@@ -1,4 +1,4 @@
-import { foreignValueOf, numbersIn, numbersMissing, replaceGermanTimes } from './spoken-numbers.ts'
+import { DOTTED_TIME, foreignValueOf, numbersIn, numbersMissing, replaceGermanTimes } from './spoken-numbers.ts'
 
 /**
  * The numbers of a text, in digits or words, that another one gives no reason for, whatever their languages. One digit
@@ -43,7 +43,8 @@ function inDigits(text: string): string {
     text
       .replace(/\[\d+:\d\d\]/g, '')
       .normalize('NFKC')
-      .toLowerCase(),
+      .toLowerCase()
+      .replace(DOTTED_TIME, ':'),
   )
     .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
       String((ERAS[era] ?? 0) + (Number(year) || 1)),
@@ -58,7 +59,7 @@ function inDigits(text: string): string {
     .replace(/eins?(?= komma)/g, '1')
     .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
     .replace(/(?<=\d)이(?![십백천만억])/g, ' ')
-    .replace(/(?<=[時点點])半/g, ' 30')
+    .replace(/(?<=[時点點])半/g, ' 30; ')
     .replace(/(hundert|tausend)(?:und)?/g, ' $1 ')
     .replace(/\p{L}+/gu, (word) => {
       const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
