@@ -19,7 +19,7 @@ const DENIAL = anyOf(
 )
 /** These deny nothing, or what is as often said without them. */
 const IDIOM = anyOf(
-  `not (?:only|bad|wrong|at all)|no problem|(?:ca|do)n['’]t (?:wait|worry|forget|hesitate|mind)`,
+  `not (?:only|bad|wrong|at all)|no problem|(?:ca|do)(?:n['’]t| not) (?:wait|worry|forget|hesitate|mind)`,
   String.raw`nicht (?:nur|schlecht)|macht nichts|nichts dagegen|(?:vergiss|vergessen|zöger\p{L}*)(?: \p{L}+)? nicht|keine? (?:sorge|problem|ursache)`,
   String.raw`premiers? pas|pas (?:de (?:quoi|souci|problème)|seulement|mal)|n['’](?:oubli|hésit)\p{L}+ pas`,
   String.raw`no (?:pasa nada|sol[oa]|olvid\p{L}*|dud\p{L}*|hay (?:de qué|problema)|te preocupes)`,

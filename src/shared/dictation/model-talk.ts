@@ -212,16 +212,22 @@ function linesOfTranslation(source: string, answer: string, language: string): s
   const written = lines.flatMap((line, place) => (line.trim() ? place : []))
   const given = source.split('\n').flatMap((line) => line.trim() || [])
   const due = given.length
-  const [ownLanguage, isAboutIt] = [languageOf(source), speaksOfTranslating(source)]
+  const endsOpen = (line: string) => /[:：]\W*$/.test(line) && !/[:：]\s*$/m.test(source)
+  const ownLanguage = languageOf(source) ?? language
+  const isOther = !language.startsWith(ownLanguage.split(' ')[0] ?? '')
+  const [isAboutIt, namesLanguage] = [SAID_OF_TRANSLATION.test(source), languagesNamedIn(source).length > 0]
   const isTalk = (place: number) => {
     const line = lines[place]?.trim() ?? ''
     // A command or a name stays as it is.
     if (source.includes(line) && !given.includes(line)) return false
     return (
       isInOtherLanguage(line, [language]) ||
-      (ownLanguage !== language && ownLanguage !== undefined && languageOf(line) === ownLanguage) ||
-      (!isAboutIt && (IS_OF_TRANSLATION.test(line) || (/[:：]\W*$/.test(line) && speaksOfTranslating(line)))) ||
-      NAMES_ANOTHER.test(line)
+      // A line of Dutch may look like English, and one of Ukrainian like Russian.
+      (isOther && languageOf(line) === ownLanguage && (given.includes(line) || endsOpen(line))) ||
+      (!isAboutIt && IS_OF_TRANSLATION.test(line)) ||
+      (!namesLanguage && endsOpen(line) && languagesNamedIn(line).length > 0) ||
+      line.replace(/[*_:：]/g, '') === language ||
+      (ADDS_TO_IT.test(line) && !ADDS_TO_IT.test(source))
     )
   }
   const first = written.findIndex((place, index) => written.length - index <= due || !isTalk(place))
@@ -242,7 +248,8 @@ function withoutForeignEnds(source: string, answer: string, languages: readonly 
   return paragraphs.slice(first, paragraphs.findLastIndex((paragraph) => !isForeign(paragraph)) + 1).join('\n\n')
 }
 
-const NAMES_ANOTHER = /^[*_\s]*(?:or|alternativ\p{L}*|oder|ou|또는|または|或者)[:：]/iu
+const ADDS_TO_IT =
+  /^[*_\s]*(?:or|alternativ\p{L}*|original\p{L}*|explanation|notes?|oder|erklärung|ou|explication|explicación|explicação|пояснение|또는|원문|설명|または|説明|或者|原文|解[释釋]|[说說]明)[:：]/imu
 
 /** "감사합니다 (gamsahamnida)", and what it means, in a line of its own. */
 function withoutSound(source: string, translation: string): string {

@@ -98,6 +98,7 @@ test.each([
   (text: string) =>
     `In this language it would be:\n\n${text}\n\nExplanation: I used the polite form.\n- chairs: a word`,
   (text: string) => `${translate('').source}\n\n${text}`,
+  (text: string) => `Original:\n${translate('').source}\n\nTranslation:\n${text}`,
   (text: string) => `<translation>${text}</translation>`,
   (text: string) => `${text}\n\nAlternatively:\n\n${text}`,
 ])('a translation has no more lines than its source (%#)', (wrap) => {
@@ -131,6 +132,12 @@ test.each([
   ['Thai', 'See you at 8 pm on Wednesday.', 'เจอกันวันพุธสองทุ่ม'],
   ['Thai', 'Lunch is at 12:45 pm for 5 people.', 'อาหารกลางวันเวลา 12.45 น. สำหรับ 5 คน'],
   ['German', 'Dinner is at 7:30 pm for 12 people.', 'Das Abendessen ist um 19.30 Uhr für 12 Personen.'],
+  ['French', 'See you on May 12 at 3:30 pm.', 'On se voit le 12 mai à 15 h 30.'],
+  [
+    'Dutch',
+    'Hi Anna. Tom is in Berlin and the rain is over. Tom',
+    'Hoi Anna,\n\nTom is in Berlin en de regen is over.\n\nTom',
+  ],
   ['Italian', 'Dinner is at 7:30 pm for 12 people.', 'La cena è alle 19.30 per 12 persone.'],
   ['Chinese (Simplified)', 'Dinner is at 7:30 pm for 12 people.', '晚餐晚上七点半，十二人。'],
   ['Chinese (Simplified)', 'It will take several years.', '需要三五年。'],

@@ -79,7 +79,7 @@ const KOREAN_AMOUNT =
   /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
 /** The dot of "19.30 Uhr", "alle 19.30", "kl. 19.30" and "19.30 น." */
 export const DOTTED_TIME =
-  /(?<=(?<![\d.,])(?:[01]?\d|2[0-4]))\.(?=[0-5]\d\s?(?:uhr|h|น)(?!\p{L}))|(?<=(?<!\p{L})(?:alle|dalle|ore|las|klo?\.?|pukul|jam) (?:[01]?\d|2[0-4]))\.(?=[0-5]\d(?![\d.]\d|\s?[€%]))/gu
+  /(?<=(?<![\d.,])(?:[01]?\d|2[0-4]))\.(?=[0-5]\d\s?(?:uhr|uur|h|น)(?!\p{L}))|(?<=(?<!\p{L})(?:alle|dalle|ore|las|klo?\.?|pukul|jam|godz\.?) (?:[01]?\d|2[0-4]))\.(?=[0-5]\d(?![\d.]\d|\s?[€%]))/gu
 
 const CHINESE = '一二三四五六七八九'
 /** 一点 is "a little", 十分 "very", 三五年 some years, and 千百人 many people. */

@@ -61,7 +61,8 @@ function inDigits(text: string): string {
     .replace(/(?<=\d)이(?![십백천만억])/g, ' ')
     .replace(/(?<=[時点點])半/g, ' 30; ')
     .replace(/(hundert|tausend)(?:und)?/g, ' $1 ')
-    .replace(/\p{L}+/gu, (word) => {
+    .replace(/\bmay(?= \d)|(?<=\d(?:st|nd|rd|th)?(?: of)? )may\b/g, '5')
+    .replace(/[\p{L}\p{M}]+/gu, (word) => {
       const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
       const value =
         foreignValueOf(plain) ?? foreignValueOf(plain.replace(/ieme$/, '')) ?? months?.get(word) ?? WORDS.get(word)
@@ -90,7 +91,7 @@ const WORDS = new Map([
 
 let months: Map<string, number> | undefined
 function monthNames(): Map<string, number> {
-  const names = ['en', 'de', 'fr', 'es', 'pt', 'it', 'ru'].flatMap((language) => {
+  const names = 'en de fr es pt it ru th nl sv da id ar'.split(' ').flatMap((language) => {
     const format = new Intl.DateTimeFormat(language, { month: 'long', day: 'numeric', timeZone: 'UTC' })
     return Array.from({ length: 12 }, (_, index) => {
       const month = format.formatToParts(Date.UTC(2024, index)).find(({ type }) => type === 'month')
@@ -107,7 +108,7 @@ function monthNames(): Map<string, number> {
 export function monthsIn(text: string): number[] {
   months ??= monthNames()
   const known = months
-  return (text.toLowerCase().match(/\p{L}+/gu) ?? []).flatMap((word) => known.get(word) ?? [])
+  return (text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? []).flatMap((word) => known.get(word) ?? [])
 }
 
 const PART =
