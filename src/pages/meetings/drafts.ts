@@ -27,7 +27,8 @@ const typed = new Map<string, string>()
 /** What was typed into a meeting's notes and documents since the window was opened. */
 export function typedTexts(meetingId: string): string {
   const isText = (key: string) =>
-    key === fieldStorageKey('notepad', meetingId) || key.startsWith(documentsPrefix(meetingId))
+    key === fieldStorageKey('notepad', meetingId) ||
+    (key.startsWith(documentsPrefix(meetingId)) && !key.endsWith(WRITTEN_ON))
   return [...typed].flatMap(([key, text]) => (isText(key) ? text : [])).join('\n\n')
 }
 
@@ -35,6 +36,13 @@ const documentsPrefix = (meetingId: string) => `vyra.meeting.document.${meetingI
 
 export function documentStorageKey({ sessionId, id }: Pick<MeetingDocument, 'sessionId' | 'id'>): string {
   return `${documentsPrefix(sessionId)}${id}`
+}
+
+const WRITTEN_ON = '.writtenOn'
+
+/** Of the text that a document's draft was written on: another computer may have changed it before the next visit. */
+export function writtenOnStorageKey(document: Pick<MeetingDocument, 'sessionId' | 'id'>): string {
+  return documentStorageKey(document) + WRITTEN_ON
 }
 
 export function defaultDraftStorage(): DraftStorage | null {

@@ -45,7 +45,7 @@ test('each document is saved once for each pause in typing, and not when nothing
 })
 
 test('text whose save failed is kept, saved when it is left, and found by the next visit', async () => {
-  const { store, open, outcome, drafts, saved } = openStore(document('a', 'old'))
+  const { store, open, port, outcome, drafts, saved } = openStore(document('a', 'old'))
   outcome.next = { ok: false, error: { code: 703, message: 'full' } }
   store.editContent('a', 'mine')
   await vi.advanceTimersByTimeAsync(500)
@@ -57,7 +57,7 @@ test('text whose save failed is kept, saved when it is left, and found by the ne
   expect(textOf(next, 'a')).toBe('mine')
   outcome.next = { ok: true }
   await vi.advanceTimersByTimeAsync(500)
-  expect(saved().at(-1)).toBe('mine')
+  expect(port.saveContent.mock.lastCall).toEqual(['a', 'mine', 'old'])
   expect(drafts.size).toBe(0)
 })
 

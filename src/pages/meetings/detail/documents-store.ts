@@ -2,7 +2,7 @@ import type { Failure } from '../../../shared/errors.ts'
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
 import { Observable } from '../../observable.ts'
 import type { EditResult, SaveOutcome } from '../answers.ts'
-import { type DraftStorage, documentStorageKey, loadDraft, saveDraft } from '../drafts.ts'
+import { type DraftStorage, documentStorageKey, loadDraft, saveDraft, writtenOnStorageKey } from '../drafts.ts'
 import { toggleActionItem } from './checklist.ts'
 import { failedOutcome } from './failed-outcome.ts'
 
@@ -27,7 +27,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   readonly #port: MeetingDocumentsPort
   readonly #drafts: DraftStorage | null
   readonly #delay: number
-  /** The text of each document that the main process surely has. */
+  /** The text of each document that the main process surely has, or had when a draft was written on it. */
   readonly #saved: Map<string, string>
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
   readonly #queues = new Map<string, Promise<EditResult>>()
@@ -51,7 +51,9 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
     this.#port = port
     this.#drafts = drafts
     this.#delay = delay
-    this.#saved = new Map(documents.map(({ id, content }) => [id, content]))
+    this.#saved = new Map(
+      documents.map((document) => [document.id, loadDraft(drafts, writtenOnStorageKey(document)) || document.content]),
+    )
     for (const { id } of documents) if (this.#isUnsaved(id)) this.#saveLater(id)
   }
 
@@ -125,6 +127,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
     this.#stopTimer(id)
     this.#saved.delete(id)
     saveDraft(this.#drafts, documentStorageKey(removed), '')
+    saveDraft(this.#drafts, writtenOnStorageKey(removed), '')
     this.publish({ documents: this.getState().documents.filter((document) => document.id !== id) })
     return { status: 'saved' }
   }
@@ -150,7 +153,10 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
 
   #keepDraft(id: string): void {
     const document = this.#find(id)
-    if (document) saveDraft(this.#drafts, documentStorageKey(document), this.#isUnsaved(id) ? document.content : '')
+    if (!document) return
+    const isUnsaved = this.#isUnsaved(id)
+    saveDraft(this.#drafts, writtenOnStorageKey(document), isUnsaved ? (this.#saved.get(id) ?? '') : '')
+    saveDraft(this.#drafts, documentStorageKey(document), isUnsaved ? document.content : '')
   }
 
   #saveLater(id: string): void {
