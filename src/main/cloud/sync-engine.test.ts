@@ -158,9 +158,10 @@ test('a text of which two devices change different lines has both changes, and p
   // Of a line that both changed, the one that comes later counts, and what else the other changed is there.
   const before = getDocument(id).content
   updateDocument(id, before.replace('Thanks', 'Thank you'), before)
-  await changeElsewhere('Thanks', 'Bye\nSee you')
+  await changeElsewhere('Thanks', 'Bye')
+  await changeElsewhere('Budget', 'Costs')
   await account.engine.flush()
-  expect(getDocument(id).content).toBe(before.replace('Thanks', 'Thank you\nSee you'))
+  expect(getDocument(id).content).toBe(before.replace('Thanks', 'Thank you').replace('Budget', 'Costs'))
 
   // What arrived without an answer is changed there before it is sent again.
   const sent = `${getDocument(id).content}\nsent`
@@ -168,11 +169,11 @@ test('a text of which two devices change different lines has both changes, and p
   account.backend.fault = ({ method }) => (method === 'PATCH' ? { cut: 'after' } : undefined)
   await account.engine.flush()
   account.backend.fault = undefined
-  await changeElsewhere('See you', 'See you soon')
+  await changeElsewhere('Costs', 'All costs')
   updateDocument(id, `${sent} again`, sent)
   await account.engine.flush({ releaseParked: true })
   expect(await elsewhere('select content from meeting_documents')).toEqual([
-    { content: `${sent.replace('See you', 'See you soon')} again` },
+    { content: `${sent.replace('Costs', 'All costs')} again` },
   ])
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
