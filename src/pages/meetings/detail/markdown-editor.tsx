@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { placesOf } from '../../../shared/joined-lines.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import classes from '../../ui/markdown.module.css'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
@@ -75,8 +76,16 @@ function SourceText({ content, onChange, onComposing }: Omit<MarkdownEditorProps
   )
 }
 
-/** Where a place in a text is after something before or behind it was changed. */
+/** Where a place in a text is after other lines were changed, or something before or behind it. */
 function movedPlace(place: number, before: string, after: string): number {
+  const [lines, later] = [before.split('\n'), after.split('\n')]
+  const above = before.slice(0, place).split('\n').slice(0, -1)
+  const line = placesOf(lines, later)[above.length]
+  if (line !== undefined) return place + lengthOf(later.slice(0, line)) - lengthOf(above)
   const isBehind = !after.startsWith(before.slice(0, place)) && after.endsWith(before.slice(place))
   return isBehind ? after.length - (before.length - place) : place
+}
+
+function lengthOf(lines: readonly string[]): number {
+  return lines.reduce((length, line) => length + line.length + 1, 0)
 }
