@@ -107,12 +107,11 @@ const [THAI, VIETNAMESE] = [
 }) as [Map<string, string>, Map<string, string>]
 const [THAI_WORD, VIETNAMESE_WORD] = [THAI, VIETNAMESE].map((words) => `(?:${[...words.keys()].join('|')})`)
 const SOUTH_EAST_ASIAN_WORD = new RegExp(`${THAI_WORD}|${VIETNAMESE_WORD}`, 'g')
+/** All words of a number, and whether it tells an hour or something is counted. "Thứ năm tuần sau" is next Thursday. */
 const SOUTH_EAST_ASIAN_AMOUNT = new RegExp(
   [
-    `(?<=บ่าย|ตี)${THAI_WORD}+`,
-    `${THAI_WORD}+(?=\\s?(?:โมง|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))`,
-    // "Thứ năm tuần sau" is next Thursday.
-    `(?<!\\p{L}|thứ )(?:${VIETNAMESE_WORD} )+(?=(?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng)(?!\\p{L}))`,
+    `(บ่าย|ตี)?${THAI_WORD}+(?=(\\s?(?:โมง|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))?)`,
+    `(?<!\\p{L}|thứ )(?:${VIETNAMESE_WORD} )+(?=((?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng)(?!\\p{L}))?)`,
   ].join('|'),
   'gu',
 )
@@ -172,7 +171,8 @@ function withPlainNumbers(text: string): string {
         THAI_EVENING,
         (_, hour: string) => ` ${18 + (EAST_ASIAN.get(THAI.get(hour)?.trim() ?? '') ?? Number(hour))} `,
       )
-      .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount) => {
+      .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount, ...counted: unknown[]) => {
+        if (!counted.slice(0, 3).some(Boolean)) return amount
         const signs = amount.replace(SOUTH_EAST_ASIAN_WORD, (word) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word)
         return ` ${signs} ${CERTAIN} `
       })
