@@ -35,6 +35,12 @@ test.each([
   ['Ich glaube,', 'Dass wir fahren.', ' dass wir fahren.'],
   ['Ich glaube,\n', 'Dass wir fahren.', 'Dass wir fahren.'],
   ['I wrote to', 'Anna and him.', ' Anna and him.'],
+  ['Je pense que', "C'est bon.", " c'est bon."],
+  ['Je pense que', "L'Équipe a raison.", " L'Équipe a raison."],
+  ['Je lis', 'Le Monde.', ' Le Monde.'],
+  ['Creo que', 'La clase empieza.', ' la clase empieza.'],
+  ['Dans l’', 'école de Noémie.', 'école de Noémie.'],
+  ['‘That’s all’', 'he said.', ' he said.'],
   ['', 'iPhone is charged.', 'iPhone is charged.'],
 ])('after "%s" a dictated "%s" is written "%s"', (before, text, written) => {
   expect(joinedTo({ before, after: '' }, text)).toBe(written)

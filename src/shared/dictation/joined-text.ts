@@ -2,6 +2,8 @@ import { wordList } from '../correction/word-list.ts'
 import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 
 const ENDS_WORD = /(?:[\p{L}\p{N}%)\]”’]|\d\s?[\p{Sc}°]|\p{Extended_Pictographic}\uFE0F?)$/u
+/** "l’" and "all’" go on without a blank. A quotation may end so too: ‘that’s all’. */
+const ENDS_ELIDED = /(?<!\p{L})(?:[cdjlmnst]|\p{L}*qu|un|\p{L}*[aeu]ll)’$/iu
 const ENDS_PHRASE = /[.,!?;:…]$/u
 /** “ ends a quotation in German and begins one in English; » does it the other way round in German books. */
 export const ENDS_QUOTATION = /(?:„[^„“”]*“|(?<![\p{L}\p{N}.!?…])«[^«»]*»)$/u
@@ -22,7 +24,7 @@ const SMALL_WORD = /^(\p{Ll}[\p{L}-]*)\.$/u
 /** "Sehr geehrte Frau Dr. Schäfer,": a German letter goes on small in the next line. */
 const GERMAN_GREETING = /(?:^|\n)[^\S\n]*(?:sehr geehrte|liebe|hallo|guten (?:tag|morgen|abend))[^\n!?]*,\s*\n\s*$/iu
 
-const AMID_SENTENCE = /[\p{L}\p{N},;][^\S\n]*$/u
+const AMID_SENTENCE = /(?:[\p{L}\p{N},;]|\p{L}['’])[^\S\n]*$/u
 /** Recognisers begin everything with a capital. These are neither names nor nouns, nor "Sie" or "Вы" to somebody. */
 const ALWAYS_SMALL = wordList(
   `and but or because that which who when while where if than then to of from with for about until we you he she they
@@ -37,6 +39,19 @@ const ALWAYS_SMALL = wordList(
   и а но или что чтобы потому если когда где как кто с без для от до на в по к у я ты он она мы они это не уже тоже
   và nhưng hoặc vì nếu khi là thì mà để với của cho từ trong tôi bạn họ nó này đó không đã đang sẽ cũng rất`,
 )
+
+/** These begin names too, but then a capital follows: "Le Monde", "Los Angeles". */
+const SMALL_BEFORE_SMALL = wordList(
+  `the a an in on at by as so no yes all some maybe please thanks today tomorrow yesterday
+  le la les un une des du de au aux à en y si ne se que elle elles mon ma mes ta tes son sa ses notre nos votre vos leur
+  leurs cet cela ça oui non merci tout tous demain hier après avant depuis pendant selon
+  el los las una unos unas al su sus tu tus mi mis ella ellas este esta esto ese esa eso hay muy más como sí gracias
+  mañana hoy ayer desde hasta según después antes
+  o os as um uma uns umas ao seu sua meu minha isso isto ela elas muito mais hoje ontem amanhã obrigado obrigada por até
+  в во о об со из за при`,
+)
+/** "C'est", "Qu'il", but "L'Oréal". */
+const ELIDED_BEFORE_SMALL = /^(?:[CDJLMNST]|(?:Jus|Lors|Puis|Quoi)?[Qq]u)['’](?=\p{Ll})/u
 
 /** The rest of a sentence. Names such as "iPhone" may begin one. */
 const GOES_ON = /^[^\S\n]*(?:\p{Ll}+(?!\p{L})|[,;:.!?…)])/u
@@ -56,20 +71,25 @@ export function joinedTo({ before, after }: TextAround, dictated: string): strin
   if (MAY_BEGIN_SENTENCE.test(before)) text = text.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
   else {
     if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
-    if (AMID_SENTENCE.test(before) || GERMAN_GREETING.test(before))
-      text = text.replace(/^\p{Lu}\p{Ll}*(?![\p{L}\p{N}-])/u, asAmidSentence)
+    if (AMID_SENTENCE.test(before) || GERMAN_GREETING.test(before)) text = asAmidSentence(text)
   }
   return `${blankBetween(before, text)}${text}${blankBetween(before + text, after)}`
 }
 
-function asAmidSentence(word: string): string {
-  const small = word.toLowerCase()
-  return ALWAYS_SMALL.has(small) ? small : word
+function asAmidSentence(text: string): string {
+  if (ELIDED_BEFORE_SMALL.test(text)) return text.slice(0, 1).toLowerCase() + text.slice(1)
+  return text.replace(/^\p{Lu}\p{Ll}*(?![\p{L}\p{N}-])/u, (word) => {
+    const small = word.toLowerCase()
+    const isSmall =
+      ALWAYS_SMALL.has(small) || (SMALL_BEFORE_SMALL.has(small) && /^ \p{Ll}/u.test(text.slice(word.length)))
+    return isSmall ? small : word
+  })
 }
 
 function blankBetween(left: string, right: string): string {
   const begins = BEGINS_WORD.test(right) && !(right.startsWith('“') && IN_GERMAN_QUOTATION.test(left))
-  const isApart = !begins || ![ENDS_PHRASE, ENDS_WORD, ENDS_QUOTATION].some((end) => end.test(left))
+  const isElided = ENDS_ELIDED.test(left) && !left.includes('‘')
+  const isApart = !begins || isElided || ![ENDS_PHRASE, ENDS_WORD, ENDS_QUOTATION].some((end) => end.test(left))
   const neighbours = left.slice(-1) + right.slice(0, 1)
   return isApart || UNSPACED.test(neighbours) || KOREAN_ENDING.test(right) ? '' : ' '
 }
