@@ -98,3 +98,11 @@ test.each(['pt', 'portuguese', undefined])('"um" is a word in the language %s', 
   expect(cleanDictatedText('quero um café', language)).toBe('quero um café')
   expect(cleanDictatedText('Ça va\u00a0?', language)).toBe('Ça va\u00a0?')
 })
+
+test.each([
+  ['Le billet coûte 12,50€, soit 2,5% de plus.', 'fr', 'Le billet coûte 12,50 €, soit 2,5 % de plus.'],
+  ['Das ist 100%ig richtig und kostet 5€.', 'german', 'Das ist 100%ig richtig und kostet 5 €.'],
+  ['It grew by 5%.', 'en', 'It grew by 5%.'],
+])('%j in "%s" has the blanks of its language', (dictated, language, written) => {
+  expect(cleanDictatedText(dictated, language)).toBe(written)
+})
