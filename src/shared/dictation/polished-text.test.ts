@@ -16,6 +16,10 @@ test.each([
   ],
   ['이번에 팔십오 점을 받았는데 음 평균이 칠십 점이래', '이번에 85점을 받았는데 평균이 70점이래.'],
   ['구매한 지 삼십 일이 넘어서 음 안 된다고 했습니다', '구매한 지 30일이 넘어서 안 된다고 했습니다.'],
+  [
+    'le ministre a déclaré ouvrez les guillemets nous ne céderons pas fermez les guillemets',
+    'Le ministre a déclaré : « Nous ne céderons pas. »',
+  ],
   ["he don't know nothing about it", "He doesn't know anything about it."],
   ['the budget is two hundred and fifty thousand dollars', 'The budget is $250,000.'],
   ['the patient was born on the third of april nineteen eighty four', 'The patient was born on April 3, 1984.'],
@@ -84,6 +88,7 @@ test.each([
   ['another number', 'the flight is delayed by two hours', 'The flight is delayed by three hours.'],
   ['a lost digit', 'the invoice number is four four seven one', 'The invoice number is four, seven, one.'],
   ['a lost comma', 'Der Satz beträgt 5,5 Prozent.', 'Der Satz beträgt 55 Prozent.'],
+  ['a lost comma in a price', 'Ça coûte 12,50 €.', 'Ça coûte 1 250 €.'],
   ['thousands as decimals', 'Der Gewinn beträgt 12.450 Euro.', 'Der Gewinn beträgt 12,450 Euro.'],
   ['another sum', 'er beträgt zwölftausendvierhundertfünfzig euro', 'Er beträgt 12.540 Euro.'],
   ['another paragraph', 'nach paragraf fünfzehn absatz zwei gilt das', 'Nach § 15 Absatz 3 gilt das.'],

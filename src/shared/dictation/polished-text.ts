@@ -71,11 +71,22 @@ const MOST_TAKEN_BACK = 8
 const ASIDES =
   /(?<!\p{L})(?:what i(?:['’]m| am| wanted| want| mean)(?: trying)?(?: to say)? (?:is|was)(?: that)?|what['’]?s it called|what do you call it|how do i say this|let me (?:think|see)|let['’]?s see|wie heißt das|wie soll ich sagen|comment dire|comment on dit|cómo se dice|né|tipo assim|как это сказать|(?:그러니까 )?(?:그게 )?뭐냐면|뭐라고? (?:그러지|해야 되나|하지)|뭐랄까)(?!\p{L})[,.?!…]*/giu
 
+/** Some say the signs and lines that they want. */
+const SPOKEN_SIGNS = new RegExp(
+  `(?<!\\p{L})(?:${[
+    '(?:open|close|end) (?:quotes?|quotation marks?|brackets?|parenthes[ie]s)|(?:question|exclamation) mark|new (?:line|paragraph)',
+    'neue zeile|neuer absatz|anführungszeichen (?:auf|zu|unten|oben)|klammer (?:auf|zu)',
+    "(?:ouvr|ferm)(?:ez|er?|ir) (?:les guillemets|la parenthèse)|points? (?:d['’](?:interrogation|exclamation)|de suspension|virgule|final)|(?:retour )?à la ligne",
+    '(?:abr|cerr|cierr)(?:ir|ar|[aeo]) (?:comillas|paréntesis)|punto (?:y aparte|y seguido|y coma|final)|dos puntos|(?:signo|puntos) de (?:interrogación|exclamación|admiración)|nueva línea',
+    '(?:abr|fech)(?:ir|ar|[aeo]) (?:aspas|parênteses)|ponto (?:e vírgula|final|de (?:interrogação|exclamação))|dois pontos|nova linha',
+  ].join('|')})(?!\\p{L})[,.?!…]*`,
+  'giu',
+)
+
 function withoutAsides(said: string, text: string): string {
   const written = text.toLowerCase()
-  const left = said.replace(ASIDES, (aside) =>
-    written.includes(aside.toLowerCase().replace(/[,.?!…]+$/, '')) ? aside : '',
-  )
+  const keepIfWritten = (aside: string) => (written.includes(aside.toLowerCase().replace(/[,.?!…]+$/, '')) ? aside : '')
+  const left = said.replace(ASIDES, keepIfWritten).replace(SPOKEN_SIGNS, keepIfWritten)
   return /\p{L}/u.test(left) ? left.trim() : said
 }
 

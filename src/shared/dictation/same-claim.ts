@@ -65,11 +65,14 @@ function hasSameNumbers(said: string, meant: string, text: string): boolean {
 
 const WITH_COMMA_IN_THOUSANDS = ['en', 'ko', 'ja', 'zh', 'zh-TW', 'th']
 
+/** "1 250" */
+const BLANK_IN_THOUSANDS = /(?<=(?<![\d.,])\d{1,3}(?:[ \u00a0\u202f]\d{3})*)[ \u00a0\u202f](?=\d{3}(?!\d))/g
+
 /** "5,5" is no 55, and in German "12.450" no "12,450". */
 export function hasSameFractions(said: string, text: string): boolean {
   const thousands = WITH_COMMA_IN_THOUSANDS.includes(textLanguageOf(said)) ? /,(?=\d{3}(?!\d))/g : /\.(?=\d{3}(?!\d))/g
   const valuesIn = (of: string) =>
-    Array.from(of.matchAll(/\d+(?:[.,]\d+)*/g), ([written]) => ({
+    Array.from(of.replace(BLANK_IN_THOUSANDS, '').matchAll(/\d+(?:[.,]\d+)*/g), ([written]) => ({
       digits: written.replace(/\D/g, ''),
       value: Number(written.replace(thousands, '').replace(',', '.')),
     })).filter(({ value }) => !Number.isNaN(value))
