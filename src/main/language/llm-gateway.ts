@@ -229,7 +229,7 @@ const TOO_MUCH: readonly number[] = [ErrorCode.LLMPromptTooLong, ErrorCode.LLMRe
 /** Some characters are orders to a terminal, or turn the text around them. With the last sign models end their turn. */
 function plainText(answer: string): string {
   return answer
-    .replace(/(?:<\/s>|<\|\w+\|>)\s*$/, '')
+    .replace(answer.includes('<s>') ? /<\|\w+\|>\s*$/ : /(?:<\/s>|<\|\w+\|>)\s*$/, '')
     .replace(/\r\n?/g, '\n')
     .replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
 }

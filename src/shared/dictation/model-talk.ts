@@ -135,6 +135,12 @@ const [IS_OFFER, IS_REMARK, IS_FAREWELL, HAS_OFFER, HAS_REMARK, HAS_FAREWELL] = 
   FAREWELL,
 ].map((pattern) => new RegExp(pattern, 'iu')) as [RegExp, RegExp, RegExp, RegExp, RegExp, RegExp]
 
+/** Whoever says "tell me if not" may have it written politely. */
+const ASKS_FOR_ANSWER = new RegExp(
+  `${HAS_FAREWELL.source}|${anyOf('tell me|(?:call|ask) me|sag|di[st](?:es)?[ -]moi|d[ií]me|diga|скажи|напиши')}|말해|말씀|알려|연락|言って|教えて|跟我[说說]|告[诉訴]|[联聯][系繫]|บอก|แจ้ง|bảo|biết`,
+  'iu',
+)
+
 /**
  * Only what is known to be said around a text goes: any other paragraph may belong to it. A translation has no more of
  * them than its source.
@@ -173,7 +179,7 @@ export function withoutModelTalk(
       index > 0 &&
       ((IS_OFFER.test(paragraph) && !HAS_OFFER.test(source)) ||
         (isTalkative && IS_REMARK.test(paragraph) && !HAS_REMARK.test(source)) ||
-        (isAnew && index === paragraphs.length - 1 && IS_FAREWELL.test(paragraph) && !HAS_FAREWELL.test(source))),
+        (isAnew && index === paragraphs.length - 1 && IS_FAREWELL.test(paragraph) && !ASKS_FOR_ANSWER.test(source))),
   )
   // A letter goes on until somebody signs it.
   const isSigned = end < paragraphs.length - 1 && /[\p{L}\p{M}]$/u.test(text)

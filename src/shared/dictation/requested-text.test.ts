@@ -146,6 +146,13 @@ test.each([
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
 })
 
+test('a text written anew still asks for an answer', () => {
+  const request = { ...rewrite, source: '수정했어요. 더 필요하면 말해요.', result: 'rewriting' as const }
+  const answer = '수정을 완료하였습니다.\n\n추가로 필요하신 사항이 있으시면 말씀해 주시기 바랍니다.'
+  expect(requestedText(request, answer)).toBe(answer)
+  expect(requestedText({ ...request, source: '수정했어요.' }, answer)).toBe('수정을 완료하였습니다.')
+})
+
 test('a text written anew keeps the foreign words that it had', () => {
   const said = '안녕하세요. 문의 주신 제품 이름은 The House of the Rising Sun 입니다.'
   const answer = '안녕하세요.\n\n문의하신 제품의 이름은 다음과 같습니다.\n\nThe House of the Rising Sun'
