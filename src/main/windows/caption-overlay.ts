@@ -19,8 +19,6 @@ const DRAG_INTERVAL_MS = 16
 /** A lost button release must not leave the strip glued to the cursor. */
 const CAPTION_DRAG_MAX_MS = 30_000
 
-const DISPLAY_CHANGES = ['display-added', 'display-removed', 'display-metrics-changed'] as const
-
 const log = getLogger('WindowManager')
 
 const overlay = definePopup(
@@ -31,13 +29,8 @@ const overlay = definePopup(
     beforeLoad: ignorePointer,
   }),
   {
-    onCreated() {
-      log.info('CaptionOverlay window created')
-      for (const change of DISPLAY_CHANGES) screen.on(change as 'display-removed', placeAnew)
-    },
-    onClosed() {
-      for (const change of DISPLAY_CHANGES) screen.removeListener(change as 'display-removed', placeAnew)
-    },
+    onCreated: () => log.info('CaptionOverlay window created'),
+    onDisplaysChanged: placeAnew,
   },
 )
 

@@ -1,7 +1,7 @@
-import type { BrowserWindow } from 'electron'
+import { type BrowserWindow, screen } from 'electron'
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
-import { type DipPoint, placeNearCursor, type Rectangle, type Size } from '../../shared/popups/placement.ts'
+import { clampInto, type DipPoint, placeNearCursor, type Rectangle, type Size } from '../../shared/popups/placement.ts'
 import { sendToPopupWindow } from './popup-messages.ts'
 import { createPopupWindow, type PopupWindowSpec } from './popup-window-factory.ts'
 import { inWholePixels, screenGeometry } from './screen-geometry.ts'
@@ -15,18 +15,23 @@ export interface Popup {
   send<Name extends HeardByPopup>(channel: Name, data: PayloadOf<Name>): void
 }
 
+const DISPLAY_CHANGES = ['display-added', 'display-removed', 'display-metrics-changed'] as const
+
 interface PopupEvents {
   onCreated?: () => void
+  /** By default it is moved to where it can be seen. */
+  onDisplaysChanged?: () => void
   onClosed?: () => void
   onPageGone?: () => void
 }
 
 export function definePopup(
   describe: () => Omit<PopupWindowSpec, 'onClosed'>,
-  { onCreated, onClosed, onPageGone }: PopupEvents = {},
+  { onCreated, onClosed, onPageGone, onDisplaysChanged }: PopupEvents = {},
 ): Popup {
   let window: BrowserWindow | undefined
   const peek = () => (window && !window.isDestroyed() ? window : undefined)
+  const placeAnew = onDisplaysChanged ?? (() => keepInSight(peek()))
   return {
     peek,
     open() {
@@ -35,12 +40,14 @@ export function definePopup(
       const created = createPopupWindow({
         ...describe(),
         onClosed() {
+          for (const change of DISPLAY_CHANGES) screen.removeListener(change as 'display-removed', placeAnew)
           if (window !== created) return
           window = undefined
           onClosed?.()
         },
       })
       window = created
+      for (const change of DISPLAY_CHANGES) screen.on(change as 'display-removed', placeAnew)
       if (onPageGone) created.webContents.on('render-process-gone', onPageGone)
       onCreated?.()
       return created
@@ -51,6 +58,14 @@ export function definePopup(
       if (live) sendToPopupWindow(live, channel, data)
     },
   }
+}
+
+/** The monitor that it is on may have become smaller, or be gone. */
+function keepInSight(window: BrowserWindow | undefined): void {
+  if (!window?.isVisible()) return
+  const bounds = window.getBounds()
+  const { workArea } = screen.getDisplayMatching(bounds)
+  setPopupBounds(window, { ...bounds, ...clampInto(bounds, bounds, workArea) })
 }
 
 export function placePopupNearCursor(

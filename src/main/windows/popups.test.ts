@@ -55,6 +55,13 @@ test('the result popup shows, is measured by its page, and reveals its text in t
   expect(messagesTo(window).at(-1)).toEqual({ channel: 'result:show', values: [{ autoHideMs: 10_000 }] })
 })
 
+test('a popup comes into sight again when its monitor becomes smaller', () => {
+  moveCursor(1900, 1000)
+  showRecordingTip('recording')
+  setDisplays({ workArea: { x: 0, y: 0, width: 800, height: 560 } })
+  expect(onlyWindow().getBounds()).toEqual({ x: 480, y: 450, width: 320, height: 110 })
+})
+
 test('a result that is never measured still shows, and only the last of two does', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   showResultPopup('first', 1)

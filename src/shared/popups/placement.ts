@@ -141,7 +141,7 @@ function clamp(value: number, min: number, max: number): number {
   return max < min ? min : Math.min(Math.max(value, min), max)
 }
 
-function clampInto({ x, y }: Point, size: Size, area: Rectangle): Point {
+export function clampInto({ x, y }: Point, size: Size, area: Rectangle): Point {
   return {
     x: clamp(x, area.x, area.x + area.width - size.width),
     y: clamp(y, area.y, area.y + area.height - size.height),
