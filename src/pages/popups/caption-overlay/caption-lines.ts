@@ -77,7 +77,7 @@ export function configureLines({ fontSize, opacity, maxLines, autoClearMs }: Par
   if (Number.isFinite(fontSize)) config.fontSize = Number(fontSize)
   if (Number.isFinite(maxLines) && Number(maxLines) >= 1) config.maxLines = Number(maxLines)
   if (Number.isFinite(autoClearMs) && Number(autoClearMs) >= 0) config.autoClearMs = Number(autoClearMs)
-  if (Number.isFinite(opacity)) block.style.opacity = String(opacity)
+  if (Number.isFinite(opacity)) block.style.setProperty('--opacity', String(opacity))
   for (const line of [...lines.map(({ shown }) => shown), partial]) {
     if (line) line.style.fontSize = `${config.fontSize}px`
   }
