@@ -136,6 +136,22 @@ test('every page, dialog and menu can be read and heard, in every theme', async 
   expect([...new Set(faults)]).toEqual([])
 })
 
+test('every page fits into the narrow tile that a window manager may give it', async () => {
+  const session = await main.context().newCDPSession(main)
+  const tile = { width: 350, height: 760, deviceScaleFactor: 1, mobile: false }
+  await session.send('Emulation.setDeviceMetricsOverride', tile)
+  const tooWide: string[] = []
+  for (const page of ['Home', 'Records', 'Meeting', 'Commands', 'Dictionary', 'Knowledge', 'Settings']) {
+    await goTo(page)()
+    await main.getByRole('heading', { level: 1 }).waitFor()
+    const content = main.locator('main > [data-overlayscrollbars-viewport]')
+    if (await content.evaluate((view) => view.scrollWidth > view.clientWidth)) tooWide.push(page)
+  }
+  await session.send('Emulation.clearDeviceMetricsOverride')
+  await session.detach()
+  expect(tooWide).toEqual([])
+})
+
 test('every popup can be read and heard, in every theme', async () => {
   models.planAlways('/api/generate', {
     reply: ({ text }) => (text.includes('<|turn>model') ? ' to the team.' : '없음'),

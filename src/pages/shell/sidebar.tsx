@@ -1,3 +1,4 @@
+import { useMediaQuery } from '@mantine/hooks'
 import {
   IconBook2,
   IconBooks,
@@ -123,6 +124,7 @@ interface NavButtonProps {
 }
 
 function NavButton({ active, icon, label, trailing, shortcut, onClick }: NavButtonProps) {
+  const isNarrow = useMediaQuery('(max-width: 640px)', false, { getInitialValueInEffect: false })
   const button = (
     <button type="button" className={classes.navButton} aria-current={active ? 'page' : undefined} onClick={onClick}>
       <span aria-hidden="true" className={classes.navIcon}>
@@ -132,9 +134,9 @@ function NavButton({ active, icon, label, trailing, shortcut, onClick }: NavButt
       {trailing}
     </button>
   )
-  if (!shortcut) return button
+  if (!shortcut && !isNarrow) return button
   return (
-    <Tooltip label={shortcut} position="right" openDelay={600} disabled={active}>
+    <Tooltip label={isNarrow ? label : shortcut} position="right" openDelay={600} disabled={active && !isNarrow}>
       {button}
     </Tooltip>
   )
