@@ -112,9 +112,14 @@ function hasSameDays(said: string, meant: string, text: string): boolean {
       return Array.from({ length: 7 }, (_, day) => format.format(day * 86_400_000).toLowerCase())
     }),
   ]
-  const [before, least, after] = [said, meant, text].map((each) => each.toLowerCase()) as [string, string, string]
+  const [before, least, after] = [said, meant, text].map((each) =>
+    each.toLowerCase().replace(CHINESE_DAY, '星期').replaceAll('星期天', '星期日'),
+  ) as [string, string, string]
   return days.every((day) => (after.includes(day) ? before.includes(day) : !least.includes(day)))
 }
+
+/** 周五 is 星期五, and 每周一次 once a week. */
+const CHINESE_DAY = /(?:周|週|[礼禮]拜)(?=[一二三四五六日天](?![次个個天年]))/g
 
 /** Where the text names months at all: "10.3." is the tenth of March. */
 function hasSameMonths(said: string, text: string): boolean {
