@@ -32,8 +32,8 @@ const OPPOSITE = anyOf(
   String.raw`(?:ohne|nein|nur|erst|weder|noch|kaum|un\p{L}{3,}|fehl\p{L}*|verboten|untersagt|statt|außer|aus|leer|falsch|ver(?:hinder|lier|lor|meid|biet|pass)\p{L}*|gleich\p{L}*|identisch\p{L}*|bleib\p{L}*|belassen|zu|frei|geschlossen|schlecht|krank|kaputt|weg|\p{L}+los|gut|günstig|abgesagt|dagegen|pünktlich)(?!\p{L})`,
   String.raw`(?:ne|non|ni|sans|sauf|échou\p{L}*|échec|mal\p{L}*|manqu\p{L}*|absen\p{L}*|perd\p{L}*|même|seul\p{L}*|interdi\p{L}*|refus\p{L}*|hors|vide|éviter?|trop|bon|fermée?s?|annul\p{L}*|panne)(?!\p{L})|n['’]`,
   String.raw`(?:sin|ni|ningun\p{L}*|ningún|nada|tampoco|sol[oa]|sólo|error|falt\p{L}*|mism\p{L}*|prohib\p{L}*|rechaz\p{L}*|fuera|vací\p{L}*|evit\p{L}*|des\p{L}{4,}|demasiado|cerrad\p{L}*|bien)(?!\p{L})`,
-  `[가-힣 ]*(?:아니|아님|안|못|모르|말고|말|만|불|비|미|무|실패|금지|거부|거절|제외|막|잃|틀|잘못|오류|끄|꺼|부족|그대로|같|싫|빼|빠|아프|닫|취소|괜찮|맞|고장|모자|반대|제시간)`,
-  `[^。]*?(?:ず|ぬ|不|無|非|未|悪|失敗|なし|以外|だけ|のみ|まま|禁止|拒否|除|エラー|切|違|んで|なく|空|閉|休)`,
+  `[가-힣 ]*(?:아니|아님|안|못|모르|말고|말|만|불|비|미|무|실패|금지|거부|거절|제외|막|잃|틀|잘못|오류|끄|꺼|부족|그대로|같|싫|빼|빠|아프|닫|취소|괜찮|맞|고장|모자|반대|제시간|아직)`,
+  `[^。]*?(?:ず|ぬ|不|無|非|未|悪|失敗|なし|以外|だけ|のみ|まま|禁止|拒否|除|エラー|切|違|んで|なく|空|閉|休|まだ|故障|壊)`,
 )
 
 /**

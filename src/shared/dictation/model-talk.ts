@@ -218,7 +218,7 @@ function linesOfTranslation(source: string, answer: string, language: string): s
   const written = lines.flatMap((line, place) => (line.trim() ? place : []))
   const given = source.split('\n').flatMap((line) => line.trim() || [])
   const due = given.length
-  const endsOpen = (line: string) => /[:：]\W*$/.test(line) && !/[:：]\s*$/m.test(source)
+  const endsOpen = (line: string) => /[:：]\W*$/.test(line) && !/[:：](?:\s|$)/.test(source)
   const ownLanguage = languageOf(source) ?? language
   const isOther = !language.startsWith(ownLanguage.split(' ')[0] ?? '')
   const [isAboutIt, namesLanguage] = [SAID_OF_TRANSLATION.test(source), languagesNamedIn(source).length > 0]

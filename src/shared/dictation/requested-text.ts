@@ -133,6 +133,7 @@ const QUOTES = /quot|anführ|guillemet|comillas|aspas|кавыч|따옴표|引�
 
 /** Without the quotes that were put around all of it. */
 export function unquoted(said: string, text: string): string {
+  if (/^["“„«「『‘]/.test(said.trim()) && !QUOTED.test(said.trim())) return text.trim()
   // One quote alone belongs to something that was cut off or taken off.
   const trimmed = /^[^"]*"[^"]*$/.test(text) && !said.includes('"') ? text.replace('"', '').trim() : text.trim()
   const inner = QUOTED.exec(trimmed)?.slice(1).find(Boolean)

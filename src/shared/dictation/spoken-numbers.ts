@@ -81,6 +81,10 @@ const KOREAN_AMOUNT =
 export const DOTTED_TIME =
   /(?<=(?<![\d.,])(?:[01]?\d|2[0-4]))\.(?=[0-5]\d\s?(?:uhr|uur|h|น)(?!\p{L}))|(?<=(?<!\p{L})(?:alle|dalle|ore|las|klo?\.?|pukul|jam|godz\.?) (?:[01]?\d|2[0-4]))\.(?=[0-5]\d(?![\d.]\d|\s?[€%]))/gu
 
+/** "1.250,50", "1 250,50" and "1,250.50" */
+export const AMOUNT = /(?<![\d.,])\d{1,3}([., ])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{1,2}(?![\d.,]*\d)/g
+export const withPoint = (amount: string) => amount.replace(/[., ](?=\d{3})/g, '').replace(',', '.')
+
 const CHINESE = '一二三四五六七八九'
 /** 一点 is "a little", 十分 "very", 三五年 some years, and 千百人 many people. */
 const CHINESE_AMOUNT = new RegExp(
@@ -148,6 +152,7 @@ function withPlainNumbers(text: string): string {
       .normalize('NFKC')
       .toLowerCase()
       .replace(DOTTED_TIME, ':')
+      .replace(AMOUNT, withPoint)
       // The numbers of a list, and full hours.
       .replace(/^\s*\d{1,2}[.)]\s/gm, '')
       .replace(/(\d):00\b/g, '$1')

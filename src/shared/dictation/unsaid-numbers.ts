@@ -1,4 +1,12 @@
-import { DOTTED_TIME, foreignValueOf, numbersIn, numbersMissing, replaceGermanTimes } from './spoken-numbers.ts'
+import {
+  AMOUNT,
+  DOTTED_TIME,
+  foreignValueOf,
+  numbersIn,
+  numbersMissing,
+  replaceGermanTimes,
+  withPoint,
+} from './spoken-numbers.ts'
 
 /**
  * The numbers of a text, in digits or words, that another one gives no reason for, whatever their languages. One digit
@@ -44,7 +52,8 @@ function inDigits(text: string): string {
       .replace(/\[\d+:\d\d\]/g, '')
       .normalize('NFKC')
       .toLowerCase()
-      .replace(DOTTED_TIME, ':'),
+      .replace(DOTTED_TIME, ':')
+      .replace(AMOUNT, withPoint),
   )
     .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
       String((ERAS[era] ?? 0) + (Number(year) || 1)),

@@ -95,11 +95,15 @@ function signsIn(text: string): { language: KnownLanguage; signs: number }[] {
 /** A short sentence of Spanish may have more words that are Portuguese as well. */
 const SURELY_MORE = 2
 
+const SHORTEST_WITH_KANA = 16
+
 /** Whether a text is in none of these languages, by their English names. */
 export function isInOtherLanguage(text: string, names: readonly string[]): boolean {
   const known = surelyKnownLanguageOf(text)
   const isNamed = (language: string) =>
     names.some((name) => languageName(language).startsWith(name.split(' ')[0] ?? ''))
+  // "手順" and "会議室" are Japanese as well.
+  if (known?.startsWith('zh') && names.includes('Japanese') && text.length < SHORTEST_WITH_KANA) return false
   if (!known || isNamed(known) || !names.every((name) => TOLD_APART.has(name.split(' ')[0] ?? ''))) return false
   const signs = signsIn(text)
   const found = signs.find(({ language }) => language === known)?.signs ?? Number.POSITIVE_INFINITY
