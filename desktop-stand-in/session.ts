@@ -15,6 +15,8 @@ class Session extends EventEmitter {
   setPermissionCheckHandler(): void {}
 
   setSpellCheckerLanguages(): void {}
+
+  flushStorageData(): void {}
 }
 
 const defaultSession = new Session()

@@ -1,4 +1,4 @@
-import { app, type BrowserWindow } from 'electron'
+import { app, type BrowserWindow, session } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
@@ -109,4 +109,16 @@ test('links open outside, and nothing but the program’s own pages opens inside
   expect(navigate('file:///etc/passwd.html')).toBe(false)
   expect(navigate('https://example.com/a?b=c')).toBe(false)
   expect(callsOf('shell.openExternal')).toEqual([['https://example.com/a?b=c']])
+})
+
+test('drafts are on the disk soon after a pause in typing', async () => {
+  const flush = vi.spyOn(session.defaultSession, 'flushStorageData')
+  const { webContents } = createMainWindow()
+  for (let key = 0; key < 20; key++) {
+    webContents.emit('before-input-event')
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(flush).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(flush).toHaveBeenCalledOnce()
 })

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { app, BrowserWindow, Menu, nativeTheme, screen } from 'electron'
+import { app, BrowserWindow, Menu, nativeTheme, screen, session } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
 import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
 import { RAW } from '../../shared/theme/tokens.ts'
@@ -78,6 +78,7 @@ export function createMainWindow(): BrowserWindow {
     // Its title bar has gone with it, so that a visible window would stay blank and in the way.
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
+  keepDrafts(window)
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
   window.webContents.once('dom-ready', () => ready.resolve())
@@ -170,6 +171,19 @@ function followSize(window: BrowserWindow) {
   // Whoever quits at once doesn't wait for that.
   window.on('close', keep)
   window.on('closed', () => clearTimeout(timer))
+}
+
+/** When the page has saved what was typed. */
+const DRAFTS_SETTLE_MS = 1000
+
+/** Chromium takes up to a minute to write them down: after a crash notes were missing, and old drafts came back. */
+function keepDrafts({ webContents }: BrowserWindow) {
+  let timer: NodeJS.Timeout | undefined
+  webContents.on('before-input-event', () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => session.defaultSession.flushStorageData(), DRAFTS_SETTLE_MS)
+    timer.unref()
+  })
 }
 
 function bringForward(window: BrowserWindow) {
