@@ -34,6 +34,7 @@ test.each([
   ['ähm also wir treffen uns um drei vor dem bahnhof', 'Wir treffen uns um 3 Uhr vor dem Bahnhof.'],
   ['えっと明日の会議は三時からに変更になりました', '明日の会議は3時からに変更になりました。'],
   ['allora non posso venire oggi', 'Non posso venire oggi.'],
+  ['en 2024 vendimos 15 000 bicicletas', 'En 2024 vendimos 15.000 bicicletas.'],
   ['我们礼拜五开会吧', '我们星期五开会。'],
   ['我觉得俩人去比较好', '我觉得两个人去比较好。'],
   ['那我们周五五点半下班', '那我们周五5点半下班。'],

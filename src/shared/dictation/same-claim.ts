@@ -70,7 +70,9 @@ const BLANK_IN_THOUSANDS = /(?<=(?<![\d.,])\d{1,3}(?:[ \u00a0\u202f]\d{3})*)[ \u
 
 /** "5,5" is no 55, and in German "12.450" no "12,450". */
 export function hasSameFractions(said: string, text: string): boolean {
-  const thousands = WITH_COMMA_IN_THOUSANDS.includes(textLanguageOf(said)) ? /,(?=\d{3}(?!\d))/g : /\.(?=\d{3}(?!\d))/g
+  const sign = WITH_COMMA_IN_THOUSANDS.includes(textLanguageOf(said)) ? ',' : '.'
+  // Whoever has "15 000" may mean "15,000" or "15.000".
+  const thousands = new RegExp(`[${said.search(BLANK_IN_THOUSANDS) >= 0 ? '.,' : sign}](?=\\d{3}(?!\\d))`, 'g')
   const valuesIn = (of: string) =>
     Array.from(of.replace(BLANK_IN_THOUSANDS, '').matchAll(/\d+(?:[.,]\d+)*/g), ([written]) => ({
       digits: written.replace(/\D/g, ''),

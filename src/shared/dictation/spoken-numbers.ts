@@ -115,7 +115,7 @@ const SOUTH_EAST_ASIAN_WORD = new RegExp(`${THAI_WORD}|${VIETNAMESE_WORD}`, 'g')
 const SOUTH_EAST_ASIAN_AMOUNT = new RegExp(
   [
     `(บ่าย|ตี)?${THAI_WORD}+(?=(\\s?(?:โมง|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))?)`,
-    `(?<!\\p{L}|thứ )(?:${VIETNAMESE_WORD} )+(?=((?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng)(?!\\p{L}))?)`,
+    `(?<!\\p{L}|thứ )(?:${VIETNAMESE_WORD} )+(?=((?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng|tuổi)(?!\\p{L}))?)`,
   ].join('|'),
   'gu',
 )
@@ -174,10 +174,15 @@ function withPlainNumbers(text: string): string {
       .replace(CHINESE_AMOUNT, `$& ${CERTAIN} `)
       .replace(
         THAI_EVENING,
-        (_, hour: string) => ` ${18 + (EAST_ASIAN.get(THAI.get(hour)?.trim() ?? '') ?? Number(hour))} `,
+        (_, hour: string) => `; ${18 + (EAST_ASIAN.get(THAI.get(hour)?.trim() ?? '') ?? Number(hour))} `,
       )
+      .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn ')
       .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount, ...counted: unknown[]) => {
-        if (!counted.slice(0, 3).some(Boolean)) return amount
+        if (
+          !counted.slice(0, 3).some(Boolean) &&
+          !/\S (?:mươi|trăm|nghìn|ngàn|triệu|tỷ) |.(?:สิบ|ร้อย|พัน|หมื่น|แสน|ล้าน)/.test(amount)
+        )
+          return amount
         const signs = amount.replace(SOUTH_EAST_ASIAN_WORD, (word) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word)
         return ` ${signs} ${CERTAIN} `
       })

@@ -23,7 +23,8 @@ export function unsaidNumbers(given: string, written: string, mayReckon = true):
 
 function numbersWithoutReason(source: string, text: string, mayReckon = true): string[] {
   const known = numbersIn(inDigits(source))
-  const values = [...new Set(known.flatMap(({ pieces }) => pieces.map(Number)))]
+  const fractions = known.flatMap(({ readings }) => readings.map(Number).filter((value) => !Number.isInteger(value)))
+  const values = [...new Set([...known.flatMap(({ pieces }) => pieces.map(Number)), ...fractions])]
   const texts = `${source}\n${text}`.toLowerCase()
   const hasReason = (written: string) => {
     const number = Number(written)
@@ -62,8 +63,8 @@ function inDigits(text: string): string {
     .replace(/quatre-vingts?/g, '80')
     .replace(/quinient[oa]s/g, '500')
     .replace(/(?<=\p{L})cient[oa]s/gu, ' hundred ')
-    .replace(/정오|자정|正午|真夜中/g, ' 12 ')
-    .replace(/anderthalb/g, 'eins komma fünf')
+    .replace(/정오|자정|正午|真夜中|ダース|โหล|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
+    .replace(/anderthalb|полтор[аы]/g, 'eins komma fünf')
     .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
     .replace(/eins?(?= komma)/g, '1')
     .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
@@ -86,13 +87,13 @@ const ERAS: Record<string, number> = { 令和: 2018, 平成: 1988, 昭和: 1925 
 const SCALES: readonly (readonly [RegExp, string])[] = [
   [/^(?:hundert|cents?|cien(?:to)?|cento)$/, 'hundred'],
   [/^(?:tausend|mille|mil|тысяч\p{L}*)$/u, 'thousand'],
-  [/^(?:millionen|millones|milhoes|milioni|миллион\p{L}*)$/u, 'million'],
+  [/^(?:million(?:en|s)|millon(?:es)?|milh(?:ao|oes)|milion[ei]|миллион\p{L}*)$/u, 'million'],
   [/^(?:milliarden?|milliards?|миллиард\p{L}*)$/u, 'billion'],
   [/^(?:komma|virgule|coma|virgula)$/, 'point'],
 ]
 
 const WORDS = new Map([
-  ...'mittag mitternacht midi minuit mediodía medianoche mezzogiorno mezzanotte полдень полночь'
+  ...'dutzend douzaine docena dúzia dozzina mittag mitternacht midi minuit mediodía medianoche mezzogiorno mezzanotte полдень полночь'
     .split(' ')
     .map((word) => [word, 12] as const),
   ['fortnight', 14],
@@ -121,14 +122,14 @@ export function monthsIn(text: string): number[] {
 }
 
 const PART =
-  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|полов|시 ?반|절반|[時点點分]半|半分|ครึ่ง|rưỡi/i
+  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|пол(?:ов|к|ч)|시(?:간)? ?반|절반|[時点點分]半|半分|medio|meio|[间間个個]半|полтор|ครึ่ง|rưỡi/i
 
 /** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
 function isSameTime(source: string, number: number, values: readonly number[]): boolean {
   const isPart = PART.test(source)
-  if (isPart && [15, 30, 45, 25, 50].includes(number)) return true
+  if (isPart && [15, 30, 45, 25, 50, 250, 500].includes(number)) return true
   return values.some((value) => {
-    if (isPart && value === number * 2) return true
+    if (isPart && (value === number * 2 || Math.abs(value - number) === 0.5)) return true
     const distance = Math.abs(value - number)
     const hours = isPart ? [1, 11, 12, 13] : [12]
     return (hours.includes(distance) && Math.max(value, number) < 25) || (distance === 543 && number < 2700)
@@ -156,6 +157,7 @@ const UNITS: readonly (readonly [RegExp, number])[] = [
   [/\b(?:feet|foot|ft|fuß|pieds?|pies?)\b|피트|フィート/, 3.048],
   [/\b(?:inch(?:es)?|zoll|pouces?|pulgadas?)\b|인치|インチ/, 2.54],
   [/\b(?:pounds?|lbs?|pfund|livres?|libras?)\b|파운드|ポンド/, 4.536],
+  [/\b(?:pounds?|pfund|livres?|libras?)\b/, 5],
   [/\b(?:gallons?|gallonen|galones)\b|갤런|ガロン/, 3.785],
   [/평/, 3.306],
   [/weeks?|wochen?|semaines?|semanas?|주(?:일|간)|週/, 7],
@@ -166,7 +168,7 @@ function isConverted(texts: string, number: number, values: readonly number[]): 
   const isAbout = (one: number, other: number) => Math.abs(one / other - 1) < 0.06
   const isSame = (one: number, other: number) => isAbout(one / other / 10 ** Math.round(Math.log10(one / other)), 1)
   return (
-    values.some((value) =>
+    [1, ...values].some((value) =>
       factors.some((factor) => isSame(value * factor, number) || isSame(number * factor, value)),
     ) ||
     (/degrees|\bgrad\b|degrés|grados|°|[\d일이삼사오육칠팔구십] ?도(?!\p{L})|度/u.test(texts) &&
