@@ -39,6 +39,25 @@ test('a reloaded page reaches the main process again', async () => {
   expect(await main.evaluate('desktopApi.config.getAll()')).toMatchObject({ success: true, data: { language: 'en' } })
 })
 
+test('nothing on the first page jumps before it is known that the local AI is off', async () => {
+  const { main } = program
+  const isOff = () => main.getByText(english['home.status.llmOffline'] ?? '').waitFor()
+  await isOff()
+  await main.reload()
+  await isOff()
+  for (const page of ['nav.records', 'nav.home']) {
+    await main.getByRole('button', { name: english[page] ?? '', exact: true }).click()
+  }
+  await isOff()
+  const moved = await main.evaluate(`new Promise((resolve) => {
+    const nodesOf = (entry) => entry.sources.map(({ node }) => node?.parentElement?.closest('main') && node.textContent)
+    new PerformanceObserver((list) => resolve(list.getEntries().flatMap(nodesOf).filter(Boolean)))
+      .observe({ type: 'layout-shift', buffered: true })
+    setTimeout(resolve, 1000, [])
+  })`)
+  expect(moved).toEqual([])
+})
+
 test('credentials are used, and stand in no file and no log line', async () => {
   const { main } = program
   await main.evaluate(`(async () => {

@@ -22,15 +22,21 @@ export interface HomeData {
   meetingRecording: boolean
 }
 
-const NOTHING_YET: HomeData = {
+const NOTHING_YET = {
   stats: null,
   records: null,
   meetings: null,
   llmConnected: null,
   polishesLocally: null,
-  localAiWasOff: false,
   captionState: 'inactive',
   meetingRecording: false,
+} satisfies Partial<HomeData>
+
+let localAiWasOff = false
+
+/** Told before the first page is drawn, which keeps a place for the notice from its first picture on. */
+export function expectLocalAi(wasOff: boolean): void {
+  localAiWasOff = wasOff
 }
 
 /**
@@ -38,7 +44,7 @@ const NOTHING_YET: HomeData = {
  * event has overtaken is dropped, since it left the main process earlier.
  */
 export function useHomeData(): HomeData {
-  const [data, setData] = useState(NOTHING_YET)
+  const [data, setData] = useState<HomeData>(() => ({ ...NOTHING_YET, localAiWasOff }))
   const counters = useRef({ load: 0, llm: 0, caption: 0 })
 
   const load = useCallback(() => {
@@ -59,14 +65,10 @@ export function useHomeData(): HomeData {
         () => undefined,
       )
 
-    // First, as it says whether a place is kept above the others.
     apply(desktopApi.config.getAll(), (answer) => {
       if (!answer.success) return null
-      const { llmBackend, defaultLLMAction, localAiWasOff } = answer.data
-      return {
-        polishesLocally: llmBackend === 'local' && defaultLLMAction !== 'none',
-        localAiWasOff: localAiWasOff === true,
-      }
+      const { llmBackend, defaultLLMAction } = answer.data
+      return { polishesLocally: llmBackend === 'local' && defaultLLMAction !== 'none' }
     })
     apply(desktopApi.stats.getSummary(), (answer) => (answer.success ? { stats: answer.data } : null))
     apply(desktopApi.history.getAll({ page: 0, pageSize: RECENT_RECORDS, sortOrder: 'desc' }), (answer) => ({
@@ -112,10 +114,10 @@ export function useHomeData(): HomeData {
 
   const isOff = isLocalAiOff(data)
   useEffect(() => {
-    if (isOff === null || isOff === data.localAiWasOff) return
-    setData((before) => ({ ...before, localAiWasOff: isOff }))
+    if (isOff === null || isOff === localAiWasOff) return
+    localAiWasOff = isOff
     desktopApi.config.set({ key: 'localAiWasOff', value: isOff }).catch(() => undefined)
-  }, [isOff, data.localAiWasOff])
+  }, [isOff])
 
   return data
 }
