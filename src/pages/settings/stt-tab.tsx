@@ -7,6 +7,7 @@ import type { STTConnectionTestResult, WhisperModelInfo } from '../../shared/spe
 import { joinSentences } from '../../shared/texts/join-sentences.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { unitText } from '../texts/formatters.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -202,7 +203,7 @@ function LocalEngineRows({ config, updateConfig }: STTTabProps) {
     )
   }
   const describe = ({ name, sizeBytes, downloaded }: WhisperModelInfo) =>
-    `${name} · ${megabytesText(sizeBytes, locale)} MB · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
+    `${name} · ${unitText(Math.round(sizeBytes / 1_000_000), 'megabyte', locale)} · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
   return (
     <>
       <SettingRow

@@ -21,8 +21,11 @@ export function formatWith(timestamp: number, locale: string, options: Intl.Date
   return format.format(date)
 }
 
-export const unitText = (value: number, unit: 'hour' | 'minute' | 'second' | 'gigabyte', locale: string): string =>
-  new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value)
+export const unitText = (
+  value: number,
+  unit: 'hour' | 'minute' | 'second' | 'megabyte' | 'gigabyte',
+  locale: string,
+): string => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value)
 
 /** Whole minutes, or hours and minutes from an hour on, with the locale's own short units; seconds where it is no minute. */
 export function formatDurationLong(ms: number, locale: string): string {
