@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CaptionAudioSource, CaptionSegment } from '../../shared/captions/captions.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
-import { withoutDialogueSigns } from '../../shared/speech/sentences.ts'
+import { asWrittenLine } from '../../shared/speech/sentences.ts'
 import { VoiceDetector } from '../audio/voice-detector.ts'
 import { collapseRepeatedSegments, collapseRepeats } from '../file-transcription/repetition.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -107,6 +107,6 @@ export class CaptionSession {
         ...(this.modelId && { modelId: this.modelId }),
       })
     const { text, segments } = await (options.partial ? hear(audio) : hearWhole(audio, hear))
-    return { text: collapseRepeats(withoutDialogueSigns(text)), segments: collapseRepeatedSegments(segments) }
+    return { text: collapseRepeats(asWrittenLine(text)), segments: collapseRepeatedSegments(segments) }
   }
 }

@@ -1,6 +1,6 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
-import { endAtSentences, withoutDialogueSigns } from '../../shared/speech/sentences.ts'
+import { asWrittenLine, endAtSentences } from '../../shared/speech/sentences.ts'
 import type { TranscriptionResult } from '../../shared/speech/types.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import {
@@ -49,7 +49,7 @@ export class ChunkTranscriber {
   /** Answers the chunk's text; empty when nobody spoke. */
   async add(pcm: Uint8Array, startSec: number, name: string): Promise<string> {
     const heard = await this.#recognise(pcm)
-    const raw = withoutDialogueSigns(heard?.text?.trim() ?? '')
+    const raw = asWrittenLine(heard?.text?.trim() ?? '')
     if (isDegenerateTranscript(raw)) log.warn(`청크 ${name}: 반복 루프 감지`)
     const text = this.#correct(collapseRepeats(raw))
     if (!heard || !text) return ''

@@ -1,4 +1,5 @@
 import { knownLanguageOf } from '../language/text-language.ts'
+import { withSignsApart } from '../speech/sentences.ts'
 import { withoutHesitation } from './hesitation.ts'
 
 /**
@@ -13,10 +14,9 @@ export function cleanDictatedText(text: string, language = 'auto'): string {
   let cleaned = input
   for (const [pattern, written] of KOREAN_SLIPS) cleaned = cleaned.replace(pattern, written)
   cleaned = withoutHesitation(cleaned)
-  const spoken = language === 'auto' ? (knownLanguageOf(input) ?? '') : language
-  if (WITH_SIGNS_APART.test(spoken)) cleaned = cleaned.replace(SIGN_BEHIND_NUMBER, ' ')
+  cleaned = withSignsApart(cleaned, language)
   // In other languages these are words: "quero um café", "um 8 Uhr".
-  if (KOREAN_OR_ENGLISH.test(spoken)) {
+  if (KOREAN_OR_ENGLISH.test(language === 'auto' ? (knownLanguageOf(input) ?? '') : language)) {
     if (!SPEAKS_OF_WORDS.test(cleaned)) {
       cleaned = cleaned.replace(QUOTED_FILLERS, '$1').replace(ENGLISH_RESTARTS, '$1')
       cleaned = cleaned.replace(ENGLISH_ASIDES, '$1 ')
@@ -35,10 +35,6 @@ export function cleanDictatedText(text: string, language = 'auto'): string {
 }
 
 const KOREAN_OR_ENGLISH = /^(?:ko|kor|korean|en|eng|english)(?![a-z])/i
-/** They write "12,50 €" and "5 %", where recognisers leave the blank out; but "100%ig". */
-const WITH_SIGNS_APART = /^(?:fr|fra|fre|french|de|deu|ger|german|es|spa|spanish)(?![a-z])/i
-const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?![\p{L}\p{N}-]))/gu
-
 const TAKEN_BACK = '(?:아\\s+아니|어\\s+아니|아니아니|아니\\s+잠깐만?)'
 const DAY = '(?:그제|어제|오늘|내일|모레|글피|[월화수목금토일]요일)'
 const DIGITS = '[\\d,.일이삼사오육칠팔구십백천만억]+'

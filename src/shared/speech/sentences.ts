@@ -1,3 +1,4 @@
+import { knownLanguageOf } from '../language/text-language.ts'
 import { joinTexts } from '../typing/text/joined-texts.ts'
 
 interface Timed {
@@ -34,8 +35,25 @@ export function beginsSpokenSentence(text: string, at: number): boolean {
 
 const endsSpokenSentence = (text: string) => SENTENCE_END.test(text.trim())
 
-/** Now and then Whisper writes a dialogue: with a dash where another speaks, or with each sentence in quotes. */
-export const withoutDialogueSigns = (text: string) => text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1')
+/**
+ * A line of a transcript as people write it. Now and then Whisper writes a dialogue: with a dash where another speaks,
+ * or with each sentence in quotes.
+ */
+export const asWrittenLine = (text: string) =>
+  withSignsApart(text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1')).replace(FRENCH_BLANK, '\u00a0')
+
+/** Else a line may begin with the sign. */
+const FRENCH_BLANK = /(?<=\S) (?=[?!:;»%€](?![\p{L}\p{N}]))|(?<=(?<!\S)«) /gu
+
+/** French, German and Spanish have "12,50 €" and "5 %", where recognisers leave the blank out; but "100%ig". */
+export function withSignsApart(text: string, language = 'auto'): string {
+  if (!/\d[€%]/.test(text)) return text
+  const spoken = language === 'auto' ? (knownLanguageOf(text) ?? '') : language
+  return WITH_SIGNS_APART.test(spoken) ? text.replace(SIGN_BEHIND_NUMBER, ' ') : text
+}
+
+const WITH_SIGNS_APART = /^(?:fr|fra|fre|french|de|deu|ger|german|es|spa|spanish)(?![a-z])/i
+const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?![\p{L}\p{N}-]))/gu
 
 /**
  * Recognisers part their text where they like: makes each part one that ends where a sentence does. One that follows a
@@ -44,7 +62,7 @@ export const withoutDialogueSigns = (text: string) => text.replace(DASH, '$1').r
 export function endAtSentences<Segment extends Timed>(segments: readonly Segment[], before = ''): Segment[] {
   const joined: Segment[] = []
   for (const part of segments) {
-    const segment = { ...part, text: withoutDialogueSigns(part.text.trim()) }
+    const segment = { ...part, text: asWrittenLine(part.text.trim()) }
     const last = joined.at(-1)
     const goesOn =
       last &&
