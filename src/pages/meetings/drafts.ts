@@ -32,6 +32,10 @@ export function typedTexts(meetingId: string): string {
   return [...typed].flatMap(([key, text]) => (isText(key) ? text : [])).join('\n\n')
 }
 
+export function typedInto(document: Pick<MeetingDocument, 'sessionId' | 'id'>): string {
+  return typed.get(documentStorageKey(document)) ?? ''
+}
+
 const documentsPrefix = (meetingId: string) => `vyra.meeting.document.${meetingId}.`
 
 export function documentStorageKey({ sessionId, id }: Pick<MeetingDocument, 'sessionId' | 'id'>): string {

@@ -11,6 +11,8 @@ import { useNotify } from '../../ui/notices.tsx'
 import { Page } from '../../ui/page.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { SegmentControl } from '../../ui/segment-control.tsx'
+import { useOfferText } from '../../ui/use-offer-text.ts'
+import { typedInto } from '../drafts.ts'
 import { DeleteMeetingDialog } from '../meeting-dialogs.tsx'
 import { offerRetry } from '../retry-notice.ts'
 import { PAGE_VIEWPORT } from '../virtual-lines.tsx'
@@ -66,10 +68,16 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
   const transcript = useMeetingTranscript(detail, failures)
   const { documents, store } = useMeetingDocuments(detail.documents, failures.onFailed)
   const templates = useDocumentTemplates()
+  const offerText = useOfferText()
   useFreshDetail(detail, (fresh) => {
     setCurrent(fresh)
     transcript.adopt(fresh)
     store.adopt(fresh.documents)
+    // Not those that were deleted here.
+    const isIn = (list: readonly MeetingDocument[], { id }: MeetingDocument) => list.some((other) => other.id === id)
+    const gone = current.documents.filter((known) => isIn(documents, known) && !isIn(fresh.documents, known))
+    const typed = gone.map(typedInto).filter(Boolean).join('\n\n')
+    if (typed) offerText(typed)
   })
 
   const source = useMemo(
