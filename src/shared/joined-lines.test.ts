@@ -4,6 +4,13 @@ import { joinLines } from './joined-lines.ts'
 test.each([
   ['neighbours', 'call|write|', 'call Ann|write|', 'call|write it|', 'call Ann|write it|'],
   ['the same tick, and a line of one', '[ ] call|end', '[x] call|end', 'new|[x] call|end', 'new|[x] call|end'],
+  [
+    'the same tick, and a line that took an empty one away',
+    '|[ ] call|end',
+    '|[x] call|end',
+    '[x] call|new|end',
+    '|[x] call|new|end',
+  ],
   ['a line that one removed and the other changed', 'a|b|c', 'a|c', 'a|B|c', 'a|B|c'],
   ['what both wrote on the empty last line', 'a|', 'a|mine', 'a|theirs', 'a|theirs|mine'],
   ['paragraphs that both added', 'a', 'a||mine', 'a||theirs', 'a||theirs||mine'],
@@ -20,5 +27,5 @@ test('joins long transcripts with many changes at once', () => {
   const from = performance.now()
   const joined = joinLines(lines, named.join('\n'), longer.join('\n')).split('\n')
   expect(performance.now() - from).toBeLessThan(1000)
-  expect(joined).toEqual(named.toSpliced(4001, 0, '[4000] Speaker 1: meant', 'more'))
+  expect(joined).toEqual(named.toSpliced(4000, 0, '[4000] Speaker 1: meant', 'more'))
 })

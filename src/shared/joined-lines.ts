@@ -4,7 +4,7 @@ type Places = ReadonlyMap<string, number>
 interface Standing {
   readonly lines: Lines
   readonly isChanged: boolean
-  /** Others were added or removed beside it, so that these may stand in another's place. */
+  /** Some were added or removed beside it, so that these may belong in another's place. */
   readonly isUnclear: boolean
 }
 
@@ -23,22 +23,19 @@ type MarkOf = (line: string) => string
  */
 export function joinLines(earlier: Lines, own: string, other: string, markOf: MarkOf = (line) => line): string {
   const [ours, theirs] = [versionOf(earlier, own.split('\n'), markOf), versionOf(earlier, other.split('\n'), markOf)]
-  const blank = markOf('')
   const isUnclear = (place: number) => ours.standing[place]?.isUnclear || theirs.standing[place]?.isUnclear
   const joined: Lines[] = []
   for (let [from, to] = [0, 0]; to <= earlier.length; to++) {
     if (isUnclear(to)) continue
     joined.push(joinUnclear(ours, theirs, earlier.slice(from, to), from, markOf))
-    joined.push(joinStanding(ours.standing[to], theirs.standing[to], earlier[to] === blank))
+    joined.push(joinStanding(ours.standing[to], theirs.standing[to]))
     from = to + 1
   }
   return joined.flat().join('\n')
 }
 
-function joinStanding(own: Standing | undefined, other: Standing | undefined, wasBlank: boolean): Lines {
-  if (!(own && other)) return []
-  if (wasBlank && own.isChanged && other.isChanged) return joinAdded(own.lines, other.lines)
-  return (own.isChanged ? own : other).lines
+function joinStanding(own: Standing | undefined, other: Standing | undefined): Lines {
+  return (own?.isChanged ? own : other)?.lines ?? []
 }
 
 /** What stands in the place of some earlier lines, or none, with what was added around them. */
@@ -46,12 +43,12 @@ function joinUnclear(ours: Version, theirs: Version, earlier: Lines, from: numbe
   const pairs = earlier.map((_, index) => [ours.standing[from + index], theirs.standing[from + index]] as const)
   if (pairs.some(([own, other]) => own?.isChanged && other?.isChanged)) {
     const known = new Set(earlier)
-    const isNew = (line: string) => !known.has(markOf(line))
+    const isNew = (line: string) => line === '' || !known.has(markOf(line))
     return joinAll(linesOf(ours, from, earlier.length), linesOf(theirs, from, earlier.length), isNew)
   }
   const addedAt = (place: number) => joinAdded(ours.added[place], theirs.added[place])
   return [
-    ...pairs.flatMap(([own, other], index) => [...addedAt(from + index), ...joinStanding(own, other, false)]),
+    ...pairs.flatMap(([own, other], index) => [...addedAt(from + index), ...joinStanding(own, other)]),
     ...addedAt(from + earlier.length),
   ]
 }
@@ -67,15 +64,16 @@ function linesOf({ standing, added }: Version, from: number, length: number): Li
 /** What both have is there once, and what only one has if it is new. */
 function joinAll(own: Lines, other: Lines, isNew: (line: string) => boolean): Lines {
   const places = placesOf(own, other)
-  let start = 0
-  const joined = own.flatMap((line, index) => {
-    const place = places[index]
-    if (place === undefined) return isNew(line) ? [line] : []
-    const before = other.slice(start, place).filter(isNew)
-    start = place + 1
-    return [...before, line]
-  })
-  return [...joined, ...other.slice(start).filter(isNew)]
+  const joined: Lines[] = []
+  let [from, start] = [0, 0]
+  for (let to = 0; to <= own.length; to++) {
+    const place = to < own.length ? places[to] : other.length
+    if (place === undefined) continue
+    joined.push(joinAdded(own.slice(from, to).filter(isNew), other.slice(start, place).filter(isNew)))
+    joined.push(own.slice(to, to + 1))
+    ;[from, start] = [to + 1, place + 1]
+  }
+  return joined.flat()
 }
 
 function joinAdded(own: Lines = [], other: Lines = []): Lines {
@@ -91,13 +89,15 @@ function joinAdded(own: Lines = [], other: Lines = []): Lines {
 
 function versionOf(earlier: Lines, lines: Lines, markOf: MarkOf): Version {
   const places = placesOf(earlier, lines.map(markOf))
+  const blank = markOf('')
+  const isOther = (line: string, index: number) => (line === blank) !== (lines[start + index] === '')
   const standing: Standing[] = []
   const added: Lines[] = []
   let [from, start] = [0, 0]
   for (let to = 0; to <= earlier.length; to++) {
     const end = to < earlier.length ? places[to] : lines.length
     if (end === undefined) continue
-    const isUnclear = to - from !== end - start
+    const isUnclear = to - from !== end - start || earlier.slice(from, to).some(isOther)
     // Changed lines take the place of the earlier ones in turn, and what is left over was added.
     for (; from < to; from++) {
       added[from] ??= []
