@@ -153,6 +153,39 @@ test.each([
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
 })
 
+test.each([
+  [
+    'Sales rose by 12.5 percent to 3.4 million.',
+    'Der Umsatz stieg um 12,5 Prozent auf 3,4 Millionen.',
+    'Les ventes ont augmenté de 12,5 % à 3,4 millions.',
+    '매출이 12.5퍼센트 늘어 340만이 됐어요.',
+    'ยอดขายเพิ่มขึ้น 12.5% เป็น 3.4 ล้าน',
+    'Doanh số tăng 12,5% lên 3,4 triệu.',
+  ],
+  [
+    'She was born in the eighties, and it was the 20th century.',
+    'Sie wurde in den Achtzigern geboren, und es war das 20. Jahrhundert.',
+    "Elle est née dans les années quatre-vingt, et c'était le XXe siècle.",
+    '그녀는 80년대에 태어났고, 20세기였어요.',
+    'เธอเกิดในยุค 80 และเป็นศตวรรษที่ 20',
+    'Cô ấy sinh vào những năm tám mươi, và đó là thế kỷ 20.',
+  ],
+  [
+    'Take two tablets three times a day.',
+    'Nehmen Sie dreimal täglich zwei Tabletten.',
+    'Prenez deux comprimés trois fois par jour.',
+    '하루 세 번 두 알씩 드세요.',
+    'กินครั้งละสองเม็ด วันละสามครั้ง',
+    'Uống hai viên, ba lần một ngày.',
+  ],
+])('%s is the same in six languages', (...texts) => {
+  for (const said of texts)
+    for (const [index, language] of ['English', 'German', 'French', 'Korean', 'Thai', 'Vietnamese'].entries()) {
+      const answer = texts[index] ?? ''
+      if (answer !== said) expect(requestedText({ ...translate(language), source: said }, answer), said).toBe(answer)
+    }
+})
+
 test('a text written anew still asks for an answer', () => {
   const request = { ...rewrite, source: '수정했어요. 더 필요하면 말해요.', result: 'rewriting' as const }
   const answer = '수정을 완료하였습니다.\n\n추가로 필요하신 사항이 있으시면 말씀해 주시기 바랍니다.'

@@ -56,7 +56,7 @@ const KOREAN_UNITS = [
   ['아홉'],
 ]
 /** 한 건 is also "what I did". */
-const COUNTED = '시|개|명|번|살|달|장|잔|권|병|마리|사람|분|대|군데|가지|배|킬로|시간|주|부|팀|곳|(?<!한\\s?)건'
+const COUNTED = '시|개|명|번|살|달|장|잔|권|병|마리|사람|분|대|알|군데|가지|배|킬로|시간|주|부|팀|곳|(?<!한\\s?)건'
 /** Any other long ending makes another word of what is counted: 시장조사는 is no hour. */
 const LONG_ENDING =
   '입니|이에요|이었|이라|이면|이고|이니|인데|이나|이서|까지|부터|뿐|정도|이상|이하|이내|마다|에서|에는|에도'
@@ -115,10 +115,15 @@ const SOUTH_EAST_ASIAN_WORD = new RegExp(`${THAI_WORD}|${VIETNAMESE_WORD}`, 'g')
 const SOUTH_EAST_ASIAN_AMOUNT = new RegExp(
   [
     `(บ่าย|ตี)?${THAI_WORD}+(?=(\\s?(?:โมง|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))?)`,
-    `(?<!\\p{L}|thứ )(?:${VIETNAMESE_WORD} )+(?=((?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng|tuổi)(?!\\p{L}))?)`,
+    `(?<!\\p{L}|thứ )${VIETNAMESE_WORD}(?: ${VIETNAMESE_WORD})*(?!\\p{L})(?=( (?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng|tuổi)(?!\\p{L}))?)`,
   ].join('|'),
   'gu',
 )
+/** The word for five, which is also "year": "năm hai nghìn". */
+const VIETNAMESE_YEAR = /^năm (?!mươi|trăm|nghìn|ngàn|triệu|tỷ)/
+const IS_LARGE = /\S (?:mươi|trăm|nghìn|ngàn|triệu|tỷ)|.(?:สิบ|ร้อย|พัน|หมื่น|แสน|ล้าน)/
+const SOUTH_EAST_ASIAN_SCALE = /(?<=\d\s?)(?:พัน|หมื่น|แสน|ล้าน|(?:nghìn|ngàn|triệu|tỷ)(?!\p{L}))/gu
+const inSigns = (word: string) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word
 /** Thais count the hours of the evening from six. */
 const THAI_EVENING = /([1-5]|หนึ่ง|สอง|สาม|สี่|ห้า)\s?ทุ่ม/g
 
@@ -177,14 +182,10 @@ function withPlainNumbers(text: string): string {
         (_, hour: string) => `; ${18 + (EAST_ASIAN.get(THAI.get(hour)?.trim() ?? '') ?? Number(hour))} `,
       )
       .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn ')
+      .replace(SOUTH_EAST_ASIAN_SCALE, inSigns)
       .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount, ...counted: unknown[]) => {
-        if (
-          !counted.slice(0, 3).some(Boolean) &&
-          !/\S (?:mươi|trăm|nghìn|ngàn|triệu|tỷ) |.(?:สิบ|ร้อย|พัน|หมื่น|แสน|ล้าน)/.test(amount)
-        )
-          return amount
-        const signs = amount.replace(SOUTH_EAST_ASIAN_WORD, (word) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word)
-        return ` ${signs} ${CERTAIN} `
+        const isCertain = counted.slice(0, 3).some(Boolean) || IS_LARGE.test(amount)
+        return `; ${amount.replace(VIETNAMESE_YEAR, '').replace(SOUTH_EAST_ASIAN_WORD, inSigns)} ${isCertain ? CERTAIN : ''} ; `
       })
       .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
       .replace(QUARTER_TO, (words, hour) =>

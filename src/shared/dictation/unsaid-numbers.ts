@@ -48,38 +48,57 @@ const isTime = (pieces: readonly string[]) => pieces.every((piece) => piece.leng
 /** Number words of European languages, months and eras, as digits and as English names them. */
 function inDigits(text: string): string {
   months ??= monthNames()
-  return withDecimalPoints(
-    text
-      .replace(/\[\d+:\d\d\]/g, '')
-      .normalize('NFKC')
-      .toLowerCase()
-      .replace(DOTTED_TIME, ':')
-      .replace(AMOUNT, withPoint),
-  )
-    .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
-      String((ERAS[era] ?? 0) + (Number(year) || 1)),
+  return (
+    withDecimalPoints(
+      text
+        .replace(/\[\d+:\d\d\]/g, '')
+        .normalize('NFKC')
+        .toLowerCase()
+        .replace(DOTTED_TIME, ':')
+        .replace(AMOUNT, withPoint),
     )
-    .replace(/\b(\d{1,2})\.(\d{1,2})\.(?=\d{2}|\s|$)/g, '$1 $2 ')
-    .replace(/quatre-vingts?/g, '80')
-    .replace(/quinient[oa]s/g, '500')
-    .replace(/(?<=\p{L})cient[oa]s/gu, ' hundred ')
-    .replace(/정오|자정|正午|真夜中|ダース|โหล|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
-    .replace(/anderthalb|полтор[аы]/g, 'eins komma fünf')
-    .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
-    .replace(/eins?(?= komma)/g, '1')
-    .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
-    .replace(/(?<=\d)이(?![십백천만억])/g, ' ')
-    .replace(/(?<=[時点點])半/g, ' 30; ')
-    .replace(/(hundert|tausend)(?:und)?/g, ' $1 ')
-    .replace(/\bmay(?= \d)|(?<=\d(?:st|nd|rd|th)?(?: of)? )may\b/g, '5')
-    .replace(/[\p{L}\p{M}]+/gu, (word) => {
-      const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
-      const value =
-        foreignValueOf(plain) ?? foreignValueOf(plain.replace(/ieme$/, '')) ?? months?.get(word) ?? WORDS.get(word)
-      return value ? ` ${value} ` : (SCALES.find(([names]) => names.test(plain))?.[1] ?? word)
-    })
-    .replace(/ +/g, ' ')
+      .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
+        String((ERAS[era] ?? 0) + (Number(year) || 1)),
+      )
+      .replace(/\b(\d{1,2})\.(\d{1,2})\.(?=\d{2}|\s|$)/g, '$1 $2 ')
+      .replace(/quatre-vingts?/g, '80')
+      .replace(/quinient[oa]s/g, '500')
+      .replace(/(?<=\p{L})cient[oa]s/gu, ' hundred ')
+      .replace(/정오|자정|正午|真夜中|ダース|โหล|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
+      .replace(/anderthalb|полтор[аы]/g, 'eins komma fünf')
+      .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
+      .replace(/eins?(?= komma)/g, '1')
+      .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
+      .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
+      .replace(CENTURY, fromRoman)
+      .replace(RUSSIAN_ORDINAL, (word) => String(RUSSIAN_ORDINALS.findIndex((stem) => word.startsWith(stem)) + 1))
+      // French "owes", and Portuguese "two".
+      .replace(/(?<=\b(?:je|tu|[mt]e|lui|[nv]ous|leur|l[ea]s?|en|ne|y) )dois\b/g, '')
+      .replace(/(?<=[時点點])半/g, ' 30; ')
+      .replace(/(?<!jahr)(hundert|tausend)(?:und)?/g, ' $1 ')
+      .replace(/\bmay(?= \d)|(?<=\d(?:st|nd|rd|th)?(?: of)? )may\b/g, '5')
+      .replace(/[\p{L}\p{M}]+/gu, (word) => {
+        const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
+        const value =
+          foreignValueOf(plain) ??
+          foreignValueOf(plain.replace(/(?:ieme|mal)$/, '')) ??
+          months?.get(word) ??
+          WORDS.get(word)
+        return value ? ` ${value} ` : (SCALES.find(([names]) => names.test(plain))?.[1] ?? word)
+      })
+      .replace(/ +/g, ' ')
+  )
 }
+
+/** "XXIe siècle", "siglo XXI" */
+const CENTURY = /(?<=(?:siglo|século|secolo) )[xvi]+(?!\p{L})|\b[xvi]+(?=(?:e|ème)? siècle)/gu
+const ONES = ['', 'i', 'ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix']
+function fromRoman(number: string): string {
+  const [, tens = '', ones = ''] = /^(x*)(ix|[vi]*)$/.exec(number) ?? []
+  return String(tens.length * 10 + ONES.indexOf(ones))
+}
+const RUSSIAN_ORDINALS = 'перв втор трет четв пят шест седьм восьм девят'.split(' ')
+const RUSSIAN_ORDINAL = new RegExp(`(?<=(?:дцать|сорок|десят) )(?:${RUSSIAN_ORDINALS.join('|')})\\p{L}*`, 'gu')
 
 const withDecimalPoints = (text: string) => text.replace(/(?<![\d,])(\d+),(?=\d{1,2}(?![\d,]))/g, '$1.')
 
@@ -121,6 +140,9 @@ export function monthsIn(text: string): number[] {
   return (text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? []).flatMap((word) => known.get(word) ?? [])
 }
 
+/** "In the eighties" */
+const DECADES = /(?:twen|thir|for|fif|six|seven|eigh|nine)ties|zigern?(?!\p{L})|десятых/u
+
 const PART =
   /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|пол(?:ов|к|ч)|시(?:간)? ?반|절반|[時点點分]半|半分|medio|meio|[间間个個]半|полтор|ครึ่ง|rưỡi/i
 
@@ -128,6 +150,7 @@ const PART =
 function isSameTime(source: string, number: number, values: readonly number[]): boolean {
   const isPart = PART.test(source)
   if (isPart && [15, 30, 45, 25, 50, 250, 500].includes(number)) return true
+  if (DECADES.test(source) && number < 100 && number % 10 === 0) return true
   return values.some((value) => {
     if (isPart && (value === number * 2 || Math.abs(value - number) === 0.5)) return true
     const distance = Math.abs(value - number)
