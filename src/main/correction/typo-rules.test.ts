@@ -205,6 +205,8 @@ test('of a model only slips are taken, towards words that there are', () => {
   expect(read('zur Strase ', 'Strase => Straße')).toEqual(['Strase=Straße'])
   expect(read('das Gerüts ', 'Gerüts => Gerüst')).toEqual(['Gerüts=Gerüst'])
   expect(read('une réponse für die Strasse ', 'réponse => répons\nfür => fur\nStrasse => Straße')).toEqual([])
+  expect(read("à l'ecole ", 'ecole => école')).toEqual(["l'ecole=l'école"])
+  expect(read('tout ferme ajourd’hui ', "ajourd'hui => aujourd'hui")).toEqual(['ajourd’hui=aujourd’hui'])
   expect(read('회의 회으는 ', '회의 => 회이\n회으 => 회의')).toEqual(['회으는=회의는'])
   expect(read('see ㅗ디ㅐ ', 'helo -> hello')).toEqual(['ㅗ디ㅐ=hello'])
   expect(read('ㅈㅅ합니다 rhe @wrold ', 'ㅈㅅ합니다 => 죄송합니다\nrhe => the\nwrold => world')).toEqual([])

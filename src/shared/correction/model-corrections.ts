@@ -15,7 +15,7 @@ interface ModelTypoPair {
 
 const MOST_HINTS = 6
 const HANGUL_ONLY = /^[가-힣\u3131-\u318e]+$/
-const LATIN_ONLY = /^[\p{Script=Latin}']+$/u
+const LATIN_ONLY = /^[\p{Script=Latin}'\u2019]+$/u
 
 /** How suspicious words read in the other keyboard layout, which a model can't work out by itself. */
 export function buildModelTypoHints(sentence: string, words: WordKnowledge): string[] {
@@ -139,11 +139,11 @@ export function validateModelCorrections(
   return corrections
 }
 
-/** Models quote a word also by its other reading, or only a part of it. */
-function placePair(
-  nearest: readonly WordToken[],
-  { from, to }: ModelTypoPair,
-): { token: WordToken; to: string } | null {
+/** Models quote a word also by its other reading, or only a part of it, and with any apostrophe. */
+function placePair(nearest: readonly WordToken[], pair: ModelTypoPair): { token: WordToken; to: string } | null {
+  const curved = pair.from.replaceAll("'", '\u2019')
+  const isCurved = nearest.some(({ text }) => text.includes(curved))
+  const { from, to } = isCurved ? { from: curved, to: pair.to.replaceAll("'", '\u2019') } : pair
   const keys = from.toLowerCase()
   const whole =
     nearest.find(({ text }) => text === from) ??

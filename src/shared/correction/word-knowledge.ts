@@ -31,6 +31,8 @@ const SHORTEST_KOREAN_PART = 2
 const SHORTEST_LATIN_PART = 3
 /** 부장님, 부서별, 하나씩: they follow any noun, and the dictionary lists them after a few only. */
 const KOREAN_SUFFIX = /(?<=..)[님별용측팀씩쯤]$/
+/** Of "l'ecole", which else were made of "l'e" and "cole". */
+const ELIDED = /^\p{L}+['\u2019](?=\p{L}{3})/u
 /** The words of a name such as "QuickMask". */
 const CAPITALISED_PARTS = /\p{Lu}+(?![\p{Ll}'])|\p{Lu}?[\p{Ll}'\u2019]+/gu
 
@@ -42,7 +44,9 @@ export function createWordKnowledge({ english, korean, others }: Dictionaries): 
   )
   const isInLatin = remembering((word) => isEnglish(word) || others.some((dictionary) => dictionary.has(word)))
   const begins = (letters: string) => [english, ...others].some((dictionary) => dictionary.begins(letters))
-  const isLatin = remembering((word) => isInLatin(word) || isCompound(word, SHORTEST_LATIN_PART, isInLatin))
+  const isLatin = remembering(
+    (word) => isInLatin(word) || isCompound(word.replace(ELIDED, ''), SHORTEST_LATIN_PART, isInLatin),
+  )
   return {
     knowsKorean: korean !== undefined,
     isWholeKorean: isInKorean,
