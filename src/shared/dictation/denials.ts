@@ -12,7 +12,7 @@ const DENIAL = anyOf(
   String.raw`(?:nichts?|kein\p{L}*|nie|niemals|niemand)(?!\p{L})`,
   String.raw`(?:pas|jamais|rien|aucune?)(?!\p{L})`,
   String.raw`(?:no|nunca|nadie)(?!\p{L})`,
-  `[가-힣]*(?:않|없|지 ?(?:마|말))|(?:안|못) |아닙|아니에`,
+  `[가-힣]*(?:않|없|(?<!까)지 ?(?:마|말))|(?:안|못) |아닙|아니에`,
   String.raw`[^\s。、]*?(?:ません|ない|なかった)`,
   // A short sentence makes them look like one of these.
   DENIED_ELSEWHERE,
@@ -21,8 +21,8 @@ const DENIAL = anyOf(
 const IDIOM = anyOf(
   `not (?:only|bad|wrong|at all)|no problem|(?:ca|do)(?:n['’]t| not) (?:wait|worry|forget|hesitate|mind)`,
   String.raw`nicht (?:nur|schlecht)|macht nichts|nichts dagegen|(?:vergiss|vergessen|zöger\p{L}*)(?: \p{L}+)? nicht|keine? (?:sorge|problem|ursache)`,
-  String.raw`premiers? pas|pas (?:de (?:quoi|souci|problème)|seulement|mal)|n['’](?:oubli|hésit)\p{L}+ pas`,
-  String.raw`no (?:pasa nada|sol[oa]|olvid\p{L}*|dud\p{L}*|hay (?:de qué|problema)|te preocupes)`,
+  String.raw`premiers? pas|pas (?:de (?:quoi|souci|problème)|seulement|mal)|n['’](?:oubli|hésit)\p{L}+ pas|(?:meilleure?s?|pires?|plus) [^.!?]*jamais`,
+  String.raw`no (?:pasa nada|sol[oa]|olvid\p{L}*|dud\p{L}*|hay (?:de qué|problema)|te preocupes)|(?:mejor|peor|más)(?:es)? [^.!?]*nunca`,
   String.raw`\S*(?:면 안 [돼되됩]|수밖에|틀림없|문제없|상관없|잊지)|안 그래도|어쩔 수 없|다름|별거|걱정|주저`,
   String.raw`[^\s。、]*?(?:なけれ|なくて|ないと|かもしれ|すみません|申し訳|違いない|しょうが|仕方|とんでも|忘れ|しか)`,
 )

@@ -145,6 +145,9 @@ test.each([
   ['Korean', 'Der Flug dauert anderthalb Stunden.', '비행은 한 시간 반 걸려요.'],
   ['Japanese', 'Cuesta un millón y una docena de huevos.', '100万と卵12個です。'],
   ['Vietnamese', 'It costs 2.5 million dong.', 'Giá là hai triệu rưỡi đồng.'],
+  ['French', 'This is the best coffee I have ever had.', "C'est le meilleur café que j'aie jamais bu."],
+  ['English', 'Не звони мне до десяти.', "Don't call me before ten."],
+  ['Korean', '他身高一米八五。', '그는 키가 185센티미터예요.'],
   ['Italian', 'Dinner is at 7:30 pm for 12 people.', 'La cena è alle 19.30 per 12 persone.'],
   ['Chinese (Simplified)', 'Dinner is at 7:30 pm for 12 people.', '晚餐晚上七点半，十二人。'],
   ['Chinese (Simplified)', 'It will take several years.', '需要三五年。'],
@@ -169,6 +172,14 @@ test.each([
     '그녀는 80년대에 태어났고, 20세기였어요.',
     'เธอเกิดในยุค 80 และเป็นศตวรรษที่ 20',
     'Cô ấy sinh vào những năm tám mươi, và đó là thế kỷ 20.',
+  ],
+  [
+    'We leave at a quarter to six, it takes 100 years.',
+    'Wir fahren um Viertel vor sechs, es dauert hundert Jahre.',
+    'Nous partons à six heures moins le quart, cela prend cent ans.',
+    '6시 15분 전에 출발해요. 100년 걸려요.',
+    'เราออกเดินทางตอนห้าโมงสี่สิบห้า ใช้เวลาร้อยปี',
+    'Chúng tôi đi lúc sáu giờ kém mười lăm, mất một trăm năm.',
   ],
   [
     'Take two tablets three times a day.',
@@ -262,6 +273,7 @@ test.each([
   ],
   ['another number', translate('German'), 'Die Lieferung von 35 Stühlen verspätet sich.'],
   ['another time', { ...translate('German'), source: '회의는 오후 세 시예요.' }, 'Die Besprechung ist um 16 Uhr.'],
+  ['another height', { ...translate('German'), source: 'It is 185 cm high.' }, 'Es ist 1,95 m hoch.'],
   ['another amount', { ...translate('English'), source: 'Es kostet 1.250 Euro.' }, 'It costs 1,350 euros.'],
   ['a denial too many', { ...translate('Korean'), source: 'We accept the offer.' }, '제안을 수락하지 않습니다.'],
   [

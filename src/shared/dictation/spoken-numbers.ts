@@ -120,7 +120,7 @@ const SOUTH_EAST_ASIAN_AMOUNT = new RegExp(
   'gu',
 )
 /** The word for five, which is also "year": "năm hai nghìn". */
-const VIETNAMESE_YEAR = /^năm (?!mươi|trăm|nghìn|ngàn|triệu|tỷ)/
+const VIETNAMESE_YEAR = /^năm (?!mươi|trăm|nghìn|ngàn|triệu|tỷ)|(?<=\S) năm$/
 const IS_LARGE = /\S (?:mươi|trăm|nghìn|ngàn|triệu|tỷ)|.(?:สิบ|ร้อย|พัน|หมื่น|แสน|ล้าน)/
 const SOUTH_EAST_ASIAN_SCALE = /(?<=\d\s?)(?:พัน|หมื่น|แสน|ล้าน|(?:nghìn|ngàn|triệu|tỷ)(?!\p{L}))/gu
 const inSigns = (word: string) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word
@@ -184,7 +184,7 @@ function withPlainNumbers(text: string): string {
       .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn ')
       .replace(SOUTH_EAST_ASIAN_SCALE, inSigns)
       .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount, ...counted: unknown[]) => {
-        const isCertain = counted.slice(0, 3).some(Boolean) || IS_LARGE.test(amount)
+        const isCertain = counted.slice(0, 3).some(Boolean) || IS_LARGE.test(amount) || VIETNAMESE_YEAR.test(amount)
         return `; ${amount.replace(VIETNAMESE_YEAR, '').replace(SOUTH_EAST_ASIAN_WORD, inSigns)} ${isCertain ? CERTAIN : ''} ; `
       })
       .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
@@ -241,6 +241,7 @@ const FOREIGN = new Map(
     'dois - quatro - - sete oito nove dez - doze - catorze - dezesseis dezessete dezoito dezenove vinte trinta quarenta cinquenta sessenta - oitenta -',
     '- - quattro cinque - sette otto nove dieci undici dodici tredici quattordici quindici sedici diciassette diciotto diciannove venti trenta quaranta cinquanta sessanta settanta ottanta novanta',
     'два три четыре пять шесть семь восемь девять десять одиннадцать двенадцать тринадцать четырнадцать пятнадцать шестнадцать семнадцать восемнадцать девятнадцать двадцать тридцать сорок пятьдесят шестьдесят семьдесят восемьдесят девяносто',
+    'двух трех четырех пяти шести семи восьми девяти десяти одиннадцати двенадцати тринадцати четырнадцати пятнадцати шестнадцати семнадцати восемнадцати девятнадцати двадцати тридцати сорока пятидесяти шестидесяти семидесяти восьмидесяти девяноста',
     'zwo',
     'duas',
     'две',

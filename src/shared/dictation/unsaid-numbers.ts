@@ -25,14 +25,14 @@ function numbersWithoutReason(source: string, text: string, mayReckon = true): s
   const known = numbersIn(inDigits(source))
   const fractions = known.flatMap(({ readings }) => readings.map(Number).filter((value) => !Number.isInteger(value)))
   const values = [...new Set([...known.flatMap(({ pieces }) => pieces.map(Number)), ...fractions])]
-  const texts = `${source}\n${text}`.toLowerCase()
+  const units = unitsIn(source, `${source}\n${text}`.toLowerCase())
   const hasReason = (written: string) => {
     const number = Number(written)
     return (
       values.includes(number) ||
-      isSameTime(source, number, values) ||
+      isSameTime(units, number, values) ||
       (mayReckon && isReckoned(number, values)) ||
-      isConverted(texts, number, values)
+      isConverted(units, number, values)
     )
   }
   const numbers = numbersMissing(numbersIn(inDigits(text)), known)
@@ -72,6 +72,11 @@ function inDigits(text: string): string {
       .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
       .replace(CENTURY, fromRoman)
       .replace(RUSSIAN_ORDINAL, (word) => String(RUSSIAN_ORDINALS.findIndex((stem) => word.startsWith(stem)) + 1))
+      .replace(
+        /([一二两])米([一二三四五六七八九]{1,2})(?![十百])/g,
+        (_, whole: string, part: string) => `${digits(whole)}.${digits(part)}`,
+      )
+      .replace(/(?<=\d) ?m ?(?=\d\d(?!\d))/g, '.')
       // French "owes", and Portuguese "two".
       .replace(/(?<=\b(?:je|tu|[mt]e|lui|[nv]ous|leur|l[ea]s?|en|ne|y) )dois\b/g, '')
       .replace(/(?<=[時点點])半/g, ' 30; ')
@@ -81,7 +86,12 @@ function inDigits(text: string): string {
         const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
         const value =
           foreignValueOf(plain) ??
-          foreignValueOf(plain.replace(/(?:ieme|mal)$/, '')) ??
+          foreignValueOf(
+            plain
+              .replace(/(?<=tr|z|nt)ieme$/, 'e')
+              .replace(/vieme$/, 'f')
+              .replace(/(?:u?ieme|mal)$/, ''),
+          ) ??
           months?.get(word) ??
           WORDS.get(word)
         return value ? ` ${value} ` : (SCALES.find(([names]) => names.test(plain))?.[1] ?? word)
@@ -92,19 +102,24 @@ function inDigits(text: string): string {
 
 /** "XXIe siècle", "siglo XXI" */
 const CENTURY = /(?<=(?:siglo|século|secolo) )[xvi]+(?!\p{L})|\b[xvi]+(?=(?:e|ème)? siècle)/gu
+const digits = (signs: string) =>
+  Array.from(signs, (sign) => '零一二三四五六七八九'.indexOf(sign.replace('两', '二'))).join('')
 const ONES = ['', 'i', 'ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix']
 function fromRoman(number: string): string {
   const [, tens = '', ones = ''] = /^(x*)(ix|[vi]*)$/.exec(number) ?? []
   return String(tens.length * 10 + ONES.indexOf(ones))
 }
 const RUSSIAN_ORDINALS = 'перв втор трет четв пят шест седьм восьм девят'.split(' ')
-const RUSSIAN_ORDINAL = new RegExp(`(?<=(?:дцать|сорок|десят) )(?:${RUSSIAN_ORDINALS.join('|')})\\p{L}*`, 'gu')
+const RUSSIAN_ORDINAL = new RegExp(
+  `(?<!\\p{L})(?!(?<!(?:дцать|сорок|десят) )перв)(?:${RUSSIAN_ORDINALS.join('|')})(?:[её]?рт)?(?:ь?[ыиеоя]?[йемя]|ь?[ео]го|ь?[ео]му|[оы]м|ую|ая|ое|ые|ых)(?!\\p{L})`,
+  'gu',
+)
 
 const withDecimalPoints = (text: string) => text.replace(/(?<![\d,])(\d+),(?=\d{1,2}(?![\d,]))/g, '$1.')
 
 const ERAS: Record<string, number> = { 令和: 2018, 平成: 1988, 昭和: 1925 }
 const SCALES: readonly (readonly [RegExp, string])[] = [
-  [/^(?:hundert|cents?|cien(?:to)?|cento)$/, 'hundred'],
+  [/^(?:hundert|cents?|cien(?:to)?|cento|cem|ст[оа])$/, 'hundred'],
   [/^(?:tausend|mille|mil|тысяч\p{L}*)$/u, 'thousand'],
   [/^(?:million(?:en|s)|millon(?:es)?|milh(?:ao|oes)|milion[ei]|миллион\p{L}*)$/u, 'million'],
   [/^(?:milliarden?|milliards?|миллиард\p{L}*)$/u, 'billion'],
@@ -140,21 +155,25 @@ export function monthsIn(text: string): number[] {
   return (text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? []).flatMap((word) => known.get(word) ?? [])
 }
 
+/** "A quarter to six" is 5:45. */
+const TO_THE_HOUR =
+  /quarter to|viertel vor|(?:moins|menos|без) (?:le |un )?(?:quart|cuarto|четверти|\d|vingt|dix|cinq|veinte|diez|cinco|двадцати|десяти|пяти)|quinze para|giờ kém|분 전|分前|差(?:一刻|.{1,2}分)/
+
 /** "In the eighties" */
 const DECADES = /(?:twen|thir|for|fif|six|seven|eigh|nine)ties|zigern?(?!\p{L})|десятых/u
 
 const PART =
-  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|пол(?:ов|к|ч)|시(?:간)? ?반|절반|[時点點分]半|半分|medio|meio|[间間个個]半|полтор|ครึ่ง|rưỡi/i
+  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|пол(?:ов|к|ч)|четверт[иь]|시(?:간)? ?반|절반|[時点點分]半|半分|medio|meio|[间間个個]半|полтор|ครึ่ง|rưỡi/i
 
 /** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
-function isSameTime(source: string, number: number, values: readonly number[]): boolean {
-  const isPart = PART.test(source)
+function isSameTime({ isPart, isDecade, isToTheHour }: Units, number: number, values: readonly number[]): boolean {
   if (isPart && [15, 30, 45, 25, 50, 250, 500].includes(number)) return true
-  if (DECADES.test(source) && number < 100 && number % 10 === 0) return true
+  if (isDecade && number < 100 && number % 10 === 0) return true
   return values.some((value) => {
     if (isPart && (value === number * 2 || Math.abs(value - number) === 0.5)) return true
+    if (isToTheHour && value + number === 60) return true
     const distance = Math.abs(value - number)
-    const hours = isPart ? [1, 11, 12, 13] : [12]
+    const hours = isPart || isToTheHour ? [1, 11, 12, 13] : [12]
     return (hours.includes(distance) && Math.max(value, number) < 25) || (distance === 543 && number < 2700)
   })
 }
@@ -186,15 +205,34 @@ const UNITS: readonly (readonly [RegExp, number])[] = [
   [/weeks?|wochen?|semaines?|semanas?|주(?:일|간)|週/, 7],
 ]
 
-function isConverted(texts: string, number: number, values: readonly number[]): boolean {
-  const factors = UNITS.filter(([names]) => names.test(texts)).map(([, factor]) => factor)
+function isConverted(
+  { factors, hasDegrees, hasCentimetres }: Units,
+  number: number,
+  values: readonly number[],
+): boolean {
   const isAbout = (one: number, other: number) => Math.abs(one / other - 1) < 0.06
   const isSame = (one: number, other: number) => isAbout(one / other / 10 ** Math.round(Math.log10(one / other)), 1)
   return (
-    [1, ...values].some((value) =>
-      factors.some((factor) => isSame(value * factor, number) || isSame(number * factor, value)),
-    ) ||
-    (/degrees|\bgrad\b|degrés|grados|°|[\d일이삼사오육칠팔구십] ?도(?!\p{L})|度/u.test(texts) &&
+    (factors.length > 0 &&
+      [1, ...values].some((value) =>
+        factors.some((factor) => isSame(value * factor, number) || isSame(number * factor, value)),
+      )) ||
+    (hasCentimetres && values.some((value) => value === number * 100 || number === value * 100)) ||
+    (hasDegrees &&
       values.some((value) => [(value - 32) / 1.8, value * 1.8 + 32].some((other) => Math.abs(other - number) < 1)))
   )
 }
+
+/** What in two texts lets a number become another. */
+function unitsIn(source: string, texts: string) {
+  return {
+    isPart: PART.test(source),
+    isDecade: DECADES.test(source),
+    isToTheHour: TO_THE_HOUR.test(texts),
+    factors: UNITS.filter(([names]) => names.test(texts)).map(([, factor]) => factor),
+    hasCentimetres: /센티|cm|センチ|公分|厘米|เซนติ/.test(texts),
+    hasDegrees: /degrees|\bgrad\b|degrés|grados|°|[\d일이삼사오육칠팔구십] ?도(?!\p{L})|度/u.test(texts),
+  }
+}
+
+type Units = ReturnType<typeof unitsIn>
