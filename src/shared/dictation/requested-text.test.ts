@@ -148,6 +148,8 @@ test.each([
   ['French', 'This is the best coffee I have ever had.', "C'est le meilleur café que j'aie jamais bu."],
   ['English', 'Не звони мне до десяти.', "Don't call me before ten."],
   ['Korean', '他身高一米八五。', '그는 키가 185센티미터예요.'],
+  ['Spanish', '失业率降到百分之三点七。', 'La tasa de desempleo bajó al 3,7 %.'],
+  ['French', 'Stay away from the edge!', "Ne t'approche pas du bord !"],
   ['Italian', 'Dinner is at 7:30 pm for 12 people.', 'La cena è alle 19.30 per 12 persone.'],
   ['Chinese (Simplified)', 'Dinner is at 7:30 pm for 12 people.', '晚餐晚上七点半，十二人。'],
   ['Chinese (Simplified)', 'It will take several years.', '需要三五年。'],

@@ -91,6 +91,11 @@ const CHINESE_AMOUNT = new RegExp(
   `(?<![${CHINESE}十百千万萬])(?:(?!千百)[${CHINESE}十百千万萬]{2,}(?<!(?<![${CHINESE}])[${CHINESE}]{2})|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?![代半])))`,
   'g',
 )
+/** 三点七 is as often an hour. */
+const CHINESE_POINT = new RegExp(
+  `(?:百分之([零${CHINESE}十]+)[点點]|([零${CHINESE}十百]+)[点點](?=[零${CHINESE}]+[倍度米公万萬亿億元块塊]))([零${CHINESE}]+)`,
+  'g',
+)
 /** 周三十点 is 10 on a Wednesday. */
 const CHINESE_DAY = /(?<=周|週|星期|[礼禮]拜)[一二三四五六](?=[一二三四五六七八九十两兩]+[点點]|\s?\d)/g
 const CERTAIN = '¤'
@@ -175,6 +180,11 @@ function withPlainNumbers(text: string): string {
       )
       .replace(KOREAN_DAY, '$1 ')
       .replace(KOREAN_AMOUNT, `$& ${CERTAIN} `)
+      .replace(
+        CHINESE_POINT,
+        (_, share: string | undefined, whole: string, part: string) =>
+          ` ${koreanSum(share ?? whole)}.${Array.from(part, koreanSum).join('')} `,
+      )
       .replace(CHINESE_DAY, '日')
       .replace(CHINESE_AMOUNT, `$& ${CERTAIN} `)
       .replace(

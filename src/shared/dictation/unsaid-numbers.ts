@@ -163,7 +163,7 @@ const TO_THE_HOUR =
 const DECADES = /(?:twen|thir|for|fif|six|seven|eigh|nine)ties|zigern?(?!\p{L})|десятых/u
 
 const PART =
-  /half|quarter|halb|hälfte|viertel|demie|moitié|quart|media|mitad|cuarto|meia|mezz|пол(?:ов|к|ч)|четверт[иь]|시(?:간)? ?반|절반|[時点點分]半|半分|medio|meio|[间間个個]半|полтор|ครึ่ง|rưỡi/i
+  /half|quarter|halb|hälfte|viertel|demi|moitié|quart|media|mitad|cuarto|meia|mezz|пол(?:ов|к|ч)|четверт[иь]|(?:시간?|살|년|달) ?반|절반|[時点點分]半|半分|medio|meio|[间間个個]半|полтор|ครึ่ง|rưỡi/i
 
 /** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
 function isSameTime({ isPart, isDecade, isToTheHour }: Units, number: number, values: readonly number[]): boolean {
