@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { count, countDistinct, eq } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import type { RagDocument } from '../../shared/knowledge/knowledge-state.ts'
-import { isUnspaced, searchWords } from '../../shared/knowledge/search-words.ts'
+import { searchWords } from '../../shared/knowledge/search-words.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import {
   type AccountDatabase,
@@ -40,8 +40,6 @@ export interface EmbeddedChunk {
   documentId: string
   model: string
   vector: Int8Array
-  /** As its document is written. */
-  isUnspaced: boolean
 }
 
 /** Every question compares all vectors. They go with their database, so that none answers for another account. */
@@ -293,12 +291,7 @@ async function clearRemovedChunks(): Promise<void> {
 type Connection = AccountDatabase['$client']
 
 async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
-  const beginning = $client
-    .prepare<[string], string>('SELECT content FROM rag_chunks WHERE document_id = ? AND chunk_index = 0')
-    .pluck()
-    .get(documentId)
-  const unspaced = isUnspaced(beginning ?? '')
-  const chunks = await readEarlyVectors($client, documentId, unspaced)
+  const chunks = await readEarlyVectors($client, documentId)
   if (!$client.open) return chunks
   const next = $client
     .prepare<unknown[], [row: number, id: string, model: string, vector: Buffer]>(
@@ -312,7 +305,7 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
     let start = 0
     for (const [row, id, model, vector] of rows) {
       room.set(vector, start)
-      chunks.push({ id, documentId, model, vector: room.subarray(start, start + vector.length), isUnspaced: unspaced })
+      chunks.push({ id, documentId, model, vector: room.subarray(start, start + vector.length) })
       start += vector.length
       last = row
     }
@@ -323,11 +316,7 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
 }
 
 /** Until they are made anew, which happens in the background. */
-async function readEarlyVectors(
-  connection: Connection,
-  documentId: string,
-  isUnspaced: boolean,
-): Promise<EmbeddedChunk[]> {
+async function readEarlyVectors(connection: Connection, documentId: string): Promise<EmbeddedChunk[]> {
   const rowIds = connection
     .prepare(
       `SELECT rowid FROM rag_chunks WHERE document_id = ? AND (${HAS_EARLY_VECTOR})
@@ -346,7 +335,7 @@ async function readEarlyVectors(
   await inShortTurns(connection, rowIds, (rowId) => {
     const [id = '', json = '', blob = null] = row.get(rowId) ?? []
     const vector = decodeFloat32Buffer(blob, json)
-    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: packVector(vector), isUnspaced })
+    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: packVector(vector) })
   })
   return chunks
 }

@@ -16,8 +16,6 @@ export interface ModelScale {
   passageCentre: number[]
   /** Where neither text, one or both are written without blanks: words and languages set them apart. */
   ranges: [Range, Range, Range]
-  /** Of questions written with blanks, and without. */
-  questionCentres: [number[], number[]]
 }
 
 interface Range {
@@ -70,9 +68,6 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
   return {
     questionCentre,
     passageCentre,
-    questionCentres: [[...english, ...others], korean].map((pairs) =>
-      centreOf(pairs.map(({ question }) => question)),
-    ) as [number[], number[]],
     ranges: [
       rangeOf(likenesses(english, english)),
       rangeOf(likenesses(english, korean), likenesses(korean, english)),
@@ -84,16 +79,6 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
 /** Else what the model finds closest to a text is there by chance. */
 export function knowsLanguage({ ranges }: ModelScale, text: string): boolean {
   return ranges[isUnspaced(text) ? 2 : 0].canTell
-}
-
-/**
- * A question without what its language makes of it: beside that its meaning hardly counts for a model among passages in
- * another language. Nothing where the model doesn't know both.
- */
-export function forOtherLanguages({ questionCentres, ranges }: ModelScale, question: ComparedText) {
-  if (!ranges[1].canTell) return undefined
-  const centre = questionCentres[isUnspaced(question.text) ? 1 : 0]
-  return unitVector(Array.from(question.vector, (value, index) => value - (centre[index] as number)))
 }
 
 /** About 0 for texts that have nothing to do with each other, about 1 for a question and its answer. */

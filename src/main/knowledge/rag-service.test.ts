@@ -11,7 +11,6 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { finishDocumentRemovals } from './chunk-store.ts'
 import { OllamaEmbeddingAdapter } from './embeddings.ts'
-import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES } from './example-texts.ts'
 import { extractText } from './extraction.ts'
 import { RAGService } from './rag-service.ts'
 
@@ -351,26 +350,4 @@ test('a question finds documents in another language, once a model has translate
   expect(await ask(korean, 'When do I water the tomatoes?')).toEqual(['garden.md', 'Done.', korean])
   generate.mockRejectedValueOnce(new Error('no model'))
   expect((await service.query(question)).results).toEqual([])
-})
-
-test('a model that knows several languages finds an answer in another one among many passages in the own', async () => {
-  const topics = ENGLISH_EXAMPLES.map((example, index) =>
-    [example, KOREAN_EXAMPLES[index]].flatMap((each) => Object.values(each ?? {})),
-  )
-  topics.push(['Rent deadline?', RENT])
-  // Texts of one language have most in common for such a model.
-  const vectorOf = (text: string) => [
-    ...topics.map((texts) => (texts.includes(text) ? 1 : 0)),
-    ...(/[가-힣]/.test(text) ? [2, 0] : [0, 2]),
-    (text.length % 7) / 20,
-  ]
-  const embedder = {
-    ensureModel: async () => 'embeddinggemma',
-    embed: async ({ text }: { text: string }) => vectorOf(text),
-    embedAll: async (texts: readonly string[]) => texts.map(vectorOf),
-  }
-  service = new RAGService({ notify, embedder, answerer: () => ({ generate }), yieldMs: 0 })
-  await add('rent.txt', RENT)
-  for (const name of 'abcdefghij') await add(`${name}.txt`, `${name} ${GARDEN}`)
-  expect((await service.query('Rent deadline?')).results.map(({ fileName }) => fileName)).toContain('rent.txt')
 })

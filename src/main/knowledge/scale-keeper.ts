@@ -27,8 +27,7 @@ export class ScaleKeeper {
   async #find(model: string): Promise<ModelScale | undefined> {
     try {
       const known = this.#store.getScale(model)
-      // Early versions measured less.
-      if (known?.questionCentres) return known
+      if (known) return known
       const scale = await measureScale((texts, kind) => this.#embedder.embedAll(texts, model, kind))
       this.#store.setScale(model, scale)
       return scale
