@@ -10,6 +10,7 @@ import { unitVector } from './vectors.ts'
 
 interface SearchOrder {
   question: string
+  isTranslated?: boolean
   chunks: readonly EmbeddedChunk[]
   topK: number
   store: SqliteChunkStore
@@ -21,7 +22,7 @@ interface SearchOrder {
 
 /** The passages that a question may be answered from, by their meaning and by their words, the best first. */
 export async function findPassages(order: SearchOrder): Promise<RagSearchResult[]> {
-  const { question, chunks, topK, store, embedder, scales, requireSameAccount } = order
+  const { question, isTranslated, chunks, topK, store, embedder, scales, requireSameAccount } = order
   const embedding = embedQuestion(question, new Set(chunks.map(({ model }) => model)), embedder)
   // While the model is busy: to name days in all languages takes a moment at first.
   const dates = datesMeantBy(question)
@@ -61,7 +62,7 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const hasToDoWithIt = ([text, chunk]: [string, EmbeddedChunk]) => {
     const [vector, scale] = [vectors.get(chunk.model), scaleOfModel.get(chunk.model)]
     const passage = { text, vector: chunk.vector }
-    return !vector || !scale || isRelevant({ text: question, vector, words }, passage, scale)
+    return !vector || !scale || isRelevant({ text: question, vector, words, isTranslated }, passage, scale)
   }
   const ofThatTime = new Set(dated)
   const near = new Map([...read(ranked.filter((id) => ofThatTime.has(id))), ...read(ranked)])

@@ -345,7 +345,7 @@ test('a question finds documents in another language, once a model has translate
     return [...results.map(({ fileName }) => fileName), answer, generate.mock.lastCall?.[0]]
   }
   const question = 'Rent deadline?'
-  expect(await ask(question, '월세는 언제까지 내야 하나요?')).toEqual(['rent.txt', 'Done.', question])
+  expect(await ask(question, '월세는 매달 언제까지 보내야 하나요?')).toEqual(['rent.txt', 'Done.', question])
   const korean = '토마토에 물은 언제 주나요?'
   expect(await ask(korean, 'When do I water the tomatoes?')).toEqual(['garden.md', 'Done.', korean])
   generate.mockRejectedValueOnce(new Error('no model'))

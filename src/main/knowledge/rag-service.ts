@@ -194,7 +194,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       if (results.length === 0) {
         for await (const question of this.#inLanguagesOfDocuments(query)) {
           requireSameAccount()
-          results = await findPassages({ ...order, question })
+          results = await findPassages({ ...order, question, isTranslated: true })
           if (results.length > 0) break
         }
       }

@@ -27,3 +27,15 @@ test.each(Object.entries(MODELS))('passages are told apart with a model %s', asy
     expect([judge(question, GARDEN), judge(question, RENT)], question).toEqual([false, false])
   }
 })
+
+test('a passage in another writing, and one for a translated question, has to be closer than others', () => {
+  const range = { unrelated: 0, related: 1, canTell: true }
+  const scale = { questionCentre: [0, 0], passageCentre: [0, 0], ranges: [range, range, range] as const }
+  const isClose = (likeness: number, text: string, isTranslated = false) => {
+    const question = { text: 'Which wine goes with fish?', vector: unitVector([1, 0]), words: new Map(), isTranslated }
+    const vector = packVector([likeness, Math.sqrt(1 - likeness ** 2)])
+    return isRelevant(question, { text, vector }, { ...scale, ranges: [...scale.ranges] })
+  }
+  expect([isClose(0.75, GARDEN), isClose(0.75, RENT), isClose(0.75, GARDEN, true)]).toEqual([true, false, false])
+  expect([isClose(0.95, RENT), isClose(0.95, GARDEN, true)]).toEqual([true, true])
+})

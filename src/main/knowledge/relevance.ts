@@ -1,9 +1,11 @@
-import { searchWords, tellingWords } from '../../shared/knowledge/search-words.ts'
+import { isUnspaced, searchWords, tellingWords } from '../../shared/knowledge/search-words.ts'
 import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
 import { closenessOf, type ModelScale } from './model-scale.ts'
 
 /** All tried with questions that documents answer and others, and with models that have little in common. */
 const LEAST_RELEVANCE = 0.6
+/** Texts in different languages are close by chance more often, and so is one of several searches. */
+const LEAST_RELEVANCE_ACROSS_LANGUAGES = 0.85
 const RARE_WORD_WEIGHT = 0.25
 /** Where a model can't tell, rare words must do. */
 const UNKNOWN_CLOSENESS = 0.4
@@ -13,6 +15,7 @@ interface Question {
   vector: Float32Array
   /** How much each of its words tells, up to 1. */
   words: ReadonlyMap<string, number>
+  isTranslated?: boolean | undefined
 }
 
 /**
@@ -33,7 +36,9 @@ export function isRelevant(
   }
   if (shared > 0 && shared === wanted) return true
   const closeness = closenessOf(scale, question, passage) ?? UNKNOWN_CLOSENESS
-  return closeness + RARE_WORD_WEIGHT * shared >= LEAST_RELEVANCE
+  const isForeign = shared === 0 && isUnspaced(question.text) !== isUnspaced(passage.text)
+  const least = question.isTranslated || isForeign ? LEAST_RELEVANCE_ACROSS_LANGUAGES : LEAST_RELEVANCE
+  return closeness + RARE_WORD_WEIGHT * shared >= least
 }
 
 let wordsOfExamples: ReadonlySet<string>[] | undefined
