@@ -3,7 +3,7 @@ import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
 import { knowsLanguage, type ModelScale } from './model-scale.ts'
 import { datesMeantBy } from './named-time.ts'
-import { closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
+import { asksOnlyForTime, closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
 import { isRelevant, weighWords } from './relevance.ts'
 import type { ScaleKeeper } from './scale-keeper.ts'
 import { unitVector } from './vectors.ts'
@@ -67,7 +67,7 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const ofThatTime = new Set(dated)
   const near = new Map([...read(ranked.filter((id) => ofThatTime.has(id))), ...read(ranked)])
   const relevant = takesAll ? [] : [...near].filter(hasToDoWithIt)
-  const withoutTopic = takesAll && dated.length === 0 ? ranked : dated
+  const withoutTopic = takesAll && dated.length === 0 ? ranked : takesAll || asksOnlyForTime(question) ? dated : []
   const best = relevant.length > 0 ? relevant : [...read(withoutTopic)]
   return best.slice(0, topK).map(([content, { documentId, model, vector: passage }]) => {
     const vector = vectors.get(model)

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
+import { tellingWords } from '../../shared/knowledge/search-words.ts'
 import { dayInWords } from '../../shared/language/day-in-words.ts'
 import type { EmbeddedChunk } from './chunk-store.ts'
 
@@ -10,6 +11,8 @@ const MOST_CANDIDATES = 50
 const RANK_OFFSET = 10
 const WHOLE_DOCUMENTS =
   /summar|main points|overview|deadlines|요약|요점|핵심|마감일|(?:무슨|어떤) 내용|zusammenfass|r[eé]sum|要約|总结|總結|摘要|обобщ|สรุป|tóm tắt/i
+const EVENTS =
+  /happen|\bdid (?:i|we) do\b|passier|geschah|\bwas (?:war|gab)\b|gemacht|무슨 일|있었던 일|(?:뭐|뭘|무엇을) ?했|s['’]est(?:-il)? passé|pasó|sucedió|ocurrió|aconteceu|何(?:が(?:あ|起)|を?し)|发生|發生|做了什[么麼]|произошло|случилось|что было|เกิดอะไร|เกิดขึ้น|ทำอะไร|xảy ra|làm gì/i
 
 interface RankedChunk {
   chunk: EmbeddedChunk
@@ -44,6 +47,11 @@ export function joinByRank(lists: readonly (readonly string[])[]): string[] {
 /** Such a question has no passage that stands out: any may belong to the answer. */
 export function isAboutWholeDocuments(question: string): boolean {
   return WHOLE_DOCUMENTS.test(question.normalize('NFC'))
+}
+
+/** "What happened last month?" or "지난달" have no other words that a passage could be found by. */
+export function asksOnlyForTime(question: string): boolean {
+  return EVENTS.test(question.normalize('NFC')) || tellingWords(question).length <= 2
 }
 
 export function buildAnswerSystemPrompt(results: readonly RagSearchResult[]): string {
