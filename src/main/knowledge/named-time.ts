@@ -20,11 +20,9 @@ const namedTimes = new Map<string, NamedTime[]>()
  */
 export function datesMeantBy(question: string, now = new Date()): string[] {
   const text = question.normalize('NFC').toLowerCase().replaceAll('저번', '지난')
-  // "Hier" is yesterday in French only.
-  const known = LOCALE_CODES.find((locale) => locale === knownLanguageOf(text))
-  const time = firstOf(known ? [known] : LOCALE_CODES, (locale) =>
-    timesIn(locale).find(({ name, beginning }) => text.includes(beginning) && inAnyForm(name).test(text)),
-  )
+  // "Hier" is yesterday in French only. What looks Chinese may be Japanese, as "先月".
+  const known = LOCALE_CODES.find((locale) => locale === knownLanguageOf(text) && locale !== 'zh')
+  const time = findTime(text, known ? [known] : LOCALE_CODES)
   const [year, month, today] = [now.getFullYear(), now.getMonth(), now.getDate()]
   if (!time) {
     const [named = ''] = /\d{1,2}(?=\s?[월月])|(?<=tháng )\d{1,2}/.exec(text) ?? monthsIn(text).map(String)
@@ -38,10 +36,10 @@ export function datesMeantBy(question: string, now = new Date()): string[] {
   return waysToWriteDays(days.map((day) => new Date(year, month, day)))
 }
 
-function firstOf<Item, Found>(items: readonly Item[], find: (item: Item) => Found | undefined): Found | undefined {
-  for (const item of items) {
-    const found = find(item)
-    if (found) return found
+function findTime(text: string, locales: readonly string[]): NamedTime | undefined {
+  for (const locale of locales) {
+    const time = timesIn(locale).find(({ name, beginning }) => text.includes(beginning) && inAnyForm(name).test(text))
+    if (time) return time
   }
 }
 
