@@ -127,14 +127,21 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await minutes.press('Control+Home')
   await minutes.press('End')
   await minutes.pressSequentially(' by all')
-  await until('the words in the cloud', async () => {
-    const [row] = await backend.database.query<{ content: string }>('select content from meeting_documents')
-    return row?.content.includes('by all')
-  })
+  const arrival = (words: string) =>
+    until('the words in the cloud', async () => {
+      const [row] = await backend.database.query<{ content: string }>('select content from meeting_documents')
+      return row?.content.includes(words)
+    })
+  await arrival('by all')
   await backend.database.query("update meeting_documents set content = replace(content, '[ ]', '[x]')")
   await until('the tick', async () => (await minutes.inputValue()).includes('[x]'))
   await minutes.pressSequentially(' of us')
   expect(await minutes.inputValue()).toBe('Agreed by all of us\n- [x] call')
+  await arrival('of us')
+  await backend.database.query('delete from meeting_documents')
+  await main.getByText('You can still copy your text.').waitFor()
+  await button('Copy').click()
+  expect(await program.display.copied()).toBe('Agreed by all of us\n- [x] call')
 
   const code = new URL(link).searchParams.get('code') ?? ''
   const log = readFileSync(join(program.dataFolder, 'logs/main.log'), 'utf8')
