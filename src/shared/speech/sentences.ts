@@ -53,7 +53,7 @@ export function withSignsApart(text: string, language = 'auto'): string {
 }
 
 const WITH_SIGNS_APART = /^(?:fr|fra|fre|french|de|deu|ger|german|es|spa|spanish)(?![a-z])/i
-const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?![\p{L}\p{N}-]))/gu
+const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?!-?\p{L}|\p{N}))/gu
 
 /**
  * Recognisers part their text where they like: makes each part one that ends where a sentence does. One that follows a
