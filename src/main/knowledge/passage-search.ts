@@ -68,7 +68,7 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const near = new Map([...read(ranked.filter((id) => ofThatTime.has(id))), ...read(ranked)])
   const relevant = takesAll ? [] : [...near].filter(hasToDoWithIt)
   const withoutTopic = takesAll && dated.length === 0 ? ranked : takesAll || asksOnlyForTime(question) ? dated : []
-  const best = relevant.length > 0 ? relevant : [...read(withoutTopic)]
+  const best = [...new Map([...relevant, ...read(withoutTopic)])]
   return best.slice(0, topK).map(([content, { documentId, model, vector: passage }]) => {
     const vector = vectors.get(model)
     const similarity = vector ? similarityOf(vector, passage) : 0

@@ -333,6 +333,8 @@ test('a question that only names a time finds the documents of that time', async
   expect((await found('last week’s meeting'))[0]).toBe('new.md')
   expect(await found('How do I water tomatoes this week?')).toEqual(['garden.md'])
   expect(await found('What happened yesterday?')).toEqual([])
+  await add('trip.md', 'What happened at the lake: the boat sank.')
+  expect(await found('What happened last week?')).toContain('new.md')
   expect(await found('Who won the football match last week?')).toEqual([])
   vi.useRealTimers()
 })
