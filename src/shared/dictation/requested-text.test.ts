@@ -275,6 +275,7 @@ test.each([
   ],
   ['another number', translate('German'), 'Die Lieferung von 35 Stühlen verspätet sich.'],
   ['another time', { ...translate('German'), source: '회의는 오후 세 시예요.' }, 'Die Besprechung ist um 16 Uhr.'],
+  ['another date', { ...translate('French'), source: 'See you on May 12 at 3 pm.' }, 'On se voit le 19 mai à 15 h.'],
   ['another height', { ...translate('German'), source: 'It is 185 cm high.' }, 'Es ist 1,95 m hoch.'],
   ['another amount', { ...translate('English'), source: 'Es kostet 1.250 Euro.' }, 'It costs 1,350 euros.'],
   ['a denial too many', { ...translate('Korean'), source: 'We accept the offer.' }, '제안을 수락하지 않습니다.'],

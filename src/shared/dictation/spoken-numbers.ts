@@ -107,8 +107,9 @@ const [THAI, VIETNAMESE] = [
     '零 一 二 三 四 五 六 七 八 九 十 百 千 万 十万 million 二 一',
   ],
   [
-    'không một hai ba bốn năm sáu bảy tám chín mười trăm nghìn ngàn triệu tỷ tư mốt lăm mươi',
-    '零 一 二 三 四 五 六 七 八 九 十 百 千 千 million billion 四 一 五 十',
+    // "Không" is zero, and far more often "not".
+    'một hai ba bốn năm sáu bảy tám chín mười trăm nghìn ngàn triệu tỷ tư mốt lăm mươi',
+    '一 二 三 四 五 六 七 八 九 十 百 千 千 million billion 四 一 五 十',
   ],
 ].map(([words = '', signs = '']) => {
   const values = signs.split(' ')

@@ -36,7 +36,11 @@ function numbersWithoutReason(source: string, text: string, mayReckon = true): s
     )
   }
   const numbers = numbersMissing(numbersIn(inDigits(text)), known)
-    .filter(({ readings, pieces }) => !readings.some(hasReason) && !pieces.every(hasReason))
+    .filter(({ readings, pieces }) => {
+      // Day and month together are no hour.
+      const isKnown = pieces.length > 1 ? (reading: string) => values.includes(Number(reading)) : hasReason
+      return !readings.some(isKnown) && !pieces.every(hasReason)
+    })
     .map(({ readings, pieces }) =>
       pieces.length === 2 ? pieces.join(isTime(pieces) ? ':' : ' ').replace(/:(?=\d$)/, ':0') : (readings[0] ?? ''),
     )
