@@ -40,6 +40,14 @@ const CLIPBOARD_OWNER = `
   setInterval(() => {}, 1000)
 `
 
+/** Holds what it is told to, as what a program has left behind at its end. */
+const CLIPBOARD_HEIR = `
+  await import('./desktop-stand-in/x-display.ts')
+  const { XClipboard } = await import('./desktop-stand-in/x-clipboard.ts')
+  const clipboard = new XClipboard()
+  process.stdin.on('data', (text) => clipboard.write(new Map([['text/plain', text]])))
+`
+
 /** Becomes the owner of each copy itself, some time after it. */
 const CLIPBOARD_MANAGER = `
   await import('./desktop-stand-in/x-display.ts')
@@ -193,15 +201,31 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
-  test('waits for no clipboard manager after a command that has copied something', async () => {
-    await run('sh', ['-c', 'printf by-command | xclip -selection clipboard >/dev/null 2>&1'])
+  test('waits for no command that has copied something, and once for a manager that leaves copies alone', async () => {
     const copied = () => run('xclip', ['-selection', 'clipboard', '-o']).then(({ stdout }) => stdout)
-    await until('the copy', async () => (await copied().catch(() => '')) === 'by-command')
-    const takenOver = followTakeover('clipboard')
-    await run('sh', ['-c', 'printf ours | xclip -selection clipboard >/dev/null 2>&1'])
-    const began = performance.now()
-    await takenOver()
-    expect(performance.now() - began).toBeLessThan(200)
+    const holdsCopy = (text: string) => until('the copy', async () => (await copied().catch(() => '')) === text)
+    const copy = (text: string) => run('sh', ['-c', `printf ${text} | xclip -selection clipboard >/dev/null 2>&1`])
+    const waitsAfter = async (text: string) => {
+      await holdsCopy(text)
+      const takenOver = followTakeover('clipboard')
+      await copy('ours')
+      await holdsCopy('ours')
+      const began = performance.now()
+      await takenOver()
+      return performance.now() - began > 200
+    }
+    await copy('by-command')
+    expect(await waitsAfter('by-command')).toBe(false)
+
+    const manager = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_HEIR], {
+      stdio: ['pipe', 'ignore'],
+    })
+    onTestFinished(async () => void (await end(manager)))
+    manager.stdin?.write('one')
+    expect(await waitsAfter('one')).toBe(true)
+    await pause(2500)
+    manager.stdin?.write('two')
+    expect(await waitsAfter('two')).toBe(false)
   })
 
   test('leaves what is too large to be given back with its owner', async () => {
