@@ -10,7 +10,7 @@ import {
   withShownSpeakers,
 } from '../../shared/meetings/transcript-lines.ts'
 import { regionalLocale } from '../../shared/texts/regional-locale.ts'
-import type { Translate } from '../../shared/texts/text-key.ts'
+import type { TextKey, Translate } from '../../shared/texts/text-key.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { configGet } from '../settings/config-service.ts'
 
@@ -59,13 +59,14 @@ export function minutesOf({ minutesMarkdown, minutes }: MeetingSessionDetail, t:
 
 export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate): string {
   const { title, startedAt, endedAt, durationMs, sttModel, llmModel, rawTranscript, memos } = meeting
+  const fact = (label: TextKey, value: string) => `- ${t('common.labelled', { label: `**${t(label)}**`, value })}`
   const lines = [
     `# ${t('meetings.file.minutes')} — ${title ?? t('meeting.untitled')}`,
     '',
-    `- **${t('meetings.file.date')}**: ${formatDateRange(startedAt, endedAt)}`,
-    `- **${t('meetings.file.duration')}**: ${t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })}`,
-    `- **${t('meetings.file.sttModel')}**: ${sttModel ?? '-'}`,
-    `- **${t('meetings.file.llmModel')}**: ${llmModel ?? '-'}`,
+    fact('meetings.file.date', formatDateRange(startedAt, endedAt)),
+    fact('meetings.file.duration', t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })),
+    fact('meetings.file.sttModel', sttModel ?? '-'),
+    fact('meetings.file.llmModel', llmModel ?? '-'),
     ...['', '---', ''],
     minutesOf(meeting, t) || t('meetings.file.noMinutes'),
     ...['', '---', ''],

@@ -60,8 +60,11 @@ export async function exportPdf(meetingId: string): Promise<string> {
   const page = await renderMeetingPdfHtml({
     title: title ?? t('meeting.untitled'),
     meta: [
-      `${t('meetings.file.date')}: ${formatDateRange(startedAt, endedAt)}`,
-      `${t('meetings.file.duration')}: ${t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) })}`,
+      t('common.labelled', { label: t('meetings.file.date'), value: formatDateRange(startedAt, endedAt) }),
+      t('common.labelled', {
+        label: t('meetings.file.duration'),
+        value: t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) }),
+      }),
     ].join(' | '),
     markdown: minutesOf(meeting, t),
     emptyMessage: t('meetings.file.noMinutes'),

@@ -154,7 +154,7 @@ function spokenState(state: ZoneState, t: Translate): string {
   if (state.name !== 'completed') return ''
   const { fullText, fileName } = state.result
   return fullText
-    ? `${t('fileTranscription.complete')}: ${fullText}`
+    ? t('common.labelled', { label: t('fileTranscription.complete'), value: fullText })
     : t('meetings.failure.nothingSaid', { file: fileName })
 }
 

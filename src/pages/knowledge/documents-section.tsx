@@ -79,7 +79,7 @@ export function DocumentsSection({ documents, visible, remove, addButton }: Docu
 function IndexingStatus({ progress }: { progress: RagIndexProgress }) {
   const { t } = useI18n()
   const { fileName, currentChunk, totalChunks, percent } = progress
-  const label = `${t('rag.indexing')}: ${fileName}`
+  const label = t('common.labelled', { label: t('rag.indexing'), value: fileName })
   return (
     <div role="status" className={classes.indexing}>
       <div>

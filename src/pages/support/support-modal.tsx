@@ -163,7 +163,8 @@ function Contact() {
         </p>
       )}
       <p className={classes.quiet}>
-        {t('support.contact.address')}: <code>{SERVICE_ADDRESSES.supportEmail}</code>
+        {t('common.labelled', { label: t('support.contact.address'), value: '' })}
+        <code>{SERVICE_ADDRESSES.supportEmail}</code>
       </p>
     </form>
   )
