@@ -93,7 +93,7 @@ const CHINESE_AMOUNT = new RegExp(
 )
 /** 三点七 is as often an hour. */
 const CHINESE_POINT = new RegExp(
-  `(?:百分之([零${CHINESE}十]+)[点點]|([零${CHINESE}十百]+)[点點](?=[零${CHINESE}]+[倍度米公万萬亿億元块塊]))([零${CHINESE}]+)`,
+  `(?:百分之([零${CHINESE}十]+)[点點]|(?<![零${CHINESE}十百])([零${CHINESE}十百]+)[点點](?=[零${CHINESE}]+[倍度米公万萬亿億元块塊]))([零${CHINESE}]+)`,
   'g',
 )
 /** 周三十点 is 10 on a Wednesday. */
