@@ -31,7 +31,10 @@ export function openKeyHolder({ x11, display, root, synchronise }: NonNullable<R
     'unsigned long XCreateWindow(void *display, unsigned long parent, int x, int y, unsigned int width, unsigned int height, unsigned int border, int depth, unsigned int kind, void *visual, unsigned long mask, uint8_t *attributes)',
   )
   const window = Number(create(display, root, -1, -1, 1, 1, 0, 0, INPUT_ONLY, null, OVERRIDE_REDIRECT, attributes))
-  const thread = new Worker(THREAD, { workerData: { window } satisfies KeyHolder })
+  // Opened here: who opens one keeps all threads from pressing keys, and would wait forever while this one has the
+  // display to itself for that.
+  const connection: unknown = x11.func('void *XOpenDisplay(const char *name)')(null)
+  const thread = new Worker(THREAD, { workerData: { display: connection, window } satisfies KeyHolder })
   thread.unref()
   let isGuarded = true
   thread.on('error', (thrown) => {

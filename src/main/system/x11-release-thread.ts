@@ -8,14 +8,15 @@ import { loadForeignFunctions } from './foreign-functions.ts'
 const LONGEST_HOLD_MS = 1000
 
 export interface KeyHolder {
+  /** A connection for this thread alone. */
+  display: unknown
   /** While this window is there, the display keeps the user's keys and clicks. */
   window: number
 }
 
 // A thread of its own: the one that holds the keys may be busy for any time, and then nobody could type or click.
-const { window } = workerData as KeyHolder
+const { display, window } = workerData as KeyHolder
 const x11 = loadForeignFunctions().load('libX11.so.6')
-const display: unknown = x11.func('void *XOpenDisplay(const char *name)')(null)
 const unmap = x11.func('int XUnmapWindow(void *display, unsigned long window)')
 const synchronise = x11.func('int XSync(void *display, int discard)')
 let timer: NodeJS.Timeout | undefined
