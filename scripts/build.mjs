@@ -88,6 +88,8 @@ function buildPages(folder, { chromium }) {
 
 export async function buildInto(folder, shell = OWN_ELECTRON) {
   const started = performance.now()
+  // A test runner has its own value here, and with any other React comes with its slow checks.
+  process.env.NODE_ENV = 'production'
   await Promise.all([buildMain(folder, shell), buildBridges(folder, shell), buildPages(folder, shell)])
   await shell.finish(folder)
   console.error(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
