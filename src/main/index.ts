@@ -3,7 +3,6 @@ import { resolve } from 'node:path'
 import { app, Menu } from 'electron'
 import { causeOf } from '../shared/errors.ts'
 import { bootstrap } from './app/bootstrap.ts'
-import { openLinksFromDesktop } from './app/desktop-entry.ts'
 import { applyAppIdentity } from './app/identity.ts'
 import { findDeepLink, PROTOCOL } from './app/protocol.ts'
 import { startAgainOnX11 } from './app/x11-start.ts'
@@ -86,7 +85,7 @@ function keepRunningAfterExceptions() {
 /** An unpackaged program is started by the shell's own runner, which needs to be told the folder. */
 function registerProtocol() {
   if (process.platform === 'linux') {
-    openLinksFromDesktop()
+    void import('./app/desktop-entry.ts').then(({ openLinksFromDesktop }) => openLinksFromDesktop())
     return
   }
   if (!process.defaultApp) {

@@ -1,4 +1,3 @@
-import { setImmediate as immediately } from 'node:timers/promises'
 import { app, dialog } from 'electron'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
@@ -12,17 +11,23 @@ const log = getLogger('bootstrap')
 
 export async function bootstrap(): Promise<void> {
   setupLifecycle()
-  const services: StartupStep[] = []
-  const loading = criticalStep('services', async () => {
-    // In two parts: the page's bridge asks the shell something meanwhile, and waits for the answer.
-    await immediately()
-    await import('../cloud/cloud-sync-service.ts')
-    await immediately()
+  const starts =
+    (await runSteps(WINDOW_STEPS)) &&
+    (await loadAndRun('early-services', async () => (await import('./early-steps.ts')).EARLY_STEPS))
+  if (!starts) return
+  await loadAndRun('services', async () => {
     const { registerCoreShutdownSteps, SERVICE_STEPS } = await import('./startup-steps.ts')
     registerCoreShutdownSteps()
-    services.push(...SERVICE_STEPS)
+    return SERVICE_STEPS
   })
-  if (await runSteps([...WINDOW_STEPS, loading])) await runSteps(services)
+}
+
+async function loadAndRun(name: string, load: () => Promise<readonly StartupStep[]>): Promise<boolean> {
+  let steps: readonly StartupStep[] = []
+  const loading = criticalStep(name, async () => {
+    steps = await load()
+  })
+  return (await runSteps([loading])) && runSteps(steps)
 }
 
 /**

@@ -33,7 +33,7 @@ import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { onDocumentSetAside } from '../system/stored-document.ts'
 import { getUpdateService } from '../updates/update-service.ts'
-import { firstPageReady, firstWindowShown } from '../windows/main-window.ts'
+import { firstWindowShown } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
 import { connectCloudAccount } from './cloud-wiring.ts'
 import { tellOfDamagedDatabase, tellOfDamagedDocument } from './damaged-files.ts'
@@ -60,7 +60,6 @@ const STEPS: readonly StartupStep[] = [
     registerAllIpcHandlers()
     answerHeldRequests()
   }),
-  step('page', firstPageReady),
   step('custom-instructions', () => getCustomInstructionService().initialize()),
   step('zared-commands', () => {
     getZaredCommandService().initialize()

@@ -1,10 +1,8 @@
 import { holdRequests } from '../ipc/handle.ts'
 import { initConfigService } from '../settings/config-service.ts'
-import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { answerWithSettings } from '../settings/requests.ts'
 import { initLoggerService } from '../system/logger.ts'
-import { getShutdownRegistry } from '../system/shutdown-registry.ts'
-import { createMainWindow, firstPageFound } from '../windows/main-window.ts'
-import { createTray } from './tray.ts'
+import { createMainWindow, firstPageFound, noteFirstRequest } from '../windows/main-window.ts'
 
 export interface StartupStep {
   name: string
@@ -16,21 +14,14 @@ export interface StartupStep {
 export const step = (name: string, start: () => unknown): StartupStep => ({ name, critical: false, start })
 export const criticalStep = (name: string, start: () => unknown): StartupStep => ({ name, critical: true, start })
 
-/** In this order. The database's code, and all other services, are only loaded once the window's page is on the way. */
+/** In this order. All else is only loaded once the window's page is on the way: its way leads through this thread. */
 export const WINDOW_STEPS: readonly StartupStep[] = [
   step('logger', initLoggerService),
   step('config', initConfigService),
   criticalStep('create-windows', () => {
-    holdRequests()
+    holdRequests(noteFirstRequest)
+    answerWithSettings()
     createMainWindow()
   }),
-  step('tray', createTray),
-  step('input-hook', hearKeysSoon),
-  criticalStep('database', async () => (await import('./startup-database.ts')).openDatabase()),
   step('navigation', firstPageFound),
 ]
-
-/** It takes longer to start than all services that listen to it. */
-function hearKeysSoon() {
-  getShutdownRegistry().register({ name: 'input-hook', dispose: tryAcquireGlobalInputHook() })
-}

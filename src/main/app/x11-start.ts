@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process'
 import { app } from 'electron'
 
 const SWITCH = 'ozone-platform'
@@ -14,6 +13,8 @@ export function startAgainOnX11(): boolean {
   if (!isOnWayland || !DISPLAY || app.commandLine.getSwitchValue(SWITCH) === X11) return false
   // The package's own program is gone as soon as this process has ended.
   const program = APPIMAGE ?? process.execPath
+  // Loaded only now: each other start would wait for it.
+  const { spawn } = process.getBuiltinModule('node:child_process')
   spawn(program, [`--${SWITCH}=${X11}`, ...process.argv.slice(1)], { detached: true, stdio: 'inherit' }).unref()
   return true
 }

@@ -36,12 +36,13 @@ let answers: Map<string, Parameters<typeof ipcMain.handle>[1]> | undefined
 const services = Promise.withResolvers<void>()
 
 /** From now on a page may ask before the services are there that answer. */
-export function holdRequests(): void {
+export function holdRequests(hasAsked: () => void): void {
   answers = new Map()
   for (const [channel, { kind }] of Object.entries(CHANNELS)) {
     if (kind !== 'request') continue
     ipcMain.handle(channel, async (event, argument) => {
-      await services.promise
+      hasAsked()
+      if (!answers?.has(channel)) await services.promise
       return answers?.get(channel)?.(event, argument)
     })
   }

@@ -3,6 +3,11 @@ import { handle } from '../ipc/handle.ts'
 import { configGet, configGetAll, configReset, configSet } from './config-service.ts'
 import { setAndTell } from './set-and-tell.ts'
 
+/** The page is drawn with them, and doesn't wait for the services. */
+export function answerWithSettings(): void {
+  handle('config:getAll', () => configGetAll())
+}
+
 export function registerConfigHandlers(): void {
   handle('config:get', ({ key }) => configGet(requiredText(key, 'key')), {
     code: ErrorCode.ConfigReadFailed,
@@ -12,7 +17,6 @@ export function registerConfigHandlers(): void {
     code: ErrorCode.ConfigWriteFailed,
     message: ({ key }) => `Failed to write config key ${key}`,
   })
-  handle('config:getAll', () => configGetAll())
   handle('config:reset', (request) => configReset(keyToReset(request)), {
     code: ErrorCode.ConfigResetFailed,
     message: 'Failed to reset config',

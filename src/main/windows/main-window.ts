@@ -26,14 +26,15 @@ const LONGEST_OPENING_MS = 3000
 const log = getLogger('WindowManager')
 let createdOnce = false
 const found = Promise.withResolvers<void>()
-const ready = Promise.withResolvers<void>()
+const asked = Promise.withResolvers<void>()
 const shown = Promise.withResolvers<void>()
 
 /** The way to the page leads through this process several times: whatever else it does then holds that up. */
 export const firstPageFound = () => atMost(LONGEST_LOADING_MS, found.promise)
 
-/** Has its scripts, which lie on that way as well. */
-export const firstPageReady = () => atMost(LONGEST_LOADING_MS, ready.promise)
+/** Has its scripts, which lie on that way as well, and needs nothing more to be drawn. */
+export const firstPageAsks = () => atMost(LONGEST_LOADING_MS, asked.promise)
+export const noteFirstRequest = asked.resolve
 
 /** For what keeps processors busy at the start, and is needed only later. */
 export const firstWindowShown = () => atMost(LONGEST_OPENING_MS, shown.promise)
@@ -81,7 +82,6 @@ export function createMainWindow(): BrowserWindow {
   keepDrafts(window)
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
-  window.webContents.once('dom-ready', () => ready.resolve())
   loadWindowPage(window, 'index.html')
   window.center()
   // To maximise a hidden window shows it, still empty, and gives it the keyboard.
