@@ -24,9 +24,11 @@ const ACCENT_SHADES = Array.from({ length: 10 }, (_, shade) =>
 ) as unknown as [string, string, string, string, string, string, string, string, string, string]
 
 /** "Sans" is what Linux ends with anyway, and the Korean font what it finds for letters that such a one lacks. */
-const FONTS_ON_LINUX = ['Sans', '"Noto Sans CJK KR"', 'sans-serif']
-const sans =
-  window.desktopApi?.platform === 'linux' ? [installedFont(FONT_SANS), ...FONTS_ON_LINUX].join(',') : FONT_SANS
+const KOREAN = '"Noto Sans CJK KR"'
+const listed = window.desktopApi?.platform === 'linux' ? installedFont(FONT_SANS) : FONT_SANS
+const sans = listed === FONT_SANS ? listed : [listed || 'Sans', KOREAN, 'sans-serif'].join(',')
+/** There Latin letters are from the Korean font as well: two would differ, and take twice the time to load. */
+const sansInKorean = listed === '' ? `${KOREAN},${sans}` : sans
 
 const theme = createTheme({
   fontFamily: sans,
@@ -81,7 +83,7 @@ export function getTheme(themeKey: ThemeKey): WindowTheme {
     scheme: themeKey === 'light' ? 'light' : 'dark',
     theme,
     variables: () => ({
-      variables: { ...buildCssVars(themeKey), '--vy-font-sans': sans },
+      variables: { ...buildCssVars(themeKey), '--vy-font-sans': sans, '--vy-font-korean': sansInKorean },
       dark: LIBRARY_COLOURS,
       light: LIBRARY_COLOURS,
     }),
