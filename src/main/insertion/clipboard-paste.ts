@@ -138,8 +138,9 @@ function lookFor(text: string, editor: FieldEditor, wait: TextInsertPorts['wait'
   const look = { isShown: false, isOver: end === '' }
   const keepLooking = async () => {
     while (!look.isShown && !look.isOver) {
-      look.isShown = await editor.shows(end)
+      // Asked at once, the program would have to answer before it gets the text.
       await wait(LOOK_EVERY_MS)
+      look.isShown = await editor.shows(end)
     }
   }
   void keepLooking()

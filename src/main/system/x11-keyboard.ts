@@ -6,6 +6,8 @@ const ALL_MODIFIERS = 0xff
 /** "The keyboard that everybody means". */
 export const XKB_CORE_KEYBOARD = 0x100
 const [CAPS_LOCK, NUM_LOCK] = [2, 16]
+/** An `unsigned long`. */
+const KEYSYM_SIZE = 8
 /** `XkbStateRec`, and where it has the modifiers that are locked. */
 const [XKB_STATE_SIZE, LOCKED] = [32, 9]
 
@@ -72,9 +74,9 @@ export function openX11Keyboard() {
       const widths = [0]
       const mapping = getMapping(display, from, count, widths)
       const width = widths[0] ?? 0
-      const signs: (number | bigint)[] = foreign.decode(mapping, foreign.array('unsigned long', count * width))
+      const bytes: Uint8Array = foreign.decode(mapping, foreign.array('uint8_t', count * width * KEYSYM_SIZE))
       free(mapping)
-      return { count, width, signs: BigUint64Array.from(signs, BigInt) }
+      return { count, width, signs: new BigUint64Array(bytes.buffer) }
     },
     readKeysDown,
     isDown: (code: number) => isAmong(readKeysDown(), code),
