@@ -145,7 +145,11 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
 
   /** Makes the next start a short one. */
   prepare(): void {
-    this.#recorders.prepare(this.#recorderPath(), configGet('selectedDeviceId') || 'default')
+    this.#recorders.prepare(...this.#recorderAndDevice())
+  }
+
+  #recorderAndDevice(): [path: string, device: string] {
+    return [this.#recorderPath(), configGet('selectedDeviceId') || 'default']
   }
 
   async stop(): Promise<void> {
@@ -168,7 +172,7 @@ export class AudioCaptureService extends EventEmitter<CaptureEvents> {
     this.#state = 'idle'
     this.emit('stopped', { reason: 'manual' })
     log.info('Audio capture stopped')
-    this.prepare()
+    this.#recorders.prepareSoon(...this.#recorderAndDevice())
   }
 
   /** Answers what is known, as finding them takes long, and looks again: microphones come and go. */

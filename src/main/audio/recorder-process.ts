@@ -9,12 +9,16 @@ interface Spare {
   device: string
 }
 
+/** Until what was recorded is on its way to the recogniser: to start a process holds up all else for some 20 ms. */
+const SOON_MS = 50
+
 /**
  * Starts recorders. The program's own needs longer to get ready than a quick speaker waits, so the next one does so
  * beforehand. It opens no microphone before it is told to.
  */
 export class RecorderStarter {
   #spare: Spare | undefined
+  #soon: NodeJS.Timeout | undefined
 
   /** Where another program records, which can't wait, nothing is prepared. */
   prepare(path: string, device: string): void {
@@ -25,6 +29,11 @@ export class RecorderStarter {
     child.on('error', ignore)
     child.stdin.on('error', ignore)
     this.#spare = { child, device }
+  }
+
+  prepareSoon(path: string, device: string): void {
+    clearTimeout(this.#soon)
+    this.#soon = setTimeout(() => this.prepare(path, device), SOON_MS)
   }
 
   start(path: string, device: string): { child: Recorder; command: string } {
@@ -38,6 +47,7 @@ export class RecorderStarter {
   }
 
   end(): void {
+    clearTimeout(this.#soon)
     this.#spare?.child.kill()
     this.#spare = undefined
   }
