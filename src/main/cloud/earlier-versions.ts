@@ -12,7 +12,7 @@ import type { TableAdapter } from './sync-types.ts'
 /** Noted in one go; then whatever else the program does has its turn. */
 const ROWS_AT_ONCE = 50
 
-/** Set once the lines are noted of all texts that are joined. */
+/** Names the kinds of rows whose joined texts have their lines noted. */
 const HAS_LINES = 'has lines'
 
 const takenOver = new WeakMap<AccountDatabase, Promise<void>>()
@@ -43,12 +43,14 @@ async function takeOver(database: AccountDatabase): Promise<void> {
       for (const key of traces) deleteSyncState(key)
     })
   }
-  if (getSyncState(HAS_LINES) !== null) return
-  for (const adapter of TABLE_ADAPTERS) {
-    if (adapter.rows.fields.some(([, { isJoined }]) => isJoined)) await noteTexts(database, adapter)
+  const joined = TABLE_ADAPTERS.filter(({ rows }) => rows.fields.some(([, { isJoined }]) => isJoined))
+  const kinds = joined.map(({ entity }) => entity).join()
+  if (getSyncState(HAS_LINES) === kinds) return
+  for (const adapter of joined) {
+    await noteTexts(database, adapter)
     if (!isOpen(database)) return
   }
-  setSyncState(HAS_LINES, 'yes')
+  setSyncState(HAS_LINES, kinds)
 }
 
 async function noteRows(database: AccountDatabase, adapter: TableAdapter): Promise<void> {

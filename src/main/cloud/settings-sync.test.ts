@@ -1,10 +1,15 @@
+import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { getDatabase } from '../data/database.ts'
+import { closeCurrent, getDatabase, openForUser } from '../data/database.ts'
+import { meetingMemos } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictationTemplateService } from '../dictation-templates/dictation-template-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getMeetingDocTemplateService } from '../meetings/meeting-doc-template-service.ts'
+import { updateMemo } from '../meetings/meeting-memos.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
+import { readRows } from './adapters/local-rows.ts'
+import { takeOverEarlierRows } from './earlier-versions.ts'
 import { enqueueChange } from './outbox.ts'
 import { syncedAccountPerTest } from './testing/synced-account.ts'
 
@@ -89,6 +94,40 @@ test('a command that another device deleted is chosen no more', async () => {
   expect(configGet('activeInstructionId')).toBe('builtin-formal')
 })
 
+test('commands, forms and notes keep the lines that two devices change apart, also after an update', async () => {
+  const [text, changed, other] = ['first\nsecond', 'FIRST\nsecond', 'first\nSECOND']
+  const [commands, forms] = [getCustomInstructionService(), getDictationTemplateService()]
+  const command = commands.create({ name: 'Mail', description: '', prompt: text }).id
+  const form = forms.create({ name: 'Visit', description: '', fields: [], outputFormat: text }).id
+  const [meetingId, note] = [randomUUID(), randomUUID()]
+  await elsewhere(`insert into meetings (id, user_id, status, started_at)
+    values ('${meetingId}', '${account.userId}', 'completed', now())`)
+  await elsewhere(`insert into meeting_memos (id, user_id, meeting_id, content)
+    values ('${note}', '${account.userId}', '${meetingId}', '${text}')`)
+  await account.engine.runFullSync()
+  // Earlier versions noted the lines of no other texts than minutes and transcripts.
+  getDatabase().$client.exec(`DELETE FROM sync_state WHERE key LIKE 'lines:%';
+    UPDATE sync_state SET value = 'yes' WHERE key = 'has lines'`)
+  closeCurrent()
+  openForUser(account.userId)
+  await takeOverEarlierRows()
+
+  commands.update(command, { prompt: changed })
+  forms.update({ id: form, outputFormat: changed })
+  updateMemo(note, changed)
+  await elsewhere(`update custom_instructions set prompt = '${other}' where id = '${command}'`)
+  await elsewhere(`update user_templates set output_format = '${other}'`)
+  await elsewhere(`update meeting_memos set content = '${other}'`)
+  await account.engine.runFullSync()
+  const joined = 'FIRST\nSECOND'
+  expect([commands.getById(command)?.prompt, forms.getById(form)?.outputFormat]).toEqual([joined, joined])
+  expect(readRows(meetingMemos, [note])).toMatchObject([{ content: joined }])
+  expect(
+    await elsewhere(`select prompt as text from custom_instructions where id = '${command}'
+      union all select output_format from user_templates union all select content from meeting_memos`),
+  ).toEqual([{ text: joined }, { text: joined }, { text: joined }])
+})
+
 test('templates and edited presets go to the server and come back as they are there', async () => {
   const fields = [{ id: 'who', name: 'Who', label: 'Who', promptText: 'Who?', required: true, maxDurationSec: 30 }]
   const form = getDictationTemplateService().create({ name: 'Visit', description: '', fields, outputFormat: '{{who}}' })
@@ -99,9 +138,13 @@ test('templates and edited presets go to the server and come back as they are th
     { name: 'Protocol', kind: 'meeting_document' },
     { name: 'Visit', kind: 'dictation' },
   ])
-  expect(await elsewhere('select prompt from custom_instructions')).toEqual([{ prompt: 'Into English, politely' }])
+  const [preset] = await elsewhere<{ prompt: string }>('select prompt from custom_instructions')
+  expect(preset?.prompt).toMatch(/^Into English.?, politely$/)
   const { pulled, errors } = await account.engine.pull()
   expect([pulled, errors]).toEqual([0, []])
+  await elsewhere("update custom_instructions set prompt = replace(prompt, 'politely', 'briefly')")
+  await account.engine.pull()
+  expect(getCustomInstructionService().getById('builtin-translate')?.prompt).toBe('Into {{targetLanguage}}, briefly')
 
   await elsewhere("update user_templates set name = 'Call' where name = 'Visit'")
   await elsewhere("delete from user_templates where name = 'Protocol'")

@@ -1,8 +1,9 @@
 import { type CustomInstruction, instructionLimitViolation } from '../../../shared/instructions/instruction-policy.ts'
 import { getCustomInstructionService } from '../../instructions/custom-instruction-service.ts'
+import type { RemoteRow } from '../remote-port.ts'
 import { SyncRemoteError } from '../sync-errors.ts'
-import type { PushOutcome, TableAdapter } from '../sync-types.ts'
-import { beginning, type Column, requiredText, STAYS_HERE, textOr } from './columns.ts'
+import type { ApplyAnswer, PushOutcome, TableAdapter } from '../sync-types.ts'
+import { beginning, type Column, joinedText, requiredText, STAYS_HERE, textOr } from './columns.ts'
 import { receiveRow } from './receive-row.ts'
 import { deleteRemote, sendRows } from './send-rows.ts'
 import { syncedRows } from './synced-rows.ts'
@@ -17,7 +18,7 @@ const rows = syncedRows<CustomInstruction>(
   {
     name: trimmed(requiredText('name')),
     description: trimmed(textOr('description', '')),
-    prompt: requiredText('prompt'),
+    prompt: joinedText(requiredText('prompt')),
     icon: {
       name: 'icon',
       receive: (value) => str(value) ?? 'Extension',
@@ -47,18 +48,21 @@ export const customInstructionsAdapter: TableAdapter = {
       return error ? [{ id: instruction.id, error }] : []
     })
     const others = ids.filter((id) => !tooLong.some((refused) => refused.id === id))
-    return [...(await sendRows(context, rows, others)), ...tooLong]
+    return [...(await sendRows(context, rows, others, { receive })), ...tooLong]
   },
   pushDeletes: (context, ids) => deleteRemote(context, 'custom_instructions', ids),
-  applyRemote: (row) =>
-    receiveRow(rows, row, {
-      refuse: () => (row.builtin_key === null ? undefined : false),
-      put(values, stored, isNews) {
-        if (!isNews) return
-        getCustomInstructionService().applyRemote({ ...stored, ...values, isBuiltin: false } as CustomInstruction)
-      },
-    }),
+  applyRemote: receive,
   deleteLocal: (id) => getCustomInstructionService().removeRemote(id),
+}
+
+function receive(row: RemoteRow): ApplyAnswer {
+  return receiveRow(rows, row, {
+    refuse: () => (row.builtin_key === null ? undefined : false),
+    put(values, stored, isNews) {
+      if (!isNews) return
+      getCustomInstructionService().applyRemote({ ...stored, ...values, isBuiltin: false } as CustomInstruction)
+    },
+  })
 }
 
 export function ownInstructions(): CustomInstruction[] {

@@ -21,7 +21,7 @@ const memos = syncedRows<typeof meetingMemos.$inferSelect>(
   'meeting_memos',
   {
     sessionId: meetingId,
-    content: requiredText('content'),
+    content: joinedText(requiredText('content')),
     timestampMs: count('timestamp_ms'),
     revision: {
       name: 'revision',
@@ -44,18 +44,21 @@ export const meetingMemosAdapter: TableAdapter = {
       .all()
       .map(({ id, updatedAt, createdAt }) => ({ id, updatedAt: updatedAt ?? createdAt })),
   hasLocal: (id) => hasRow(meetingMemos, id),
-  push: (context, ids) => sendRows(context, memos, ids),
+  push: (context, ids) => sendRows(context, memos, ids, { receive: receiveMemo }),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_memos', ids),
-  applyRemote: (row) =>
-    receiveRow(memos, row, {
-      refuse({ sessionId, revision = 1 }, stored) {
-        if (!hasLocalMeeting(sessionId)) return 'deferred'
-        // The server counts edits: a lower number is an older text.
-        return stored && revision < stored.revision && 'revision' in row ? false : undefined
-      },
-      put: (values, stored) => putRow(meetingMemos, values, stored),
-    }),
+  applyRemote: receiveMemo,
   deleteLocal: (id) => deleteRow(meetingMemos, id),
+}
+
+function receiveMemo(row: RemoteRow): ApplyAnswer {
+  return receiveRow(memos, row, {
+    refuse({ sessionId, revision = 1 }, stored) {
+      if (!hasLocalMeeting(sessionId)) return 'deferred'
+      // The server counts edits: a lower number is an older text.
+      return stored && revision < stored.revision && 'revision' in row ? false : undefined
+    },
+    put: (values, stored) => putRow(meetingMemos, values, stored),
+  })
 }
 
 const documents = syncedRows<typeof meetingDocuments.$inferSelect>(

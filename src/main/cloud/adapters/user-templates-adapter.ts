@@ -5,8 +5,8 @@ import { getDictationTemplateService } from '../../dictation-templates/dictation
 import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
-import type { PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
-import { beginning, choice, requiredText, STAYS_HERE, text, textOr } from './columns.ts'
+import type { ApplyAnswer, PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
+import { beginning, choice, joinedText, requiredText, STAYS_HERE, text, textOr } from './columns.ts'
 import { receiveRow } from './receive-row.ts'
 import { outcomeOf, sendRows } from './send-rows.ts'
 import { syncedRows } from './synced-rows.ts'
@@ -29,7 +29,7 @@ const rows = syncedRows<Template>(
     name: requiredText('name'),
     description: textOr('description', ''),
     fields: { name: 'fields', receive: parseFields, send: (fields) => sanitizeFields(fields ?? []) },
-    outputFormat: text('output_format'),
+    outputFormat: joinedText(text('output_format')),
     systemPrompt: text('system_prompt'),
     templateType: STAYS_HERE,
     isBuiltin: STAYS_HERE,
@@ -44,7 +44,7 @@ export const userTemplatesAdapter: TableAdapter = {
   rows,
   listLocalVersions: () => ownTemplates().map(({ id, updatedAt }) => ({ id, updatedAt })),
   hasLocal: (id) => ownTemplates().some((template) => template.id === id),
-  push: (context, ids) => sendRows(context, rows, ids, { add: (values) => addTemplates(context, values) }),
+  push: (context, ids) => sendRows(context, rows, ids, { receive, add: (values) => addTemplates(context, values) }),
   async pushDeletes({ remote }, ids) {
     const outcomes: PushOutcome[] = []
     for (const id of ids) {
@@ -54,21 +54,24 @@ export const userTemplatesAdapter: TableAdapter = {
     }
     return outcomes
   },
-  applyRemote: (row) =>
-    receiveRow(rows, row, {
-      refuse({ kind, fields, outputFormat, systemPrompt }, stored) {
-        if (row.is_builtin === true || (stored && stored.kind !== kind)) return false
-        const isWhole = kind === 'dictation' ? fields && outputFormat !== null : systemPrompt !== null
-        return isWhole ? undefined : false
-      },
-      put(values, stored, isNews) {
-        if (isNews) store({ ...stored, ...values } as Template)
-      },
-    }),
+  applyRemote: receive,
   deleteLocal(id) {
     const removed = [getDictationTemplateService().removeRemote(id), getMeetingDocTemplateService().removeRemote(id)]
     return removed.includes(true)
   },
+}
+
+function receive(row: RemoteRow): ApplyAnswer {
+  return receiveRow(rows, row, {
+    refuse({ kind, fields, outputFormat, systemPrompt }, stored) {
+      if (row.is_builtin === true || (stored && stored.kind !== kind)) return false
+      const isWhole = kind === 'dictation' ? fields && outputFormat !== null : systemPrompt !== null
+      return isWhole ? undefined : false
+    },
+    put(values, stored, isNews) {
+      if (isNews) store({ ...stored, ...values } as Template)
+    },
+  })
 }
 
 /** The server's function writes over a template that is there, so that it is called only for one that isn't. */
