@@ -156,7 +156,19 @@ function monthNames(): Map<string, number> {
 export function monthsIn(text: string): number[] {
   months ??= monthNames()
   const known = months
-  return (text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? []).flatMap((word) => known.get(word) ?? [])
+  // "В марте" and "в июне" for "марта" and "июня".
+  const numberOf = (word: string) =>
+    known.get(word) ?? known.get(word.replace(/[ьйею]?$/, 'я')) ?? known.get(word.replace(/е?$/, 'а'))
+  const words = text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? []
+  // Thai words follow each other without blanks.
+  const thai = words.filter((word) => /^[ก-๛]/.test(word)).join(' ')
+  const names = thai ? [...known.keys()].filter((name) => /^[ก-๛]/.test(name) && thai.includes(name)) : []
+  return [...words, ...names].flatMap((word) => numberOf(word) ?? [])
+}
+
+/** The numbers that a text tells, in digits or words. */
+export function numbersSaid(text: string): number[] {
+  return numbersIn(inDigits(text)).flatMap(({ pieces }) => pieces.map(Number))
 }
 
 /** "A quarter to six" is 5:45. */
